@@ -1,0 +1,114 @@
+#include "base/file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "base/encoding.h"
+#include "base/random.h"
+
+namespace vostel {
+namespace {
+
+FileError from_errno(int error = errno) {
+  auto kind = error == ENOENT                     ? FileError::Kind::absent
+              : error == EACCES || error == EPERM ? FileError::Kind::forbidden
+                                                  : FileError::Kind::other;
+  return {kind, std::strerror(error)};
+}
+
+class Descriptor {
+ public:
+  explicit Descriptor(int fd) : fd_(fd) {}
+  Descriptor(const Descriptor&) = delete;
+  ~Descriptor() {
+    if (fd_ >= 0) ::close(fd_);
+  }
+  operator int() const { return fd_; }
+  /// Closes now, for a caller who must know whether that worked.
+  int close() { return ::close(std::exchange(fd_, -1)); }
+
+ private:
+  int fd_;
+};
+
+bool write_all(int fd, ByteView content) {
+  while (!content.empty()) {
+    ssize_t written = ::write(fd, content.data(), content.size());
+    if (written < 0 && errno == EINTR) continue;
+    if (written < 0) return false;
+    content = content.subspan(static_cast<size_t>(written));
+  }
+  return true;
+}
+
+}  // namespace
+
+Result<Bytes, FileError> read_file(const fs::path& path, size_t limit) {
+  Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  struct stat status;
+  if (file < 0 || ::fstat(file, &status) != 0) return std::unexpected(from_errno());
+  if (S_ISDIR(status.st_mode)) return std::unexpected(from_errno(EISDIR));
+
+  // The size is only a first guess: files under /proc say 0, and a file may grow while it is read.
+  constexpr size_t step = 64 * 1024;
+  Bytes content(std::min<size_t>(static_cast<size_t>(status.st_size), limit) + 1);
+  size_t filled = 0;
+  for (;;) {
+    ssize_t got = ::read(file, content.data() + filled, content.size() - filled);
+    if (got < 0 && errno == EINTR) continue;
+    if (got < 0) return std::unexpected(from_errno());
+    if (got == 0) break;
+    filled += static_cast<size_t>(got);
+    if (filled > limit) return std::unexpected(FileError{FileError::Kind::too_large, std::strerror(EFBIG)});
+    if (filled == content.size()) content.resize(filled + step);
+  }
+  content.resize(filled);
+  return content;
+}
+
+Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode) {
+  fs::path beside = path;
+  beside += ".new-" + to_hex(random_array<6>());
+  Descriptor file(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (file < 0) return std::unexpected(from_errno());
+  if (!write_all(file, content) || ::fsync(file) != 0 || file.close() != 0 ||
+      ::rename(beside.c_str(), path.c_str()) != 0) {
+    auto error = from_errno();
+    ::unlink(beside.c_str());
+    return std::unexpected(error);
+  }
+  // The new name lives in the folder. Some file systems can't flush folders; the file itself is safe by then.
+  Descriptor folder(::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (folder >= 0) ::fsync(folder);
+  return {};
+}
+
+Result<fs::path, FileError> set_aside(const fs::path& path) {
+  for (int number = 1;; ++number) {
+    fs::path aside = path;
+    aside += ".broken-" + std::to_string(number);
+    if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), RENAME_NOREPLACE) == 0) return aside;
+    if (errno != EEXIST) return std::unexpected(from_errno());
+  }
+}
+
+Result<void, FileError> make_private_folder(const fs::path& path) {
+  std::error_code error;
+  if (path.has_parent_path()) fs::create_directories(path.parent_path(), error);
+  if (error) return std::unexpected(from_errno(error.value()));
+  if (::mkdir(path.c_str(), 0700) == 0) return {};
+  if (errno != EEXIST) return std::unexpected(from_errno());
+
+  struct stat status;
+  if (::lstat(path.c_str(), &status) != 0) return std::unexpected(from_errno());
+  if (!S_ISDIR(status.st_mode)) return std::unexpected(from_errno(ENOTDIR));
+  if (status.st_uid != ::geteuid() || (status.st_mode & 022) != 0)
+    return std::unexpected(FileError{FileError::Kind::forbidden, "others can write to this folder"});
+  return {};
+}
+
+}  // namespace vostel

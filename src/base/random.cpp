@@ -1,0 +1,30 @@
+#include "base/random.h"
+
+#include <sys/random.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+
+namespace vostel {
+
+void fill_random(std::span<uint8_t> bytes) {
+  while (!bytes.empty()) {
+    ssize_t got = getrandom(bytes.data(), bytes.size(), 0);
+    if (got < 0 && errno == EINTR) continue;
+    if (got <= 0) {
+      std::fputs("The operating system gives no random bytes.\n", stderr);
+      std::abort();
+    }
+    bytes = bytes.subspan(static_cast<size_t>(got));
+  }
+}
+
+Bytes random_bytes(size_t count) {
+  Bytes bytes(count);
+  fill_random(bytes);
+  return bytes;
+}
+
+}  // namespace vostel

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <utility>
+
+namespace vostel {
+
+/// What went wrong, told twice: for the user and for the log. Neither text ever holds a secret.
+struct Error {
+  std::string text;    ///< a whole sentence for the user
+  std::string detail;  ///< what only the log needs to know; often empty
+};
+
+/// A layer that must tell kinds of failure apart has an error type of its own, with a conversion to Error.
+template <class T, class E = Error>
+using Result = std::expected<T, E>;
+
+inline std::unexpected<Error> fail(std::string text, std::string detail = {}) {
+  return std::unexpected(Error{std::move(text), std::move(detail)});
+}
+
+}  // namespace vostel
+
+/// `auto value = TRY(expression);` gives the value of a Result, or returns its error from this function.
+/// The error converts to the function's own error type where there is a conversion.
+#define TRY(...) VOSTEL_TRY_(return, __VA_ARGS__)
+/// The same inside a coroutine; the expression may hold a co_await.
+#define CO_TRY(...) VOSTEL_TRY_(co_return, __VA_ARGS__)
+
+#define VOSTEL_TRY_(leave, ...)                                         \
+  ({                                                                    \
+    auto&& tried_ = (__VA_ARGS__);                                      \
+    if (!tried_) leave std::unexpected(std::move(tried_).error());      \
+    ::vostel::detail::value_of(std::move(tried_));                      \
+  })
+
+namespace vostel::detail {
+template <class T, class E>
+T value_of(std::expected<T, E>&& result) {
+  if constexpr (!std::is_void_v<T>) return std::move(*result);
+}
+}  // namespace vostel::detail

@@ -1,0 +1,30 @@
+#include "rt/mutex.h"
+
+namespace vostel::rt {
+
+Task<Mutex::Lock> Mutex::lock() {
+  uint64_t ticket = next_ticket_++;
+  queue_.push_back(ticket);
+
+  // A task that is cancelled while it waits gives its place up.
+  struct Place {
+    Mutex* mutex;
+    uint64_t ticket;
+    ~Place() {
+      if (!mutex) return;
+      std::erase(mutex->queue_, ticket);
+      mutex->changed_.notify_all();
+    }
+  } place{this, ticket};
+
+  while (queue_.front() != ticket) co_await changed_.wait();
+  place.mutex = nullptr;
+  co_return Lock(this);
+}
+
+void Mutex::leave() {
+  queue_.pop_front();
+  changed_.notify_all();
+}
+
+}  // namespace vostel::rt

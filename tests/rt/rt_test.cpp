@@ -1,0 +1,101 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/result.h"
+#include "rt/mutex.h"
+#include "rt/race.h"
+#include "rt/threads.h"
+
+namespace vostel {
+namespace {
+
+using namespace std::chrono_literals;
+
+Task<Result<std::unique_ptr<int>>> half(int number) {
+  co_await rt::sleep_for(1ms);
+  if (number % 2) co_return fail("odd");
+  co_return std::make_unique<int>(number / 2);
+}
+
+Task<Result<int>> quarter(int number) {
+  auto first = CO_TRY(co_await half(number));
+  co_return *first + *CO_TRY(co_await half(*first)) - *first;
+}
+
+TEST(Try, WorksAcrossWaits) {
+  EXPECT_EQ(rt::run(quarter(12)), 3);
+  EXPECT_EQ(rt::run(quarter(6)).error().text, "odd");
+}
+
+TEST(Threads, BlockingWorkRunsElsewhereAndComesBack) {
+  rt::run([]() -> Task<> {
+    auto here = std::this_thread::get_id();
+    auto there = co_await rt::run_blocking([] { return std::this_thread::get_id(); });
+    EXPECT_NE(here, there);
+    EXPECT_EQ(here, std::this_thread::get_id());
+  }());
+}
+
+TEST(Race, TimeLimitCancelsAndUnwinds) {
+  rt::run([]() -> Task<> {
+    bool undone = false;
+    auto slow = [&]() -> Task<int> {
+      struct Undo {
+        bool& done;
+        ~Undo() { done = true; }
+      } undo{undone};
+      co_await rt::sleep_for(1h);
+      co_return 1;
+    };
+    EXPECT_EQ(co_await rt::within(1ms, slow()), std::nullopt);
+    EXPECT_TRUE(undone);
+    EXPECT_EQ(co_await rt::within(1h, []() -> Task<int> { co_return 2; }()), 2);
+  }());
+}
+
+TEST(Race, CancelEndsARunningAndALaterTask) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    rt::Cancel cancel(executor);
+    rt::spawn(executor, [](rt::Cancel cancel) -> Task<> {
+      co_await rt::sleep_for(1ms);
+      cancel.cancel();
+    }(cancel));
+    auto slow = []() -> Task<int> {
+      co_await rt::sleep_for(1h);
+      co_return 1;
+    };
+    EXPECT_EQ(co_await cancel.run(slow()), std::nullopt);
+    EXPECT_EQ(co_await cancel.run(slow()), std::nullopt);
+  }());
+}
+
+TEST(Mutex, ServesInOrderAndForgetsWhoGaveUp) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    rt::Mutex mutex(executor);
+    std::vector<int> order;
+    auto enter = [&](int number) -> Task<> {
+      auto lock = co_await mutex.lock();
+      order.push_back(number);
+      co_await rt::sleep_for(1ms);
+    };
+    {
+      auto lock = co_await mutex.lock();
+      auto waits = [&]() -> Task<int> {
+        co_await enter(0);
+        co_return 0;
+      };
+      for (int number : {1, 2}) rt::spawn(executor, enter(number));
+      EXPECT_EQ(co_await rt::within(1ms, waits()), std::nullopt);
+      rt::spawn(executor, enter(3));
+      co_await rt::sleep_for(1ms);
+    }
+    while (order.size() < 3) co_await rt::sleep_for(1ms);
+    EXPECT_EQ(order, (std::vector{1, 2, 3}));
+  }());
+}
+
+}  // namespace
+}  // namespace vostel
