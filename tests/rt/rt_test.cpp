@@ -76,10 +76,12 @@ TEST(Mutex, ServesInOrderAndForgetsWhoGaveUp) {
     auto executor = co_await rt::asio::this_coro::executor;
     rt::Mutex mutex(executor);
     std::vector<int> order;
+    int left = 0;
     auto enter = [&](int number) -> Task<> {
       auto lock = co_await mutex.lock();
       order.push_back(number);
       co_await rt::sleep_for(1ms);
+      ++left;
     };
     {
       auto lock = co_await mutex.lock();
@@ -92,7 +94,8 @@ TEST(Mutex, ServesInOrderAndForgetsWhoGaveUp) {
       rt::spawn(executor, enter(3));
       co_await rt::sleep_for(1ms);
     }
-    while (order.size() < 3) co_await rt::sleep_for(1ms);
+    while (left < 3) co_await rt::sleep_for(1ms);
+    auto last = co_await mutex.lock();
     EXPECT_EQ(order, (std::vector{1, 2, 3}));
   }());
 }
