@@ -5,14 +5,16 @@
 namespace vostel {
 namespace {
 
-constexpr std::string_view standard_alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+constexpr std::string_view standard_alphabet =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 constexpr std::string_view url_alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 constexpr uint8_t no_digit = 0xff;
 
 constexpr std::array<uint8_t, 256> digits_of(std::string_view alphabet) {
   std::array<uint8_t, 256> digits;
   digits.fill(no_digit);
-  for (size_t i = 0; i < alphabet.size(); ++i) digits[static_cast<uint8_t>(alphabet[i])] = static_cast<uint8_t>(i);
+  for (size_t i = 0; i < alphabet.size(); ++i)
+    digits[static_cast<uint8_t>(alphabet[i])] = static_cast<uint8_t>(i);
   return digits;
 }
 

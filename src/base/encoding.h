@@ -7,8 +7,8 @@
 
 namespace vostel {
 
-std::string to_hex(ByteView bytes);                           ///< lower case
-std::optional<Bytes> from_hex(std::string_view text);         ///< either case; nothing for anything else
+std::string to_hex(ByteView bytes);                    ///< lower case
+std::optional<Bytes> from_hex(std::string_view text);  ///< either case; nothing for anything else
 
 /// The two alphabets of RFC 4648, each with or without its "=" at the end.
 enum class Base64 { standard, standard_unpadded, url, url_unpadded };

@@ -82,7 +82,8 @@ Result<void, FileError> write_file(const fs::path& path, ByteView content, unsig
     return std::unexpected(error);
   }
   // The new name lives in the folder. Some file systems can't flush folders; the file itself is safe by then.
-  Descriptor folder(::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  Descriptor folder(
+      ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder >= 0) ::fsync(folder);
   return {};
 }

@@ -10,8 +10,8 @@ namespace vostel {
 
 namespace fs = std::filesystem;
 
-/// Why a file could not be used. Only `absent` means that there is no such file: whoever takes another failure for
-/// it saves over what was there.
+/// Why a file could not be used. Only `absent` means that there is no such file: whoever takes another
+/// failure for it saves over what was there.
 struct FileError {
   enum class Kind { absent, forbidden, too_large, other };
   Kind kind;
@@ -25,11 +25,12 @@ inline constexpr size_t no_limit = SIZE_MAX;
 Result<Bytes, FileError> read_file(const fs::path& path, size_t limit = no_limit);
 
 /// Puts a whole new file in place of the old one, or leaves the old one as it was: written beside, flushed,
-/// renamed, the folder flushed. The folder must exist. Only the owner may read the file unless `mode` says more.
+/// renamed, the folder flushed. The folder must exist. Only the owner may read the file unless `mode` says
+/// more.
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode = 0600);
 
-/// Renames a file that can't be used to a free name beside it (`name.broken-1`, …), so that nothing saves over it.
-/// Gives the new name.
+/// Renames a file that can't be used to a free name beside it (`name.broken-1`, …), so that nothing saves
+/// over it. Gives the new name.
 Result<fs::path, FileError> set_aside(const fs::path& path);
 
 /// Makes a folder, and those above it, that only the owner can enter; an existing one must be the owner's and

@@ -8,11 +8,16 @@ namespace {
 
 constexpr spdlog::level::level_enum to_spdlog(Log::Level level) {
   switch (level) {
-    case Log::Level::error: return spdlog::level::err;
-    case Log::Level::warn: return spdlog::level::warn;
-    case Log::Level::info: return spdlog::level::info;
-    case Log::Level::debug: return spdlog::level::debug;
-    case Log::Level::trace: return spdlog::level::trace;
+    case Log::Level::error:
+      return spdlog::level::err;
+    case Log::Level::warn:
+      return spdlog::level::warn;
+    case Log::Level::info:
+      return spdlog::level::info;
+    case Log::Level::debug:
+      return spdlog::level::debug;
+    case Log::Level::trace:
+      return spdlog::level::trace;
   }
   return spdlog::level::off;
 }

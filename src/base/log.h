@@ -19,15 +19,25 @@ class Log {
   constexpr explicit Log(std::string_view target) : target_(target) {}
 
   template <class... Args>
-  void error(fmt::format_string<Args...> text, Args&&... args) const { write(Level::error, text, args...); }
+  void error(fmt::format_string<Args...> text, Args&&... args) const {
+    write(Level::error, text, args...);
+  }
   template <class... Args>
-  void warn(fmt::format_string<Args...> text, Args&&... args) const { write(Level::warn, text, args...); }
+  void warn(fmt::format_string<Args...> text, Args&&... args) const {
+    write(Level::warn, text, args...);
+  }
   template <class... Args>
-  void info(fmt::format_string<Args...> text, Args&&... args) const { write(Level::info, text, args...); }
+  void info(fmt::format_string<Args...> text, Args&&... args) const {
+    write(Level::info, text, args...);
+  }
   template <class... Args>
-  void debug(fmt::format_string<Args...> text, Args&&... args) const { write(Level::debug, text, args...); }
+  void debug(fmt::format_string<Args...> text, Args&&... args) const {
+    write(Level::debug, text, args...);
+  }
   template <class... Args>
-  void trace(fmt::format_string<Args...> text, Args&&... args) const { write(Level::trace, text, args...); }
+  void trace(fmt::format_string<Args...> text, Args&&... args) const {
+    write(Level::trace, text, args...);
+  }
 
   static bool enabled(Level level);
 

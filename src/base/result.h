@@ -28,11 +28,11 @@ inline std::unexpected<Error> fail(std::string text, std::string detail = {}) {
 /// The same inside a coroutine; the expression may hold a co_await.
 #define CO_TRY(...) VOSTEL_TRY_(co_return, __VA_ARGS__)
 
-#define VOSTEL_TRY_(leave, ...)                                         \
-  ({                                                                    \
-    auto&& tried_ = (__VA_ARGS__);                                      \
-    if (!tried_) leave std::unexpected(std::move(tried_).error());      \
-    ::vostel::detail::value_of(std::move(tried_));                      \
+#define VOSTEL_TRY_(leave, ...)                                    \
+  ({                                                               \
+    auto&& tried_ = (__VA_ARGS__);                                 \
+    if (!tried_) leave std::unexpected(std::move(tried_).error()); \
+    ::vostel::detail::value_of(std::move(tried_));                 \
   })
 
 namespace vostel::detail {

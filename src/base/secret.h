@@ -10,8 +10,8 @@
 
 namespace vostel {
 
-/// Bytes or text that nobody may find in memory, in a log or in a core dump later: the buffer is wiped before it
-/// is given back, copies must be asked for by name, and whoever formats one gets a fixed word.
+/// Bytes or text that nobody may find in memory, in a log or in a core dump later: the buffer is wiped before
+/// it is given back, copies must be asked for by name, and whoever formats one gets a fixed word.
 template <class Buffer>
 class Secret {
  public:
@@ -37,7 +37,11 @@ class Secret {
   Secret clone() const { return copy_of(view()); }
   View view() const { return View(buffer_.data(), buffer_.size()); }
   operator View() const { return view(); }
-  uint8_t* data() requires std::is_same_v<Buffer, Bytes> { return buffer_.data(); }
+  uint8_t* data()
+    requires std::is_same_v<Buffer, Bytes>
+  {
+    return buffer_.data();
+  }
   size_t size() const { return buffer_.size(); }
   bool empty() const { return buffer_.empty(); }
 

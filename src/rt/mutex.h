@@ -6,8 +6,8 @@
 
 namespace vostel::rt {
 
-/// Keeps whole, across waits, what one task at a time may change. First come, first served. All who use one run on
-/// its executor; between two waits nothing else runs there, so only what spans a co_await needs it.
+/// Keeps whole, across waits, what one task at a time may change. First come, first served. All who use one
+/// run on its executor; between two waits nothing else runs there, so only what spans a co_await needs it.
 class Mutex {
  public:
   /// Holds the mutex until it is dropped.

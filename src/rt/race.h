@@ -9,8 +9,8 @@
 
 namespace vostel::rt {
 
-/// Runs a task for at most this long. Nothing comes back when the time was up; the task has been cancelled and has
-/// ended by then.
+/// Runs a task for at most this long. Nothing comes back when the time was up; the task has been cancelled
+/// and has ended by then.
 template <class T>
 Task<std::optional<T>> within(std::chrono::steady_clock::duration limit, Task<T> task) {
   using namespace asio::experimental::awaitable_operators;

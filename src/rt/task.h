@@ -18,8 +18,8 @@ namespace asio = boost::asio;
 /// A coroutine that gives a T. It does nothing until it is awaited or spawned, and always continues on the
 /// executor that it began on.
 ///
-/// Cancelling a task (see race.h) ends the wait that it is in and unwinds it by an exception that no code of ours
-/// catches: whatever must be undone belongs into a destructor.
+/// Cancelling a task (see race.h) ends the wait that it is in and unwinds it by an exception that no code of
+/// ours catches: whatever must be undone belongs into a destructor.
 template <class T = void>
 using Task = asio::awaitable<T>;
 

@@ -11,22 +11,25 @@
 
 namespace vostel::rt {
 
-/// A new strand on the small pool that serves the network. What runs on one strand never runs at the same time.
+/// A new strand on the small pool that serves the network. What runs on one strand never runs at the same
+/// time.
 Executor new_wire_strand();
 
 /// The pool for what would hold up everybody else: files, SQL, key derivation, long computations.
 asio::thread_pool& blocking_pool();
 
-/// Runs `work` on the blocking pool and gives its result. Work that has begun is never cancelled, so it must own all
-/// that it touches or know that its caller outlives it.
+/// Runs `work` on the blocking pool and gives its result. Work that has begun is never cancelled, so it must
+/// own all that it touches or know that its caller outlives it.
 template <class Work>
 Task<std::invoke_result_t<Work>> run_blocking(Work work) {
   co_return co_await asio::co_spawn(
-      blocking_pool(), [work = std::move(work)]() mutable -> Task<std::invoke_result_t<Work>> { co_return work(); },
+      blocking_pool(),
+      [work = std::move(work)]() mutable -> Task<std::invoke_result_t<Work>> { co_return work(); },
       asio::use_awaitable);
 }
 
-/// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and measurements.
+/// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and
+/// measurements.
 template <class T>
 T run(Task<T> task) {
   asio::io_context context(1);
@@ -37,9 +40,11 @@ T run(Task<T> task) {
     context.run();
   } else {
     std::optional<T> result;
-    asio::co_spawn(context, [&]() -> Task<> { result.emplace(co_await std::move(task)); }, [](std::exception_ptr error) {
-      if (error) std::rethrow_exception(error);
-    });
+    asio::co_spawn(
+        context, [&]() -> Task<> { result.emplace(co_await std::move(task)); },
+        [](std::exception_ptr error) {
+          if (error) std::rethrow_exception(error);
+        });
     context.run();
     return std::move(*result);
   }

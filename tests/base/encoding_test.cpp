@@ -24,7 +24,8 @@ TEST(Base64, GoesBothWays) {
 }
 
 TEST(Base64, RefusesWhatNoWriterMakes) {
-  for (auto text : {"Zg", "Zg=", "Zg===", "Z", "Zh==", "Zm9v\n", "Zm-v", "=Zg=", "Zm9v===="}) EXPECT_FALSE(from_base64(text)) << text;
+  for (auto text : {"Zg", "Zg=", "Zg===", "Z", "Zh==", "Zm9v\n", "Zm-v", "=Zg=", "Zm9v===="})
+    EXPECT_FALSE(from_base64(text)) << text;
   for (auto text : {"Zg==", "Zm9vZ", "Zm+v"}) EXPECT_FALSE(from_base64(text, Base64::url_unpadded)) << text;
 }
 

@@ -1,0 +1,65 @@
+#include "desk/commands.h"
+
+#include <gtest/gtest.h>
+
+#include "rt/threads.h"
+
+namespace vostel::desk {
+namespace {
+
+struct Store {
+  std::vector<std::string> names;
+};
+struct Missing {};
+
+Task<Result<uint64_t>> store_add(Store& store, std::string name, std::optional<uint32_t> times) {
+  co_await rt::sleep_for(std::chrono::milliseconds(1));
+  if (name.empty()) co_return fail("A name is needed.");
+  store.names.insert(store.names.end(), times.value_or(1), name);
+  co_return store.names.size();
+}
+std::string who(Caller caller) { return caller.window; }
+void nothing(Store&) {}
+void stateless(Missing&) {}
+Task<> throws() {
+  throw std::runtime_error("no");
+  co_return;
+}
+
+TEST(Commands, AnswerWhateverHappens) {
+  Store store;
+  Commands commands;
+  commands.share(store);
+  commands.add("store_add", store_add, {"name", "times"});
+  commands.add("who", who);
+  commands.add("nothing", nothing);
+  commands.add("stateless", stateless);
+  commands.add("throws", throws);
+
+  struct Case {
+    std::string_view name, payload, answer;
+  };
+  for (auto [name, payload, answer] : {
+           Case{"store_add", R"({"name":"a","times":2,"other":1})", "2"},
+           Case{"store_add", R"({"name":"a","times":null})", "3"},
+           Case{"store_add", R"({"name":""})", "A name is needed."},
+           Case{"store_add", "{}",
+                "invalid args `name` for command `store_add`: command store_add missing required key name"},
+           Case{"store_add", "[]",
+                "invalid args `name` for command `store_add`: command store_add missing required key name"},
+           Case{"store_add", R"({"name":1,"times":-1})",
+                "invalid args `name` for command `store_add`: invalid type: an integer, expected a string"},
+           Case{"who", "null", "\"main\""},
+           Case{"nothing", "null", "null"},
+           Case{"other", "{}", "Command other not found"},
+           Case{"throws", "{}", "Command throws failed because of an internal error"},
+       }) {
+    auto given = rt::run(commands.call({"main"}, std::string(name), record::parse(payload).value()));
+    EXPECT_EQ(given ? *given : given.error(), answer) << name << payload;
+  }
+  auto given = rt::run(commands.call({"main"}, "stateless", {}));
+  EXPECT_TRUE(given.error().starts_with("state not managed for field `")) << given.error();
+}
+
+}  // namespace
+}  // namespace vostel::desk
