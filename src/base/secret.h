@@ -54,7 +54,7 @@ class Secret {
  private:
   static void wipe(Buffer& buffer) {
     buffer.resize(buffer.capacity());  // also what an earlier, longer value left behind its end
-    explicit_bzero(buffer.data(), buffer.size());
+    if (!buffer.empty()) explicit_bzero(buffer.data(), buffer.size());
     buffer.clear();
   }
   Buffer buffer_;

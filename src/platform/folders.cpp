@@ -1,0 +1,27 @@
+#include "platform/folders.h"
+
+#include <glib.h>
+
+#include <cstdlib>
+
+namespace vostel::platform {
+
+fs::path home_folder() {
+  if (const char* home = g_get_home_dir(); home && *home) return home;
+  std::error_code error;
+  fs::path current = fs::current_path(error);
+  return error ? "/" : current;
+}
+
+fs::path downloads_folder() {
+  const char* folder = g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD);
+  return folder ? fs::path(folder) : home_folder();
+}
+
+Folders Folders::of(std::string_view identifier) {
+  // Linux desktops know no difference between what travels with the user and what stays on the device.
+  fs::path data = fs::path(g_get_user_data_dir()) / identifier;
+  return {data, data, data / "logs"};
+}
+
+}  // namespace vostel::platform

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/file.h"
+
+namespace vostel::platform {
+
+fs::path home_folder();       ///< else the current folder, else "/"
+fs::path downloads_folder();  ///< as the desktop names it, else the home folder
+
+/// Where one build of the program keeps its things; builds with another identifier have others.
+struct Folders {
+  fs::path data;        ///< what belongs to the user: settings, the updates
+  fs::path local_data;  ///< what belongs to the user on this device: databases, sealed files
+  fs::path logs;
+
+  static Folders of(std::string_view identifier);
+};
+
+}  // namespace vostel::platform

@@ -1,0 +1,151 @@
+#include "platform/secret_store.h"
+
+#include <libsecret/secret.h>
+
+#include "base/log.h"
+
+namespace vostel::platform {
+namespace {
+
+constexpr Log log{"vostel_lib::keychain::store"};
+
+const SecretSchema schema{
+    "com.corvane.vostel", SECRET_SCHEMA_NONE, {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}, {nullptr, {}}}};
+
+SecretStoreError take(GError* error) {
+  // A dismissed or failed unlock, a missing bus and a service that went away all leave the texts where they
+  // are.
+  bool refused = error->domain == SECRET_ERROR && error->code != SECRET_ERROR_IS_LOCKED;
+  SecretStoreError taken{refused ? SecretStoreError::Kind::refused : SecretStoreError::Kind::unavailable,
+                         error->message};
+  g_error_free(error);
+  return taken;
+}
+
+class ServiceStore final : public SecretStore {
+ public:
+  /// Whether a secret service answers on this desktop.
+  static bool runs() {
+    GError* error = nullptr;
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error);
+    if (!service) {
+      log.info("[Keychain] No secret service: {}", take(error).reason);
+      return false;
+    }
+    g_object_unref(service);
+    return true;
+  }
+
+  Result<std::optional<SecureString>> read(const std::string& name) override {
+    GError* error = nullptr;
+    char* text = secret_password_lookup_sync(&schema, nullptr, &error, "name", name.c_str(), nullptr);
+    if (error) return std::unexpected(take(error));
+    if (!text) return std::nullopt;
+    auto copy = SecureString::copy_of(text);
+    secret_password_free(text);
+    return copy;
+  }
+
+  Result<void> write(const std::string& name, const SecureString& text) override {
+    GError* error = nullptr;
+    SecretValue* value = secret_value_new(text.view().data(), static_cast<gssize>(text.size()), "text/plain");
+    GHashTable* attributes = secret_attributes_build(&schema, "name", name.c_str(), nullptr);
+    secret_service_store_sync(nullptr, &schema, attributes, SECRET_COLLECTION_DEFAULT, "vostel", value,
+                              nullptr, &error);
+    g_hash_table_unref(attributes);
+    secret_value_unref(value);
+    if (error) return std::unexpected(take(error));
+    return {};
+  }
+
+  Result<void> remove(const std::string& name) override {
+    GError* error = nullptr;
+    secret_password_clear_sync(&schema, nullptr, &error, "name", name.c_str(), nullptr);
+    if (error) return std::unexpected(take(error));
+    return {};
+  }
+};
+
+SecretStoreError from_file(const FileError& error) {
+  return {error.kind == FileError::Kind::forbidden ? SecretStoreError::Kind::refused
+                                                   : SecretStoreError::Kind::unavailable,
+          error.reason};
+}
+
+class FileStore final : public SecretStore {
+ public:
+  explicit FileStore(fs::path folder) : folder_(std::move(folder)) {}
+
+  Result<std::optional<SecureString>> read(const std::string& name) override {
+    auto content = read_file(folder_ / name);
+    if (!content && content.error().kind == FileError::Kind::absent) return std::nullopt;
+    if (!content) return std::unexpected(from_file(content.error()));
+    return SecureString::copy_of(as_text(SecretBytes(std::move(*content))));
+  }
+
+  Result<void> write(const std::string& name, const SecureString& text) override {
+    auto written = make_private_folder(folder_);
+    if (written) written = write_file(folder_ / name, as_bytes(text));
+    if (!written) return std::unexpected(from_file(written.error()));
+    return {};
+  }
+
+  Result<void> remove(const std::string& name) override {
+    std::error_code error;
+    fs::remove(folder_ / name, error);
+    if (error) return std::unexpected(SecretStoreError{SecretStoreError::Kind::refused, error.message()});
+    return {};
+  }
+
+ private:
+  fs::path folder_;
+};
+
+// Stands for the secret service while it is away.
+class AwayStore final : public SecretStore {
+  static std::unexpected<SecretStoreError> away() {
+    return std::unexpected(SecretStoreError{SecretStoreError::Kind::unavailable,
+                                            "The secret service of this desktop is not running."});
+  }
+  Result<std::optional<SecureString>> read(const std::string&) override { return away(); }
+  Result<void> write(const std::string&, const SecureString&) override { return away(); }
+  Result<void> remove(const std::string&) override { return away(); }
+};
+
+}  // namespace
+
+std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder) {
+  // This file says that the secrets of this device lie in the secret service. Without it a day on which the
+  // service doesn't start would look like a new device, and the vaults of the old one could never be opened
+  // again.
+  const fs::path in_service = folder / "in-secret-service";
+  std::error_code ignored;
+  if (fs::exists(in_service, ignored))
+    return ServiceStore::runs() ? std::unique_ptr<SecretStore>(new ServiceStore)
+                                : std::make_unique<AwayStore>();
+  if (!fs::exists(folder, ignored) && ServiceStore::runs() && make_private_folder(folder) &&
+      write_file(in_service, {}))
+    return std::make_unique<ServiceStore>();
+  return std::make_unique<FileStore>(folder);
+}
+
+MemorySecretStore::Result<std::optional<SecureString>> MemorySecretStore::read(const std::string& name) {
+  if (failure) return std::unexpected(*failure);
+  auto found = texts_.find(name);
+  if (found == texts_.end()) return std::nullopt;
+  return found->second.clone();
+}
+
+MemorySecretStore::Result<void> MemorySecretStore::write(const std::string& name, const SecureString& text) {
+  if (failure) return std::unexpected(*failure);
+  texts_.insert_or_assign(name, text.clone());
+  return {};
+}
+
+MemorySecretStore::Result<void> MemorySecretStore::remove(const std::string& name) {
+  if (failure) return std::unexpected(*failure);
+  texts_.erase(name);
+  return {};
+}
+
+}  // namespace vostel::platform

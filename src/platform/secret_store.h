@@ -1,0 +1,56 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/file.h"
+#include "base/result.h"
+#include "base/secret.h"
+
+namespace vostel::platform {
+
+/// Why the store gave nothing. That there is no such text is not among it: that is an answer.
+struct SecretStoreError {
+  enum class Kind {
+    unavailable,  ///< locked, or not reachable now: what lies in it may still be there later
+    refused,      ///< reached, but it won't do this
+  };
+  Kind kind;
+  std::string reason;
+  operator Error() const { return {reason, reason}; }
+};
+
+/// Named secret texts that the operating system keeps for this user. All calls may wait for a person who
+/// unlocks the store: make them on the blocking pool.
+class SecretStore {
+ public:
+  template <class T>
+  using Result = std::expected<T, SecretStoreError>;
+
+  virtual ~SecretStore() = default;
+  virtual Result<std::optional<SecureString>> read(const std::string& name) = 0;
+  virtual Result<void> write(const std::string& name, const SecureString& text) = 0;
+  virtual Result<void> remove(const std::string& name) = 0;  ///< an absent text is removed already
+};
+
+/// The desktop's secret service, or, where none runs, files in `folder` that only the owner can read. The
+/// first choice on a device stands: when the service that held the secrets is away, reads fail rather than
+/// find nothing.
+std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder);
+
+/// Keeps texts as long as it lives, and fails when told to.
+class MemorySecretStore final : public SecretStore {
+ public:
+  Result<std::optional<SecureString>> read(const std::string& name) override;
+  Result<void> write(const std::string& name, const SecureString& text) override;
+  Result<void> remove(const std::string& name) override;
+
+  std::optional<SecretStoreError> failure;  ///< while set, every call fails with it
+
+ private:
+  std::map<std::string, SecureString> texts_;
+};
+
+}  // namespace vostel::platform

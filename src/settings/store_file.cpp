@@ -1,0 +1,51 @@
+#include "settings/store_file.h"
+
+#include "base/log.h"
+#include "rt/threads.h"
+
+namespace vostel::settings {
+namespace {
+
+constexpr Log log{"vostel_lib"};
+constexpr size_t largest_file = 16 << 20;
+
+Result<json::object> load(const fs::path& path) {
+  auto content = read_file(path, largest_file);
+  if (!content && content.error().kind == FileError::Kind::absent) return json::object();
+  auto value = TRY(record::parse_strict(as_text(TRY(std::move(content)))));
+  if (!value.is_object()) return fail("it holds no object");
+  return std::move(value.get_object());
+}
+
+}  // namespace
+
+StoreFile::StoreFile(fs::path path, const rt::Executor& executor)
+    : path_(std::move(path)), saving_(executor) {
+  auto members = load(path_);
+  if (members) {
+    members_ = std::move(*members);
+    return;
+  }
+  log.warn("[Setup] Store {} not loaded: {}", path_.filename().string(), members.error().text);
+  if (auto aside = set_aside(path_)) log.warn("[Setup] Its file is kept as {}", aside->filename().string());
+}
+
+Task<Result<void>> StoreFile::change(json::object changes) {
+  for (auto& [key, value] : changes) {
+    if (value.is_null())
+      members_.erase(key);
+    else
+      members_.insert_or_assign(key, value);
+  }
+  // Later changes are in the text of whoever saves last, so one at a time is enough.
+  auto turn = co_await saving_.lock();
+  auto saved = co_await rt::run_blocking([path = path_, text = json::serialize(members_)] {
+    std::error_code ignored;
+    fs::create_directories(path.parent_path(), ignored);
+    return write_file(path, as_bytes(text));
+  });
+  if (!saved) co_return fail("The settings could not be saved: " + saved.error().reason);
+  co_return Result<void>();
+}
+
+}  // namespace vostel::settings

@@ -1,0 +1,68 @@
+#include "settings/settings.h"
+
+#include <gtest/gtest.h>
+
+#include "rt/threads.h"
+#include "support/temp_folder.h"
+
+namespace vostel::settings {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(StoreFile, KeepsWhatWasChanged) {
+  test::TempFolder folder;
+  auto path = folder / "new/settings.local.json";
+  rt::run([](fs::path path) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    StoreFile store(path, executor);
+    EXPECT_TRUE(co_await store.change({{"theme", "dark"}, {"old", 1}}));
+    EXPECT_TRUE(co_await store.change({{"old", nullptr}}));
+    StoreFile again(path, executor);
+    EXPECT_EQ(again.find("theme")->get_string(), "dark");
+    EXPECT_EQ(again.find("old"), nullptr);
+  }(path));
+}
+
+TEST(StoreFile, SetsABrokenFileAsideBeforeItSaves) {
+  test::TempFolder folder;
+  auto path = folder / "settings.local.json";
+  for (auto broken : {"{\"theme\":", "[]", "{\"a\":1,\"a\":2}"}) {
+    ASSERT_TRUE(write_file(path, as_bytes(broken)));
+    rt::run([](fs::path path) -> Task<> {
+      StoreFile store(path, co_await rt::asio::this_coro::executor);
+      EXPECT_TRUE(co_await store.change({{"theme", "dark"}}));
+    }(path));
+  }
+  EXPECT_EQ(read_file(folder / "settings.local.json.broken-1"), to_bytes("{\"theme\":"));
+  EXPECT_TRUE(fs::exists(folder / "settings.local.json.broken-3"));
+  EXPECT_EQ(read_file(path), to_bytes("{\"theme\":\"dark\"}"));
+}
+
+TEST(Settings, FallBackWhenValuesMakeNoSense) {
+  test::TempFolder folder;
+  auto read = [&](std::string_view text) {
+    auto path = folder / "settings.local.json";
+    EXPECT_TRUE(write_file(path, as_bytes(text)));
+    return StoreFile(path, rt::new_wire_strand());
+  };
+  for (std::string_view text :
+       {"{}", R"({"sshKeepalive":"45s","sshHostKeyPolicy":"Always","sessionLogsByUser":{"u":"yes"}})"}) {
+    auto file = read(text);
+    Settings settings(file);
+    EXPECT_EQ(settings.host_key_policy(), HostKeyPolicy::password);
+    EXPECT_EQ(settings.keepalive(), 30s);
+    EXPECT_FALSE(settings.session_log("u"));
+    EXPECT_EQ(settings.self_hosted_url(), std::nullopt);
+  }
+  auto file = read(
+      R"({"sshKeepalive":"off","sshHostKeyPolicy":"refuse","sessionLogsByUser":{"u":true},"selfHostedUrl":""})");
+  Settings settings(file);
+  EXPECT_EQ(settings.host_key_policy(), HostKeyPolicy::refuse);
+  EXPECT_EQ(settings.keepalive(), std::nullopt);
+  EXPECT_TRUE(settings.session_log("u"));
+  EXPECT_EQ(settings.self_hosted_url(), "");
+}
+
+}  // namespace
+}  // namespace vostel::settings
