@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "desk/commands.h"
+#include "desk/desk.h"
+#include "platform/folders.h"
+#include "platform/secret_store.h"
+
+namespace vostel::app {
+
+/// Everything behind the pages: the shared states and the commands that work on them, on one thread of its
+/// own.
+class BackEnd {
+ public:
+  /// What surrounds it; tests bring their own.
+  struct Surroundings {
+    std::string identifier;  ///< of this build
+    platform::Folders folders;
+    std::unique_ptr<platform::SecretStore> secrets;
+    std::shared_ptr<desk::Desk> desk;
+  };
+  explicit BackEnd(Surroundings surroundings);
+
+  /// Ends what runs, as far as it ends in time, and the thread.
+  ~BackEnd();
+
+  /// Where all of it runs.
+  rt::Executor executor() const;
+
+  /// Hands a page's call over and returns at once; calls begin in the order in which they came. The answer
+  /// comes on the back end's thread. May be called from any thread.
+  void call(desk::Caller caller, std::string name, SecureString arguments,
+            std::function<void(desk::Answer)> answer);
+
+ private:
+  struct States;
+
+  boost::asio::io_context context_{1};
+  boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};
+  std::unique_ptr<States> states_;
+  desk::Commands commands_;
+  std::thread thread_;
+};
+
+}  // namespace vostel::app

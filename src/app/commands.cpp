@@ -1,0 +1,36 @@
+#include "app/commands.h"
+
+#include "base/random.h"
+#include "platform/os_label.h"
+#include "rt/threads.h"
+
+namespace vostel::app {
+namespace {
+
+/// A whole number of bytes that a page may ask for at once.
+struct ByteCount {
+  uint64_t value;
+  static Result<ByteCount> from_json(const json::value& value) {
+    constexpr uint64_t most = 1 << 20;
+    auto count = TRY(record::from_json<uint64_t>(value));
+    if (count > most) return fail("invalid value: at most " + std::to_string(most) + " bytes at once");
+    return ByteCount{count};
+  }
+};
+
+Bytes generate_random_bytes(ByteCount length) { return random_bytes(length.value); }
+
+Task<Result<std::string>> system_os_label() {
+  static std::optional<std::string> known;
+  if (!known) known = CO_TRY(co_await rt::run_blocking(platform::os_label));
+  co_return *known;
+}
+
+}  // namespace
+
+void add_commands(desk::Commands& commands) {
+  commands.add("generate_random_bytes", generate_random_bytes, {"length"});
+  commands.add("system_os_label", system_os_label);
+}
+
+}  // namespace vostel::app

@@ -1,0 +1,132 @@
+#include "app/log_file.h"
+
+#include <fmt/chrono.h>
+#include <spdlog/pattern_formatter.h>
+#include <spdlog/sinks/base_sink.h>
+#include <spdlog/sinks/stdout_sinks.h>
+#include <spdlog/spdlog.h>
+
+#include <cstdio>
+
+namespace vostel::app {
+namespace {
+
+constexpr Log log{"vostel_lib"};
+constexpr size_t largest_log = 50'000'000;
+constexpr size_t logs_kept = 9;
+
+class LevelWord final : public spdlog::custom_flag_formatter {
+  void format(const spdlog::details::log_msg& line, const std::tm&, spdlog::memory_buf_t& out) override {
+    static constexpr std::string_view words[] = {"TRACE", "DEBUG", "INFO", "WARN", "ERROR", "ERROR", ""};
+    auto word = words[line.level];
+    out.append(word.data(), word.data() + word.size());
+  }
+  std::unique_ptr<custom_flag_formatter> clone() const override { return std::make_unique<LevelWord>(); }
+};
+
+std::unique_ptr<spdlog::formatter> line_format() {
+  auto format = std::make_unique<spdlog::pattern_formatter>();
+  format->add_flag<LevelWord>('*').set_pattern("[%Y-%m-%d][%H:%M:%S][%*][%n] %v");
+  return format;
+}
+
+/// One file that begins anew, empty and under the same name, before it would grow too large.
+class LogFile final : public spdlog::sinks::base_sink<std::mutex> {
+ public:
+  static std::shared_ptr<LogFile> open(const fs::path& path) {
+    auto file = std::shared_ptr<LogFile>(new LogFile(path));
+    return file->reopen() ? file : nullptr;
+  }
+
+ private:
+  explicit LogFile(fs::path path) : path_(std::move(path)) {}
+
+  bool reopen() {
+    file_.reset(std::fopen(path_.c_str(), "ae"));
+    if (!file_) return false;
+    std::fseek(file_.get(), 0, SEEK_END);
+    size_ = static_cast<size_t>(std::ftell(file_.get()));
+    return size_ < largest_log || begin_anew();
+  }
+
+  bool begin_anew() {
+    std::error_code ignored;
+    fs::remove(path_, ignored);
+    size_ = 0;
+    file_.reset(std::fopen(path_.c_str(), "we"));
+    return file_ != nullptr;
+  }
+
+  void sink_it_(const spdlog::details::log_msg& line) override {
+    spdlog::memory_buf_t text;
+    formatter_->format(line, text);
+    if (size_ != 0 && size_ + text.size() > largest_log) begin_anew();
+    if (!file_) return;
+    std::fwrite(text.data(), 1, text.size(), file_.get());
+    std::fflush(file_.get());  // the last lines before a crash are the ones that matter
+    size_ += text.size();
+  }
+  void flush_() override {}
+
+  struct Close {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+  };
+  fs::path path_;
+  std::unique_ptr<std::FILE, Close> file_;
+  size_t size_ = 0;
+};
+
+}  // namespace
+
+Log::Level log_level(const char* setting) {
+  std::string word(setting ? setting : "");
+  std::ranges::transform(word, word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; });
+  if (word == "error") return Log::Level::error;
+  if (word == "warn") return Log::Level::warn;
+  if (word == "debug") return Log::Level::debug;
+  if (word == "trace") return Log::Level::trace;
+  return Log::Level::info;
+}
+
+std::string log_file_name(std::chrono::system_clock::time_point start) {
+  return fmt::format("vostel_{:%Y-%m-%d_%H-%M-%S}.log",
+                     fmt::localtime(std::chrono::system_clock::to_time_t(start)));
+}
+
+void set_up_log(Log::Level level, const fs::path& folder, const std::string& file_name) {
+  static constexpr spdlog::level::level_enum levels[] = {spdlog::level::err, spdlog::level::warn,
+                                                         spdlog::level::info, spdlog::level::debug,
+                                                         spdlog::level::trace};
+  std::error_code error;
+  fs::create_directories(folder, error);
+  auto file = LogFile::open(folder / file_name);
+
+  std::vector<spdlog::sink_ptr> sinks{std::make_shared<spdlog::sinks::stdout_sink_mt>()};
+  if (file) sinks.push_back(file);
+  auto logger = std::make_shared<spdlog::logger>("vostel", sinks.begin(), sinks.end());
+  logger->set_formatter(line_format());
+  logger->set_level(levels[static_cast<int>(level)]);
+  spdlog::set_default_logger(std::move(logger));
+  if (!file) log.warn("[Setup] No log file: {} can't be written", (folder / file_name).string());
+}
+
+void prune_old_logs(const fs::path& folder, std::string_view current_file) {
+  std::vector<std::string> names;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+    std::string name = entry->path().filename();
+    std::error_code unreadable;
+    if (entry->symlink_status(unreadable).type() == fs::file_type::regular && name.size() >= 7 &&
+        name.starts_with("vostel_") && name.ends_with(".log") && name != current_file)
+      names.push_back(std::move(name));
+  }
+  // Their names carry the time at which they began.
+  std::ranges::sort(names, std::greater());
+  for (size_t i = logs_kept; i < names.size(); ++i) {
+    std::error_code failed;
+    if (!fs::remove(folder / names[i], failed) && failed)
+      log.warn("[Setup] Failed to prune old log file {}: {}", names[i], failed.message());
+  }
+}
+
+}  // namespace vostel::app

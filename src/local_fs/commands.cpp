@@ -1,0 +1,25 @@
+#include "local_fs/commands.h"
+
+#include "local_fs/paths.h"
+#include "platform/folders.h"
+#include "rt/threads.h"
+
+namespace vostel::local_fs {
+namespace {
+
+// A path on a dead network drive may take minutes to answer.
+Task<Result<std::string>> local_canonicalize(std::string path) {
+  co_return co_await rt::run_blocking([path] { return canonicalize(path); });
+}
+std::string local_get_home_dir() { return platform::home_folder(); }
+std::string local_get_downloads_dir() { return platform::downloads_folder(); }
+
+}  // namespace
+
+void add_commands(desk::Commands& commands) {
+  commands.add("local_canonicalize", local_canonicalize, {"path"});
+  commands.add("local_get_home_dir", local_get_home_dir);
+  commands.add("local_get_downloads_dir", local_get_downloads_dir);
+}
+
+}  // namespace vostel::local_fs

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <string>
+
+#include "base/file.h"
+
+namespace vostel::local_fs {
+
+/// The real path behind what a user typed: "~" is the home folder, links are followed.
+Result<std::string> canonicalize(const std::string& path);
+
+}  // namespace vostel::local_fs

@@ -1,0 +1,35 @@
+#include "settings/commands.h"
+
+namespace vostel::settings {
+namespace {
+
+Result<StoreFile*> find(StoreFiles& files, const std::string& name) {
+  auto found = files.by_name.find(name);
+  if (found == files.by_name.end()) return fail("There is no store of this name.");
+  return &found->second;
+}
+
+Result<json::value> store_get(StoreFiles& files, std::string file, std::string key) {
+  auto* value = TRY(find(files, file))->find(key);
+  return value ? *value : json::value();
+}
+
+Task<Result<void>> store_set(StoreFiles& files, std::string file, json::object values) {
+  auto* store = CO_TRY(find(files, file));
+  co_return co_await store->change(std::move(values));
+}
+
+}  // namespace
+
+StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
+  for (std::string name :
+       {"settings.local.json", "shortcuts.local.json", "update-state.local.json", "file-associations.json"})
+    by_name.try_emplace(name, folder / name, executor);
+}
+
+void add_commands(desk::Commands& commands) {
+  commands.add("store_get", store_get, {"file", "key"});
+  commands.add("store_set", store_set, {"file", "values"});
+}
+
+}  // namespace vostel::settings

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "desk/commands.h"
+#include "settings/store_file.h"
+
+namespace vostel::settings {
+
+/// The files in which pages keep what the user chose. Pages can name no others.
+struct StoreFiles {
+  StoreFiles(const fs::path& folder, const rt::Executor& executor);
+  std::map<std::string, StoreFile, std::less<>> by_name;
+
+  StoreFile& settings() { return by_name.at("settings.local.json"); }
+};
+
+void add_commands(desk::Commands& commands);
+
+}  // namespace vostel::settings

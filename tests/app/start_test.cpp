@@ -1,0 +1,56 @@
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <regex>
+
+#include "app/environment.h"
+#include "app/log_file.h"
+#include "support/temp_folder.h"
+
+namespace vostel::app {
+namespace {
+
+TEST(Environment, FollowsTheWholeIdentifier) {
+  auto script = [](std::string_view identifier) { return environment_script(environment_of(identifier)); };
+  EXPECT_NE(script("com.corvane.vostel").find(R"("buildChannel":null,"deeplinkScheme":"vostel"})"),
+            std::string::npos);
+  EXPECT_NE(script("com.corvane.vostel.test").find(R"("buildChannel":"test")"), std::string::npos);
+  EXPECT_NE(script("com.corvane.vostel.other").find("Object.freeze(null)"), std::string::npos);
+  EXPECT_EQ(credential_name("com.corvane.vostel"), "com.vostel.vault");
+  EXPECT_EQ(credential_name("com.corvane.vostel.test"), "com.vostel.vault.test");
+  EXPECT_EQ(credential_name("org.other"), "org.other.vault");
+}
+
+TEST(Log, LevelIsOneOfFourWordsOrInfo) {
+  EXPECT_EQ(log_level("DEBUG"), Log::Level::debug);
+  for (auto other : {"verbose", "warning", ""}) EXPECT_EQ(log_level(other), Log::Level::info);
+  EXPECT_EQ(log_level(nullptr), Log::Level::info);
+}
+
+TEST(Log, KeepsTheNineNewestBesideItsOwn) {
+  test::TempFolder folder;
+  auto name = [](int day) { return fmt::format("vostel_2026-01-{:02}_00-00-00.log", day); };
+  for (int day = 1; day <= 13; ++day) ASSERT_TRUE(write_file(folder / name(day), {}));
+  fs::create_symlink(folder / name(13), folder / "vostel_0.log");
+  ASSERT_TRUE(write_file(folder / "Vostel_0.log", {}));
+  prune_old_logs(folder.path(), name(1));
+  for (int day = 1; day <= 13; ++day) EXPECT_EQ(fs::exists(folder / name(day)), day == 1 || day > 4) << day;
+  EXPECT_TRUE(fs::exists(folder / "vostel_0.log"));
+  EXPECT_TRUE(fs::exists(folder / "Vostel_0.log"));
+}
+
+TEST(Log, WritesOneLineForEachRecordAndSurvivesWithoutAFolder) {
+  test::TempFolder folder;
+  auto name = log_file_name(std::chrono::system_clock::now());
+  set_up_log(Log::Level::info, folder / "logs", name);
+  Log("vostel_lib::x").warn("[X] {}", 1);
+  Log("vostel_lib::x").debug("unseen");
+  EXPECT_TRUE(std::regex_match(
+      std::string(as_text(*read_file(folder / "logs" / name))),
+      std::regex(R"(\[\d{4}-\d\d-\d\d\]\[\d\d:\d\d:\d\d\]\[WARN\]\[vostel_lib::x\] \[X\] 1\n)")));
+  ASSERT_TRUE(write_file(folder / "file", {}));
+  set_up_log(Log::Level::info, folder / "file", name);
+}
+
+}  // namespace
+}  // namespace vostel::app
