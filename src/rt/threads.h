@@ -29,23 +29,27 @@ Task<std::invoke_result_t<Work>> run_blocking(Work work) {
 }
 
 /// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and
-/// measurements.
+/// measurements. Tasks that it spawned there and that still run are dropped.
 template <class T>
 T run(Task<T> task) {
   asio::io_context context(1);
+  std::exception_ptr failure;
   if constexpr (std::is_void_v<T>) {
-    asio::co_spawn(context, std::move(task), [](std::exception_ptr error) {
-      if (error) std::rethrow_exception(error);
+    asio::co_spawn(context, std::move(task), [&](std::exception_ptr error) {
+      failure = error;
+      context.stop();
     });
     context.run();
+    if (failure) std::rethrow_exception(failure);
   } else {
     std::optional<T> result;
-    asio::co_spawn(
-        context, [&]() -> Task<> { result.emplace(co_await std::move(task)); },
-        [](std::exception_ptr error) {
-          if (error) std::rethrow_exception(error);
-        });
+    asio::co_spawn(context, std::move(task), [&](std::exception_ptr error, T value) {
+      failure = error;
+      if (!error) result.emplace(std::move(value));
+      context.stop();
+    });
     context.run();
+    if (failure) std::rethrow_exception(failure);
     return std::move(*result);
   }
 }
