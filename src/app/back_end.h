@@ -19,17 +19,20 @@ class BackEnd {
   /// What surrounds it; tests bring their own.
   struct Surroundings {
     std::string identifier;  ///< of this build
+    std::vector<std::string> link_schemes;
     platform::Folders folders;
-    std::unique_ptr<platform::SecretStore> secrets;
+    std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
+    desk::Events::Deliver deliver;  ///< where events go
   };
   explicit BackEnd(Surroundings surroundings);
 
   /// Ends what runs, as far as it ends in time, and the thread.
   ~BackEnd();
 
-  /// Where all of it runs.
-  rt::Executor executor() const;
+  /// Takes what a start of the program was called with, this one or a later one. May be called from any
+  /// thread.
+  void started(std::vector<std::string> arguments);
 
   /// Hands a page's call over and returns at once; calls begin in the order in which they came. The answer
   /// comes on the back end's thread. May be called from any thread.
@@ -38,6 +41,7 @@ class BackEnd {
 
  private:
   struct States;
+  rt::Executor executor() { return context_.get_executor(); }
 
   boost::asio::io_context context_{1};
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};

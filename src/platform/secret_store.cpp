@@ -126,6 +126,10 @@ std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder) {
   if (!fs::exists(folder, ignored) && ServiceStore::runs() && make_private_folder(folder) &&
       write_file(in_service, {}))
     return std::make_unique<ServiceStore>();
+  return open_secret_files(folder);
+}
+
+std::unique_ptr<SecretStore> open_secret_files(const fs::path& folder) {
   return std::make_unique<FileStore>(folder);
 }
 

@@ -40,6 +40,9 @@ class SecretStore {
 /// find nothing.
 std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder);
 
+/// Files in `folder`, whatever else the desktop has.
+std::unique_ptr<SecretStore> open_secret_files(const fs::path& folder);
+
 /// Keeps texts as long as it lives, and fails when told to.
 class MemorySecretStore final : public SecretStore {
  public:

@@ -1,0 +1,24 @@
+#include "app/links.h"
+
+#include <boost/url.hpp>
+
+namespace vostel::app {
+
+void DeepLinks::started(const std::vector<std::string>& arguments) {
+  if (arguments.size() != 1) return;
+  auto url = boost::urls::parse_uri(arguments[0]);
+  if (!url || std::ranges::find(schemes_, std::string(url->scheme())) == schemes_.end()) return;
+  current_ = arguments[0];
+  events_.emit("deep-link://new-url", std::vector{*current_});
+}
+
+namespace {
+/// A list, since a system may hand over several links at once; null when there was none.
+std::optional<std::vector<std::string>> get_current(DeepLinks& links) {
+  return links.current().transform([](auto& link) { return std::vector{link}; });
+}
+}  // namespace
+
+void add_link_commands(desk::Commands& commands) { commands.add("deep-link.get_current", get_current); }
+
+}  // namespace vostel::app

@@ -1,0 +1,107 @@
+#include "crypto/account_keys.h"
+
+#include <fmt/format.h>
+
+#include "base/encoding.h"
+#include "base/log.h"
+#include "crypto/fields.h"
+#include "crypto/labels.h"
+#include "record/record.h"
+
+namespace vostel::crypto {
+namespace {
+
+constexpr Log signing_log{"vostel_lib::crypto::signing"};
+constexpr Log teams_log{"vostel_lib::crypto::teams"};
+
+template <class KeyPair>
+GeneratedKeyPair generate(const Key32& data_key, std::string_view bound_to) {
+  KeyPair pair(Key32::random());
+  auto [ciphertext, nonce] = to_text(seal(pair.secret(), data_key, bound_to));
+  return {to_base64(pair.public_key()), std::move(ciphertext), std::move(nonce)};
+}
+
+std::string explain(SealedTextFault fault) {
+  switch (fault) {
+    case SealedTextFault::ciphertext_encoding:
+      return fmt::format("Invalid Base64: {}", base64_fault);
+    case SealedTextFault::nonce_encoding:
+      return fmt::format("Invalid nonce Base64: {}", base64_fault);
+    case SealedTextFault::nonce_length:
+      return "Invalid nonce length";
+  }
+}
+
+Result<Key32, CryptoError> open_secret(const SealedText& stored, const Key32& data_key,
+                                       std::string_view bound_to, std::string_view wrong_length) {
+  auto sealed = from_text(stored);
+  if (!sealed) return refuse(Kind::decryption_failed, explain(sealed.error()));
+  auto secret = TRY(open(*sealed, data_key, bound_to));
+  if (secret.size() != Key32::length) return refuse(Kind::decryption_failed, std::string(wrong_length));
+  return Key32::from(secret);
+}
+
+/// What a key list says, as signed: the order of the members is part of the signature.
+struct SklDataIn {
+  uint8_t v;
+  std::string userId, signingPublicKey, x25519PublicKey;
+  uint32_t flags;
+  int64_t createdAt;
+};
+BOOST_DESCRIBE_STRUCT(SklDataIn, (), (v, userId, signingPublicKey, x25519PublicKey, flags, createdAt))
+
+}  // namespace
+
+GeneratedKeyPair generate_signing_key(const Key32& data_key) {
+  signing_log.info("[Signing] Generating Ed25519 keypair");
+  auto pair = generate<SigningKey>(data_key, label::signing_key);
+  signing_log.debug("[Signing] Ed25519 keypair generated successfully");
+  return pair;
+}
+
+GeneratedKeyPair generate_exchange_key(const Key32& data_key) {
+  teams_log.info("[Teams] Generating X25519 keypair");
+  auto pair = generate<ExchangeKey>(data_key, label::exchange_key);
+  teams_log.debug("[Teams] X25519 keypair generated successfully");
+  return pair;
+}
+
+Result<SigningKey, CryptoError> open_signing_key(const SealedText& stored, const Key32& data_key) {
+  return SigningKey(TRY(open_secret(stored, data_key, label::signing_key, "Invalid signing key length")));
+}
+
+Result<ExchangeKey, CryptoError> open_exchange_key(const SealedText& stored, const Key32& data_key) {
+  teams_log.debug("[Teams] Decrypting X25519 private key");
+  return ExchangeKey(TRY(open_secret(stored, data_key, label::exchange_key, "Invalid private key length")));
+}
+
+Signature sign_entry(const SigningKey& writer, const EntryToSign& entry) {
+  signing_log.debug("[Signing] Signing entry: {}", entry.entryId);
+  auto signature = writer.sign(SignedFields().add_members_of(entry).bytes());
+  signing_log.debug("[Signing] Entry signed successfully: {}", entry.entryId);
+  return signature;
+}
+
+bool is_signed_by(std::string_view writer, const EntryToSign& entry, std::string_view signature) {
+  auto key = from_base64(writer), signed_with = from_base64(signature);
+  PublicKey public_key;
+  if (!key || !signed_with || key->size() != public_key.size()) return false;
+  std::ranges::copy(*key, public_key.begin());
+  return verify(*signed_with, SignedFields().add_members_of(entry).bytes(), public_key);
+}
+
+Result<SignedKeyList> sign_key_list(const SigningKey& signing, const ExchangeKey& exchange,
+                                    std::string_view user_id, int64_t created_at) {
+  if (user_id.empty()) return fail("signed key list: no account");
+  if (created_at <= 0) return fail("signed key list: no time");
+  auto data = record::to_text(SklDataIn{.v = 1,
+                                        .userId = std::string(user_id),
+                                        .signingPublicKey = to_base64(signing.public_key()),
+                                        .x25519PublicKey = to_base64(exchange.public_key()),
+                                        .flags = 0,
+                                        .createdAt = created_at});
+  auto signature = signing.sign(as_bytes(fmt::format("{}{}", label::key_list, data)));
+  return SignedKeyList{std::move(data), to_base64(signature)};
+}
+
+}  // namespace vostel::crypto

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <boost/describe.hpp>
+
+#include "crypto/key_pairs.h"
+#include "crypto/seal.h"
+
+/// The two key pairs of an account: one signs, the other receives what is shared. Their private halves are
+/// stored sealed under the data key.
+namespace vostel::crypto {
+
+/// As the front end gets it; all three are standard base64.
+struct GeneratedKeyPair {
+  std::string public_key, encrypted_private_key, private_key_nonce;
+};
+BOOST_DESCRIBE_STRUCT(GeneratedKeyPair, (), (public_key, encrypted_private_key, private_key_nonce))
+
+GeneratedKeyPair generate_signing_key(const Key32& data_key);
+GeneratedKeyPair generate_exchange_key(const Key32& data_key);
+
+Result<SigningKey, CryptoError> open_signing_key(const SealedText& stored, const Key32& data_key);
+Result<ExchangeKey, CryptoError> open_exchange_key(const SealedText& stored, const Key32& data_key);
+
+/// The fields of an entry that its writer signs, as texts exactly as the record has them.
+struct EntryToSign {
+  std::string entryId, userId, cekVersion, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+};
+BOOST_DESCRIBE_STRUCT(EntryToSign, (),
+                      (entryId, userId, cekVersion, encryptedCek, cekNonce, encryptedPayload, payloadNonce,
+                       payloadAad))
+
+Signature sign_entry(const SigningKey& writer, const EntryToSign& entry);
+/// Both texts are standard base64; one that isn't counts as not signed.
+bool is_signed_by(std::string_view writer, const EntryToSign& entry, std::string_view signature);
+
+/// The account's public keys as it publishes them. `data` is JSON text: pass it on as it stands, or the
+/// signature breaks.
+struct SignedKeyList {
+  std::string data, signature;
+};
+BOOST_DESCRIBE_STRUCT(SignedKeyList, (), (data, signature))
+
+/// `created_at` is in seconds since 1970.
+Result<SignedKeyList> sign_key_list(const SigningKey& signing, const ExchangeKey& exchange,
+                                    std::string_view user_id, int64_t created_at);
+
+}  // namespace vostel::crypto

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <array>
+
+#include "crypto/key32.h"
+
+namespace vostel::crypto {
+
+using Salt = std::array<uint8_t, 16>;
+
+struct Argon2Cost {
+  uint32_t memory_kib, passes, lanes;
+  bool operator==(const Argon2Cost&) const = default;
+};
+
+/// Argon2id (RFC 9106). Takes up to seconds and `memory_kib` of memory: run it on the blocking pool, one at a
+/// time, and bound a cost that came from outside first.
+Result<Key32, CryptoError> derive_from_password(std::string_view password, const Salt& salt, Argon2Cost cost);
+
+}  // namespace vostel::crypto

@@ -1,0 +1,52 @@
+#include "crypto/text.h"
+
+#include <unicode/bytestream.h>
+#include <unicode/normalizer2.h>
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+#include <algorithm>
+
+namespace vostel::crypto {
+
+bool is_utf8(ByteView bytes) {
+  for (size_t at = 0; at < bytes.size();) {
+    UChar32 character;
+    U8_NEXT(bytes.data(), at, bytes.size(), character);
+    if (character < 0) return false;
+  }
+  return true;
+}
+
+bool is_url_safe(std::string_view text) {
+  return std::ranges::all_of(text, [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';
+  });
+}
+
+std::string_view trimmed(std::string_view text) {
+  auto* bytes = reinterpret_cast<const uint8_t*>(text.data());
+  UChar32 character;
+  int32_t begin = 0, end = static_cast<int32_t>(text.size());
+  for (int32_t next = begin; begin < end; begin = next) {
+    U8_NEXT(bytes, next, end, character);
+    if (!u_isUWhiteSpace(character)) break;
+  }
+  for (int32_t next = end; end > begin; end = next) {
+    U8_PREV(bytes, begin, next, character);
+    if (!u_isUWhiteSpace(character)) break;
+  }
+  return text.substr(begin, end - begin);
+}
+
+std::string decomposed(std::string_view text) {
+  UErrorCode status = U_ZERO_ERROR;
+  std::string result;
+  result.reserve(text.size());  // plain text never grows: no copy of a secret stays behind
+  icu::StringByteSink<std::string> sink(&result);
+  auto* form = icu::Normalizer2::getNFKDInstance(status);
+  if (U_SUCCESS(status)) form->normalizeUTF8(0, text, sink, nullptr, status);
+  return U_SUCCESS(status) ? result : std::string(text);
+}
+
+}  // namespace vostel::crypto

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+#include "base/bytes.h"
+
+namespace vostel::crypto {
+
+bool is_utf8(ByteView bytes);
+
+/// Whether every character is one of A-Z, a-z, 0-9, "-" and "_".
+bool is_url_safe(std::string_view text);
+
+/// Without the white space of any script at both ends.
+std::string_view trimmed(std::string_view text);
+
+/// Unicode's compatibility decomposition (NFKD): what looks like the same text becomes the same bytes.
+std::string decomposed(std::string_view text);
+
+}  // namespace vostel::crypto

@@ -1,0 +1,112 @@
+#include "platform/single_instance.h"
+
+#include <fcntl.h>
+#include <glib.h>
+#include <poll.h>
+#include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/log.h"
+
+namespace vostel::platform {
+namespace {
+
+constexpr Log log{"vostel_lib"};
+constexpr size_t longest_message = 64 * 1024;
+
+/// The arguments as one message: each followed by a zero byte.
+std::string pack(const SingleInstance::Arguments& arguments) {
+  std::string message;
+  for (auto& argument : arguments) message.append(argument).push_back('\0');
+  return message;
+}
+
+SingleInstance::Arguments unpack(std::string_view message) {
+  SingleInstance::Arguments arguments;
+  for (size_t end; (end = message.find('\0')) != message.npos; message.remove_prefix(end + 1))
+    arguments.emplace_back(message.substr(0, end));
+  return arguments;
+}
+
+bool hand_over(const sockaddr_un& address, const std::string& message) {
+  int fd = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+  bool taken =
+      ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+      ::send(fd, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size());
+  ::close(fd);
+  return taken;
+}
+
+}  // namespace
+
+class SingleInstance::Listener {
+ public:
+  Listener(int lock, int socket, std::function<void(Arguments)> started)
+      : lock_(lock), socket_(socket), started_(std::move(started)), thread_([this] { run(); }) {}
+  ~Listener() {
+    ::shutdown(socket_, SHUT_RDWR);
+    thread_.join();
+    ::close(socket_);
+    ::close(lock_);
+  }
+
+ private:
+  void run() {
+    std::string message(longest_message, '\0');
+    for (int other; (other = ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0 || errno == EINTR;) {
+      if (other < 0) continue;
+      pollfd waiting{other, POLLIN, 0};
+      if (::poll(&waiting, 1, 1000) == 1) {
+        ssize_t size = ::recv(other, message.data(), message.size(), 0);
+        if (size >= 0) started_(unpack({message.data(), static_cast<size_t>(size)}));
+      }
+      ::close(other);
+    }
+  }
+
+  int lock_, socket_;
+  std::function<void(Arguments)> started_;
+  std::thread thread_;
+};
+
+std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifier, const Arguments& arguments,
+                                                      std::function<void(Arguments)> started) {
+  // The lock decides who is the one; the socket is only how others reach it, and may have been left by a
+  // crash.
+  const fs::path folder = g_get_user_runtime_dir();
+  std::error_code ignored;
+  fs::create_directories(folder, ignored);
+  const fs::path name = folder / identifier;
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  const std::string path = name.string() + ".socket";
+  if (path.size() >= sizeof address.sun_path) {
+    log.warn("[Setup] Another start of vostel won't find this one: the folder's name is too long");
+    return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
+  }
+  path.copy(address.sun_path, path.size());
+
+  int lock = ::open((name.string() + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  if (::flock(lock, LOCK_EX | LOCK_NB) != 0) {
+    ::close(lock);
+    // The other may have begun a moment ago and not listen yet.
+    for (int attempt = 0; attempt < 20;
+         ++attempt, std::this_thread::sleep_for(std::chrono::milliseconds(100)))
+      if (hand_over(address, pack(arguments))) break;
+    return nullptr;
+  }
+  ::unlink(path.c_str());
+  int socket = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
+  if (::bind(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || ::listen(socket, 8) != 0)
+    log.warn("[Setup] Another start of vostel won't find this one: {}", std::strerror(errno));
+  return std::unique_ptr<SingleInstance>(
+      new SingleInstance(std::make_unique<Listener>(lock, socket, std::move(started))));
+}
+
+SingleInstance::SingleInstance(std::unique_ptr<Listener> listener) : listener_(std::move(listener)) {}
+SingleInstance::~SingleInstance() = default;
+
+}  // namespace vostel::platform

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <memory>
+#include <mutex>
+
+#include "app/back_end.h"
+#include "desk/recording_desk.h"
+#include "support/temp_folder.h"
+
+namespace vostel::test {
+
+/// The whole back end without windows, in a folder of its own, used as a page uses it.
+///
+///     test::Backend backend;
+///     backend.call("store_set", {{"file", "settings.local.json"}, {"values", {{"sshKeepalive", "off"}}}});
+class Backend {
+ public:
+  Backend() : Backend(std::make_unique<TempFolder>()) {}
+  ~Backend();
+
+  /// The command's result. Its error fails the test and gives null.
+  json::value call(std::string name, json::value arguments = json::object());
+  /// The command's error text; a success fails the test.
+  std::string error_of(std::string name, json::value arguments = json::object());
+  /// Begins a call and goes on; `wait()` of what comes back gives its answer.
+  struct Pending;
+  std::shared_ptr<Pending> begin(std::string name, json::value arguments = json::object());
+  desk::Answer wait(const std::shared_ptr<Pending>& call);
+
+  /// Waits for the next event of this name, and takes it. Fails the test when none comes within 20 seconds.
+  desk::Event next_event(std::string_view name);
+  /// Its payload, where that is JSON.
+  json::value next_payload(std::string_view name);
+
+  /// Ends the program and starts it again on the same folder and the same credential store.
+  void restart();
+
+  const fs::path& folder() const { return folder_->path(); }
+  desk::RecordingDesk& desk() { return *desk_; }
+  platform::MemorySecretStore& secrets() { return *secrets_; }
+
+ private:
+  explicit Backend(std::unique_ptr<TempFolder> folder);
+  void start();
+
+  std::unique_ptr<TempFolder> folder_;
+  std::shared_ptr<platform::MemorySecretStore> secrets_ = std::make_shared<platform::MemorySecretStore>();
+  std::shared_ptr<desk::RecordingDesk> desk_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<desk::Event> events_;
+  std::unique_ptr<app::BackEnd> back_end_;
+};
+
+}  // namespace vostel::test

@@ -1,0 +1,91 @@
+// vostel-bridge [FOLDER]: the back end without windows, for scripts and people with a shell.
+//
+// Each line of standard input is a call, {"id":1,"cmd":"system_os_label","args":{}}, answered by
+// {"id":1,"ok":…} or
+// {"id":1,"error":"…"}; events come as {"event":"…","payload":…}, bytes among them as base64 text under
+// "bytes". What it keeps lies in FOLDER, or in a new one that is gone with it.
+
+#include <spdlog/sinks/stdout_sinks.h>
+#include <spdlog/spdlog.h>
+
+#include <condition_variable>
+#include <iostream>
+
+#include "app/back_end.h"
+#include "app/log_file.h"
+#include "base/encoding.h"
+#include "desk/recording_desk.h"
+#include "support/temp_folder.h"
+
+using namespace vostel;
+
+namespace {
+
+/// One line at a time, whoever writes it. Results are JSON text already.
+void print(std::string_view line) {
+  static std::mutex mutex;
+  std::lock_guard lock(mutex);
+  std::cout << line << std::endl;
+}
+
+void print_event(const desk::Event& event) {
+  std::string payload;
+  if (auto* bytes = std::get_if<Bytes>(&event.payload))
+    payload = json::serialize(json::object{{"bytes", to_base64(*bytes)}});
+  else
+    payload = std::get<std::string>(event.payload);
+  print("{\"event\":" + json::serialize(json::string(event.name)) + ",\"payload\":" + payload + "}");
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::optional<test::TempFolder> own;
+  fs::path folder = count > 1 ? fs::path(arguments[1]) : own.emplace().path();
+  auto logger = std::make_shared<spdlog::logger>("vostel", std::make_shared<spdlog::sinks::stderr_sink_mt>());
+  logger->set_level(std::getenv("VOSTEL_LOG") ? spdlog::level::from_str(std::getenv("VOSTEL_LOG"))
+                                              : spdlog::level::warn);
+  spdlog::set_default_logger(logger);
+
+  std::mutex mutex;
+  std::condition_variable all_answered;
+  int open_calls = 0;
+  app::BackEnd back_end({
+      .identifier = "com.corvane.vostel",
+      .folders = {folder, folder, folder / "logs"},
+      .secrets = platform::open_secret_files(folder / "secrets"),
+      .desk = std::make_shared<desk::RecordingDesk>(),
+      .deliver = print_event,
+  });
+
+  for (std::string line; std::getline(std::cin, line);) {
+    if (line.empty()) continue;
+    auto call = record::parse(line);
+    auto* object = call ? call->if_object() : nullptr;
+    auto* name = object ? object->if_contains("cmd") : nullptr;
+    if (!name || !name->is_string()) {
+      print(R"({"id":null,"error":"a call is one line: {\"id\":1,\"cmd\":\"…\",\"args\":{}}"})");
+      continue;
+    }
+    auto part = [&](std::string_view key, std::string_view otherwise) {
+      auto* value = object->if_contains(key);
+      return value ? json::serialize(*value) : std::string(otherwise);
+    };
+    {
+      std::lock_guard lock(mutex);
+      ++open_calls;
+    }
+    back_end.call({"main"}, std::string(name->get_string()), SecureString(part("args", "{}")),
+                  [&, id = part("id", "null")](const desk::Answer& answer) {
+                    print("{\"id\":" + id +
+                          (answer ? ",\"ok\":" + *answer
+                                  : ",\"error\":" + json::serialize(json::string(answer.error()))) +
+                          "}");
+                    std::lock_guard lock(mutex);
+                    --open_calls;
+                    all_answered.notify_all();
+                  });
+  }
+  std::unique_lock lock(mutex);
+  all_answered.wait(lock, [&] { return open_calls == 0; });
+}
