@@ -10,7 +10,7 @@ namespace {
 // src/floors.txt says who may know whom: a folder includes from itself and from the floors above it.
 TEST(Floors, NobodyIncludesFromBelow) {
   const fs::path root = fs::path(VOSTEL_SOURCE_DIR) / "src";
-  std::map<std::string, size_t> floors;
+  std::map<std::string, size_t> floors{{"front", 0}};  // the built pages know nobody
   std::istringstream names{std::string(as_text(read_file(root / "floors.txt").value()))};
   for (std::string name; std::getline(names, name);) floors.emplace(name, floors.size());
 

@@ -18,6 +18,7 @@ void Backend::start() {
   desk_ = std::make_shared<desk::RecordingDesk>();
   back_end_ = std::make_unique<app::BackEnd>(app::BackEnd::Surroundings{
       .identifier = "com.corvane.vostel",
+      .link_schemes = {"vostel"},
       .folders = {folder() / "data", folder() / "data", folder() / "logs"},
       .secrets = secrets_,
       .desk = desk_,

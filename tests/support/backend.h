@@ -34,6 +34,9 @@ class Backend {
   /// Its payload, where that is JSON.
   json::value next_payload(std::string_view name);
 
+  /// Starts the program once more while it runs, with these arguments.
+  void start_again(std::vector<std::string> arguments) { back_end_->started(std::move(arguments)); }
+
   /// Ends the program and starts it again on the same folder and the same credential store.
   void restart();
 

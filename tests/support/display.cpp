@@ -8,6 +8,15 @@
 #include <stdexcept>
 #include <string>
 
+// The leak checker of a test that opens windows passes over what the window libraries never give back.
+extern "C" const char* __lsan_default_suppressions() {
+#pragma clang diagnostic ignored "-Wc23-extensions"
+  static constexpr char suppressions[] = {
+#embed "lsan.supp"
+      , 0};
+  return suppressions;
+}
+
 namespace vostel::test {
 
 void need_display() {

@@ -1,0 +1,36 @@
+#include <gtest/gtest.h>
+
+#include "support/backend.h"
+
+namespace vostel {
+namespace {
+
+TEST(BackEnd, AnswersAndKeepsSettings) {
+  test::Backend backend;
+  EXPECT_TRUE(backend.call("system_os_label").is_string());
+  EXPECT_EQ(backend.call("generate_random_bytes", {{"length", 3}}).as_array().size(), 3u);
+  EXPECT_NE(
+      backend.error_of("generate_random_bytes", {{"length", (1 << 20) + 1}}).find("invalid args `length`"),
+      std::string::npos);
+  EXPECT_EQ(backend.error_of("local_canonicalize", {{"path", "/no/such"}}), "Path not found: /no/such");
+  EXPECT_EQ(backend.call("local_canonicalize", {{"path", "/usr/./bin/.."}}), "/usr");
+
+  backend.call("store.set", {{"file", "settings.local.json"}, {"values", {{"theme", "dark"}}}});
+  backend.restart();
+  EXPECT_EQ(backend.call("store.get", {{"file", "settings.local.json"}, {"key", "theme"}}), "dark");
+  EXPECT_EQ(backend.error_of("store.get", {{"file", "../x"}, {"key", "theme"}}),
+            "There is no store of this name.");
+}
+
+TEST(BackEnd, TellsThePagesOfALinkOfOurs) {
+  test::Backend backend;
+  EXPECT_EQ(backend.call("deep-link.get_current"), nullptr);
+  backend.start_again({"other:x"});
+  backend.start_again({"vostel:a", "vostel:b"});
+  backend.start_again({"vostel://host/1"});
+  EXPECT_EQ(backend.next_payload("deep-link://new-url"), json::array{"vostel://host/1"});
+  EXPECT_EQ(backend.call("deep-link.get_current"), json::array{"vostel://host/1"});
+}
+
+}  // namespace
+}  // namespace vostel
