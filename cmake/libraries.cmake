@@ -15,9 +15,11 @@ pkg_check_modules(libsecret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(fido2 REQUIRED IMPORTED_TARGET libfido2)
 pkg_check_modules(brotli REQUIRED IMPORTED_TARGET libbrotlidec libbrotlienc)
 pkg_check_modules(icu REQUIRED IMPORTED_TARGET icu-uc icu-i18n)
+include(cmake/pqclean.cmake)
+include(cmake/sqlcipher.cmake)
 
 # What nearly every source file includes, compiled once.
-file(WRITE ${CMAKE_BINARY_DIR}/pch.cpp "")
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch.cpp CONTENT "") # keeps its time stamp when nothing changed
 add_library(pch OBJECT ${CMAKE_BINARY_DIR}/pch.cpp)
 target_link_libraries(pch PUBLIC Boost::headers Boost::json fmt::fmt spdlog::spdlog)
 target_include_directories(pch PUBLIC ${CMAKE_SOURCE_DIR}/src)

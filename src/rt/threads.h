@@ -22,10 +22,19 @@ asio::thread_pool& blocking_pool();
 /// own all that it touches or know that its caller outlives it.
 template <class Work>
 Task<std::invoke_result_t<Work>> run_blocking(Work work) {
-  co_return co_await asio::co_spawn(
-      blocking_pool(),
-      [work = std::move(work)]() mutable -> Task<std::invoke_result_t<Work>> { co_return work(); },
-      asio::use_awaitable);
+  using T = std::invoke_result_t<Work>;
+  if constexpr (std::is_void_v<T>) {
+    co_await on(blocking_pool().get_executor(), [](Work work) -> Task<> {
+      work();
+      co_return;
+    }(std::move(work)));
+  } else {
+    // An optional, since asio wants to make an empty result when the work throws.
+    auto result = co_await on(blocking_pool().get_executor(), [](Work work) -> Task<std::optional<T>> {
+      co_return std::optional<T>(work());
+    }(std::move(work)));
+    co_return std::move(*result);
+  }
 }
 
 /// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and

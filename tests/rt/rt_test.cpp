@@ -34,6 +34,15 @@ TEST(Threads, BlockingWorkRunsElsewhereAndComesBack) {
     auto there = co_await rt::run_blocking([] { return std::this_thread::get_id(); });
     EXPECT_NE(here, there);
     EXPECT_EQ(here, std::this_thread::get_id());
+    co_await rt::run_blocking([] {});
+    struct NoDefault {
+      explicit NoDefault(int value) : value(std::make_unique<int>(value)) {}
+      std::unique_ptr<int> value;
+    };
+    EXPECT_EQ(*(co_await rt::run_blocking([owned = std::make_unique<int>(1)] {
+                 return NoDefault(*owned + 1);
+               })).value,
+              2);
   }());
 }
 

@@ -10,7 +10,9 @@ struct Backend::Pending {
   std::optional<desk::Answer> answer;
 };
 
-Backend::Backend(std::unique_ptr<TempFolder> folder) : folder_(std::move(folder)) { start(); }
+Backend::Backend(std::string trusted_certificate) : trusted_certificate_(std::move(trusted_certificate)) {
+  start();
+}
 
 Backend::~Backend() { back_end_.reset(); }
 
@@ -28,6 +30,7 @@ void Backend::start() {
             events_.push_back(std::move(event));
             changed_.notify_all();
           },
+      .https = {.trusted_certificate = trusted_certificate_},
   });
 }
 

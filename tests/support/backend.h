@@ -17,7 +17,8 @@ namespace vostel::test {
 ///     backend.call("store_set", {{"file", "settings.local.json"}, {"values", {{"sshKeepalive", "off"}}}});
 class Backend {
  public:
-  Backend() : Backend(std::make_unique<TempFolder>()) {}
+  /// A stand-in server that shows this certificate (PEM) passes for a real one.
+  explicit Backend(std::string trusted_certificate = {});
   ~Backend();
 
   /// The command's result. Its error fails the test and gives null.
@@ -45,10 +46,10 @@ class Backend {
   platform::MemorySecretStore& secrets() { return *secrets_; }
 
  private:
-  explicit Backend(std::unique_ptr<TempFolder> folder);
   void start();
 
-  std::unique_ptr<TempFolder> folder_;
+  std::string trusted_certificate_;
+  std::unique_ptr<TempFolder> folder_ = std::make_unique<TempFolder>();
   std::shared_ptr<platform::MemorySecretStore> secrets_ = std::make_shared<platform::MemorySecretStore>();
   std::shared_ptr<desk::RecordingDesk> desk_;
   std::mutex mutex_;

@@ -30,6 +30,16 @@ uint64_t BlobReader::u64() {
 
 ByteView BlobReader::string() { return bytes(u32()); }
 
+ByteView BlobReader::mpint() {
+  ByteView number = string();
+  if (!number.empty() && number[0] >= 0x80) {
+    ok_ = false;
+    return {};
+  }
+  while (!number.empty() && number[0] == 0) number = number.subspan(1);
+  return number;
+}
+
 ByteView BlobReader::rest() { return bytes(rest_.size()); }
 
 BlobWriter& BlobWriter::u8(uint8_t value) {

@@ -7,8 +7,8 @@
 
 namespace vostel::wire {
 
-/// Reads SSH's binary forms (RFC 4251, section 5) from bytes that somebody else wrote. A read past the end gives
-/// zeros and empty views and is remembered: read a whole message, then ask `ok()` or `at_end()` once.
+/// Reads SSH's binary forms (RFC 4251, section 5) from bytes that somebody else wrote. A read past the end
+/// gives zeros and empty views and is remembered: read a whole message, then ask `ok()` or `at_end()` once.
 class BlobReader {
  public:
   explicit BlobReader(ByteView bytes) : rest_(bytes) {}
@@ -17,10 +17,11 @@ class BlobReader {
   uint32_t u32();
   uint64_t u64();
   bool boolean() { return u8() != 0; }
-  ByteView string();                                     ///< a view into the bytes given
+  ByteView string();  ///< a view into the bytes given
   std::string_view text() { return as_text(string()); }
-  ByteView bytes(size_t count);                          ///< without a length in front
-  ByteView rest();                                       ///< all that is left
+  ByteView mpint();              ///< a number's magnitude without leading zeros; a negative one is an error
+  ByteView bytes(size_t count);  ///< without a length in front
+  ByteView rest();               ///< all that is left
   size_t left() const { return rest_.size(); }
 
   bool ok() const { return ok_; }
@@ -42,8 +43,8 @@ class BlobWriter {
   BlobWriter& boolean(bool value) { return u8(value ? 1 : 0); }
   BlobWriter& string(ByteView bytes);
   BlobWriter& string(std::string_view text) { return string(as_bytes(text)); }
-  BlobWriter& bytes(ByteView bytes);                     ///< without a length in front
-  BlobWriter& mpint(ByteView magnitude);                 ///< a positive number, big-endian, any leading zeros
+  BlobWriter& bytes(ByteView bytes);      ///< without a length in front
+  BlobWriter& mpint(ByteView magnitude);  ///< a positive number, big-endian, any leading zeros
 
  private:
   Bytes& out_;

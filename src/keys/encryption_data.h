@@ -1,0 +1,61 @@
+#pragma once
+
+#include "crypto/data_key.h"
+#include "keys/state.h"
+#include "record/record.h"
+
+/// What a server keeps of an account's data key: the key itself, sealed under one that follows from the
+/// password. The export key stands for the password here; the password never comes to the back end.
+namespace vostel::keys {
+
+struct Argon2Params {
+  uint32_t memoryKb = 0, iterations = 0, parallelism = 0;
+};
+BOOST_DESCRIBE_STRUCT(Argon2Params, (), (memoryKb, iterations, parallelism))
+
+/// As the server hands it out; the texts are standard base64.
+struct UserEncryptionData {
+  std::string encryptedDek, dekNonce, argon2Salt;
+  Argon2Params argon2Params;
+  int32_t dekVersion;
+  std::optional<std::string> encryptedSigningKey, signingKeyNonce;
+};
+BOOST_DESCRIBE_STRUCT(UserEncryptionData, (),
+                      (encryptedDek, dekNonce, argon2Salt, argon2Params, dekVersion, encryptedSigningKey,
+                       signingKeyNonce))
+
+/// As the server gets it, all bytes as numbers. Salt and costs stay zero: there is no password to stretch.
+struct WrappedDekRecord {
+  Bytes encryptedDek;
+  crypto::Nonce dekNonce;
+  crypto::Salt argon2Salt{};
+  Argon2Params argon2Params;
+};
+BOOST_DESCRIBE_STRUCT(WrappedDekRecord, (), (encryptedDek, dekNonce, argon2Salt, argon2Params))
+
+Result<WrappedDekRecord> wrap_dek_with_export_key(const crypto::Key32& data_key, ByteView export_key,
+                                                  std::string_view user_id, int32_t version);
+
+/// The bytes of an export key. `operation` says in the log whose argument it was.
+Result<SecretBytes> decode_export_key(std::string_view text, std::string_view operation);
+
+Result<crypto::Key32> open_data_key(const UserEncryptionData& data, ByteView export_key,
+                                    std::string_view user_id);
+
+/// How pages prove that the user has just typed the password of the signed-in account.
+struct CurrentSecretProof {
+  SecureString exportKey;
+};
+BOOST_DESCRIBE_STRUCT(CurrentSecretProof, (), (exportKey))
+
+/// The seal that the account's server holds now, so that a password changed elsewhere no longer counts.
+struct ServerDekWrap {
+  std::string encryptedDek, dekNonce;
+};
+BOOST_DESCRIBE_STRUCT(ServerDekWrap, (), (encryptedDek, dekNonce))
+
+/// Whether this export key opens the server's seal to the very key that the session has.
+Result<void> verify_current_secret(const Session& session, std::string_view export_key,
+                                   const ServerDekWrap& server);
+
+}  // namespace vostel::keys

@@ -1,0 +1,116 @@
+#include "base/encoding.h"
+#include "base/log.h"
+#include "crypto/recovery.h"
+#include "keys/account_server.h"
+#include "keys/command_groups.h"
+#include "keys/pending_export_keys.h"
+
+namespace vostel::keys {
+
+namespace {
+
+constexpr Log log{"vostel_lib::crypto::key_manager"};
+
+/// Shown once. The front end gives the blob and its nonce to the account's server, and gets them back from
+/// there when the words are needed.
+struct RecoveryKeyResult {
+  SecureString recovery_key_mnemonic;
+  Bytes recovery_blob;
+  crypto::Nonce recovery_nonce;
+};
+BOOST_DESCRIBE_STRUCT(RecoveryKeyResult, (), (recovery_key_mnemonic, recovery_blob, recovery_nonce))
+
+struct BoundRecoveryProofKey {
+  std::string publicKey;
+  record::Nullable<std::string> signature;
+};
+BOOST_DESCRIBE_STRUCT(BoundRecoveryProofKey, (), (publicKey, signature))
+
+Task<Result<RecoveryKeyResult>> km_generate_recovery_key(KeyManagerState& state, cache::Cache& cache,
+                                                         cache::Keychain& keychain, net::HttpsClient& https,
+                                                         std::optional<CurrentSecretProof> current,
+                                                         std::optional<std::string> setupFlowId) {
+  log.info("[KeyManager] km_generate_recovery_key: Starting recovery key generation");
+  auto user_id = CO_TRY(co_await state.signed_in_user_id());
+  if (current.has_value() == setupFlowId.has_value()) co_return fail("Your password could not be confirmed");
+  SecureString secret;
+  if (current) {
+    secret = std::move(current->exportKey);
+  } else {
+    auto lock = co_await state.lock();
+    auto granted = state.take_setup_grant(*setupFlowId, user_id);
+    if (!granted) co_return fail("Confirm your password to create your recovery key");
+    secret = std::move(*granted);
+  }
+  auto server = CO_TRY(co_await fetch_server_dek_wrap(cache, keychain, https, user_id));
+
+  auto lock = co_await state.lock();
+  auto* session = CO_TRY(state.require_user(user_id));
+  CO_TRY(verify_current_secret(*session, secret, server));
+  auto [words, wrapped] = crypto::make_recovery_key(session->data_key);
+  log.info("[KeyManager] km_generate_recovery_key: Recovery key generated for user: {}", user_id);
+  co_return RecoveryKeyResult{std::move(words), std::move(wrapped.bytes), wrapped.nonce};
+}
+
+Result<void> km_recover_dek_into_pending(PendingExportKeyStore& pending, std::string flowId,
+                                         SecureString recoveryKeyMnemonic, Bytes recoveryBlob,
+                                         Bytes recoveryNonce) {
+  log.info("[KeyManager] km_recover_dek_into_pending: flow_id={}", flowId);
+  auto nonce = crypto::nonce_from(recoveryNonce);
+  if (!nonce) return fail("Nonce must be exactly 12 bytes");
+  pending.put_recovered(std::move(flowId), TRY(crypto::open_recovery_key(recoveryKeyMnemonic,
+                                                                         {std::move(recoveryBlob), *nonce})));
+  return {};
+}
+
+Task<Result<std::string>> km_recovery_proof_public_key(KeyManagerState& state, std::string userId) {
+  auto lock = co_await state.lock();
+  auto* session = CO_TRY(state.require_user(userId));
+  co_return to_base64(crypto::recovery_proof_key(session->data_key, userId).public_key());
+}
+
+Task<Result<BoundRecoveryProofKey>> km_bound_recovery_proof_public_key(KeyManagerState& state,
+                                                                       std::string userId) {
+  auto lock = co_await state.lock();
+  auto* session = CO_TRY(state.require_user(userId));
+  auto proof_key = crypto::recovery_proof_key(session->data_key, userId).public_key();
+  BoundRecoveryProofKey bound{to_base64(proof_key), {}};
+  if (!session->signing_key) co_return bound;
+  auto signing_key = state.load_signing_key(userId);
+  if (!signing_key) {
+    log.warn("[KeyManager] km_bound_recovery_proof_public_key: signing key unusable: {}",
+             signing_key.error().detail);
+    co_return bound;
+  }
+  bound.signature = {to_base64(CO_TRY(crypto::sign_recovery_proof_key(*signing_key, userId, proof_key)))};
+  co_return bound;
+}
+
+Task<Result<std::string>> km_sign_recovery_proof(KeyManagerState& state, std::string userId,
+                                                 std::string purpose, std::string challenge) {
+  auto lock = co_await state.lock();
+  auto* session = CO_TRY(state.require_user(userId));
+  co_return to_base64(CO_TRY(crypto::sign_recovery_proof(session->data_key, userId, purpose, challenge)));
+}
+
+Result<std::string> km_sign_recovery_proof_pending(PendingExportKeyStore& pending, std::string flowId,
+                                                   std::string userId, std::string purpose,
+                                                   std::string challenge) {
+  auto* data_key = TRY(pending.recovered(flowId));
+  return to_base64(TRY(crypto::sign_recovery_proof(*data_key, userId, purpose, challenge)));
+}
+
+}  // namespace
+
+void add_recovery_commands(desk::Commands& commands) {
+  commands.add("km_generate_recovery_key", km_generate_recovery_key, {"current", "setupFlowId"});
+  commands.add("km_recover_dek_into_pending", km_recover_dek_into_pending,
+               {"flowId", "recoveryKeyMnemonic", "recoveryBlob", "recoveryNonce"});
+  commands.add("km_recovery_proof_public_key", km_recovery_proof_public_key, {"userId"});
+  commands.add("km_bound_recovery_proof_public_key", km_bound_recovery_proof_public_key, {"userId"});
+  commands.add("km_sign_recovery_proof", km_sign_recovery_proof, {"userId", "purpose", "challenge"});
+  commands.add("km_sign_recovery_proof_pending", km_sign_recovery_proof_pending,
+               {"flowId", "userId", "purpose", "challenge"});
+}
+
+}  // namespace vostel::keys

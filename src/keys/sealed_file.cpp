@@ -1,0 +1,74 @@
+#include "keys/sealed_file.h"
+
+#include <fmt/format.h>
+
+#include "base/log.h"
+#include "crypto/hash.h"
+
+namespace vostel::keys {
+namespace {
+
+constexpr Log log{"vostel_lib::crypto::sealed_file"};
+
+constexpr size_t largest_file = 64 << 20;
+
+fs::path path_in(const fs::path& folder, std::string_view user_id, std::string_view ending) {
+  return folder / (crypto::sha256_hex(as_bytes(user_id)) + std::string(ending));
+}
+
+}  // namespace
+
+Result<std::optional<json::value>> SealedFile::read() {
+  seen_ = Seen::unreadable;
+  auto file = read_file(path_, largest_file);
+  if (!file) {
+    if (file.error().kind != FileError::Kind::absent) return std::unexpected(Error(file.error()));
+    seen_ = Seen::readable;
+    return std::nullopt;
+  }
+  auto contents = TRY(document_.open(*file));
+  seen_ = Seen::readable;
+  return contents;
+}
+
+Result<void> SealedFile::write(const json::value& contents) {
+  if (!path_.has_parent_path()) return fail("store has no directory");
+  TRY(make_private_folder(path_.parent_path()));
+  if (seen_ == Seen::nothing) (void)read();
+  if (seen_ == Seen::unreadable) {
+    auto aside = set_aside(path_);
+    if (aside)
+      log.warn("[SealedFile] {} could not be read and stays as {}", path_.filename().string(),
+               aside->filename().string());
+    else if (aside.error().kind != FileError::Kind::absent)
+      return std::unexpected(Error(aside.error()));
+  }
+  TRY(write_file(path_, document_.seal(contents)));
+  seen_ = Seen::readable;
+  return {};
+}
+
+SealedFile known_hosts_file(const fs::path& folder, std::string_view user_id,
+                            const crypto::DeviceKeys& keys) {
+  return {path_in(folder, user_id, ".bin"), crypto::known_hosts_document, keys.known_hosts,
+          fmt::format(crypto::label::known_hosts_file, user_id)};
+}
+
+SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string_view user_id,
+                             const crypto::DeviceKeys& keys) {
+  struct Names {
+    std::string_view kind, ending;
+  };
+  constexpr Names names[] = {{"access", ".bin"}, {"activity", ".activity.bin"}, {"grants", ".grants.bin"}};
+  auto [kind, ending] = names[static_cast<size_t>(file)];
+  return {path_in(folder, user_id, ending), crypto::agent_access_document, keys.agent_access,
+          fmt::format(crypto::label::agent_access_file, kind, user_id)};
+}
+
+SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
+                                   const crypto::DeviceKeys& keys) {
+  return {path_in(folder / "session-log-folder", user_id, ".bin"), crypto::session_log_folder_document,
+          keys.session_log_folder, fmt::format(crypto::label::session_log_folder_file, user_id)};
+}
+
+}  // namespace vostel::keys

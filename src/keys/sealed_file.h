@@ -1,0 +1,61 @@
+#pragma once
+
+#include "base/file.h"
+#include "crypto/device_keys.h"
+#include "crypto/sealed_document.h"
+#include "record/record.h"
+
+namespace vostel::keys {
+
+/// A small document that this device keeps in a file for one account. No other device opens it, and it passes
+/// for no other account's.
+///
+/// A document that can't be read is an error, never an empty one. What is saved after that goes into a new
+/// file, and the unreadable one stays beside it. Waits for the disk: use it on the blocking pool, one call at
+/// a time.
+class SealedFile {
+ public:
+  SealedFile(fs::path path, const crypto::DocumentKind& kind, const crypto::Key32& device_key,
+             std::string bound_to)
+      : path_(std::move(path)), document_(kind, device_key, std::move(bound_to)) {}
+
+  /// Nothing when there is no file.
+  template <class T>
+  Result<std::optional<T>> load() {
+    auto contents = TRY(read());
+    if (!contents) return std::nullopt;
+    auto value = record::from_json<T>(*contents);
+    if (!value) {
+      seen_ = Seen::unreadable;
+      return std::unexpected(std::move(value.error()));
+    }
+    return std::move(*value);
+  }
+
+  template <class T>
+  Result<void> save(const T& contents) {
+    return write(record::to_json(contents));
+  }
+
+ private:
+  enum class Seen { nothing, readable, unreadable };
+
+  Result<std::optional<json::value>> read();
+  Result<void> write(const json::value& contents);
+
+  fs::path path_;
+  crypto::SealedDocument document_;
+  Seen seen_ = Seen::nothing;
+};
+
+SealedFile known_hosts_file(const fs::path& folder, std::string_view user_id, const crypto::DeviceKeys& keys);
+
+enum class AgentFile { access, activity, grants };
+SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string_view user_id,
+                             const crypto::DeviceKeys& keys);
+
+/// `folder` is the one of the session logs' own settings.
+SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
+                                   const crypto::DeviceKeys& keys);
+
+}  // namespace vostel::keys

@@ -1,0 +1,141 @@
+#include "keys/session_key.h"
+
+#include "base/encoding.h"
+#include "base/log.h"
+#include "cache/accounts.h"
+#include "crypto/data_key.h"
+#include "keys/command_groups.h"
+#include "keys/state.h"
+
+namespace vostel::keys {
+namespace {
+
+constexpr Log log{"vostel_lib::crypto::sek_manager"};
+
+Result<std::optional<SecretBytes>> read_sek(cache::Keychain& keychain, const std::string& user_id,
+                                            const cache::AccountSlotOwner& owner) {
+  auto vault = TRY(keychain.read_unified_vault());
+  auto* entry = cache::lookup_account_entry(*vault, user_id, owner);
+  if (!entry || !entry->sek) return std::nullopt;
+  auto decoded = from_base64(entry->sek->view());
+  if (!decoded) return fail(fmt::format("Invalid SEK base64: {}", crypto::base64_fault));
+  return SecretBytes(std::move(*decoded));
+}
+
+Error explain(crypto::SealedTextFault fault) {
+  using enum crypto::SealedTextFault;
+  if (fault == nonce_length) {
+    log.error("[SEK Manager] sek_load_session: Invalid nonce length (expected 12 bytes)");
+    return crypto::CryptoError{crypto::Kind::invalid_nonce, "Invalid nonce length - must be 12 bytes"};
+  }
+  log.error("[SEK Manager] sek_load_session: Failed to decode {}: {}",
+            fault == ciphertext_encoding ? "encrypted DEK" : "SEK nonce", crypto::base64_fault);
+  return crypto::CryptoError{crypto::Kind::base64_decode, std::string(crypto::base64_fault)};
+}
+
+}  // namespace
+
+Task<Result<cache::AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::string user_id) {
+  return cache.use([user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
+    return cache::lookup_account_slot_owner(db, keys, user_id);
+  });
+}
+
+Task<Result<crypto::Key32>> sek_load_session(cache::Keychain& keychain, std::string user_id,
+                                             cache::AccountSlotOwner owner, SekSession session) {
+  log.info("[SEK Manager] sek_load_session: Starting auto-login for user: {}", user_id);
+  auto sek = co_await rt::run_blocking(
+      [&keychain, user_id, owner = std::move(owner)] { return read_sek(keychain, user_id, owner); });
+  if (!sek) {
+    log.error("[SEK Manager] sek_load_session: Failed to load SEK from keychain: {}", sek.error().text);
+    co_return fail("Failed to load SEK from keychain: " + sek.error().text);
+  }
+  if (!*sek) {
+    log.error("[SEK Manager] sek_load_session: SEK not found in keychain");
+    co_return fail("SEK not found in keychain");
+  }
+  auto session_key = CO_TRY(crypto::Key32::from(**sek));
+  auto sealed = crypto::from_text({session.encryptedDekLocal, session.sekNonce});
+  if (!sealed) co_return std::unexpected(explain(sealed.error()));
+  auto data_key = crypto::unwrap_for_session(*sealed, session_key);
+  if (!data_key) {
+    log.error("[SEK Manager] sek_load_session: Failed to unwrap DEK with SEK: {}",
+              data_key.error().description());
+    co_return std::unexpected(Error(data_key.error()));
+  }
+  log.debug("[SEK Manager] sek_load_session: DEK unwrapped successfully");
+  co_return std::move(*data_key);
+}
+
+Task<Result<void>> forget_session_key(cache::Cache& cache, cache::Keychain& keychain, std::string user_id) {
+  auto owner = CO_TRY(co_await read_account_slot(cache, user_id));
+  auto deleted = co_await rt::run_blocking(
+      [&keychain, user_id, owner = std::move(owner)] { return keychain.delete_sek(user_id, owner); });
+  if (deleted) co_return deleted;
+  log.error("[SEK Manager] Failed to remove SEK of user {}: {}", user_id, deleted.error().text);
+  co_return fail("Automatic unlock could not be turned off: " + deleted.error().text);
+}
+
+namespace {
+
+Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache,
+                                           cache::Keychain& keychain, std::string userId) {
+  log.info("[SEK Manager] sek_store_session: Starting session store for user: {}", userId);
+  auto owner = CO_TRY(co_await read_account_slot(cache, userId));
+  auto lock = co_await state.lock();
+  if (!state.session()) {
+    log.error("[SEK Manager] sek_store_session: User not logged in");
+    co_return fail("Cannot store SEK session: User not logged in");
+  }
+  auto* session = CO_TRY(state.require_user(userId));
+  auto sek = crypto::Key32::random();
+  auto [ciphertext, nonce] = crypto::to_text(crypto::wrap_for_session(session->data_key, sek));
+  SekSession remembered{std::move(ciphertext), std::move(nonce), session->dek_version};
+
+  log.debug("[SEK Manager] sek_store_session: Storing SEK in OS Keychain (unified vault)");
+  auto stored =
+      co_await rt::run_blocking([&keychain, userId, owner = std::move(owner), sek = std::move(sek)] {
+        return keychain.store_sek(userId, owner, sek);
+      });
+  if (!stored) {
+    log.error("[SEK Manager] sek_store_session: Failed to store SEK in keychain: {}", stored.error().text);
+    co_return fail("Failed to store SEK in keychain: " + stored.error().text);
+  }
+  log.info("[SEK Manager] sek_store_session: Successfully stored SEK session for user: {}", userId);
+  co_return remembered;
+}
+
+Task<Result<void>> sek_clear_session(KeyManagerState& state, cache::Cache& cache, cache::Keychain& keychain,
+                                     std::string userId) {
+  log.info("[SEK Manager] sek_clear_session: Clearing session for user: {}", userId);
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(state.require_user_or_signed_out(userId));
+    co_await state.end_session();
+  }
+  CO_TRY(co_await forget_session_key(cache, keychain, userId));
+  log.info("[SEK Manager] sek_clear_session: Session cleared for user: {}", userId);
+  co_return Result<void>();
+}
+
+Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache& cache,
+                                           cache::Keychain& keychain, std::string userId) {
+  log.info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", userId);
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(state.require_user_or_signed_out(userId));
+  }
+  CO_TRY(co_await forget_session_key(cache, keychain, userId));
+  log.info("[SEK Manager] sek_disable_auto_unlock: SEK removed from keychain for user: {}", userId);
+  co_return Result<void>();
+}
+
+}  // namespace
+
+void add_session_commands(desk::Commands& commands) {
+  commands.add("sek_store_session", sek_store_session, {"userId"});
+  commands.add("sek_clear_session", sek_clear_session, {"userId"});
+  commands.add("sek_disable_auto_unlock", sek_disable_auto_unlock, {"userId"});
+}
+
+}  // namespace vostel::keys

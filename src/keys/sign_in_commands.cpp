@@ -1,0 +1,211 @@
+#include "base/log.h"
+#include "cache/local_vaults.h"
+#include "cache/metadata.h"
+#include "keys/account_server.h"
+#include "keys/command_groups.h"
+#include "keys/pending_export_keys.h"
+
+namespace vostel::keys {
+namespace {
+
+constexpr Log log{"vostel_lib::crypto::key_manager"};
+constexpr Log floor_log{"vostel_lib::crypto::dek_floor"};
+
+/// Refuses a data key older than one that this device has already used. A floor that can't be read stops
+/// nobody.
+Task<Result<void>> check_floor(cache::Cache& cache, std::string user_id, int32_t offered) {
+  auto floor = co_await cache.use(
+      [user_id = std::move(user_id)](cache::Database& db) { return cache::read_dek_floor(db, user_id); });
+  if (!floor) floor_log.warn("[DekFloor] record unreadable; no floor: {}", floor.error().text);
+  co_return cache::check_dek_floor(floor.value_or(std::nullopt), offered);
+}
+
+/// Makes the account the signed-in one and gives its data key. Needs the lock; until the key is open nothing
+/// changes.
+Task<Result<crypto::Key32>> login_with_export_key(KeyManagerState& state, SecretBytes export_key,
+                                                  UserEncryptionData data, std::string user_id) {
+  auto data_key = CO_TRY(open_data_key(data, export_key, user_id));
+  co_await state.begin_session({user_id, data_key.clone(), data.dekVersion, std::nullopt});
+  if (data.encryptedSigningKey && data.signingKeyNonce) {
+    log.debug("[KeyManager] login_with_export_key: Storing signing key in session");
+    auto kept =
+        state.set_signing_key({std::move(*data.encryptedSigningKey), std::move(*data.signingKeyNonce)});
+    if (!kept) log.warn("[KeyManager] login_with_export_key: signing key not loaded: {}", kept.error().text);
+  }
+  log.info("[KeyManager] login_with_export_key: Login successful for user: {}", user_id);
+  co_return data_key;
+}
+
+/// What the database must know of a sign-in. A failure costs only that.
+Task<> note_sign_in(cache::Cache& cache, std::string user_id, int32_t version, crypto::Key32 data_key) {
+  auto raised = co_await cache.use(
+      [user_id, version](cache::Database& db) { return cache::raise_dek_floor(db, user_id, version); });
+  if (!raised) {
+    floor_log.error("[DekFloor] record not written: {}", raised.error().text);
+    co_return;
+  }
+  // The account may have come from a local vault, which would otherwise stay beside it.
+  auto dropped = co_await cache.use(
+      [user_id, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
+        return cache::drop_superseded_local_vault(db, keys, user_id, data_key);
+      });
+  if (!dropped)
+    log.warn("[KeyManager] Could not check for a local vault left from an upgrade: {}", dropped.error().text);
+  else if (*dropped)
+    log.info("[KeyManager] Dropped the local vault {}", user_id);
+}
+
+Task<Result<void>> km_login_with_export_key(KeyManagerState& state, cache::Cache& cache,
+                                            SecureString exportKey, UserEncryptionData encryptionData,
+                                            std::string userId) {
+  log.info("[KeyManager] km_login_with_export_key: Starting login for user_id: {}", userId);
+  auto version = encryptionData.dekVersion;
+  auto export_key = CO_TRY(decode_export_key(exportKey, "km_login_with_export_key"));
+  CO_TRY(co_await check_floor(cache, userId, version));
+  auto lock = std::optional(co_await state.lock());
+  auto data_key =
+      CO_TRY(co_await login_with_export_key(state, std::move(export_key), std::move(encryptionData), userId));
+  lock.reset();
+  co_await note_sign_in(cache, std::move(userId), version, std::move(data_key));
+  co_return Result<void>();
+}
+
+Task<Result<void>> km_login_with_pending_export_key(KeyManagerState& state, PendingExportKeyStore& pending,
+                                                    cache::Cache& cache, std::string flowId,
+                                                    UserEncryptionData encryptionData, std::string userId) {
+  log.info("[KeyManager] km_login_with_pending_export_key: Starting login for user_id={} flow_id={}", userId,
+           flowId);
+  auto version = encryptionData.dekVersion;
+  CO_TRY(co_await check_floor(cache, userId, version));
+  auto lock = std::optional(co_await state.lock());
+  auto lease = CO_TRY(pending.take(flowId));
+  auto setup = state.take_pending_setup(flowId);
+  auto export_key = CO_TRY(decode_export_key(lease.text(), "km_login_with_pending_export_key"));
+  auto data_key =
+      CO_TRY(co_await login_with_export_key(state, std::move(export_key), std::move(encryptionData), userId));
+  if (setup.look()) state.grant_setup(std::move(setup), lease.text().clone());
+  lock.reset();
+  co_await note_sign_in(cache, std::move(userId), version, std::move(data_key));
+  co_return Result<void>();
+}
+
+Task<Result<WrappedDekRecord>> km_setup_encryption_with_pending_export_key(KeyManagerState& state,
+                                                                           PendingExportKeyStore& pending,
+                                                                           std::string flowId,
+                                                                           std::string userId,
+                                                                           int32_t dekVersion) {
+  log.info("[KeyManager] km_setup_encryption_with_pending_export_key: flow_id={}", flowId);
+  auto lock = co_await state.lock();
+  auto lease = CO_TRY(pending.take(flowId));
+  auto export_key = CO_TRY(decode_export_key(lease.text(), "km_setup_encryption_with_pending_export_key"));
+  auto data_key = crypto::Key32::random();
+  auto wrapped = CO_TRY(wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
+  state.set_pending_setup({std::move(flowId), std::move(userId), crypto::sha256(data_key)});
+  std::move(lease).put_back();
+  co_return wrapped;
+}
+
+Task<Result<WrappedDekRecord>> km_rewrap_dek_with_export_key(KeyManagerState& state, cache::Cache& cache,
+                                                             cache::Keychain& keychain,
+                                                             net::HttpsClient& https,
+                                                             SecureString newExportKey,
+                                                             CurrentSecretProof current) {
+  log.info("[KeyManager] km_rewrap_dek_with_export_key: Re-wrapping loaded DEK");
+  auto user_id = CO_TRY(co_await state.signed_in_user_id());
+  auto server = CO_TRY(co_await fetch_server_dek_wrap(cache, keychain, https, user_id));
+  auto export_key = CO_TRY(decode_export_key(newExportKey, "rewrap_dek_with_export_key"));
+  auto lock = co_await state.lock();
+  if (!state.session()) {
+    log.error("[KeyManager] rewrap_dek_with_export_key: Not logged in");
+    co_return fail("Not logged in");
+  }
+  auto* session = CO_TRY(state.require_user(user_id));
+  CO_TRY(verify_current_secret(*session, current.exportKey, server));
+  co_return wrap_dek_with_export_key(session->data_key, export_key, user_id, session->dek_version);
+}
+
+Result<WrappedDekRecord> km_rewrap_dek_with_pending_export_key(PendingExportKeyStore& pending,
+                                                               std::string flowId, std::string userId,
+                                                               int32_t dekVersion) {
+  log.info("[KeyManager] km_rewrap_dek_with_pending_export_key: flow_id={}", flowId);
+  auto data_key = TRY(pending.take_recovered(flowId));
+  auto lease = TRY(pending.take(flowId));
+  auto export_key = TRY(decode_export_key(lease.text(), "km_rewrap_dek_with_pending_export_key"));
+  auto wrapped = TRY(wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
+  std::move(lease).put_back();
+  return wrapped;
+}
+
+Task<Result<std::string>> km_get_user_id(KeyManagerState& state) {
+  auto user_id = co_await state.signed_in_user_id();
+  if (!user_id) log.warn("[KeyManager] km_get_user_id: Not logged in");
+  co_return user_id;
+}
+
+Task<Result<int32_t>> km_get_dek_version(KeyManagerState& state) {
+  auto lock = co_await state.lock();
+  if (auto* session = state.session()) co_return session->dek_version;
+  log.warn("[KeyManager] km_get_dek_version: Not logged in");
+  co_return fail("Not logged in");
+}
+
+Task<bool> km_is_logged_in(KeyManagerState& state) {
+  auto lock = co_await state.lock();
+  co_return state.session() != nullptr;
+}
+
+Task<> km_logout(KeyManagerState& state, std::optional<std::string> keepExportKeyFlowId) {
+  log.info("[KeyManager] km_logout: Starting logout");
+  auto lock = co_await state.lock();
+  auto* session = state.session();
+  auto who = session ? fmt::format(" (user: {})", session->user_id) : "";
+  co_await state.end_session(std::move(keepExportKeyFlowId));
+  log.info("[KeyManager] km_logout: User logged out{}, DEK zeroized", who);
+}
+
+void pending_export_key_store(PendingExportKeyStore& pending, std::string flowId, SecureString exportKey) {
+  pending.put(std::move(flowId), std::move(exportKey));
+}
+
+Task<> pending_export_key_clear(KeyManagerState& state, PendingExportKeyStore& pending, std::string flowId) {
+  auto lock = co_await state.lock();
+  state.drop_grants_of(flowId);
+  pending.clear(flowId);
+}
+
+Task<> pending_export_key_clear_all_except(KeyManagerState& state, PendingExportKeyStore& pending,
+                                           std::string flowId) {
+  auto lock = co_await state.lock();
+  state.drop_grants_except(flowId);
+  pending.clear_all_except(flowId);
+}
+
+Task<> pending_export_key_clear_all(KeyManagerState& state, PendingExportKeyStore& pending) {
+  auto lock = co_await state.lock();
+  state.drop_grants_except(std::nullopt);
+  pending.clear_all_except(std::nullopt);
+}
+
+}  // namespace
+
+void add_sign_in_commands(desk::Commands& commands) {
+  commands.add("km_login_with_export_key", km_login_with_export_key,
+               {"exportKey", "encryptionData", "userId"});
+  commands.add("km_login_with_pending_export_key", km_login_with_pending_export_key,
+               {"flowId", "encryptionData", "userId"});
+  commands.add("km_setup_encryption_with_pending_export_key", km_setup_encryption_with_pending_export_key,
+               {"flowId", "userId", "dekVersion"});
+  commands.add("km_rewrap_dek_with_export_key", km_rewrap_dek_with_export_key, {"newExportKey", "current"});
+  commands.add("km_rewrap_dek_with_pending_export_key", km_rewrap_dek_with_pending_export_key,
+               {"flowId", "userId", "dekVersion"});
+  commands.add("km_get_user_id", km_get_user_id);
+  commands.add("km_get_dek_version", km_get_dek_version);
+  commands.add("km_is_logged_in", km_is_logged_in);
+  commands.add("km_logout", km_logout, {"keepExportKeyFlowId"});
+  commands.add("pending_export_key_store", pending_export_key_store, {"flowId", "exportKey"});
+  commands.add("pending_export_key_clear", pending_export_key_clear, {"flowId"});
+  commands.add("pending_export_key_clear_all_except", pending_export_key_clear_all_except, {"flowId"});
+  commands.add("pending_export_key_clear_all", pending_export_key_clear_all);
+}
+
+}  // namespace vostel::keys

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <string>
+
+#include "base/result.h"
+
+namespace vostel::keys {
+
+/// Why an entry of the vault could not be opened, read or sealed. The detail is an entry's id, a field's name
+/// or the reason; where it is a reason, only the log shows it.
+struct VaultError {
+  enum class Kind {
+    EntryNotFound,
+    EntryNotLoaded,
+    InvalidPayload,
+    MissingField,
+    UnsupportedEntryType,
+    InvalidEntryType,
+    VaultDecryptionFailed,
+    Crypto,
+  };
+
+  Kind kind;
+  std::string detail;
+
+  std::string user_text() const;
+  std::string description() const;
+  operator Error() const { return {user_text(), description()}; }
+};
+
+}  // namespace vostel::keys

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <string_view>
+
+#include "base/secret.h"
+
+namespace vostel::wire {
+
+/// The derivation that protects OpenSSH's private key files: PBKDF2's shape around a bcrypt made of Blowfish
+/// and SHA-512. Gives `size` bytes, at most 64; each round costs a few milliseconds.
+SecretBytes bcrypt_pbkdf(std::string_view passphrase, ByteView salt, uint32_t rounds, size_t size);
+
+}  // namespace vostel::wire

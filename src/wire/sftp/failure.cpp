@@ -1,0 +1,35 @@
+#include "wire/sftp/failure.h"
+
+namespace vostel::wire::sftp {
+namespace {
+
+std::string_view name_of(Status status) {
+  static constexpr std::string_view names[] = {
+      "Ok",          "Eof",           "No such file",    "Permission denied",     "Failure",
+      "Bad message", "No connection", "Connection lost", "Operation unsupported",
+  };
+  auto number = uint32_t(status);
+  return number < std::size(names) ? names[number] : "Failure";  // later versions of the protocol have more
+}
+
+}  // namespace
+
+std::string Failure::text() const {
+  switch (kind) {
+    case Kind::status:
+      return fmt::format("{}: {}", name_of(status), message);
+    case Kind::timed_out:
+      return "Timeout";
+    case Kind::unexpected:
+      return "Unexpected packet";
+    case Kind::limit:
+      return "Limit exceeded: " + message;
+    case Kind::no_file:
+      return "no file";
+    case Kind::channel:
+      return message;
+  }
+  std::unreachable();
+}
+
+}  // namespace vostel::wire::sftp

@@ -1,0 +1,45 @@
+#include "wire/sftp/file.h"
+
+#include "wire/sftp/read_ahead.h"
+#include "wire/sftp/write_behind.h"
+
+namespace vostel::wire::sftp {
+
+Task<Result<Attributes, Failure>> File::stat() const {
+  return ask(handle_->session(), {packet(Type::fstat, handle_->name())}, read_attributes);
+}
+
+Task<Result<void, Failure>> File::set_stat(Attributes changes) const {
+  return ask(handle_->session(), {packet(Type::fsetstat, handle_->name(), changes)}, read_ok);
+}
+
+FileReader::FileReader(std::shared_ptr<Handle> handle) : File(std::move(handle)) { seek(0); }
+
+void FileReader::seek(uint64_t offset) { ahead_ = std::make_shared<ReadAhead>(handle_, offset); }
+
+Task<Result<size_t, Failure>> FileReader::read(std::span<uint8_t> into) {
+  return ReadAhead::read(ahead_, into);
+}
+
+FileWriter::FileWriter(std::shared_ptr<Handle> handle, bool in_turn)
+    : File(std::move(handle)), behind_(std::make_shared<WriteBehind>(handle_, in_turn)) {}
+
+Task<Result<void, Failure>> FileWriter::write(ByteView bytes) { return WriteBehind::write(behind_, bytes); }
+
+Task<Result<void, Failure>> FileWriter::flush() {
+  auto handle = handle_;
+  CO_TRY(co_await WriteBehind::settle(behind_));
+  if (!handle->session()->offer().fsync) co_return Result<void, Failure>();
+  co_return co_await ask(
+      handle->session(),
+      {.packet = packet(Type::extended, "fsync@openssh.com", handle->name()), .is_sync = true}, read_ok);
+}
+
+Task<Result<void, Failure>> FileWriter::close() {
+  auto handle = handle_;
+  auto settled = co_await WriteBehind::settle(behind_);
+  auto closed = co_await handle->close();
+  co_return settled ? closed : settled;
+}
+
+}  // namespace vostel::wire::sftp

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <memory>
+
+#include "base/bytes.h"
+#include "rt/task.h"
+#include "wire/sftp/attributes.h"
+#include "wire/sftp/failure.h"
+
+namespace vostel::wire::sftp {
+
+class Handle;
+class ReadAhead;
+class WriteBehind;
+
+/// What can be done with any open file. Dropping the file closes it.
+class File {
+ public:
+  Task<Result<Attributes, Failure>> stat() const;
+  /// Changes only what is set.
+  Task<Result<void, Failure>> set_stat(Attributes changes) const;
+
+ protected:
+  File() = default;
+  explicit File(std::shared_ptr<Handle> handle) : handle_(std::move(handle)) {}
+  std::shared_ptr<Handle> handle_;
+};
+
+/// Reads a file from front to back. From the first read on, up to 2 MiB are under way before they are asked
+/// for. One task at a time uses it.
+class FileReader : public File {
+ public:
+  FileReader() = default;  ///< no file; a place to move one to
+
+  /// Waits for bytes and gives how many came, at most as many as fit; 0 at the end of the file.
+  Task<Result<size_t, Failure>> read(std::span<uint8_t> into);
+
+  /// The next read begins this many bytes from the start.
+  void seek(uint64_t offset);
+
+ private:
+  friend class Client;
+  explicit FileReader(std::shared_ptr<Handle> handle);
+  std::shared_ptr<ReadAhead> ahead_;
+};
+
+/// Writes a file from front to back. One task at a time uses it.
+class FileWriter : public File {
+ public:
+  FileWriter() = default;  ///< no file; a place to move one to
+
+  /// Takes the bytes over and sends them; waits only while 2 MiB are unanswered. When the server refuses a
+  /// write later, all calls after that fail with its answer.
+  Task<Result<void, Failure>> write(ByteView bytes);
+
+  /// Ends when every write has been answered and, if the server can tell, the file is on its disk.
+  Task<Result<void, Failure>> flush();
+
+  /// Ends when every write has been answered and the file is closed. Nothing can be called after it.
+  Task<Result<void, Failure>> close();
+
+ private:
+  friend class Client;
+  FileWriter(std::shared_ptr<Handle> handle, bool in_turn);
+  std::shared_ptr<WriteBehind> behind_;
+};
+
+}  // namespace vostel::wire::sftp

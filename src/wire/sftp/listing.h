@@ -1,0 +1,27 @@
+#pragma once
+
+#include "wire/sftp/session.h"
+
+namespace vostel::wire::sftp {
+
+/// Reads an open directory to its end. Servers give about a hundred names at a time, so several pages are
+/// asked for at once: a distant folder of thousands opens in a few round trips.
+class Listing : public std::enable_shared_from_this<Listing> {
+ public:
+  static Task<Result<std::vector<Entry>, Failure>> read(std::shared_ptr<Handle> directory);
+
+  explicit Listing(std::shared_ptr<Handle> directory) : directory_(std::move(directory)) {}
+
+ private:
+  void ask();
+  void answered(Result<std::vector<Entry>, Failure> page);
+
+  std::shared_ptr<Handle> directory_;
+  std::shared_ptr<ListingGuard> guard_ = std::make_shared<ListingGuard>();
+  std::vector<Entry> entries_;
+  size_t under_way_ = 0, most_under_way_ = 2;
+  bool at_end_ = false;
+  Reply<Result<std::vector<Entry>, Failure>> result_;
+};
+
+}  // namespace vostel::wire::sftp

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string_view>
+
+#include "wire/sftp/packet_reader.h"
+
+namespace vostel::wire::sftp {
+
+/// Counts what a server sends about one open directory, so that a hostile server or a folder of millions of
+/// files can't fill the memory.
+class ListingGuard {
+ public:
+  static constexpr uint64_t most_entries = 100'000;
+  static constexpr uint64_t most_bytes = 64 * 1024 * 1024;
+  static constexpr uint64_t most_replies = 4'096;
+
+  /// What the failure of a listing that was ended says; a server's own failure never does.
+  static constexpr std::string_view message = "vostel: directory listing too large";
+
+  /// Asked about each answer before it is kept. False for the one that crosses a limit and for all after it.
+  bool admits(const PacketReader::Start& answer);
+
+ private:
+  uint64_t entries_ = 0, bytes_ = 0, replies_ = 0;
+  bool stopped_ = false;
+};
+
+}  // namespace vostel::wire::sftp

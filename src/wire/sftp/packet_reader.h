@@ -1,0 +1,45 @@
+#pragma once
+
+#include <functional>
+
+#include "wire/sftp/packet.h"
+
+namespace vostel::wire::sftp {
+
+/// Cuts what a server sends into packets. It asks about each packet as soon as its start is there, so that
+/// what nobody wants never takes memory.
+class PacketReader {
+ public:
+  static constexpr uint32_t largest_packet = 4 * 1024 * 1024;
+  static constexpr uint32_t longest_handle = 256;
+
+  struct Start {
+    uint32_t length;  ///< of all that follows the length itself
+    Type type;
+    uint32_t id;
+    uint32_t names;  ///< how many a name packet announces; otherwise 0
+  };
+
+  explicit PacketReader(std::function<bool(const Start&)> wanted) : wanted_(std::move(wanted)) {}
+
+  /// Where the next bytes go. The more are `expected`, the larger it is.
+  std::span<uint8_t> space(size_t expected);
+  /// Says how many bytes have come there.
+  void filled(size_t count) { end_ += count; }
+
+  /// The next whole packet, if there is one. An error is a sentence about a server that breaks the protocol;
+  /// nothing after it can be read.
+  Result<std::optional<Packet>, std::string> next();
+
+ private:
+  size_t unread() const { return end_ - begin_; }
+  Result<std::optional<Start>, std::string> read_start() const;
+
+  std::function<bool(const Start&)> wanted_;
+  std::shared_ptr<uint8_t[]> block_;
+  size_t block_size_ = 0, begin_ = 0, end_ = 0;
+  size_t packet_size_ = 0;  ///< of a wanted packet that has begun to arrive
+  size_t to_drop_ = 0;      ///< what is left of an unwanted one
+};
+
+}  // namespace vostel::wire::sftp

@@ -1,0 +1,117 @@
+#include "wire/sftp/read_ahead.h"
+
+#include <boost/asio/dispatch.hpp>
+#include <cstring>
+
+namespace vostel::wire::sftp {
+namespace {
+
+constexpr uint64_t first_window = 256 * 1024;
+constexpr uint64_t full_window = 2 * 1024 * 1024;
+constexpr uint64_t best_piece = 64 * 1024;
+constexpr uint32_t safe_piece = 32 * 1024;  // which every server gives at once
+
+}  // namespace
+
+ReadAhead::ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset)
+    : handle_(std::move(handle)),
+      position_(offset),
+      asked_(offset),
+      piece_(uint32_t(std::min(handle_->session()->offer().longest_read, best_piece))),
+      window_(first_window) {}
+
+Task<Result<size_t, Failure>> ReadAhead::read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into) {
+  size_t done = 0;
+  while (done < into.size()) {
+    ByteView& current = self->current_.bytes;
+    if (current.empty()) {
+      auto piece = self->next_piece();
+      if (done > 0 && !(piece && *piece)) break;
+      self->post_ask_ahead();
+      if (!piece) {
+        co_await self->arrival_.wait();
+        continue;
+      }
+      if (!*piece && piece->error().is(Status::eof)) break;
+      self->current_ = CO_TRY(std::move(*piece));
+    }
+    size_t count = std::min(current.size(), into.size() - done);
+    std::memcpy(into.data() + done, current.data(), count);
+    current = current.subspan(count);
+    done += count;
+  }
+  co_return done;
+}
+
+std::optional<Result<Slice, Failure>> ReadAhead::next_piece() {
+  std::lock_guard lock(guard_);
+  if (auto first = arrived_.find(position_); first != arrived_.end()) {
+    Slice piece = std::move(arrived_.extract(first).mapped());
+    position_ += piece.bytes.size();
+    return piece;
+  }
+  if (stop_.offset <= position_) return std::unexpected(stop_.why);
+  return std::nullopt;
+}
+
+void ReadAhead::post_ask_ahead() {
+  rt::asio::dispatch(handle_->session()->strand(), [self = shared_from_this()] { self->ask_ahead(); });
+}
+
+void ReadAhead::ask_ahead() {
+  if (!std::exchange(begun_, true)) ask_size();
+  std::unique_lock lock(guard_);
+  auto [position, stop] = std::pair(position_, stop_.offset);
+  lock.unlock();
+
+  if (position > size_) size_ = unknown;  // it grows while we read
+  // One piece is asked for beyond the known size: its answer says that the file has not grown.
+  while (asked_ < stop && asked_ <= size_ && asked_ + piece_ <= position + window_) {
+    ask(asked_, piece_);
+    asked_ += piece_;
+  }
+}
+
+/// Travels ahead of the first reads. Who knows the size need not ask where a short file ends, and knows that
+/// the rest is worth asking for.
+void ReadAhead::ask_size() {
+  auto answered = [weak = weak_from_this()](Result<Packet, Failure> answer) {
+    auto self = weak.lock();
+    if (!self) return;
+    self->window_ = full_window;
+    // Devices and what the kernel makes up as it is read have no size that means anything.
+    auto attributes = answer ? read_attributes(*answer) : std::unexpected(answer.error());
+    if (attributes && attributes->is_regular() && attributes->size > 0) self->size_ = *attributes->size;
+    self->ask_ahead();
+  };
+  handle_->session()->send({packet(Type::fstat, handle_->name()), std::move(answered)});
+}
+
+void ReadAhead::ask(uint64_t offset, uint32_t length) {
+  auto answered = [weak = weak_from_this(), offset, length](Result<Packet, Failure> answer) {
+    if (auto self = weak.lock())
+      self->answered(offset, length, answer ? read_data(*answer) : std::unexpected(answer.error()));
+  };
+  handle_->session()->send({.packet = packet(Type::read, handle_->name(), offset, length),
+                            .answered = std::move(answered),
+                            .content = length});
+}
+
+void ReadAhead::answered(uint64_t offset, uint32_t length, Result<Slice, Failure> data) {
+  if (data && data->bytes.empty()) data = std::unexpected(Failure{Failure::Kind::unexpected});
+  uint64_t end = offset + (data ? data->bytes.size() : 0);
+  bool is_short = end < offset + length;
+  if (is_short && data && end != size_) {
+    piece_ = std::min(piece_, safe_piece);
+    ask(end, uint32_t(offset + length - end));
+    is_short = false;
+  }
+
+  std::lock_guard lock(guard_);
+  if (data) arrived_.emplace(offset, std::move(*data));
+  if (is_short && end < stop_.offset)
+    stop_ = {end, data ? Failure{Failure::Kind::status, {}, Status::eof} : std::move(data.error())};
+  if (arrived_.contains(position_) || stop_.offset <= position_) arrival_.ring();
+}
+
+}  // namespace vostel::wire::sftp

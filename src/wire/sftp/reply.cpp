@@ -1,0 +1,36 @@
+#include "wire/sftp/reply.h"
+
+#include <boost/asio/post.hpp>
+
+namespace vostel::wire::sftp {
+
+Task<> Bell::wait() {
+  // Ends before the task's context does, so that nobody rings into a context that is gone.
+  struct Awake {
+    Bell& bell;
+    ~Awake() {
+      std::lock_guard lock(bell.guard_);
+      bell.sleeper_.reset();
+      bell.rung_ = false;
+    }
+  } awake{*this};
+
+  auto executor = co_await rt::asio::this_coro::executor;
+  auto sleeper = std::make_shared<rt::Signal>(executor);
+  {
+    std::lock_guard lock(guard_);
+    if (rung_) co_return;
+    sleeper_ = sleeper;
+    executor_ = executor;
+  }
+  co_await sleeper->wait();
+}
+
+void Bell::ring() {
+  std::lock_guard lock(guard_);
+  rung_ = true;
+  if (auto sleeper = std::exchange(sleeper_, nullptr))
+    rt::asio::post(executor_, [sleeper] { sleeper->notify_all(); });
+}
+
+}  // namespace vostel::wire::sftp

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+
+#include "rt/signal.h"
+
+namespace vostel::wire::sftp {
+
+/// Wakes one task from any thread. Being woken is a hint: the task looks again at what it waits for.
+class Bell {
+ public:
+  /// Waits until somebody rings, or not at all when somebody has since the last wait.
+  Task<> wait();
+  void ring();
+
+ private:
+  std::mutex guard_;
+  bool rung_ = false;
+  std::shared_ptr<rt::Signal> sleeper_;
+  rt::Executor executor_;  ///< of the sleeper; its context lives at least as long as the wait
+};
+
+/// A value that one task waits for and another thread gives. Only the first one given counts.
+template <class T>
+class Reply {
+ public:
+  void give(T value) {
+    {
+      std::lock_guard lock(guard_);
+      if (value_) return;
+      value_.emplace(std::move(value));
+    }
+    given_.ring();
+  }
+
+  static Task<T> wait(std::shared_ptr<Reply> reply) {
+    while (true) {
+      {
+        std::lock_guard lock(reply->guard_);
+        if (reply->value_) co_return std::move(*reply->value_);
+      }
+      co_await reply->given_.wait();
+    }
+  }
+
+ private:
+  std::mutex guard_;
+  std::optional<T> value_;
+  Bell given_;
+};
+
+}  // namespace vostel::wire::sftp

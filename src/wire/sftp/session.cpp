@@ -1,0 +1,178 @@
+#include "wire/sftp/session.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/dispatch.hpp>
+
+namespace vostel::wire::sftp {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// Requests that are queued together travel together, up to this size.
+constexpr size_t joined_packets = 16 * 1024;
+
+Failure channel_failure(std::string reason) { return {Failure::Kind::channel, std::move(reason)}; }
+
+}  // namespace
+
+Session::Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience)
+    : stream_(std::move(stream)),
+      strand_(std::move(strand)),
+      patience_(patience),
+      next_id_(protocol_version),
+      silence_(strand_),
+      queued_(strand_) {}
+
+void Session::start() {
+  auto self = shared_from_this();
+  rt::spawn(strand_, read(self));
+  rt::spawn(strand_, write(self));
+  rt::spawn(strand_, watch(self));
+}
+
+void Session::post(Request request) {
+  rt::asio::dispatch(strand_, [self = shared_from_this(), request = std::move(request)]() mutable {
+    self->send(std::move(request));
+  });
+}
+
+void Session::close(Failure reason) {
+  rt::asio::dispatch(strand_, [self = shared_from_this(), reason = std::move(reason)] { self->end(reason); });
+}
+
+void Session::send(Request request) {
+  auto refuse = [&](Failure why) {
+    if (request.answered) request.answered(std::unexpected(std::move(why)));
+  };
+  auto type = Type(request.packet[4]);
+  bool opens = type == Type::open || type == Type::opendir;
+  if (ended_) return refuse(*ended_);
+  if (request.packet.size() > offer_.longest_packet) return refuse({Failure::Kind::limit, "packet too long"});
+  if (opens && open_handles_ >= offer_.most_handles)
+    return refuse({Failure::Kind::limit, "handle limit reached"});
+  if (opens) ++open_handles_;
+  if (type == Type::close) --open_handles_;
+
+  while (waiting_.contains(next_id_)) ++next_id_;
+  seal(request.packet, next_id_);
+  if (!outgoing_.empty() && outgoing_.back().size() + request.packet.size() <= joined_packets)
+    append(outgoing_.back(), request.packet);
+  else
+    outgoing_.push_back(std::move(request.packet));
+  queued_.notify_one();
+
+  // An answer to an id that nobody waits for is dropped as it arrives.
+  if (request.answered) {
+    expected_content_ += request.content;
+    waiting_syncs_ += request.is_sync;
+    if (waiting_.empty()) silence_.cancel();
+    waiting_.emplace(next_id_, Waiting{std::move(request), type, Clock::now()});
+  }
+  ++next_id_;
+}
+
+Task<> Session::write(std::shared_ptr<Session> self) {
+  while (!self->ended_) {
+    if (self->outgoing_.empty()) {
+      co_await self->queued_.wait();
+      continue;
+    }
+    Bytes next = std::move(self->outgoing_.front());
+    self->outgoing_.pop_front();
+    auto written = co_await self->stream_->write(next);
+    if (!written) self->end(channel_failure(written.error().reason));
+  }
+}
+
+Task<> Session::read(std::shared_ptr<Session> self) {
+  PacketReader reader([&](const PacketReader::Start& start) { return self->wants(start); });
+  while (!self->ended_) {
+    auto count = co_await self->stream_->read_some(reader.space(self->expected_content_));
+    if (!count) self->end(channel_failure(count.error().reason));
+    if (count == 0) self->end(channel_failure("The server closed the SFTP channel"));
+    if (self->ended_) break;
+    self->last_heard_ = Clock::now();
+    reader.filled(*count);
+    while (true) {
+      auto packet = reader.next();
+      if (!packet) self->end(channel_failure(packet.error()));
+      if (!packet || !*packet) break;
+      if (auto place = self->waiting_.find((*packet)->id); place != self->waiting_.end())
+        self->answer(place, std::move(**packet));
+    }
+  }
+}
+
+bool Session::wants(const PacketReader::Start& start) {
+  if (start.type == Type::version && start.id != protocol_version)
+    end(channel_failure(fmt::format("The SFTP server speaks version {} of the protocol", start.id)));
+  auto place = waiting_.find(start.id);
+  if (place == waiting_.end()) return false;
+  const Request& request = place->second.request;
+  if (start.type == Type::data && start.length > packet_start + request.content) {
+    answer(place, std::unexpected(Failure{Failure::Kind::unexpected}));
+    return false;
+  }
+  if (request.listing && !request.listing->admits(start)) {
+    answer(place, std::unexpected(Failure{Failure::Kind::status, std::string(ListingGuard::message)}));
+    return false;
+  }
+  return true;
+}
+
+void Session::answer(Place place, Result<Packet, Failure> answer) {
+  auto [request, type, since, given_up] = std::move(waiting_.extract(place).mapped());
+  expected_content_ -= request.content;
+  waiting_syncs_ -= request.is_sync;
+  if (request.is_sync) silence_.cancel();  // what waits beside it is due earlier now
+  if ((type == Type::open || type == Type::opendir) && !(answer && answer->type == Type::handle))
+    --open_handles_;
+  request.answered(std::move(answer));
+}
+
+void Session::end(Failure reason) {
+  if (ended_) return;
+  ended_ = std::move(reason);
+  stream_->close();
+  outgoing_.clear();
+  queued_.notify_all();
+  silence_.cancel();
+  while (!waiting_.empty()) answer(waiting_.begin(), std::unexpected(*ended_));
+}
+
+Task<> Session::watch(std::shared_ptr<Session> self) {
+  while (!self->ended_) {
+    self->silence_.expires_at(self->give_up_on_silence());
+    co_await self->silence_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
+  }
+}
+
+Clock::time_point Session::give_up_on_silence() {
+  // While a disk is being synced the server may answer nobody else either.
+  auto patience = waiting_syncs_ ? patience_.sync : patience_.answer;
+  auto now = Clock::now();
+  auto next = Clock::time_point::max();
+  std::vector<Waiting*> overdue;
+  for (auto& [id, waiting] : waiting_) {
+    if (waiting.given_up) continue;
+    auto due = std::max(waiting.since, last_heard_) + patience;
+    if (due > now)
+      next = std::min(next, due);
+    else
+      overdue.push_back(&waiting);
+  }
+  for (Waiting* waiting : overdue) {
+    waiting->given_up = true;
+    waiting->request.answered(std::unexpected(Failure{Failure::Kind::timed_out}));
+  }
+  return next;
+}
+
+Task<Result<std::shared_ptr<Handle>, Failure>> open(std::shared_ptr<Session> session, Bytes packet) {
+  return ask(session, {std::move(packet)},
+             [session](const Packet& answer) -> Result<std::shared_ptr<Handle>, Failure> {
+               return std::make_shared<Handle>(session, TRY(read_handle(answer)));
+             });
+}
+
+}  // namespace vostel::wire::sftp

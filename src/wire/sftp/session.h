@@ -1,0 +1,137 @@
+#pragma once
+
+#include <boost/asio/steady_timer.hpp>
+#include <unordered_map>
+
+#include "rt/signal.h"
+#include "wire/sftp/listing_guard.h"
+#include "wire/sftp/reply.h"
+#include "wire/ssh/stream.h"
+
+namespace vostel::wire::sftp {
+
+/// What a server allows and what it can do beyond the protocol. Without the extension that tells them, the
+/// limits are those that every server keeps.
+struct Offer {
+  uint64_t longest_packet = 256 * 1024;
+  uint64_t longest_read = 32 * 1024, longest_write = 32 * 1024;  ///< bytes of a file in one request
+  uint64_t most_handles = UINT64_MAX;                            ///< open at the same time
+  bool limits = false, fsync = false, posix_rename = false, hardlink = false, statvfs = false,
+       expand_path = false;
+};
+
+/// How long the server may be silent while a request waits, counted from the last byte that came from it.
+struct Patience {
+  std::chrono::steady_clock::duration answer, sync;
+};
+
+/// One request on its way.
+struct Request {
+  /// Called on the strand. When the server is silent for too long this gets that failure, and the answer too
+  /// should it come after all.
+  using Answered = std::move_only_function<void(Result<Packet, Failure>)>;
+
+  Bytes packet;                           ///< not sealed yet
+  Answered answered = {};                 ///< none when nobody cares
+  uint32_t content = 0;                   ///< the bytes of a file that it asks for
+  std::shared_ptr<ListingGuard> listing;  ///< for the pages of a directory
+  bool is_sync = false;                   ///< takes as long as a disk does
+};
+
+/// The traffic with one SFTP server: requests go out in the order in which they were sent, and each answer
+/// finds who waits for it.
+class Session : public std::enable_shared_from_this<Session> {
+ public:
+  Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience);
+
+  // From any thread.
+  void start();
+  void post(Request request);
+  /// Ends all waits with this reason and closes the stream.
+  void close(Failure reason);
+
+  const rt::Executor& strand() const { return strand_; }
+  /// Known once the client has started.
+  const Offer& offer() const { return offer_; }
+
+  // On the strand.
+  void accept(const Offer& offer) { offer_ = offer; }
+  void send(Request request);
+
+ private:
+  struct Waiting {
+    Request request;
+    Type type;
+    std::chrono::steady_clock::time_point since;
+    bool given_up = false;
+  };
+  using Place = std::unordered_map<uint32_t, Waiting>::iterator;
+
+  static Task<> read(std::shared_ptr<Session> self);
+  static Task<> write(std::shared_ptr<Session> self);
+  static Task<> watch(std::shared_ptr<Session> self);
+
+  bool wants(const PacketReader::Start& start);
+  void answer(Place place, Result<Packet, Failure> answer);
+  void end(Failure reason);
+  std::chrono::steady_clock::time_point give_up_on_silence();
+
+  std::unique_ptr<ByteStream> stream_;
+  rt::Executor strand_;
+  Patience patience_;
+  Offer offer_;
+  std::optional<Failure> ended_;
+
+  uint32_t next_id_;
+  std::unordered_map<uint32_t, Waiting> waiting_;
+  size_t expected_content_ = 0;
+  size_t waiting_syncs_ = 0;
+  uint64_t open_handles_ = 0;
+  std::chrono::steady_clock::time_point last_heard_;
+  rt::asio::steady_timer silence_;
+
+  std::deque<Bytes> outgoing_;
+  rt::Signal queued_;
+};
+
+/// Sends a request and waits for what `read` finds in the answer. `read` runs on the strand, also when the
+/// waiting task has been cancelled: what it makes then is dropped at once.
+template <class Read, class Found = std::invoke_result_t<Read, const Packet&>>
+Task<Found> ask(std::shared_ptr<Session> session, Request request, Read read) {
+  auto reply = std::make_shared<Reply<Found>>();
+  request.answered = [reply, read = std::move(read)](Result<Packet, Failure> answer) {
+    reply->give(answer ? read(*answer) : Found(std::unexpect, std::move(answer.error())));
+  };
+  session->post(std::move(request));
+  co_return co_await Reply<Found>::wait(std::move(reply));
+}
+
+/// An open file or directory of the server, closed when it is dropped.
+class Handle {
+ public:
+  Handle(std::shared_ptr<Session> session, std::string name)
+      : session_(std::move(session)), name_(std::move(name)) {}
+  Handle(const Handle&) = delete;
+  ~Handle() {
+    if (open_) session_->post({packet(Type::close, name_)});
+  }
+
+  const std::shared_ptr<Session>& session() const { return session_; }
+  const std::string& name() const { return name_; }
+
+  /// Closes it and waits for the answer.
+  Task<Result<void, Failure>> close() {
+    open_ = false;
+    return ask(session_, {packet(Type::close, name_)}, read_ok);
+  }
+
+ private:
+  std::shared_ptr<Session> session_;
+  std::string name_;
+  bool open_ = true;
+};
+
+/// Opens a file or directory with this request.
+Task<Result<std::shared_ptr<Handle>, Failure>> open(std::shared_ptr<Session> session, Bytes packet);
+
+}  // namespace vostel::wire::sftp

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "wire/sftp/session.h"
+
+namespace vostel::wire::sftp {
+
+/// Sends the pieces of a file without waiting for each answer. All of it belongs to the writer's task but for
+/// the answers, which come on the strand.
+class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
+ public:
+  /// `in_turn` sends each piece only after the answer to the one before: what is appended keeps its order
+  /// even with a server that works on several requests at once.
+  WriteBehind(std::shared_ptr<Handle> handle, bool in_turn);
+
+  static Task<Result<void, Failure>> write(std::shared_ptr<WriteBehind> self, ByteView bytes);
+
+  /// Waits for all answers, or for the first failure.
+  static Task<Result<void, Failure>> settle(std::shared_ptr<WriteBehind> self);
+
+ private:
+  /// Takes room for a piece under way. False when there is none yet.
+  Result<bool, Failure> reserve(size_t size);
+  void answered(size_t size, Result<Packet, Failure> answer);
+
+  std::shared_ptr<Handle> handle_;
+  uint64_t offset_ = 0;
+  size_t piece_, window_;
+
+  std::mutex guard_;  // over the next two
+  size_t unanswered_ = 0;
+  std::optional<Failure> failure_;
+  Bell answer_;
+};
+
+}  // namespace vostel::wire::sftp

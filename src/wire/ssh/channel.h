@@ -1,0 +1,86 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "wire/ssh/error.h"
+#include "wire/ssh/stream.h"
+
+namespace vostel::wire::ssh {
+
+/// What a channel tells its reader, in the order in which the server sent it.
+struct Output {
+  static constexpr uint32_t standard = 0, standard_error = 1;
+  uint32_t source;
+  Bytes bytes;  ///< of one packet or of many that came close together
+};
+struct EndOfOutput {};  ///< the server sends no more output; an exit may still come
+struct ExitStatus {
+  uint32_t code;
+};
+struct ExitSignal {
+  std::string name;  ///< without "SIG": "TERM"
+  bool core_dumped;
+  std::string message;
+};
+struct ChannelClosed {};  ///< the last event of every channel that the server ends
+using ChannelEvent = std::variant<Output, EndOfOutput, ExitStatus, ExitSignal, ChannelClosed>;
+
+/// A terminal for the programs of a session.
+struct Pty {
+  std::string terminal = "xterm-256color";
+  uint32_t columns = 80, rows = 24;
+  uint32_t width = 0, height = 0;                     ///< in pixels; 0 for unknown
+  std::vector<std::pair<uint8_t, uint32_t>> modes{};  ///< RFC 4254, section 8
+};
+
+/// One of the many conversations of a connection: a program that the server runs, or a TCP connection that it
+/// made. Dropping a channel closes it.
+///
+/// All calls may be awaited from any executor and at the same time; only reading is for one task at a time. A
+/// read that is cancelled loses nothing. What several tasks write stays whole and goes out in the order of
+/// the calls.
+class Channel final : public ByteStream {
+ public:
+  ~Channel() override;
+
+  /// What a session channel can be asked for. Each of these ends when the request is on its way, so that
+  /// several can follow each other at once; answered() waits for what the server says to all of them.
+  Task<Result<>> request_pty(Pty pty);
+  Task<Result<>> request_shell();
+  Task<Result<>> request_exec(std::string command);
+  Task<Result<>> request_subsystem(std::string name);
+  Task<Result<>> request_environment(std::string name, std::string value);
+
+  /// Fails with `refused_request` when the server has refused a request since the last call.
+  Task<Result<>> answered();
+
+  /// Tells the program that its terminal has another size.
+  Task<Result<>> resize(uint32_t columns, uint32_t rows, uint32_t width = 0, uint32_t height = 0);
+  /// Sends a signal to the program; names have no "SIG": "INT".
+  Task<Result<>> signal(std::string name);
+
+  /// Waits for the next event. After ChannelClosed, and when the connection ends, it fails with the reason.
+  Task<Result<ChannelEvent>> next();
+
+  /// The channel as a stream of bytes: standard output alone, everything else is passed over.
+  Task<Result<size_t, StreamError>> read_some(std::span<uint8_t> into) override;
+  Task<Result<void, StreamError>> write(ByteView bytes) override;
+  Task<> finish_writing() override;
+  void close() override;
+
+ private:
+  friend class Core;
+  struct State;
+  explicit Channel(std::shared_ptr<State> state) : state_(std::move(state)) {}
+  template <class T>
+  Task<T> on_strand(Task<T> task);
+  Task<Result<>> request(std::string name, bool wants_reply, Bytes details);
+
+  std::shared_ptr<State> state_;
+};
+
+}  // namespace vostel::wire::ssh

@@ -1,0 +1,62 @@
+#include "wire/ssh/connection.h"
+
+#include "wire/ssh/core.h"
+#include "wire/ssh/tcp_stream.h"
+
+namespace vostel::wire::ssh {
+namespace {
+
+Task<Result<std::unique_ptr<ByteStream>>> dial(std::string host, uint16_t port, std::chrono::seconds limit) {
+  co_return CO_TRY(co_await connect_tcp(std::move(host), port, limit));
+}
+
+Task<Result<std::unique_ptr<ByteStream>>> ready(std::unique_ptr<ByteStream> stream) {
+  co_return std::move(stream);
+}
+
+}  // namespace
+
+Connection::~Connection() { close(); }
+
+Task<Result<std::unique_ptr<Connection>>> Connection::open(Task<Result<std::unique_ptr<ByteStream>>> stream,
+                                                           ConnectionOptions options) {
+  auto core =
+      CO_TRY(co_await rt::on(rt::new_wire_strand(), Core::open(std::move(stream), std::move(options))));
+  co_return std::unique_ptr<Connection>(new Connection(std::move(core)));
+}
+
+Task<Result<std::unique_ptr<Connection>>> Connection::connect(std::string host, uint16_t port,
+                                                              ConnectionOptions options) {
+  auto limit = options.connect_limit;
+  return open(dial(std::move(host), port, limit), std::move(options));
+}
+
+Task<Result<std::unique_ptr<Connection>>> Connection::over(std::unique_ptr<ByteStream> stream,
+                                                           ConnectionOptions options) {
+  return open(ready(std::move(stream)), std::move(options));
+}
+
+const PublicKey& Connection::host_key() const { return core_->host_key; }
+const std::string& Connection::server_identification() const { return core_->server_identification; }
+std::optional<Error> Connection::end_reason() const { return core_->end_reason(); }
+void Connection::close() { core_->close(); }
+
+Task<Result<std::unique_ptr<Channel>>> Connection::open_session() {
+  return run_on(core_->strand, core_, core_->open_channel("session", {}));
+}
+
+Task<Result<std::unique_ptr<Channel>>> Connection::open_tcp(std::string host, uint16_t port,
+                                                            std::string originator,
+                                                            uint16_t originator_port) {
+  Bytes details;
+  BlobWriter(details).string(host).u32(port).string(originator).u32(originator_port);
+  return run_on(core_->strand, core_, core_->open_channel("direct-tcpip", std::move(details)));
+}
+
+Task<> Connection::ended() { return run_on(core_->strand, core_, core_->ended()); }
+
+Task<Result<>> Connection::disconnect(std::string text, std::string language, uint32_t reason) {
+  return run_on(core_->strand, core_, core_->disconnect(reason, std::move(text), std::move(language)));
+}
+
+}  // namespace vostel::wire::ssh

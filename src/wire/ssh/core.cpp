@@ -1,0 +1,339 @@
+#include "wire/ssh/core.h"
+
+#include <openssl/crypto.h>
+
+#include "base/log.h"
+#include "rt/race.h"
+#include "wire/ssh/channel_state.h"
+
+namespace vostel::wire::ssh {
+namespace {
+
+constexpr int keep_alive_attempts = 3;
+constexpr std::chrono::seconds disconnect_limit{5};
+
+// Connections run on threads that are still there while the process ends: OpenSSL must not take itself apart
+// under them.
+[[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
+}  // namespace
+
+Core::Core(rt::Executor strand, ConnectionOptions options, std::unique_ptr<Transport> transport)
+    : strand(strand),
+      options(std::move(options)),
+      host_key(transport->host_key()),
+      session_id(to_bytes(transport->session_id())),
+      server_identification(transport->server_identification()),
+      transport_(std::move(transport)),
+      changed_(strand),
+      keep_alive_timer_(strand) {}
+
+Task<Result<std::shared_ptr<Core>>> Core::open(Task<Result<std::unique_ptr<ByteStream>>> stream,
+                                               ConnectionOptions options) {
+  auto strand = co_await rt::asio::this_coro::executor;
+  auto transport = CO_TRY(co_await Transport::open(CO_TRY(co_await std::move(stream)), options.transport));
+
+  // The last one who holds it may be on any thread, but it must end on its own strand.
+  std::shared_ptr<Core> core(new Core(strand, std::move(options), std::move(transport)),
+                             [](Core* core) { rt::asio::post(core->strand, [core] { delete core; }); });
+  rt::spawn(strand, receive_all(core));
+  co_return core;
+}
+
+void Core::close() {
+  rt::asio::post(strand, [core = shared_from_this()] {
+    core->end(Error(Error::Kind::cancelled, "The connection was closed"));
+  });
+}
+
+Task<> Core::receive_all(std::shared_ptr<Core> self) {
+  while (!self->end_) {
+    auto message = co_await self->transport_->receive();
+    self->heard_ = std::chrono::steady_clock::now();
+    while (message && !message->empty()) {
+      if (auto handled = self->handle(*message); !handled) {
+        message = std::unexpected(std::move(handled).error());
+      } else {
+        message = self->transport_->next();
+      }
+    }
+    for (auto& channel : std::exchange(self->to_ring_, {})) {
+      channel->to_ring = false;
+      channel->inbox.ring();
+    }
+    if (!message) self->end(std::move(message).error());
+  }
+}
+
+Task<> Core::keep_alive(std::shared_ptr<Core> self) {
+  using Clock = std::chrono::steady_clock;
+  Clock::time_point asked{};
+  int unanswered = 0;
+  while (!self->end_) {
+    if (self->heard_ > asked) unanswered = 0;
+    auto due = std::max(self->heard_, asked) + *self->options.keep_alive;
+    if (Clock::now() < due) {
+      self->keep_alive_timer_.expires_at(due);
+      co_await self->keep_alive_timer_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
+    } else if (unanswered == keep_alive_attempts) {
+      self->end(Error(Error::Kind::timed_out, "The server has stopped answering"));
+    } else {
+      self->send(GlobalRequest{"keepalive@openssh.com", true});
+      asked = Clock::now();
+      ++unanswered;
+    }
+  }
+}
+
+// The end
+
+void Core::end(Error reason) {
+  if (end_) return;
+  {
+    std::lock_guard lock(end_guard_);
+    end_ = std::move(reason);
+  }
+  transport_->close();
+  for (auto& [id, channel] : std::exchange(channels_, {})) channel->end(*end_);
+  changed_.notify_all();
+  keep_alive_timer_.cancel();
+}
+
+std::optional<Error> Core::end_reason() const {
+  std::lock_guard lock(end_guard_);
+  return end_;
+}
+
+Task<> Core::ended() {
+  while (!end_) co_await changed_.wait();
+}
+
+Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string language) {
+  if (end_) co_return std::unexpected(*end_);
+  auto done = co_await rt::within(disconnect_limit,
+                                  transport_->disconnect(reason, std::move(text), std::move(language)));
+  end(Error(Error::Kind::cancelled, "The connection was closed"));
+  if (!done) co_return fail(Error::Kind::timed_out, "The server didn't take the goodbye in time");
+  co_return std::move(*done);
+}
+
+// Sign-in
+
+Task<Result<>> Core::begin_sign_in() {
+  if (service_accepted_) co_return Result<>();
+  CO_TRY(co_await ask([](BlobWriter& out) { write(out, ServiceRequest{"ssh-userauth"}); }));
+  service_accepted_ = true;
+  co_return Result<>();
+}
+
+void Core::signed_in() {
+  if (options.keep_alive) rt::spawn(strand, keep_alive(shared_from_this()));
+}
+
+Task<Result<Bytes>> Core::answer() {
+  struct Expecting {
+    Core& core;
+    ~Expecting() {
+      core.awaits_answer_ = false;
+      if (!std::exchange(core.answer_, {})) core.end(Error(Error::Kind::cancelled, "Sign-in was cancelled"));
+    }
+  } expecting{*this};
+  awaits_answer_ = true;
+  auto wait = [](Core& core) -> Task<bool> {
+    while (!core.answer_ && !core.end_) co_await core.changed_.wait();
+    co_return true;
+  };
+  if (!co_await rt::within(options.sign_in_limit, wait(*this)))
+    end(Error(Error::Kind::timed_out, "The server didn't answer in time"));
+  if (!answer_) co_return std::unexpected(*end_);
+  co_return *answer_;
+}
+
+std::string Core::signature_algorithm(const PublicKey& key) const {
+  auto& taken = transport_->server_signature_algorithms();
+  for (auto algorithm : key.signature_algorithms())
+    if (std::ranges::find(taken, algorithm) != taken.end()) return std::string(algorithm);
+  return std::string(key.algorithm());
+}
+
+Result<> Core::on(const SignInBanner& banner, BlobReader&) {
+  constexpr size_t limit = 64 * 1024;
+  banner_.append(banner.text.substr(0, limit - std::min(limit, banner_.size())));
+  return {};
+}
+
+// Channels
+
+Task<Result<std::unique_ptr<Channel>>> Core::open_channel(std::string type, Bytes details) {
+  if (end_) co_return std::unexpected(*end_);
+  using State = Channel::State;
+  auto state = std::make_shared<State>(shared_from_this(), next_channel_++);
+  channels_.emplace(state->id, state);
+  std::unique_ptr<Channel> channel(new Channel(state));
+  send(ChannelOpen{type, state->id, State::window_size, State::largest_data}, details);
+
+  auto opened = co_await rt::within(options.channel_limit, state->opened());
+  if (!opened) co_return fail(Error::Kind::timed_out, "The server didn't open the channel in time");
+  CO_TRY(std::move(*opened));
+  co_return channel;
+}
+
+void Core::send_data(uint32_t channel, ByteView data) {
+  transport_->send(
+      [&](BlobWriter& out) { out.u8(ChannelData::number).u32(channel).u32(uint32_t(data.size())); }, data);
+}
+
+Result<std::shared_ptr<Channel::State>> Core::channel(uint32_t id) {
+  auto found = channels_.find(id);
+  if (found == channels_.end())
+    return fail(Error::Kind::protocol, "The server spoke of a channel that there isn't");
+  return found->second;
+}
+
+Result<> Core::on(const ChannelOpen& open, BlobReader&) {
+  send(ChannelOpenFailure{open.sender, ChannelOpenFailure::unknown_channel_type, "not offered", ""});
+  return {};
+}
+
+Result<> Core::on(const ChannelOpenConfirmation& message, BlobReader&) {
+  auto state = TRY(channel(message.channel));
+  if (state->phase != Channel::State::Phase::opening)
+    return fail(Error::Kind::protocol, "The server opened a channel twice");
+  state->phase = Channel::State::Phase::open;
+  state->peer = message.sender;
+  state->window = message.window;
+  state->largest = std::min(message.largest_packet, Channel::State::largest_data);
+  if (state->abandoned) state->close();
+  state->changed.notify_all();
+  return {};
+}
+
+Result<> Core::on(const ChannelOpenFailure& message, BlobReader&) {
+  auto state = TRY(channel(message.channel));
+  if (state->phase != Channel::State::Phase::opening)
+    return fail(Error::Kind::protocol, "The server refused a channel that was open");
+  channels_.erase(message.channel);
+  state->end(Error(Error::Kind::refused_channel, "The server refused to open the channel", nullptr,
+                   message.reason, std::string(message.description)));
+  return {};
+}
+
+Result<> Core::on(const ChannelWindowAdjust& message, BlobReader&) {
+  auto state = TRY(channel(message.channel));
+  state->window = std::min<uint64_t>(state->window + message.more, UINT32_MAX);
+  state->changed.notify_all();
+  return {};
+}
+
+Result<> Core::take_output(uint32_t id, uint32_t source, ByteView data) {
+  auto state = TRY(channel(id));
+  if (data.size() > state->peer_window)
+    return fail(Error::Kind::protocol, "The server sent more than it may");
+  state->peer_window -= uint32_t(data.size());
+  if (state->abandoned) return {};
+  state->inbox.put_output(source, data);
+  ring_later(state);
+  return {};
+}
+
+void Core::ring_later(const std::shared_ptr<Channel::State>& state) {
+  if (!std::exchange(state->to_ring, true)) to_ring_.push_back(state);
+}
+
+Result<> Core::on(const ChannelData& message, BlobReader&) {
+  return take_output(message.channel, Output::standard, message.data);
+}
+
+Result<> Core::on(const ChannelExtendedData& message, BlobReader&) {
+  return take_output(message.channel, message.type, message.data);
+}
+
+Result<> Core::on(const ChannelEof& message, BlobReader&) {
+  auto state = TRY(channel(message.channel));
+  state->inbox.put(EndOfOutput{});
+  ring_later(state);
+  return {};
+}
+
+Result<> Core::on(const ChannelClose& message, BlobReader&) {
+  auto state = TRY(channel(message.channel));
+  channels_.erase(message.channel);
+  if (!std::exchange(state->close_sent, true)) send(ChannelClose{state->peer});
+  state->inbox.put(ChannelClosed{});
+  state->end(Error(Error::Kind::closed, "The server has closed the channel"));
+  return {};
+}
+
+Result<> Core::on(const ChannelRequest& message, BlobReader& details) {
+  auto state = TRY(channel(message.channel));
+  if (message.name == "exit-status") {
+    state->inbox.put(ExitStatus{details.u32()});
+  } else if (message.name == "exit-signal") {
+    ExitSignal event;
+    event.name = details.text();
+    event.core_dumped = details.boolean();
+    event.message = details.text();
+    state->inbox.put(std::move(event));
+  } else if (message.wants_reply) {
+    send(ChannelFailure{state->peer});
+  }
+  ring_later(state);
+  return {};
+}
+
+Result<> Core::on_answer(uint32_t id, bool success) {
+  auto state = TRY(channel(id));
+  if (state->unanswered.empty()) return fail(Error::Kind::protocol, "The server answered what nobody asked");
+  if (!success && !state->refused) state->refused = std::move(state->unanswered.front());
+  state->unanswered.pop_front();
+  state->changed.notify_all();
+  return {};
+}
+
+Result<> Core::on(const ChannelSuccess& message, BlobReader&) { return on_answer(message.channel, true); }
+Result<> Core::on(const ChannelFailure& message, BlobReader&) { return on_answer(message.channel, false); }
+
+Result<> Core::on(const GlobalRequest& message, BlobReader&) {
+  if (message.wants_reply) send(RequestFailure{});
+  return {};
+}
+
+// Every message
+
+template <class Message>
+Result<> Core::handle_as(Core& core, BlobReader& in) {
+  auto message = read<Message>(in);
+  if (!message) return fail(Error::Kind::protocol, "The server sent a message that is cut short");
+  return core.on(*message, in);
+}
+
+template <class... Messages>
+constexpr auto Core::handlers_for() {
+  std::array<Result<> (*)(Core&, BlobReader&), 256> handlers{};
+  ((handlers[Messages::number] = &handle_as<Messages>), ...);
+  return handlers;
+}
+
+Result<> Core::handle(ByteView message) {
+  static constexpr auto handlers =
+      handlers_for<SignInBanner, GlobalRequest, RequestSuccess, RequestFailure, ChannelOpen,
+                   ChannelOpenConfirmation, ChannelOpenFailure, ChannelWindowAdjust, ChannelData,
+                   ChannelExtendedData, ChannelEof, ChannelClose, ChannelRequest, ChannelSuccess,
+                   ChannelFailure>();
+  BlobReader in(message);
+  uint8_t number = in.u8();
+  if (handlers[number]) return handlers[number](*this, in);
+
+  bool of_sign_in =
+      number == ServiceAccept::number || (number >= SignInRequest::number && number < GlobalRequest::number);
+  if (!of_sign_in) {
+    transport_->reject_message();
+    return {};
+  }
+  if (!awaits_answer_ || answer_) return fail(Error::Kind::protocol, "The server answered what nobody asked");
+  answer_ = to_bytes(message);
+  changed_.notify_all();
+  return {};
+}
+
+}  // namespace vostel::wire::ssh

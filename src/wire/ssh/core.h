@@ -1,0 +1,123 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "rt/threads.h"
+#include "wire/ssh/connection.h"
+#include "wire/ssh/inbox.h"
+#include "wire/ssh/messages.h"
+
+namespace vostel::wire::ssh {
+
+/// Runs a task on another executor and keeps `owner`, to which the task refers, as long.
+template <class T>
+Task<T> run_on(rt::Executor executor, [[maybe_unused]] std::shared_ptr<const void> owner, Task<T> task) {
+  co_return co_await rt::on(executor, std::move(task));
+}
+
+/// What a Connection and its channels share. It lives on a strand of its own: unless a comment says
+/// otherwise, every call runs there.
+class Core : public std::enable_shared_from_this<Core> {
+ public:
+  /// `stream` makes the byte stream, on the new strand.
+  static Task<Result<std::shared_ptr<Core>>> open(Task<Result<std::unique_ptr<ByteStream>>> stream,
+                                                  ConnectionOptions options);
+
+  // From any thread.
+  void close();
+  std::optional<Error> end_reason() const;
+
+  const rt::Executor strand;
+  const ConnectionOptions options;
+  const PublicKey host_key;
+  const Bytes session_id;
+  const std::string server_identification;
+
+  // Sign-in
+
+  /// Sends one message of the sign-in protocol and waits for its answer, which is never a banner. Unless it
+  /// comes, the connection ends: a late answer would be taken for the next one's.
+  template <class Write>
+  Task<Result<Bytes>> ask(Write write, ByteView secret = {}) {
+    if (end_) co_return std::unexpected(*end_);
+    transport_->send(write, secret);
+    co_return co_await answer();
+  }
+  /// Asks for the sign-in service, once.
+  Task<Result<>> begin_sign_in();
+  void signed_in();
+  std::string take_banner() { return std::exchange(banner_, {}); }
+  /// The best algorithm for a key's signatures that the server takes.
+  std::string signature_algorithm(const PublicKey& key) const;
+
+  // Channels
+
+  /// `details` is what the type needs in the opening message.
+  Task<Result<std::unique_ptr<Channel>>> open_channel(std::string type, Bytes details);
+  template <class Message>
+  void send(const Message& message, ByteView data = {}) {
+    transport_->send([&](BlobWriter& out) { ssh::write(out, message); }, data);
+  }
+  /// Sends the data of one packet.
+  void send_data(uint32_t channel, ByteView data);
+  bool congested() const { return transport_->congested(); }
+  Task<Result<>> writable() { return transport_->writable(); }
+
+  // The end
+
+  Task<> ended();
+  Task<Result<>> disconnect(uint32_t reason, std::string text, std::string language);
+
+ private:
+  Core(rt::Executor strand, ConnectionOptions options, std::unique_ptr<Transport> transport);
+  static Task<> receive_all(std::shared_ptr<Core> self);
+  static Task<> keep_alive(std::shared_ptr<Core> self);
+  Task<Result<Bytes>> answer();
+  void end(Error reason);
+
+  Result<> handle(ByteView message);
+  template <class Message>
+  static Result<> handle_as(Core& core, BlobReader& in);
+  template <class... Messages>
+  static constexpr auto handlers_for();
+  Result<std::shared_ptr<Channel::State>> channel(uint32_t id);
+
+  Result<> on(const SignInBanner&, BlobReader&);
+  Result<> on(const GlobalRequest&, BlobReader&);
+  Result<> on(const RequestSuccess&, BlobReader&) { return {}; }
+  Result<> on(const RequestFailure&, BlobReader&) { return {}; }
+  Result<> on(const ChannelOpen&, BlobReader&);
+  Result<> on(const ChannelOpenConfirmation&, BlobReader&);
+  Result<> on(const ChannelOpenFailure&, BlobReader&);
+  Result<> on(const ChannelWindowAdjust&, BlobReader&);
+  Result<> on(const ChannelData&, BlobReader&);
+  Result<> on(const ChannelExtendedData&, BlobReader&);
+  Result<> on(const ChannelEof&, BlobReader&);
+  Result<> on(const ChannelClose&, BlobReader&);
+  Result<> on(const ChannelRequest&, BlobReader&);
+  Result<> on(const ChannelSuccess&, BlobReader&);
+  Result<> on(const ChannelFailure&, BlobReader&);
+  Result<> on_answer(uint32_t channel, bool success);
+  Result<> take_output(uint32_t channel, uint32_t source, ByteView data);
+  void ring_later(const std::shared_ptr<Channel::State>& channel);
+
+  std::unique_ptr<Transport> transport_;
+  mutable std::mutex end_guard_;  ///< for those who read the reason from other threads
+  std::optional<Error> end_;
+  rt::Signal changed_;  ///< an answer of the sign-in protocol has come, or the end
+
+  bool awaits_answer_ = false;
+  bool service_accepted_ = false;
+  std::optional<Bytes> answer_;
+  std::string banner_;
+
+  std::map<uint32_t, std::shared_ptr<Channel::State>> channels_;
+  uint32_t next_channel_ = 0;
+  std::vector<std::shared_ptr<Channel::State>> to_ring_;  ///< their readers are woken once for many packets
+
+  std::chrono::steady_clock::time_point heard_;
+  rt::asio::steady_timer keep_alive_timer_;
+};
+
+}  // namespace vostel::wire::ssh

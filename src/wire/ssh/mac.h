@@ -1,0 +1,40 @@
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "wire/ssh/openssl.h"
+
+namespace vostel::wire::ssh {
+
+struct MacAlgorithm {
+  std::string_view name;
+  const char* digest;
+  size_t size;             ///< of the key and of the tag
+  bool covers_ciphertext;  ///< "encrypt then MAC": the packet's length travels in the clear
+};
+
+/// All that this library has, best first.
+std::span<const MacAlgorithm> mac_algorithms();
+
+/// A keyed HMAC that is used packet after packet.
+class Mac {
+ public:
+  static constexpr size_t largest = 64;
+
+  Mac(const MacAlgorithm& algorithm, ByteView key);
+
+  void begin(uint32_t sequence);
+  void add(ByteView bytes);
+  void finish(uint8_t* tag);
+  bool finish_and_compare(ByteView tag);
+
+  const MacAlgorithm& algorithm() const { return algorithm_; }
+
+ private:
+  const MacAlgorithm& algorithm_;
+  MacContext context_;
+};
+
+}  // namespace vostel::wire::ssh

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <openssl/evp.h>
+
+#include <stdexcept>
+
+#include "wire/keys/openssl.h"
+
+namespace vostel::wire::ssh {
+
+using MacContext = std::unique_ptr<EVP_MAC_CTX, FreedBy<EVP_MAC_CTX_free>>;
+
+/// For calls of OpenSSL that fail only when memory is out or the library lacks what this program was built
+/// for.
+inline void must(int result) {
+  if (result != 1) throw std::runtime_error("OpenSSL can't do what this program was built for");
+}
+
+}  // namespace vostel::wire::ssh

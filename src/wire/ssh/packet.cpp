@@ -1,0 +1,127 @@
+#include "wire/ssh/packet.h"
+
+#include <cstring>
+
+namespace vostel::wire::ssh {
+namespace {
+
+constexpr size_t length_size = 4;
+constexpr size_t least_padding = 4;
+
+/// Two packets of the usual size and the beginning of a third.
+constexpr size_t usual_capacity = 80 * 1024;
+/// What lies in the buffer is moved to its front rather than that less than this could be read.
+constexpr size_t least_read = 16 * 1024;
+
+std::unexpected<Error> broken(std::string_view what) {
+  return fail(Error::Kind::protocol, fmt::format("The server sent {}", what));
+}
+
+}  // namespace
+
+void PacketWriter::add(ByteView head, ByteView data) {
+  if (!deflater_) return seal(head, data);
+  compressed_.clear();
+  deflater_->add(head, data.empty(), compressed_);
+  if (!data.empty()) deflater_->add(data, true, compressed_);
+  seal(compressed_, {});
+}
+
+void PacketWriter::seal(ByteView head, ByteView data) {
+  const PacketCipher::Form& form = cipher_->form();
+  size_t payload = head.size() + data.size();
+  size_t filled = (form.pads_length ? length_size : 0) + 1 + payload;
+  size_t padding = form.block - filled % form.block;
+  if (padding < least_padding) padding += form.block;
+  size_t length = 1 + payload + padding;
+  size_t size = length_size + length + form.tag;
+
+  size_t start = buffer_.size();
+  buffer_.resize(start + size, boost::container::default_init);
+  std::span<uint8_t> packet(buffer_.data() + start, size);
+  for (size_t i = 0; i < length_size; ++i) packet[i] = uint8_t(length >> (24 - 8 * i));
+  packet[length_size] = uint8_t(padding);
+  std::copy(head.begin(), head.end(), packet.begin() + length_size + 1);
+  // No cipher here gains from random padding.
+  std::memset(packet.data() + length_size + 1 + payload, 0, padding);
+  cipher_->seal(sequence_++, packet, {.at = length_size + 1 + head.size(), .bytes = data});
+  bytes_ += size;
+}
+
+PacketWriter::Buffer PacketWriter::take(Buffer next) {
+  next.clear();
+  return std::exchange(buffer_, std::move(next));
+}
+
+void PacketWriter::change_keys(std::unique_ptr<PacketCipher> cipher) {
+  cipher_ = std::move(cipher);
+  deflater_.reset();
+  bytes_ = 0;
+}
+
+std::span<uint8_t> PacketReader::room() {
+  size_t left = end_ - begin_;
+  size_t wanted = std::max(usual_capacity, expected_);
+  bool too_large = left == 0 && capacity_ > wanted;
+  if (capacity_ < wanted || too_large) {
+    auto other = std::make_unique_for_overwrite<uint8_t[]>(wanted);
+    if (left) std::memcpy(other.get(), buffer_.get() + begin_, left);
+    buffer_ = std::move(other);
+    capacity_ = wanted;
+  } else if (left == 0 || capacity_ - end_ < std::max(least_read, expected_ - std::min(expected_, left))) {
+    if (left) std::memmove(buffer_.get(), buffer_.get() + begin_, left);
+  } else {
+    return {buffer_.get() + end_, capacity_ - end_};
+  }
+  begin_ = 0;
+  end_ = left;
+  return {buffer_.get() + end_, capacity_ - end_};
+}
+
+Result<std::optional<ByteView>> PacketReader::next() {
+  const PacketCipher::Form& form = cipher_->form();
+  if (expected_ == 0) {
+    if (here().size() < form.head) return std::nullopt;
+    size_t length = cipher_->read_length(sequence_, buffer_.get() + begin_);
+    size_t padded = length + (form.pads_length ? length_size : 0);
+    if (length < 2 + least_padding || length > largest_packet || padded % form.block != 0)
+      return broken("a packet of an impossible length");
+    expected_ = length_size + length + form.tag;
+  }
+  if (here().size() < expected_) return std::nullopt;
+
+  std::span<uint8_t> packet(buffer_.get() + begin_, expected_);
+  if (!cipher_->open(sequence_, packet)) return broken("a packet that was damaged on its way");
+  begin_ += expected_;
+  bytes_ += expected_;
+  ++sequence_;
+  size_t body = expected_ - length_size - form.tag;
+  expected_ = 0;
+
+  size_t padding = packet[length_size];
+  if (padding < least_padding || padding + 2 > body) return broken("a packet without a message");
+  ByteView payload = packet.subspan(length_size + 1, body - 1 - padding);
+  if (!inflater_) return payload;
+  auto inflated = inflater_->inflate(payload, largest_packet);
+  if (!inflated || inflated->empty()) return broken("a message that can't be decompressed");
+  return *inflated;
+}
+
+Result<std::optional<std::string>> PacketReader::next_line(size_t limit) {
+  std::string_view text = as_text(here());
+  size_t end = text.find('\n');
+  if (std::min(end, text.size()) > limit) return broken("a line too long for a greeting");
+  if (end == text.npos) return std::nullopt;
+  begin_ += end + 1;
+  text = text.substr(0, end);
+  if (text.ends_with('\r')) text.remove_suffix(1);
+  return std::string(text);
+}
+
+void PacketReader::change_keys(std::unique_ptr<PacketCipher> cipher) {
+  cipher_ = std::move(cipher);
+  inflater_.reset();
+  bytes_ = 0;
+}
+
+}  // namespace vostel::wire::ssh

@@ -1,0 +1,122 @@
+#include "wire/ssh/tcp_stream.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/write.hpp>
+
+#include "rt/race.h"
+
+namespace vostel::wire {
+namespace {
+
+namespace asio = rt::asio;
+using asio::ip::tcp;
+using boost::system::error_code;
+
+constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
+
+StreamError::Kind kind_of(error_code error) {
+  using Kind = StreamError::Kind;
+  using boost::system::errc::errc_t;
+  if (error == asio::error::eof) return Kind::closed;
+  if (error.category() == asio::error::get_netdb_category() ||
+      error.category() == asio::error::get_addrinfo_category())
+    return Kind::name_not_found;
+  static const std::map<int, Kind> kinds = {
+      {ECONNREFUSED, Kind::refused},
+      {EHOSTUNREACH, Kind::unreachable},
+      {ENETUNREACH, Kind::unreachable},
+      {ENETDOWN, Kind::unreachable},
+      {ETIMEDOUT, Kind::timed_out},
+      {ECONNRESET, Kind::reset},
+      {ECONNABORTED, Kind::reset},
+      {ENOTCONN, Kind::reset},
+      {EPIPE, Kind::reset},
+      {ECANCELED, Kind::closed},
+      {EBADF, Kind::closed},
+  };
+  auto kind = kinds.find(error.value());
+  return kind == kinds.end() ? Kind::other : kind->second;
+}
+
+std::unexpected<StreamError> failed(error_code error) {
+  return std::unexpected(StreamError{kind_of(error), error.message()});
+}
+
+/// The socket is touched on its own executor only, whoever calls.
+class TcpStream : public ByteStream {
+ public:
+  explicit TcpStream(tcp::socket socket) : socket_(std::make_shared<tcp::socket>(std::move(socket))) {}
+  ~TcpStream() override { close(); }
+
+  Task<Result<size_t, StreamError>> read_some(std::span<uint8_t> into) override {
+    return here(read(socket_, into));
+  }
+  Task<Result<void, StreamError>> write(ByteView bytes) override { return here(write_all(socket_, bytes)); }
+
+  Task<> finish_writing() override {
+    return here([](Socket socket) -> Task<> {
+      error_code ignored;
+      socket->shutdown(tcp::socket::shutdown_send, ignored);
+      co_return;
+    }(socket_));
+  }
+
+  void close() override {
+    asio::dispatch(socket_->get_executor(), [socket = socket_] {
+      error_code ignored;
+      socket->close(ignored);
+    });
+  }
+
+ private:
+  using Socket = std::shared_ptr<tcp::socket>;
+
+  template <class T>
+  Task<T> here(Task<T> task) {
+    auto executor = socket_->get_executor();
+    if (co_await asio::this_coro::executor == executor) co_return co_await std::move(task);
+    co_return co_await rt::on(executor, std::move(task));
+  }
+
+  static Task<Result<size_t, StreamError>> read(Socket socket, std::span<uint8_t> into) {
+    auto [error, count] = co_await socket->async_read_some(asio::buffer(into.data(), into.size()), as_result);
+    if (error && error != asio::error::eof) co_return failed(error);
+    co_return count;
+  }
+  static Task<Result<void, StreamError>> write_all(Socket socket, ByteView bytes) {
+    auto [error, count] =
+        co_await asio::async_write(*socket, asio::buffer(bytes.data(), bytes.size()), as_result);
+    if (error) co_return failed(error);
+    co_return Result<void, StreamError>();
+  }
+
+  Socket socket_;
+};
+
+}  // namespace
+
+Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string host, uint16_t port,
+                                                                   std::chrono::seconds limit) {
+  auto executor = co_await asio::this_coro::executor;
+  tcp::resolver resolver(executor);
+  auto [unknown, addresses] = co_await resolver.async_resolve(host, std::to_string(port), as_result);
+  if (unknown) co_return failed(unknown);
+
+  StreamError last{StreamError::Kind::name_not_found, "The name has no address"};
+  for (const auto& address : addresses) {
+    tcp::socket socket(executor);
+    auto connected = co_await rt::within(limit, socket.async_connect(address.endpoint(), as_result));
+    if (!connected) {
+      last = {StreamError::Kind::timed_out, fmt::format("No answer within {} seconds", limit.count())};
+    } else if (auto [error] = *connected; error) {
+      last = failed(error).error();
+    } else {
+      socket.set_option(tcp::no_delay(true), error);  // typing must not wait for the answer to the last key
+      co_return std::make_unique<TcpStream>(std::move(socket));
+    }
+  }
+  co_return std::unexpected(last);
+}
+
+}  // namespace vostel::wire

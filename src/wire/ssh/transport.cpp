@@ -1,0 +1,267 @@
+#include "wire/ssh/transport.h"
+
+#include <boost/asio/as_tuple.hpp>
+
+#include "rt/race.h"
+#include "wire/ssh/transport_core.h"
+
+namespace vostel::wire::ssh {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Bulk data waits while more than this is on its way out.
+constexpr size_t most_waiting = 256 * 1024;
+/// A connection that rests for so long gives its buffers back.
+constexpr auto rest = 1s;
+
+constexpr size_t longest_greeting = 8192;
+constexpr int most_greetings = 1024;
+
+Task<Result<>> limited(std::chrono::seconds limit, Task<Result<>> task, std::string_view what) {
+  auto result = co_await rt::within(limit, std::move(task));
+  if (result) co_return std::move(*result);
+  co_return fail(Error::Kind::timed_out,
+                 fmt::format("The server took more than {} seconds to {}", limit.count(), what));
+}
+
+}  // namespace
+
+Transport::Core::Core(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options)
+    : stream_(std::move(stream)),
+      options_(std::move(options)),
+      something_to_write_(executor),
+      progress_(executor),
+      offer_(KeyExchangeInit::offering(options_.algorithms)) {}
+
+Task<> Transport::Core::write(std::shared_ptr<Core> self) {
+  Core& core = *self;
+  PacketWriter::Buffer batch;
+  auto wait = [&](auto until) {
+    core.something_to_write_.expires_at(until);
+    return core.something_to_write_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
+  };
+  while (!core.ended_) {
+    if (core.writer_.size() == 0) {
+      auto [woken] = co_await wait(std::chrono::steady_clock::now() + rest);
+      if (woken) continue;
+      batch = {};
+      core.writer_.take();
+      auto [woken_later] = co_await wait(core.keys_made_ + core.options_.rekey_time);
+      if (!woken_later && !core.exchanging_keys()) core.begin_key_exchange();
+      continue;
+    }
+    batch = core.writer_.take(std::move(batch));
+    core.writing_ = true;
+    core.progress_.notify_all();
+    auto written = co_await core.stream_->write(batch);
+    core.writing_ = false;
+    core.progress_.notify_all();
+    if (!written) core.end(std::move(written).error());
+  }
+}
+
+Task<Result<>> Transport::Core::greet() {
+  writer_.add_raw(as_bytes(options_.identification + "\r\n"));
+  begin_key_exchange();
+  for (int i = 0; i < most_greetings; ++i) {
+    auto line = CO_TRY(reader_.next_line(longest_greeting));
+    while (!line) {
+      CO_TRY(co_await fill());
+      line = CO_TRY(reader_.next_line(longest_greeting));
+    }
+    if (!line->starts_with("SSH-")) continue;  // servers may send other lines before
+    server_identification = std::move(*line);
+    if (server_identification.starts_with("SSH-2.0-") || server_identification.starts_with("SSH-1.99-"))
+      co_return Result<>();
+    co_return fail(Error::Kind::protocol, "The server doesn't speak version 2 of the SSH protocol");
+  }
+  co_return fail(Error::Kind::protocol, "The server doesn't speak the SSH protocol");
+}
+
+Task<Result<>> Transport::Core::fill() {
+  size_t count = CO_TRY(co_await stream_->read_some(reader_.room()));
+  if (count == 0) co_return fail(Error::Kind::closed, "The server closed the connection");
+  reader_.filled(count);
+  co_return Result<>();
+}
+
+Task<Result<ByteView>> Transport::Core::receive() {
+  auto self = shared_from_this();
+  for (;;) {
+    ByteView message = CO_TRY(next());
+    if (!message.empty()) co_return message;
+    auto done = server_init_.empty()
+                    ? co_await fill()
+                    : co_await limited(options_.key_exchange_limit, exchange_keys(), "exchange keys");
+    if (!done) co_return end(std::move(done).error());
+  }
+}
+
+Result<ByteView> Transport::Core::next() {
+  for (;;) {
+    if (ended_) return std::unexpected(*ended_);
+    if (!server_init_.empty()) return ByteView();
+    auto message = reader_.next();
+    if (!message) return end(std::move(message).error());
+    if (!*message) return ByteView();
+
+    ByteView bytes = **message;
+    uint8_t number = bytes[0];
+    if (number > last_key_exchange_number) {
+      if (number == SignInSuccess::number) signed_in();
+      if (reader_.bytes_under_these_keys() >= options_.rekey_bytes && !exchanging_keys())
+        begin_key_exchange();
+      return bytes;
+    }
+    switch (number) {
+      case Disconnect::number:
+        return end(disconnected(bytes));
+      case ExtensionInfo::number:
+        learn_extensions(bytes);
+        break;
+      case KeyExchangeInit::number:
+        server_init_ = to_bytes(bytes);
+        break;
+      case ignore_number:
+      case debug_number:
+      case Unimplemented::number:
+        break;
+      case ServiceAccept::number:
+        return bytes;
+      default:
+        return end({Error::Kind::protocol, fmt::format("The server sent message {} out of turn", number)});
+    }
+  }
+}
+
+Task<Result<ByteView>> Transport::Core::receive_own(std::optional<uint8_t> expected) {
+  for (;;) {
+    auto message = CO_TRY(reader_.next());
+    if (!message) {
+      CO_TRY(co_await fill());
+      continue;
+    }
+    uint8_t number = (*message)[0];
+    if (number == expected.value_or(number)) co_return *message;
+    if (number == Disconnect::number) co_return std::unexpected(disconnected(*message));
+    bool meaningless = number == ignore_number || number == debug_number || number == Unimplemented::number;
+    if (!meaningless || (strict_ && session_id.empty()))
+      co_return fail(Error::Kind::protocol,
+                     fmt::format("The server sent message {} in the middle of a key exchange", number));
+  }
+}
+
+Error Transport::Core::disconnected(ByteView message) const {
+  BlobReader in(message.subspan(1));
+  auto [reason, description, language] = read_members<Disconnect>(in);
+  return {Error::Kind::disconnected,
+          description.empty() ? "The server ended the connection"
+                              : "The server ended the connection: " + printable(description),
+          nullptr, reason, std::string(description)};
+}
+
+void Transport::Core::learn_extensions(ByteView message) {
+  BlobReader in(message.subspan(1));
+  for (uint32_t left = in.u32(); left > 0 && in.ok(); --left) {
+    std::string_view name = in.text(), value = in.text();
+    if (name == "server-sig-algs") signature_algorithms = split_names(value);
+  }
+}
+
+void Transport::Core::signed_in() {
+  signed_in_ = true;
+  if (compress_after_sign_in_) writer_.start_compression();
+  if (decompress_after_sign_in_) reader_.start_compression();
+}
+
+BlobWriter Transport::Core::begin_message() {
+  message_.clear();
+  return BlobWriter(message_);
+}
+
+void Transport::Core::finish_message(ByteView data) {
+  if (ended_) return;
+  if (exchanging_keys()) {
+    BlobWriter(held_).u32(uint32_t(message_.size() + data.size())).bytes(message_).bytes(data);
+    return;
+  }
+  writer_.add(message_, data);
+  something_to_write_.cancel();
+  if (writer_.bytes_under_these_keys() >= options_.rekey_bytes) begin_key_exchange();
+}
+
+void Transport::Core::send_own(ByteView message) {
+  if (ended_) return;
+  writer_.add(message);
+  something_to_write_.cancel();
+}
+
+void Transport::Core::reject_message() { send_own(Unimplemented{reader_.sequence() - 1}); }
+
+bool Transport::Core::congested() const { return writer_.size() + held_.size() >= most_waiting; }
+
+Task<Result<>> Transport::Core::writable() {
+  auto self = shared_from_this();
+  while (!ended_ && congested()) co_await progress_.wait();
+  if (ended_) co_return std::unexpected(*ended_);
+  co_return Result<>();
+}
+
+Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, std::string language) {
+  auto self = shared_from_this();
+  send_own(Disconnect{reason, text, language});
+  while (!ended_ && (writing_ || writer_.size() > 0)) co_await progress_.wait();
+  if (ended_) co_return std::unexpected(*ended_);
+  end({Error::Kind::cancelled, "The connection was closed on this side"});
+  co_return Result<>();
+}
+
+std::unexpected<Error> Transport::Core::end(Error error) {
+  if (!ended_) {
+    ended_ = std::move(error);
+    stream_->close();
+    something_to_write_.cancel();
+    progress_.notify_all();
+  }
+  return std::unexpected(*ended_);
+}
+
+Transport::Transport(std::shared_ptr<Core> core) : core_(std::move(core)) {}
+
+Transport::~Transport() { close(); }
+
+Task<Result<std::unique_ptr<Transport>>> Transport::open(std::unique_ptr<ByteStream> stream,
+                                                         TransportOptions options) {
+  CO_TRY(options.algorithms.check());
+  auto greeting_limit = options.identification_limit, exchange_limit = options.key_exchange_limit;
+  auto executor = co_await rt::asio::this_coro::executor;
+  auto core = std::make_shared<Core>(executor, std::move(stream), std::move(options));
+  std::unique_ptr<Transport> transport(new Transport(core));
+  rt::spawn(executor, Core::write(core));
+  auto done = co_await limited(greeting_limit, core->greet(), "say who it is");
+  if (done) done = co_await limited(exchange_limit, core->first_key_exchange(), "exchange keys");
+  if (!done) co_return core->end(std::move(done).error());
+  co_return transport;
+}
+
+const PublicKey& Transport::host_key() const { return *core_->host_key; }
+ByteView Transport::session_id() const { return core_->session_id; }
+const std::string& Transport::server_identification() const { return core_->server_identification; }
+const std::vector<std::string>& Transport::server_signature_algorithms() const {
+  return core_->signature_algorithms;
+}
+
+Task<Result<ByteView>> Transport::receive() { return core_->receive(); }
+Result<ByteView> Transport::next() { return core_->next(); }
+void Transport::reject_message() { core_->reject_message(); }
+BlobWriter Transport::begin_message() { return core_->begin_message(); }
+void Transport::finish_message(ByteView data) { core_->finish_message(data); }
+bool Transport::congested() const { return core_->congested(); }
+Task<Result<>> Transport::writable() { return core_->writable(); }
+Task<Result<>> Transport::disconnect(uint32_t reason, std::string text, std::string language) {
+  return core_->disconnect(reason, std::move(text), std::move(language));
+}
+void Transport::close() { core_->end({Error::Kind::cancelled, "The connection was closed on this side"}); }
+
+}  // namespace vostel::wire::ssh

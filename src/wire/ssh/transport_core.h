@@ -1,0 +1,123 @@
+#pragma once
+
+#include <boost/asio/steady_timer.hpp>
+
+#include "rt/signal.h"
+#include "wire/ssh/messages.h"
+#include "wire/ssh/packet.h"
+#include "wire/ssh/transport.h"
+
+namespace vostel::wire::ssh {
+
+// The messages that both sides may send at any time (RFC 4253, section 11; RFC 8308).
+struct Disconnect {
+  static constexpr uint8_t number = 1;
+  uint32_t reason;
+  std::string_view description;
+  std::string_view language;
+};
+BOOST_DESCRIBE_STRUCT(Disconnect, (), (reason, description, language))
+
+struct Unimplemented {
+  static constexpr uint8_t number = 3;
+  uint32_t sequence;
+};
+BOOST_DESCRIBE_STRUCT(Unimplemented, (), (sequence))
+
+struct ExtensionInfo {  ///< so many times a name and a value follow
+  static constexpr uint8_t number = 7;
+  uint32_t extensions;
+};
+BOOST_DESCRIBE_STRUCT(ExtensionInfo, (), (extensions))
+
+constexpr uint8_t ignore_number = 2, debug_number = 4;
+constexpr uint8_t new_keys_number = 21, last_key_exchange_number = 49;
+
+/// All of a transport's state, shared with the task that writes and with whoever still waits in it.
+class Transport::Core : public std::enable_shared_from_this<Core> {
+ public:
+  Core(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options);
+
+  /// Sends what waits to go out, batch after batch, until the transport ends.
+  static Task<> write(std::shared_ptr<Core> self);
+
+  /// Learns who the server is, and says who we are and what we offer.
+  Task<Result<>> greet();
+  Task<Result<>> first_key_exchange();
+
+  Task<Result<ByteView>> receive();
+  Result<ByteView> next();
+
+  BlobWriter begin_message();
+  void finish_message(ByteView data);
+  void reject_message();
+
+  bool congested() const;
+  Task<Result<>> writable();
+  Task<Result<>> disconnect(uint32_t reason, std::string text, std::string language);
+
+  /// Ends the transport; the first error stays.
+  std::unexpected<Error> end(Error error);
+
+  std::optional<PublicKey> host_key;
+  Bytes session_id;
+  std::string server_identification;
+  std::vector<std::string> signature_algorithms;
+
+ private:
+  /// Waits for more bytes.
+  Task<Result<>> fill();
+
+  /// Sends at once even while keys are exchanged.
+  void send_own(ByteView message);
+  template <class Message>
+    requires requires { Message::number; }
+  void send_own(const Message& message) {
+    Bytes bytes;
+    BlobWriter out(bytes);
+    ssh::write(out, message);
+    send_own(bytes);
+  }
+  /// Waits for a message of the key exchange, or for any of them; only what has no meaning may come before
+  /// it.
+  Task<Result<ByteView>> receive_own(std::optional<uint8_t> number);
+  Error disconnected(ByteView message) const;
+  void learn_extensions(ByteView message);
+  void signed_in();
+
+  // The key exchange, in transport_keys.cpp.
+  struct Secrets {
+    const char* digest;
+    SecretBytes secret;
+    Bytes exchange_hash;
+  };
+  void begin_key_exchange();
+  Task<Result<>> exchange_keys();
+  Task<Result<Secrets>> agree_on_secrets(const Agreement& agreed);
+  template <class Half>
+  void change_keys(Half& half, const Agreement::OneWay& way, const Secrets& secrets, Direction direction);
+  void release_held_messages();
+  bool exchanging_keys() const { return !own_init_.empty(); }
+
+  std::unique_ptr<ByteStream> stream_;
+  TransportOptions options_;
+  std::optional<Error> ended_;
+
+  PacketReader reader_;
+  PacketWriter writer_;
+  Bytes message_;         ///< the message being written
+  bool writing_ = false;  ///< a batch is on its way
+  rt::asio::steady_timer something_to_write_;
+  rt::Signal progress_;  ///< something went out, or the transport ended
+
+  KeyExchangeInit offer_;
+  Bytes own_init_;     ///< from our first message of a key exchange to our last
+  Bytes server_init_;  ///< from the server's first message of a key exchange to its last
+  Bytes held_;         ///< messages that wait for new keys, each as a string
+  std::chrono::steady_clock::time_point keys_made_;
+  bool strict_ = false;
+  bool signed_in_ = false;
+  bool compress_after_sign_in_ = false, decompress_after_sign_in_ = false;
+};
+
+}  // namespace vostel::wire::ssh

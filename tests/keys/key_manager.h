@@ -1,0 +1,121 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <boost/asio/io_context.hpp>
+
+#include "base/encoding.h"
+#include "base/random.h"
+#include "cache/accounts.h"
+#include "cache/cache.h"
+#include "keys/commands.h"
+#include "keys/encryption_data.h"
+#include "keys/https_server.h"
+#include "keys/pending_export_keys.h"
+#include "net/https_client.h"
+#include "support/must.h"
+
+namespace vostel::keys {
+
+using test::must;
+
+/// The key manager's commands with everything that they need, and a server that keeps one account's data.
+class KeyManager : public testing::Test {
+ protected:
+  KeyManager() {
+    commands.share(state);
+    commands.share(pending);
+    commands.share(cache);
+    commands.share(keychain);
+    commands.share(https);
+    add_commands(commands);
+    state.on_account_switch([this](uint64_t, std::optional<std::string> keep) -> Task<> {
+      pending.clear_all_except(keep);
+      co_return;
+    });
+    server.answer = [this](auto& request) {
+      asked = std::string(request[test::http::field::authorization]) + " " + std::string(request.target());
+      test::HttpsServer::Response response(
+          server_data.is_null() ? test::http::status::internal_server_error : test::http::status::ok, 11);
+      response.body() = json::serialize(server_data);
+      return response;
+    };
+  }
+
+  template <class T>
+  T run(Task<T> task) {
+    std::optional<T> result;
+    auto keep = [&](Task<T> work) -> Task<> { result.emplace(co_await std::move(work)); };
+    rt::spawn(context.get_executor(), keep(std::move(task)));
+    while (!result) context.run_one();
+    return std::move(*result);
+  }
+
+  desk::Answer answer(std::string name, json::object arguments) {
+    return run(commands.call({"main"}, std::move(name), std::move(arguments)));
+  }
+  json::value call(std::string name, json::object arguments = {}) {
+    auto result = answer(name, std::move(arguments));
+    if (result) return json::parse(*result);
+    ADD_FAILURE() << name << ": " << result.error();
+    return nullptr;
+  }
+  std::string error_of(std::string name, json::object arguments = {}) {
+    auto result = answer(name, std::move(arguments));
+    return result ? "no error, but " + *result : result.error();
+  }
+
+  /// What the server would keep after a set-up or a new password, and hand out again.
+  static json::object as_encryption_data(const json::value& wrapped, int version) {
+    auto text = [&](std::string_view key) {
+      return to_base64(must(record::from_json<Bytes>(wrapped.at(key))));
+    };
+    return {{"encryptedDek", text("encryptedDek")},
+            {"dekNonce", text("dekNonce")},
+            {"argon2Salt", text("argon2Salt")},
+            {"argon2Params", wrapped.at("argon2Params")},
+            {"dekVersion", version}};
+  }
+
+  /// Makes the server the one of account u1, with a session there.
+  void record_server(std::optional<std::string> self_hosted_url = {}) {
+    cache::AccountRegistryRow account{.userId = "u1",
+                                      .authOrigin = server.origin(),
+                                      .serverMode = self_hosted_url ? "standalone" : "cloud",
+                                      .selfHostedUrl = self_hosted_url,
+                                      .profile = cache::AccountProfile{.email = "a@b.c"},
+                                      .updatedAt = 1};
+    must(run(cache.use([&](cache::Database& db, const crypto::DeviceKeys& keys) {
+      return cache::write_account_registry(db, keys, account);
+    })));
+    must(keychain.change([&](cache::UnifiedVault& vault) -> Result<void> {
+      vault.servers[server.origin()]["u1"].token = SecureString("token");
+      return {};
+    }));
+  }
+
+  /// Signs an account in that has this data key.
+  void sign_in(std::string user_id, const crypto::Key32& data_key, int version = 1) {
+    auto export_key = random_bytes(32);
+    auto wrapped = record::to_json(must(wrap_dek_with_export_key(data_key, export_key, user_id, version)));
+    call("km_login_with_export_key", {{"exportKey", to_base64(export_key, Base64::url_unpadded)},
+                                      {"encryptionData", as_encryption_data(wrapped, version)},
+                                      {"userId", user_id}});
+  }
+
+  test::TempFolder folder;
+  boost::asio::io_context context{1};
+  platform::MemorySecretStore secrets;
+  cache::Keychain keychain{secrets, "vault"};
+  cache::CachedDeviceKeys device_keys{context.get_executor(), keychain};
+  cache::Cache cache{context.get_executor(), folder.path(), device_keys, keychain};
+  test::HttpsServer server{context.get_executor()};
+  net::HttpsClient https{{.trusted_certificate = server.certificate()}};
+  KeyManagerState state{context.get_executor()};
+  PendingExportKeyStore pending;
+  desk::Commands commands;
+  json::value server_data;  ///< null: the server fails
+  std::string asked;        ///< the last request's authorization and path
+};
+
+}  // namespace vostel::keys

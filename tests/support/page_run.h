@@ -1,0 +1,89 @@
+#pragma once
+
+#include <brotli/encode.h>
+
+#include <boost/asio/io_context.hpp>
+#include <stdexcept>
+#include <thread>
+
+#include "desk/gtk_desk.h"
+#include "desk/window_commands.h"
+#include "support/display.h"
+#include "support/temp_folder.h"
+
+namespace vostel::test {
+
+/// Windows with a page whose script a test or a measurement writes, and a small back end for it.
+///
+/// The script has `invoke`, `listen` and `report(value)`, which ends run().
+class PageRun {
+ public:
+  PageRun() {
+    commands.add("log.log", +[](PageRun& run, json::value value) { run.reported(std::move(value)); },
+                 {"value"});
+    commands.share(*this);
+    desk::add_window_commands(commands);
+  }
+  ~PageRun() {
+    context_.stop();
+    back_end_.join();
+  }
+
+  /// Opens a window and gives what its script reports.
+  json::value run(std::string_view script, desk::WindowSpec window = {.label = "main"}) {
+    page_ = compressed("<!doctype html><title>page</title><script type=module src=/page.js></script>");
+    script_ = compressed(
+        "const { invoke, listen } = window.__VOSTEL__;"
+        "const report = (value) => invoke('log.log', { value });" +
+        std::string(script));
+    assets_ = {{{"/index.html", page_}, {"/page.js", script_}}};
+    need_display();
+    desk = desk::GtkDesk::create(
+               {.context = desk::generate_context(desk::Assets(assets_), "https://api.test.invalid"),
+                .scripts = {"Object.defineProperty(window, 'given', { value: 'a script' })"},
+                .data_folder = folder_.path()})
+               .value();
+    commands.share<desk::Desk>(*desk);
+    desk->attach(context_.get_executor(),
+                 {.call = [this](desk::Caller caller, std::string name, SecureString arguments, auto answer) {
+                   rt::spawn(context_.get_executor(), call(std::move(caller), std::move(name),
+                                                           std::move(arguments), std::move(answer)));
+                 }});
+    if (!desk->open(std::move(window))) throw std::logic_error("The window is open already.");
+    desk->run();
+    return reported_;
+  }
+
+  desk::Commands commands;
+  std::unique_ptr<desk::GtkDesk> desk;
+
+ private:
+  Task<> call(desk::Caller caller, std::string name, SecureString arguments,
+              std::function<void(desk::Answer)> answer) {
+    answer(co_await commands.call(std::move(caller), std::move(name), record::parse(arguments).value()));
+  }
+
+  void reported(json::value value) {
+    reported_ = std::move(value);
+    desk->quit(0);
+  }
+
+  static std::string compressed(std::string_view text) {
+    std::string out(BrotliEncoderMaxCompressedSize(text.size()), '\0');
+    size_t size = out.size();
+    BrotliEncoderCompress(5, BROTLI_DEFAULT_WINDOW, BROTLI_MODE_TEXT, text.size(), as_bytes(text).data(),
+                          &size, reinterpret_cast<uint8_t*>(out.data()));
+    out.resize(size);
+    return out;
+  }
+
+  TempFolder folder_;
+  std::string page_, script_;
+  std::array<desk::Asset, 2> assets_;
+  json::value reported_;
+  boost::asio::io_context context_{1};
+  boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};
+  std::thread back_end_{[this] { context_.run(); }};
+};
+
+}  // namespace vostel::test
