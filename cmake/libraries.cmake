@@ -15,6 +15,7 @@ pkg_check_modules(libsecret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(fido2 REQUIRED IMPORTED_TARGET libfido2)
 pkg_check_modules(brotli REQUIRED IMPORTED_TARGET libbrotlidec libbrotlienc)
 pkg_check_modules(icu REQUIRED IMPORTED_TARGET icu-uc icu-i18n)
+pkg_check_modules(libzip REQUIRED IMPORTED_TARGET libzip)
 include(cmake/pqclean.cmake)
 include(cmake/sqlcipher.cmake)
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <array>
 #include <boost/asio.hpp>
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/describe.hpp>
 #include <boost/json.hpp>
 #include <chrono>

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <memory>
 #include <optional>
 
@@ -9,14 +8,25 @@
 
 namespace vostel::rt {
 
+namespace detail {
+
+/// Runs both until one ends, and cancels the other. Whether the first one made it.
+Task<bool> first_wins(Task<> first, Task<> second);
+
+template <class T>
+Task<std::optional<T>> unless(Task<> other, Task<T> task) {
+  auto result = std::make_shared<std::optional<T>>();
+  if (!co_await first_wins(keep(std::move(task), result), std::move(other))) co_return std::nullopt;
+  co_return std::move(*result);
+}
+
+}  // namespace detail
+
 /// Runs a task for at most this long. Nothing comes back when the time was up; the task has been cancelled
 /// and has ended by then.
 template <class T>
 Task<std::optional<T>> within(std::chrono::steady_clock::duration limit, Task<T> task) {
-  using namespace asio::experimental::awaitable_operators;
-  auto first = co_await (std::move(task) || sleep_for(limit));
-  if (first.index() == 0) co_return std::move(std::get<0>(first));
-  co_return std::nullopt;
+  return detail::unless(sleep_for(limit), std::move(task));
 }
 
 /// A switch that ends tasks from outside. Copies share it, and all who use it run on its executor.
@@ -33,11 +43,8 @@ class Cancel {
   /// Runs a task until it ends or the switch is thrown. Nothing comes back when it was thrown first.
   template <class T>
   Task<std::optional<T>> run(Task<T> task) const {
-    using namespace asio::experimental::awaitable_operators;
     if (cancelled()) co_return std::nullopt;
-    auto first = co_await (std::move(task) || thrown(state_));
-    if (first.index() == 0) co_return std::move(std::get<0>(first));
-    co_return std::nullopt;
+    co_return co_await detail::unless(thrown(state_), std::move(task));
   }
 
  private:
@@ -46,9 +53,7 @@ class Cancel {
     bool cancelled = false;
     Signal changed;
   };
-  static Task<> thrown(std::shared_ptr<State> state) {
-    while (!state->cancelled) co_await state->changed.wait();
-  }
+  static Task<> thrown(std::shared_ptr<State> state);
   std::shared_ptr<State> state_;
 };
 

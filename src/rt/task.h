@@ -8,6 +8,8 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <chrono>
 #include <exception>
+#include <memory>
+#include <optional>
 #include <utility>
 
 namespace vostel {
@@ -26,16 +28,31 @@ using Task = asio::awaitable<T>;
 using Executor = asio::any_io_executor;
 
 /// Starts a task that nobody waits for. An exception that leaves it ends the process.
-inline void spawn(const Executor& executor, Task<> task) {
-  asio::co_spawn(executor, std::move(task), [](std::exception_ptr error) {
-    if (error) std::rethrow_exception(error);
-  });
+void spawn(const Executor& executor, Task<> task);
+
+namespace detail {
+
+// What asio makes of a task depends on its type and takes the compiler long. So all tasks go through one
+// type, and their results through a place that outlives whoever gives up first.
+Task<> run_on(Executor executor, Task<> task);
+
+template <class T>
+Task<> keep(Task<T> task, std::shared_ptr<std::optional<T>> result) {
+  result->emplace(co_await std::move(task));
 }
+
+}  // namespace detail
 
 /// Runs a task on another executor and comes back to this one with its result.
 template <class T>
 Task<T> on(Executor executor, Task<T> task) {
-  co_return co_await asio::co_spawn(executor, std::move(task), asio::use_awaitable);
+  if constexpr (std::is_void_v<T>) {
+    co_await detail::run_on(std::move(executor), std::move(task));
+  } else {
+    auto result = std::make_shared<std::optional<T>>();
+    co_await detail::run_on(std::move(executor), detail::keep(std::move(task), result));
+    co_return std::move(**result);
+  }
 }
 
 Task<> sleep_for(std::chrono::steady_clock::duration time);

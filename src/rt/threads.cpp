@@ -34,4 +34,22 @@ asio::thread_pool& blocking_pool() {
   return pool;
 }
 
+Task<> detail::run_work(std::move_only_function<void()> work) {
+  co_await run_on(blocking_pool().get_executor(), [](std::move_only_function<void()> work) -> Task<> {
+    work();
+    co_return;
+  }(std::move(work)));
+}
+
+void detail::run(Task<> task) {
+  asio::io_context context(1);
+  std::exception_ptr failure;
+  asio::co_spawn(context, std::move(task), [&](std::exception_ptr error) {
+    failure = error;
+    context.stop();
+  });
+  context.run();
+  if (failure) std::rethrow_exception(failure);
+}
+
 }  // namespace vostel::rt

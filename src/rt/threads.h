@@ -18,22 +18,22 @@ Executor new_wire_strand();
 /// The pool for what would hold up everybody else: files, SQL, key derivation, long computations.
 asio::thread_pool& blocking_pool();
 
+namespace detail {
+Task<> run_work(std::move_only_function<void()> work);
+void run(Task<> task);
+}  // namespace detail
+
 /// Runs `work` on the blocking pool and gives its result. Work that has begun is never cancelled, so it must
 /// own all that it touches or know that its caller outlives it.
 template <class Work>
 Task<std::invoke_result_t<Work>> run_blocking(Work work) {
   using T = std::invoke_result_t<Work>;
   if constexpr (std::is_void_v<T>) {
-    co_await on(blocking_pool().get_executor(), [](Work work) -> Task<> {
-      work();
-      co_return;
-    }(std::move(work)));
+    co_await detail::run_work(std::move(work));
   } else {
-    // An optional, since asio wants to make an empty result when the work throws.
-    auto result = co_await on(blocking_pool().get_executor(), [](Work work) -> Task<std::optional<T>> {
-      co_return std::optional<T>(work());
-    }(std::move(work)));
-    co_return std::move(*result);
+    auto result = std::make_shared<std::optional<T>>();
+    co_await detail::run_work([work = std::move(work), result]() mutable { result->emplace(work()); });
+    co_return std::move(**result);
   }
 }
 
@@ -41,25 +41,12 @@ Task<std::invoke_result_t<Work>> run_blocking(Work work) {
 /// measurements. Tasks that it spawned there and that still run are dropped.
 template <class T>
 T run(Task<T> task) {
-  asio::io_context context(1);
-  std::exception_ptr failure;
   if constexpr (std::is_void_v<T>) {
-    asio::co_spawn(context, std::move(task), [&](std::exception_ptr error) {
-      failure = error;
-      context.stop();
-    });
-    context.run();
-    if (failure) std::rethrow_exception(failure);
+    detail::run(std::move(task));
   } else {
-    std::optional<T> result;
-    asio::co_spawn(context, std::move(task), [&](std::exception_ptr error, T value) {
-      failure = error;
-      if (!error) result.emplace(std::move(value));
-      context.stop();
-    });
-    context.run();
-    if (failure) std::rethrow_exception(failure);
-    return std::move(*result);
+    auto result = std::make_shared<std::optional<T>>();
+    detail::run(detail::keep(std::move(task), result));
+    return std::move(**result);
   }
 }
 
