@@ -12,12 +12,12 @@ namespace vostel::record {
 namespace {
 
 class WipingResource final : public json::memory_resource {
-  void* do_allocate(size_t size, size_t alignment) override {
-    return ::operator new(size, std::align_val_t(alignment));
-  }
-  void do_deallocate(void* memory, size_t size, size_t alignment) override {
+  // The library frees some blocks with another alignment than it asked for; none needs more than the usual
+  // one.
+  void* do_allocate(size_t size, size_t) override { return ::operator new(size); }
+  void do_deallocate(void* memory, size_t size, size_t) override {
     explicit_bzero(memory, size);
-    ::operator delete(memory, size, std::align_val_t(alignment));
+    ::operator delete(memory);
   }
   bool do_is_equal(const json::memory_resource& other) const noexcept override { return this == &other; }
 };

@@ -1,6 +1,11 @@
 #include "rt/task.h"
 
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
+
+#include "rt/visits.h"
 
 namespace vostel::rt {
 
@@ -11,7 +16,23 @@ void spawn(const Executor& executor, Task<> task) {
 }
 
 Task<> detail::run_on(Executor executor, Task<> task) {
-  co_await asio::co_spawn(std::move(executor), std::move(task), asio::use_awaitable);
+  auto home = co_await asio::this_coro::executor;
+  auto visit = asio::use_service<Visits>(asio::query(home, asio::execution::context)).begin();
+
+  co_await asio::async_initiate<const asio::use_awaitable_t<>, void(std::exception_ptr)>(
+      [&](auto resume) {
+        auto cancelled = asio::get_associated_cancellation_slot(resume);
+        auto come_back = [home = asio::make_work_guard(home), resume = std::move(resume),
+                          visit = std::move(visit)](std::exception_ptr error) mutable {
+          asio::post(home.get_executor(),
+                     [resume = std::move(resume), error]() mutable { std::move(resume)(error); });
+          home.reset();
+          visit.reset();
+        };
+        asio::co_spawn(executor, std::move(task),
+                       asio::bind_cancellation_slot(cancelled, std::move(come_back)));
+      },
+      asio::use_awaitable);
 }
 
 Task<> sleep_for(std::chrono::steady_clock::duration time) {

@@ -4,6 +4,8 @@
 
 #include <thread>
 
+#include "rt/loop.h"
+
 namespace vostel::rt {
 namespace {
 
@@ -42,13 +44,13 @@ Task<> detail::run_work(std::move_only_function<void()> work) {
 }
 
 void detail::run(Task<> task) {
-  asio::io_context context(1);
+  Loop loop;
   std::exception_ptr failure;
-  asio::co_spawn(context, std::move(task), [&](std::exception_ptr error) {
+  asio::co_spawn(loop.executor(), std::move(task), [&](std::exception_ptr error) {
     failure = error;
-    context.stop();
+    loop.stop();
   });
-  context.run();
+  loop.run();
   if (failure) std::rethrow_exception(failure);
 }
 

@@ -46,6 +46,28 @@ TEST(Threads, BlockingWorkRunsElsewhereAndComesBack) {
   }());
 }
 
+TEST(Threads, WorkMayOutliveWhoeverStartedIt) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    for (int i = 0; i < 20; ++i) {
+      rt::spawn(executor, []() -> Task<> {
+        co_await rt::run_blocking([] { std::this_thread::sleep_for(20ms); });
+      }());
+    }
+    co_await rt::sleep_for(5ms);
+  }());
+}
+
+TEST(Threads, CancellingReachesATaskElsewhere) {
+  rt::run([]() -> Task<> {
+    auto forever = []() -> Task<int> {
+      co_await rt::sleep_for(1h);
+      co_return 1;
+    };
+    EXPECT_EQ(co_await rt::within(5ms, rt::on(rt::new_wire_strand(), forever())), std::nullopt);
+  }());
+}
+
 TEST(Race, TimeLimitCancelsAndUnwinds) {
   rt::run([]() -> Task<> {
     bool undone = false;

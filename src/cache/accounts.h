@@ -1,0 +1,92 @@
+#pragma once
+
+#include <map>
+
+#include "cache/keychain.h"
+#include "cache/secure_rows.h"
+#include "record/record.h"
+
+/// The accounts that this device knows, and everything that it keeps for one of them.
+namespace vostel::cache {
+
+struct AccountProfile {
+  std::string email;
+  record::Nullable<std::string> name, image;
+  std::optional<std::string> signInMethod;
+};
+BOOST_DESCRIBE_STRUCT(AccountProfile, (), (email, name, image, signInMethod))
+
+/// An account that was recorded with its server.
+struct AccountRegistryRow {
+  std::string userId;
+  std::string authOrigin;                    ///< scheme, host and port
+  std::string serverMode;                    ///< "cloud" or "standalone"
+  std::optional<std::string> selfHostedUrl;  ///< of a standalone one, as it was given
+  std::optional<AccountProfile> profile;
+  int64_t updatedAt;
+};
+using AccountRegistry = std::map<std::string, AccountRegistryRow, std::less<>>;  ///< by user id
+
+/// A row that this device didn't write is as good as absent.
+CacheResult<AccountRegistry> read_account_registry(Database& db, const crypto::DeviceKeys& keys);
+CacheResult<std::optional<AccountRegistryRow>> read_registry_entry(Database& db,
+                                                                   const crypto::DeviceKeys& keys,
+                                                                   std::string_view user_id);
+/// Needs a profile.
+CacheResult<void> write_account_registry(Database& db, const crypto::DeviceKeys& keys,
+                                         const AccountRegistryRow& account);
+
+/// Which server an account belongs to.
+struct AccountServer {
+  enum class Kind { SelfHosted, Cloud, LocalVaultOnly, Unknown };
+  Kind kind;
+  std::string url;  ///< of a SelfHosted
+};
+CacheResult<AccountServer> lookup_account_server(Database& db, const crypto::DeviceKeys& keys,
+                                                 std::string_view user_id);
+
+/// Where the credential store keeps the account's secrets.
+CacheResult<AccountSlotOwner> lookup_account_slot_owner(Database& db, const crypto::DeviceKeys& keys,
+                                                        std::string_view user_id);
+
+/// Whether it is a local account, a local vault or in the registry.
+CacheResult<bool> account_known_on_device(Database& db, const crypto::DeviceKeys& keys,
+                                          std::string_view user_id);
+
+struct AccountListEntry {
+  template <class T>
+  using Nullable = record::Nullable<T>;
+
+  std::string userId;
+  Nullable<AccountProfile> profile;
+  Nullable<std::string> serverMode, authOrigin, selfHostedUrl;
+  bool remembered = false, hasOfflineSession = false;
+  Nullable<int64_t> offlineExpiresAt;
+  bool isActive = false;
+  int64_t pendingChanges = 0, refusedChanges = 0, parkedCopies = 0, deviceOnlyEntries = 0;
+  Nullable<std::string> personalSyncMode;
+  Nullable<int64_t> updatedAt;
+};
+BOOST_DESCRIBE_STRUCT(AccountListEntry, (),
+                      (userId, profile, serverMode, authOrigin, selfHostedUrl, remembered, hasOfflineSession,
+                       offlineExpiresAt, isActive, pendingChanges, refusedChanges, parkedCopies,
+                       deviceOnlyEntries, personalSyncMode, updatedAt))
+
+/// Each account once: local accounts by last use, then recorded ones, then local vaults.
+CacheResult<std::vector<AccountListEntry>> list_accounts(
+    Database& db, const crypto::DeviceKeys& keys,
+    const std::optional<std::string>& active_user = std::nullopt);
+
+/// A device has room for two accounts.
+CacheResult<bool> account_slot_available(Database& db, const crypto::DeviceKeys& keys,
+                                         std::string_view user_id);
+
+/// Deletes all that the database holds for one account, or nothing.
+CacheResult<void> delete_account_rows(Database& db, std::string_view user_id);
+
+/// What a wipe may take without touching another account.
+enum class WipeScope { WholeCache, NothingNamed, NamedAccountOnly };
+CacheResult<WipeScope> decide_wipe_scope(Database& db, const std::optional<std::string>& user_id,
+                                         bool copies_hold_rows);
+
+}  // namespace vostel::cache

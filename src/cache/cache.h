@@ -1,0 +1,93 @@
+#pragma once
+
+#include "cache/connection.h"
+#include "rt/threads.h"
+
+namespace vostel::cache {
+
+/// What the pages are told about the database.
+enum class CacheInitStatus {
+  ready,
+  recovered_from_reset,  ///< open, but new or incomplete: a full synchronisation must fill it
+  degraded,              ///< none could be opened; the program runs without
+};
+BOOST_DESCRIBE_ENUM(CacheInitStatus, ready, recovered_from_reset, degraded)
+
+/// The database in which the back end and the pages keep their rows, opened when somebody first needs it.
+///
+/// Whoever wants rows hands over a group of statements. Groups run one after another on the blocking pool, so
+/// each finds the database as the one before left it, and no other statement comes between its own:
+///
+///     auto accounts = CO_TRY(co_await cache.use([](Database& db, const crypto::DeviceKeys& keys) {
+///       return list_accounts(db, keys);
+///     }));
+///
+/// A group gives a CacheResult, takes the keys only if it wants them, and owns what it captures. A
+/// transaction that it leaves open is undone, also when an exception leaves it.
+///
+/// Used on the back end's thread.
+class Cache {
+ public:
+  /// `folder` is where `cache.db` lies. Keys and keychain must outlive it.
+  Cache(const rt::Executor& back_end, fs::path folder, CachedDeviceKeys& keys, Keychain& keychain);
+
+  /// Opens the database unless it is open. One that can't be opened is tried again for some seconds.
+  Task<Result<CacheInitStatus>> init();
+
+  /// For commands that need the database: opens it, or says that there is none.
+  Task<Result<void>> require_available();
+
+  bool is_open() const { return open_ != nullptr; }
+
+  /// Opens the database if need be and runs a group on it.
+  template <class Group>
+  auto use(Group group) -> Task<Result<typename GroupResult<Group>::value_type>> {
+    CO_TRY(co_await require_available());
+    if (!open_) co_return fail("Cache not initialized");
+    auto result = co_await run(std::move(group));
+    if (!result) co_return std::unexpected(Error(result.error()));
+    if constexpr (std::is_void_v<typename GroupResult<Group>::value_type>)
+      co_return Result<void>();
+    else
+      co_return std::move(*result);
+  }
+
+  /// Runs a group if the database is open.
+  template <class Group>
+  auto run(Group group) -> Task<GroupResult<Group>> {
+    if (!open_) co_return std::unexpected(not_open());
+    co_return co_await in_turn(
+        [open = open_, group = std::move(group)]() mutable { return open->with_cache_db(group); });
+  }
+
+  /// Deletes the local data: all of it, or the account's when others have rows, too. True when all is gone.
+  Task<Result<bool>> wipe(std::optional<std::string> user_id);
+
+  /// Deletes all that the database and the copies set aside hold for an account.
+  Task<Result<void>> remove_account(std::string user_id);
+
+ private:
+  /// Runs work on the blocking pool behind everything that was there before.
+  template <class Work>
+  Task<std::invoke_result_t<Work>> in_turn(Work work) {
+    // An optional, since asio wants to make an empty result when the work throws.
+    using Optional = std::optional<std::invoke_result_t<Work>>;
+    auto result = co_await rt::on(
+        turn_, [](Work work) -> Task<Optional> { co_return Optional(work()); }(std::move(work)));
+    co_return std::move(*result);
+  }
+
+  static CacheError not_open();
+  CacheInitStatus status() const;
+  Task<std::shared_ptr<CacheConnection>> open_patiently(DeviceKeys keys);
+  CacheResult<void> remove_rows_of(Database& db, const std::string& user_id);
+
+  fs::path path_;
+  CachedDeviceKeys& keys_;
+  Keychain& keychain_;
+  rt::Mutex opening_;  ///< also held while the files are deleted
+  rt::Executor turn_;
+  std::shared_ptr<CacheConnection> open_;
+};
+
+}  // namespace vostel::cache

@@ -1,0 +1,94 @@
+#include "cache/commands.h"
+
+#include "base/log.h"
+#include "cache/page_sql.h"
+#include "cache/snapshot.h"
+
+namespace vostel::cache {
+namespace {
+
+constexpr Log log{"vostel_lib::cache::commands"};
+
+/// The status as JSON inside the text: pages get the word with its quotes.
+Task<Result<std::string>> cache_init_device(Cache& cache) {
+  co_return record::to_text(CO_TRY(co_await cache.init()));
+}
+
+Task<Result<std::string>> cache_init(Cache& cache, std::string userId) {
+  log.info("[CacheCommands] Initializing device-scoped cache (user context: {})", userId);
+  return cache_init_device(cache);
+}
+
+bool cache_is_initialized(Cache& cache) { return cache.is_open(); }
+
+Task<Result<std::string>> cache_get_device_id(CachedDeviceKeys& keys) {
+  co_return CO_TRY(co_await keys.get())->device_id;
+}
+
+/// At most 100 bytes, and no half of a character.
+std::string_view beginning_of(std::string_view sql) {
+  size_t end = std::min<size_t>(sql.size(), 100);
+  while (end > 0 && end < sql.size() && (sql[end] & 0xc0) == 0x80) --end;
+  return sql.substr(0, end);
+}
+
+Task<CacheResult<SqlResult>> cache_execute_sql(Cache& cache, std::string sql, std::vector<json::value> params,
+                                               std::string method) {
+  if (auto valid = validate_sql(sql); !valid) {
+    log.warn("[CacheCommands] cache_execute_sql: SQL validation failed: {}", valid.error().user_text());
+    co_return std::unexpected(valid.error());
+  }
+  log.debug("[CacheCommands] cache_execute_sql: method={}, sql={}", method, beginning_of(sql));
+  SqlBatchStatement statement{std::move(sql), std::move(params), std::move(method)};
+  auto result = co_await cache.run(
+      [statement = std::move(statement)](Database& db) { return execute_sql(db, statement); });
+  if (!result) log.error("[CacheCommands] SQL execution error: {}", result.error().description());
+  co_return result;
+}
+
+Task<CacheResult<std::vector<SqlResult>>> cache_execute_sql_batch(Cache& cache,
+                                                                  std::vector<SqlBatchStatement> statements) {
+  log.debug("[CacheCommands] cache_execute_sql_batch: {} statement(s)", statements.size());
+  auto results = co_await cache.run(
+      [statements = std::move(statements)](Database& db) { return execute_sql_batch(db, statements); });
+  if (!results) log.error("[CacheCommands] SQL batch error: {}", results.error().description());
+  co_return results;
+}
+
+Task<Result<FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(Cache& cache, SignedInAccount& account,
+                                                                    FullSyncSnapshotPayload snapshot) {
+  log.info(
+      "[CacheCommands] cache_apply_full_sync_snapshot: received {} sync_timestamp={} counts={{vault_keys:{}, "
+      "identities:{}, hosts:{}, folders:{}, fingerprints:{}, team_keys:{}}}",
+      describe_scope(snapshot), snapshot.syncTimestamp, snapshot.vaultKeys.size(), snapshot.identities.size(),
+      snapshot.hosts.size(), snapshot.folders.size(), snapshot.fingerprints.size(), snapshot.teamKeys.size());
+  auto lock = co_await account.lock();
+  CO_TRY(account.require_user(snapshot.userId));
+  drop_foreign_personal_entries(snapshot);
+  auto result = co_await cache.run(
+      [snapshot = std::move(snapshot)](Database& db) { return apply_full_sync_snapshot(db, snapshot); });
+  if (result) co_return std::move(*result);
+  log.error("[CacheCommands] cache_apply_full_sync_snapshot: failed: {}", result.error().description());
+  co_return std::unexpected(Error(result.error()));
+}
+
+Task<Result<bool>> cache_wipe_local_data(Cache& cache, SignedInAccount& account,
+                                         std::optional<std::string> userId) {
+  auto lock = co_await account.lock();
+  co_return co_await cache.wipe(std::move(userId));
+}
+
+}  // namespace
+
+void add_commands(desk::Commands& commands) {
+  commands.add("cache_init", cache_init, {"userId"});
+  commands.add("cache_init_device", cache_init_device);
+  commands.add("cache_is_initialized", cache_is_initialized);
+  commands.add("cache_get_device_id", cache_get_device_id);
+  commands.add("cache_execute_sql", cache_execute_sql, {"sql", "params", "method"});
+  commands.add("cache_execute_sql_batch", cache_execute_sql_batch, {"statements"});
+  commands.add("cache_apply_full_sync_snapshot", cache_apply_full_sync_snapshot, {"snapshot"});
+  commands.add("cache_wipe_local_data", cache_wipe_local_data, {"userId"});
+}
+
+}  // namespace vostel::cache

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "cache/error.h"
+#include "cache/keychain.h"
+#include "crypto/device_keys.h"
+#include "rt/mutex.h"
+
+namespace vostel::cache {
+
+using DeviceKeys = std::shared_ptr<const crypto::DeviceKeys>;
+
+/// The keys of this device, derived at the first call and kept until the program ends. Hold them only as long
+/// as they are needed. Used on the back end's thread.
+class CachedDeviceKeys {
+ public:
+  CachedDeviceKeys(const rt::Executor& back_end, Keychain& keychain)
+      : deriving_(back_end), keychain_(keychain) {}
+
+  /// Fails while the credential store is locked or out of reach; a later call tries again.
+  Task<CacheResult<DeviceKeys>> get();
+
+ private:
+  rt::Mutex deriving_;
+  Keychain& keychain_;
+  DeviceKeys keys_;
+};
+
+}  // namespace vostel::cache

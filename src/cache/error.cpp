@@ -1,0 +1,42 @@
+#include "cache/error.h"
+
+#include <array>
+#include <string_view>
+
+namespace vostel::cache {
+namespace {
+
+struct Wording {
+  std::string_view description, user_text;
+};
+
+// In the order of the kinds.
+constexpr std::array<Wording, 13> wordings{{
+    {"Database connection failed: ", "Failed to connect to local cache."},
+    {"Database operation failed: ", "Cache operation failed."},
+    {"Entry not found in cache: ", "Entry '{}' not found in cache."},
+    {"Entry already exists: ", "Entry '{}' already exists in cache."},
+    {"Serialization failed: ", "Failed to save data to cache."},
+    {"Deserialization failed: ", "Failed to read data from cache."},
+    {"Transaction failed: ", "Cache transaction failed."},
+    {"Migration failed: ", "Cache database migration failed."},
+    {"Invalid cache state: ", "Cache is in an invalid state."},
+    {"Cache corruption detected: ", "Cache corruption detected. Please clear cache and re-sync."},
+    {"Conflict detected: ", "Data conflict detected during sync."},
+    {"Encryption error: ", "Failed to encrypt/decrypt cache database."},
+    {"Key derivation failed: ", "Failed to derive cache encryption key. Please check keychain access."},
+}};
+
+}  // namespace
+
+std::string CacheError::user_text() const {
+  std::string text(wordings[static_cast<size_t>(kind)].user_text);
+  if (auto place = text.find("{}"); place != std::string::npos) text.replace(place, 2, detail);
+  return text;
+}
+
+std::string CacheError::description() const {
+  return std::string(wordings[static_cast<size_t>(kind)].description) + detail;
+}
+
+}  // namespace vostel::cache

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <functional>
+
+#include "cache/secure_rows.h"
+#include "record/record.h"
+
+/// The accounts that can be opened here without their server, the session that each left behind, and what the
+/// pages remember for them.
+namespace vostel::cache {
+
+struct LocalAccountSummary {
+  std::string userId;
+  bool hasOfflineSession;
+  record::Nullable<int64_t> offlineExpiresAt;
+  bool remembered;
+  std::string status;
+
+  bool is_active() const { return status == "active"; }  ///< only then may it be opened
+  bool opens_locally() const { return is_active() && hasOfflineSession && remembered; }
+};
+BOOST_DESCRIBE_STRUCT(LocalAccountSummary, (),
+                      (userId, hasOfflineSession, offlineExpiresAt, remembered, status))
+
+/// The last used first; a row that this device didn't write is left out.
+CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(Database& db,
+                                                                  const crypto::DeviceKeys& keys);
+
+/// The user id to an e-mail address.
+CacheResult<std::optional<std::string>> lookup_local_account(Database& db, const crypto::DeviceKeys& keys,
+                                                             std::string_view email);
+
+/// Keeps the account for an offline session that is being stored. Without a display name the old one stays.
+CacheResult<void> upsert_local_account(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
+                                       std::string_view email_lookup_hash,
+                                       const std::optional<std::string>& display_name, int64_t expires_at);
+
+/// Changes the account's row, if there is one. A row that somebody else changed is never signed: it stays as
+/// it is, and stays out of every list.
+CacheResult<void> edit_local_account(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
+                                     const std::function<void(LocalAccountRow&)>& edit);
+
+/// What opens an account without its password, together with the session key of the credential store.
+struct RememberedSession {
+  std::string userId, encryptedDekLocal, sekNonce;
+  int32_t dekVersion;
+  int64_t createdAt;
+};
+BOOST_DESCRIBE_STRUCT(RememberedSession, (), (userId, encryptedDekLocal, sekNonce, dekVersion, createdAt))
+
+CacheResult<void> store_remembered_session(Database& db, const crypto::DeviceKeys& keys,
+                                           const RememberedSession& session);
+CacheResult<std::optional<RememberedSession>> load_remembered_session(Database& db,
+                                                                      const crypto::DeviceKeys& keys,
+                                                                      std::string_view user_id);
+CacheResult<void> forget_remembered_session(Database& db, const crypto::DeviceKeys& keys,
+                                            std::string_view user_id);
+
+/// What a page last had selected for the account. Anybody may change it, so it carries no MAC.
+struct LocalUserState {
+  std::string userId;
+  record::Nullable<std::string> selectedTeamIdsJson, lastTeamId;
+  int64_t updatedAt;
+};
+BOOST_DESCRIBE_STRUCT(LocalUserState, (), (userId, selectedTeamIdsJson, lastTeamId, updatedAt))
+
+CacheResult<std::optional<LocalUserState>> load_local_user_state(Database& db, std::string_view user_id);
+CacheResult<void> store_local_user_state(Database& db, std::string_view user_id,
+                                         const std::optional<std::string>& selected_team_ids_json,
+                                         const std::optional<std::string>& last_team_id);
+
+}  // namespace vostel::cache

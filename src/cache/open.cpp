@@ -1,0 +1,61 @@
+#include "base/log.h"
+#include "cache/accounts.h"
+#include "cache/connection.h"
+#include "cache/files.h"
+#include "cache/rebuild.h"
+#include "cache/schema.h"
+
+namespace vostel::cache {
+namespace {
+
+constexpr Log log{"vostel_lib::cache::connection"};
+
+/// A copy that became the live database again may hold accounts that were removed since.
+CacheResult<void> purge_removed_accounts(Database& db, const fs::path& path) {
+  auto note = load_pending_note(path);
+  if (note && !*note) return {};
+  if (note) {
+    for (auto& user_id : static_cast<std::vector<std::string>&>((*note)->removedAccounts))
+      TRY(delete_account_rows(db, user_id));
+  } else {
+    log.error("[CacheConnection] Cannot read which accounts were removed since {} was set aside: {}",
+              path.string(), note.error().text);
+  }
+  std::error_code ignored;
+  fs::remove(beside(path, ".pending"), ignored);
+  return {};
+}
+
+}  // namespace
+
+CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceKeys keys) {
+  log.info("[CacheConnection] Opening device-scoped encrypted database at {}", path.string());
+  TRY(recover_cache_files(path));
+
+  bool existed = there(path);
+  auto made = [&](Database db, CacheOpenReport report) {
+    return CacheConnection(path, std::move(keys), std::move(db), std::move(report));
+  };
+  auto db = open_encrypted_connection(path, *keys, Database::Mode::create);
+  if (!db) {
+    if (!existed || db.error().kind != Kind::CorruptionDetected) return std::unexpected(db.error());
+    log.warn("[CacheConnection] Failed to open database ({}), attempting recovery...",
+             db.error().description());
+    log.warn("[CacheConnection] Key mismatch detected - setting database aside and recreating.");
+    if (auto kept = TRY(set_aside_cache_files(path)))
+      log.warn("[CacheConnection] Unreadable database kept at {}", kept->string());
+    auto fresh = TRY(open_encrypted_connection(path, *keys, Database::Mode::create));
+    log.info("[CacheConnection] Database recovered successfully");
+    return made(std::move(fresh), {.replaced = true});
+  }
+
+  TRY(purge_removed_accounts(*db, path));
+  if (TRY(cache_predates_schema(*db))) {
+    auto [rebuilt, report] = TRY(rebuild_cache(std::move(*db), path, *keys));
+    return made(std::move(rebuilt), std::move(report));
+  }
+  auto left_out = take_in_rows_left_behind(*db, path, *keys);
+  return made(std::move(*db), {.left_out = std::move(left_out)});
+}
+
+}  // namespace vostel::cache

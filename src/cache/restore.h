@@ -1,0 +1,55 @@
+#pragma once
+
+#include <variant>
+
+#include "cache/accounts.h"
+#include "cache/local_accounts.h"
+#include "cache/local_vaults.h"
+#include "cache/offline_sessions.h"
+
+/// Which account may be opened on this device without a server. Each decision is one group of statements, so
+/// that nothing it has read changes before it answers.
+namespace vostel::cache {
+
+/// Why not: a word like "no_offline_session" that the pages know, or a whole sentence.
+struct Refusal {
+  std::string reason;
+};
+template <class T>
+using OrRefusal = CacheResult<std::variant<T, Refusal>>;
+
+/// The account to open when the user named one, and when nobody did; nothing when there is none.
+std::variant<std::string, Refusal> local_unlock_status(std::string_view requested, bool tampered,
+                                                       const std::vector<LocalAccountSummary>& accounts);
+std::variant<std::optional<std::string>, Refusal> pick_local_account(
+    const std::optional<std::string>& active_user, bool tampered,
+    const std::vector<LocalAccountSummary>& accounts);
+
+/// Whether the device may turn to another account now.
+Result<void> check_unlocked_account(std::string_view requested, const std::optional<std::string>& unlocked,
+                                    bool known_on_device);
+
+struct RestoredSession {
+  RememberedSession remembered;
+  OfflineSession offline;
+  AccountSlotOwner slot;  ///< where its session key is
+};
+/// Without a requested user the device chooses.
+OrRefusal<RestoredSession> restore_local_session(Database& db, const crypto::DeviceKeys& keys,
+                                                 Keychain& keychain,
+                                                 const std::optional<std::string>& requested);
+
+struct LocalVaultSession {
+  LocalVaultRecord vault;
+  RememberedSession remembered;
+};
+OrRefusal<LocalVaultSession> check_local_restore(Database& db, const crypto::DeviceKeys& keys,
+                                                 std::string_view user_id);
+
+/// Ends the move of a local vault to a server: its row goes, if the open data key is really its own. Nothing
+/// when that is done.
+CacheResult<std::optional<Refusal>> finish_local_upgrade(Database& db, const crypto::DeviceKeys& keys,
+                                                         std::string_view user_id,
+                                                         const crypto::Key32& data_key);
+
+}  // namespace vostel::cache

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "cache/sql.h"
+
+/// The tables of `cache.db`. Their texts are in schema_text.cpp.
+namespace vostel::cache {
+
+inline constexpr int64_t schema_version = 3;
+
+/// All statements that make a new database, with `--> statement-breakpoint` between them.
+std::string_view bootstrap_sql();
+
+/// Creates what is missing and stamps the version. What a newer version wrote is used as it is.
+CacheResult<void> initialize_schema(Database& db);
+
+/// Whether it holds rows of an older schema, so that it must be built anew.
+CacheResult<bool> cache_predates_schema(Database& db);
+
+/// Every prepared database has this row of `cache_metadata`.
+CacheResult<void> write_entry_wraps_bound_marker(Database& db);
+
+/// The names of a table's columns; none when there is no such table.
+CacheResult<std::vector<std::string>> read_table_columns(Database& db, std::string_view table);
+
+/// The columns of its primary key, in the key's order.
+CacheResult<std::vector<std::string>> read_key_columns(
+    Database& db, std::string_view table, std::string_view failure = "Failed to read table info");
+
+/// The tables in which a row belongs to an account, by the column that names it.
+inline constexpr std::string_view tables_by_owner[] = {
+    "cache_personal_workspace",
+    "cache_encrypted_folder",
+    "cache_user_folder_favorites",
+    "cache_user_host_auth_overrides",
+    "cache_encrypted_keys",
+    "cache_encrypted_identity",
+    "cache_encrypted_host",
+    "cache_encrypted_fingerprint",
+    "cache_team_keys",
+    "cache_shared_entry",
+    "sync_queue",
+    "dead_letter_queue",
+    "sync_state",
+    "sync_quarantine",
+};
+inline constexpr std::string_view tables_by_user[] = {
+    "local_vault",         "local_accounts",   "offline_sessions",
+    "remembered_sessions", "account_registry", "local_user_state",
+};
+
+/// The tables whose rows may exist on this device only: `source` is "device" then.
+inline constexpr std::string_view tables_with_device_rows[] = {
+    "cache_personal_workspace", "cache_encrypted_keys",   "cache_encrypted_identity",
+    "cache_encrypted_host",     "cache_encrypted_folder", "cache_encrypted_fingerprint",
+};
+
+}  // namespace vostel::cache

@@ -1,0 +1,73 @@
+#pragma once
+
+#include "cache/sql.h"
+#include "record/record.h"
+
+/// What the server has of an account, or of one team, put in place of what the database had from it.
+namespace vostel::cache {
+
+struct FullSyncSnapshotEntry {
+  std::string id;
+  std::optional<std::string> userId, teamId, personalWorkspaceId, folder, folderId, parentId, hostnameHash;
+  std::optional<bool> favorite;
+  std::optional<int64_t> sortOrder, syncedAt, lastUsedAt;
+  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+  int64_t cekVersion, dekVersion, schemaVersion, createdAt, updatedAt;
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotEntry, (),
+                      (id, userId, teamId, personalWorkspaceId, folder, folderId, parentId, hostnameHash,
+                       favorite, sortOrder, syncedAt, lastUsedAt, encryptedCek, cekNonce, encryptedPayload,
+                       payloadNonce, payloadAad, cekVersion, dekVersion, schemaVersion, createdAt, updatedAt))
+
+struct FullSyncSnapshotTeamKey {
+  std::string teamId;
+  std::optional<std::string> role;
+  std::string encryptedTek, tekNonce;
+  int64_t tekVersion;
+  std::optional<std::string> encryptedPayload, payloadNonce, inviteStatus;  ///< absent: "accepted"
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotTeamKey, (),
+                      (teamId, role, encryptedTek, tekNonce, tekVersion, encryptedPayload, payloadNonce,
+                       inviteStatus))
+
+struct FullSyncSnapshotPayload {
+  using Entries = std::vector<FullSyncSnapshotEntry>;
+
+  std::string userId;
+  std::optional<std::string> teamId;  ///< the one team that this is about; blank is none
+  int64_t syncTimestamp;
+  std::optional<int64_t> snapshotCursor;
+  std::optional<std::string> syncHealth;
+  Entries vaultKeys, identities, hosts, folders, fingerprints;
+  std::vector<FullSyncSnapshotTeamKey> teamKeys;
+  /// Entries with changes that the server hasn't seen yet.
+  record::OrDefault<std::vector<std::string>> keepLocalIds;
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotPayload, (),
+                      (userId, teamId, syncTimestamp, snapshotCursor, syncHealth, vaultKeys, identities,
+                       hosts, folders, fingerprints, teamKeys, keepLocalIds))
+
+struct FullSyncSnapshotResult {
+  std::string scope;  ///< "global" or "team"
+  record::Nullable<std::string> scopeId;
+  int64_t syncTimestamp;
+  record::Nullable<int64_t> snapshotCursor;
+  uint64_t vaultKeysWritten = 0, identitiesWritten = 0, hostsWritten = 0, foldersWritten = 0,
+           fingerprintsWritten = 0, teamKeysWritten = 0, syncStateRowsWritten = 0;
+};
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotResult, (),
+                      (scope, scopeId, syncTimestamp, snapshotCursor, vaultKeysWritten, identitiesWritten,
+                       hostsWritten, foldersWritten, fingerprintsWritten, teamKeysWritten,
+                       syncStateRowsWritten))
+
+/// "scope=global scope_id=None snapshot_cursor=Some(7)", for the log.
+std::string describe_scope(const FullSyncSnapshotPayload& snapshot);
+
+/// Removes personal entries that the account doesn't own.
+void drop_foreign_personal_entries(FullSyncSnapshotPayload& snapshot);
+
+/// All or nothing. What exists only on this device stays, and so does what `keepLocalIds` names.
+CacheResult<FullSyncSnapshotResult> apply_full_sync_snapshot(Database& db,
+                                                             const FullSyncSnapshotPayload& snapshot);
+
+}  // namespace vostel::cache

@@ -1,0 +1,233 @@
+#include "cache/cache.h"
+
+#include <gmock/gmock.h>
+
+#include <boost/asio/experimental/awaitable_operators.hpp>
+
+#include "cache/commands.h"
+#include "cache/device_state.h"
+#include "cache/files.h"
+#include "support/must.h"
+#include "support/temp_folder.h"
+
+namespace vostel::cache {
+namespace {
+
+using test::must;
+
+/// The back end's part of the program, from its start to its end, on one folder and one credential store.
+class CacheCommands : public testing::Test {
+ protected:
+  /// Starts the program, lets `script` call its commands, and ends it.
+  template <class Script>
+  void session(Script script) {
+    struct Program {
+      explicit Program(CacheCommands& test, const rt::Executor& executor)
+          : keychain(test.secrets_, "vault"),
+            keys(executor, keychain),
+            cache(executor, test.folder_.path(), keys, keychain),
+            signing_in(executor) {
+        account.lock = [this] { return signing_in.lock(); };
+        account.require_user = [](const std::string& user) -> Result<void> {
+          if (user == "u") return {};
+          return fail("Account mismatch");
+        };
+        add_commands(commands);
+        commands.share(cache);
+        commands.share(keys);
+        commands.share(account);
+      }
+      /// The answer as the page reads it, or the error behind a "!".
+      Task<std::string> call(std::string name, json::value arguments = json::object()) {
+        auto answer = co_await commands.call({"main"}, std::move(name), std::move(arguments));
+        co_return answer ? *answer : "!" + answer.error();
+      }
+      Keychain keychain;
+      CachedDeviceKeys keys;
+      Cache cache;
+      rt::Mutex signing_in;
+      SignedInAccount account;
+      desk::Commands commands;
+    };
+    // A thread of the pool may let go of the context a moment after the last answer: it lives on.
+    static auto& context = *new rt::asio::io_context(1);
+    std::exception_ptr failure;
+    rt::asio::co_spawn(
+        context,
+        [](CacheCommands& test, Script& script) -> Task<> {
+          Program program(test, co_await rt::asio::this_coro::executor);
+          co_await script(program);
+        }(*this, script),
+        [&](std::exception_ptr error) { failure = error; });
+    context.restart();
+    context.run();
+    if (failure) std::rethrow_exception(failure);
+  }
+
+  fs::path database() const { return folder_ / "cache.db"; }
+
+  test::TempFolder folder_;
+  platform::MemorySecretStore secrets_;
+};
+
+constexpr std::string_view ready = R"("\"ready\"")", degraded = R"("\"degraded\"")",
+                           recovered = R"("\"recovered_from_reset\"")";
+
+TEST_F(CacheCommands, KeepRowsBetweenStarts) {
+  std::string device;
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_is_initialized"), "false");
+    EXPECT_EQ(co_await page.call("cache_execute_sql",
+                                 {{"sql", "SELECT 1"}, {"params", json::array()}, {"method", "all"}}),
+              "!Cache is in an invalid state.");
+    EXPECT_EQ(co_await page.call("cache_init", {{"userId", "u"}}), ready);
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+    EXPECT_EQ(co_await page.call("cache_is_initialized"), "true");
+    json::value insert{
+        {"sql", "INSERT INTO cache_metadata VALUES (?1, ?2)"}, {"params", {"k", "v"}}, {"method", "run"}};
+    EXPECT_THAT(co_await page.call("cache_execute_sql", insert),
+                testing::StartsWith(R"({"rows":[],"columns":[],"rowsAffected":1,)"));
+    EXPECT_EQ(co_await page.call("cache_execute_sql", insert), "!Cache operation failed.");
+    device = co_await page.call("cache_get_device_id");
+    EXPECT_EQ(device.size(), 34u);
+
+    json::value snapshot{{"userId", "v"}, {"syncTimestamp", 1}};
+    for (auto list : {"vaultKeys", "identities", "hosts", "folders", "fingerprints", "teamKeys"})
+      snapshot.as_object()[list] = json::array();
+    EXPECT_EQ(co_await page.call("cache_apply_full_sync_snapshot", {{"snapshot", snapshot}}),
+              "!Account mismatch");
+    snapshot.as_object()["userId"] = "u";
+    EXPECT_THAT(co_await page.call("cache_apply_full_sync_snapshot", {{"snapshot", snapshot}}),
+                testing::StartsWith(R"({"scope":"global","scopeId":null,)"));
+  });
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+    EXPECT_EQ(co_await page.call("cache_get_device_id"), device);
+    EXPECT_EQ(
+        co_await page.call(
+            "cache_execute_sql_batch",
+            {{"statements", {{"SELECT value FROM cache_metadata WHERE key = 'k'", json::array(), "get"}}}}),
+        R"([{"rows":[{"value":"v"}],"columns":["value"],"rowsAffected":0,"lastInsertRowid":null}])");
+  });
+}
+
+TEST_F(CacheCommands, MakeNoNewKeysWhileTheCredentialStoreIsAway) {
+  using StoreError = platform::SecretStoreError;
+  session([&](auto& page) -> Task<> {
+    secrets_.failure = StoreError{StoreError::Kind::unavailable, "locked"};
+    EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_FALSE(there(database()));
+    secrets_.failure.reset();
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+  });
+  secrets_.failure = StoreError{StoreError::Kind::unavailable, "locked"};
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_get_device_id"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_TRUE(list_set_aside_copies(database()).empty());
+    secrets_.failure.reset();
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+  });
+  // A record that can't be read is no empty one.
+  must(secrets_.write("vault", SecureString("{\"format\":3}")));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_EQ(must(secrets_.read("vault"))->view(), "{\"format\":3}");
+  });
+}
+
+TEST_F(CacheCommands, StartAnewWhenTheKeyIsLost) {
+  session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
+  must(secrets_.remove("vault"));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
+    EXPECT_EQ(list_set_aside_copies(database()).size(), 1u);
+  });
+}
+
+TEST_F(CacheCommands, RunWithoutADatabaseThatCannotBeOpened) {
+  fs::create_directories(database() / "in the way");
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), degraded);
+    fs::remove_all(database());
+    auto used = co_await page.cache.use([](Database& db) { return db.first<int>("test", "SELECT 7"); });
+    EXPECT_EQ(must(used), 7);
+  });
+}
+
+TEST_F(CacheCommands, WipeOnlyWhatBelongsToNobodyElse) {
+  session([&](auto& page) -> Task<> {
+    auto add = [](std::string user) {
+      return [user](Database& db) {
+        return db.run("test", "INSERT INTO local_user_state (userId, updatedAt) VALUES (?1, 1)", user);
+      };
+    };
+    must(co_await page.cache.use(add("u")));
+    must(co_await page.cache.use(add("v")));
+    EXPECT_EQ(co_await page.call("cache_wipe_local_data"), "false");
+    EXPECT_EQ(co_await page.call("cache_wipe_local_data", {{"userId", "u"}}), "false");
+    auto left = co_await page.cache.use(
+        [](Database& db) { return db.rows<std::string>("test", "SELECT userId FROM local_user_state"); });
+    EXPECT_THAT(must(left), testing::ElementsAre("v"));
+
+    // The pointer to the active account goes with the file, and that is nobody's attack.
+    must(co_await page.cache.use([&](Database& db, const crypto::DeviceKeys& keys) {
+      return write_device_state(db, keys, page.keychain, "v");
+    }));
+    EXPECT_EQ(co_await page.call("cache_wipe_local_data", {{"userId", "v"}}), "true");
+    EXPECT_FALSE(there(database()));
+    EXPECT_EQ(co_await page.call("cache_is_initialized"), "false");
+    auto state = co_await page.cache.use([&](Database& db, const crypto::DeviceKeys& keys) {
+      return load_device_state(db, keys, page.keychain);
+    });
+    EXPECT_FALSE(must(state).tampered);
+    EXPECT_EQ(must(state).activeUserId, std::nullopt);
+  });
+}
+
+TEST_F(CacheCommands, SurviveAGroupThatLeavesATransactionOpen) {
+  session([](auto& page) -> Task<> {
+    auto count = [](Database& db) { return db.first<int>("test", "SELECT count(*) FROM cache_metadata"); };
+    auto before = must(co_await page.cache.use(count));
+    bool thrown = false;
+    try {
+      (void)co_await page.cache.use([](Database& db) -> CacheResult<void> {
+        must(db.batch("BEGIN; INSERT INTO cache_metadata VALUES ('x', '')"));
+        throw std::runtime_error("out of memory, say");
+      });
+    } catch (const std::runtime_error&) {
+      thrown = true;
+    }
+    EXPECT_TRUE(thrown);
+    EXPECT_EQ(must(co_await page.cache.use(count)), before);
+
+    // The new connection has its guards.
+    auto forbidden =
+        co_await page.call("cache_execute_sql", {{"sql", "INSERT INTO cache_metadata VALUES ('kt_x', '')"},
+                                                 {"params", json::array()},
+                                                 {"method", "run"}});
+    EXPECT_EQ(forbidden, "!Cache operation failed.");
+  });
+}
+
+TEST_F(CacheCommands, ServeGroupsInTurn) {
+  session([](auto& page) -> Task<> {
+    must(co_await page.cache.init());
+    using namespace rt::asio::experimental::awaitable_operators;
+    auto raise = [](Database& db) -> CacheResult<void> {
+      auto value = TRY(db.first<std::string>("test", "SELECT value FROM cache_metadata WHERE key = 'n'"));
+      int next = std::stoi(value.value_or("0")) + 1;
+      TRY(db.run("test", "INSERT OR REPLACE INTO cache_metadata VALUES ('n', ?1)", std::to_string(next)));
+      return {};
+    };
+    for (int i = 0; i < 50; ++i)
+      co_await (page.cache.run(raise) && page.cache.run(raise) && page.cache.run(raise) &&
+                page.cache.run(raise));
+    auto sum = co_await page.cache.run([](Database& db) {
+      return db.first<std::string>("test", "SELECT value FROM cache_metadata WHERE key = 'n'");
+    });
+    EXPECT_EQ(must(sum), "200");
+  });
+}
+
+}  // namespace
+}  // namespace vostel::cache

@@ -1,0 +1,269 @@
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "cache/files.h"
+#include "device.h"
+
+// Between two of these calls the names of the files stay as they are: killed before each one, the program has
+// left them in every state that there is.
+namespace {
+int calls_until_death = -1;
+void step() {
+  if (calls_until_death >= 0 && calls_until_death-- == 0) ::kill(::getpid(), SIGKILL);
+}
+}  // namespace
+extern "C" {
+int rename(const char* from, const char* to) {
+  step();
+  return static_cast<int>(::syscall(SYS_rename, from, to));
+}
+int remove(const char* path) {
+  step();
+  long removed = ::syscall(SYS_unlink, path);
+  return static_cast<int>(removed != 0 && errno == EISDIR ? ::syscall(SYS_rmdir, path) : removed);
+}
+int unlink(const char* path) {
+  step();
+  return static_cast<int>(::syscall(SYS_unlink, path));
+}
+// What a killed program has written is still there without it.
+int fsync(int) { return 0; }
+}
+
+namespace vostel::cache {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Rows that no server has, in every kind of place, and one that it has.
+constexpr std::string_view rows_of_an_old_database[] = {
+    "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
+    "encryptedPayload, "
+    "payloadNonce, payloadAad, createdAt, updatedAt) VALUES ('mine', 'a', 'device', '', '', '', '', '', 1, "
+    "1), "
+    "('theirs', 'a', 'cloud', '', '', '', '', '', 1, 1)",
+    "INSERT INTO sync_queue (id, cacheOwnerUserId, operation, entityType, entityId, createdAt) "
+    "VALUES (41, 'a', 'update', 'host', 'h', 1)",
+    "INSERT INTO account_registry VALUES ('a', 'https://x', 'cloud', NULL, NULL, NULL, 1, '')",
+    "INSERT INTO cache_metadata (key, value) VALUES ('dek_floor:a', '7'), ('last_full_sync:a', '1')",
+    "INSERT INTO local_user_state (userId, updatedAt) VALUES ('a', 1)",
+};
+
+class Rebuild : public testing::Test {
+ protected:
+  void make_old_database() {
+    auto old = device_.open();
+    for (auto sql : rows_of_an_old_database) run(old, sql);
+    run(old, "PRAGMA user_version = 2");
+  }
+  /// Makes a table of the old database hold what no new one takes.
+  void add_a_group_that_cannot_be_carried() {
+    auto old = test::must(open_encrypted_connection(device_.path, *device_.keys, Database::Mode::existing));
+    test::must(
+        old.batch("DROP TABLE local_user_state; CREATE TABLE local_user_state (userId text, updatedAt int);"
+                  "INSERT INTO local_user_state VALUES ('a', NULL)"));
+  }
+
+  /// Opens the database, looks at it, and gives what stayed behind in a copy.
+  std::vector<std::string> expect_nothing_lost() {
+    auto now = device_.open();
+    EXPECT_EQ(ask<std::string>(now, "SELECT group_concat(id) FROM cache_encrypted_host"), "mine");
+    EXPECT_EQ(ask(now, "SELECT id FROM sync_queue"), 41);
+    EXPECT_EQ(ask(now, "SELECT seq FROM sqlite_sequence WHERE name = 'sync_queue'"), 41);
+    EXPECT_EQ(ask(now, "SELECT count(*) FROM account_registry"), 1);
+    EXPECT_EQ(ask<std::string>(now, "SELECT group_concat(key) FROM cache_metadata WHERE key GLOB '*:a'"),
+              "dek_floor:a");
+    EXPECT_EQ(ask(now, "PRAGMA user_version"), 3);
+    return now.report().left_out;
+  }
+  std::vector<std::string> files() const {
+    std::vector<std::string> names;
+    for (auto& entry : fs::directory_iterator(device_.folder.path()))
+      names.push_back(entry.path().filename());
+    return names;
+  }
+
+  /// Opens the database in a process that dies before its `calls`-th call above. False when it lived.
+  bool opens_and_dies(int calls) {
+    pid_t child = ::fork();
+    if (child == 0) {
+      calls_until_death = calls;
+      auto opened = CacheConnection::open(device_.path, device_.keys);
+      ::_exit(opened ? 0 : 1);
+    }
+    int status = 0;
+    ::waitpid(child, &status, 0);
+    if (WIFSIGNALED(status)) return true;
+    EXPECT_EQ(WEXITSTATUS(status), 0) << "the open failed after " << calls << " calls";
+    return false;
+  }
+
+  Device device_;
+};
+
+TEST_F(Rebuild, CarriesWhatNoServerHas) {
+  make_old_database();
+  auto rebuilt = device_.open();
+  EXPECT_TRUE(rebuilt.report().rebuilt);
+  EXPECT_THAT(rebuilt.report().left_out, IsEmpty());
+  rebuilt.close();
+  expect_nothing_lost();
+  EXPECT_THAT(files(), ElementsAre("cache.db"));
+}
+
+TEST_F(Rebuild, LosesNothingWhereverItIsKilled) {
+  fs::path original = device_.folder / "original";
+  for (bool stubborn : {false, true}) {
+    fs::remove(device_.path);
+    make_old_database();
+    if (stubborn) add_a_group_that_cannot_be_carried();
+    fs::rename(device_.path, original);
+    int calls = 0;
+    for (;; ++calls) {
+      SCOPED_TRACE(testing::Message() << "killed before call " << calls << ", stubborn: " << stubborn);
+      for (auto& name : files())
+        if (name != "original") fs::remove(device_.folder / name);
+      fs::copy_file(original, device_.path);
+      bool died = opens_and_dies(calls);
+      auto left_out = expect_nothing_lost();
+      if (stubborn) {
+        EXPECT_THAT(left_out, ElementsAre("local_user_state"));
+        EXPECT_EQ(list_set_aside_copies(device_.path).size(), 1u);
+      } else {
+        EXPECT_EQ(files().size(), 2u);
+      }
+      if (!died || HasFailure()) break;
+    }
+    EXPECT_GT(calls, 10) << "the calls aren't counted";
+  }
+}
+
+TEST_F(Rebuild, AnUnwritableFolderLeavesTheOldDatabaseAlone) {
+  make_old_database();
+  fs::create_directory(beside(device_.path, ".rebuild"));
+  fs::create_directory(beside(device_.path, ".rebuild") / "in the way");
+  EXPECT_FALSE(CacheConnection::open(device_.path, device_.keys));
+  fs::remove_all(beside(device_.path, ".rebuild"));
+  expect_nothing_lost();
+}
+
+/// Rows in a copy that was set aside, for a live database that doesn't have them.
+class LeftBehind : public testing::Test {
+ protected:
+  fs::path set_aside(const std::vector<std::string_view>& statements, const PendingNote& note) {
+    {
+      auto old = device_.open();
+      for (auto sql : statements) run(old, sql);
+    }
+    auto copy = test::must(set_aside_cache_files(device_.path)).value();
+    test::must(store_pending_note(copy, note));
+    return copy;
+  }
+  /// A new live database, so that the copy isn't moved back.
+  void make_live(const std::vector<std::string_view>& statements) {
+    Device same;
+    {
+      auto live = same.open();
+      for (auto sql : statements) run(live, sql);
+    }
+    fs::copy_file(same.path, device_.path);
+  }
+  Device device_;
+};
+
+TEST_F(LeftBehind, RowsComeBackButNotThoseOfRemovedAccounts) {
+  auto copy =
+      set_aside({"INSERT INTO local_user_state (userId, updatedAt) VALUES ('a', 1), ('gone', 1)",
+                 "INSERT INTO cache_metadata (key) VALUES ('x:a'), ('x:gone:1'), ('x:gone2')",
+                 "INSERT INTO account_registry VALUES ('b', 'https://x', 'cloud', NULL, NULL, NULL, 1, '')"},
+                {.groups = {"local_user_state", "metadata", "of the future"}});
+  make_live({});
+  test::must(note_account_removal(device_.path, "gone"));
+  {
+    auto live = device_.open();
+    EXPECT_THAT(live.report().left_out, ElementsAre("of the future"));
+    EXPECT_EQ(ask<std::string>(live, "SELECT group_concat(userId) FROM local_user_state"), "a");
+    EXPECT_EQ(ask<std::string>(live, "SELECT group_concat(key) FROM cache_metadata WHERE key GLOB 'x:*'"),
+              "x:a,x:gone2");
+    EXPECT_EQ(ask(live, "SELECT count(*) FROM account_registry"), 0) << "this group wasn't listed";
+  }
+  auto note = test::must(load_pending_note(copy)).value();
+  EXPECT_THAT(note.groups, ElementsAre("of the future"));
+  EXPECT_THAT(static_cast<std::vector<std::string>&>(note.removedAccounts), ElementsAre("gone"));
+
+  test::must(store_pending_note(copy, {}));
+  device_.open();
+  EXPECT_FALSE(there(copy)) << "nothing more is in it";
+}
+
+TEST_F(LeftBehind, WhatMayOnlyRiseDoesNotFallBack) {
+  set_aside({"INSERT INTO cache_metadata VALUES ('dek_floor:a', '7'), ('dek_floor:b', '7'), ('theme', '9')"},
+            {.groups = {"metadata"}});
+  make_live({"INSERT INTO cache_metadata VALUES ('dek_floor:a', '5'), ('dek_floor:b', '8'), ('theme', '1')"});
+  auto live = device_.open();
+  EXPECT_THAT(live.report().left_out, IsEmpty());
+  EXPECT_EQ(ask<std::string>(live,
+                             "SELECT group_concat(value) FROM (SELECT value FROM cache_metadata "
+                             "WHERE key IN ('dek_floor:a', 'dek_floor:b', 'theme') ORDER BY key)"),
+            "7,8,1");
+}
+
+TEST_F(LeftBehind, ADifferentQueuedChangeOfTheSameNumberKeepsTheGroupInItsCopy) {
+  constexpr std::string_view change =
+      "INSERT INTO sync_queue (id, cacheOwnerUserId, operation, entityType, entityId, createdAt) "
+      "VALUES (1, 'a', 'update', 'host', 'old', 1), (2, 'a', 'update', 'host', 'same', 1)";
+  auto copy = set_aside({change}, {.groups = {"*"}});
+  make_live({change, "UPDATE sync_queue SET entityId = 'new' WHERE id = 1"});
+  auto live = device_.open();
+  EXPECT_THAT(live.report().left_out, ElementsAre("sync_queue"));
+  EXPECT_EQ(ask<std::string>(live, "SELECT group_concat(entityId) FROM sync_queue"), "new,same");
+  EXPECT_THAT(test::must(load_pending_note(copy))->groups, ElementsAre("sync_queue"));
+}
+
+TEST_F(LeftBehind, ACopyMovedBackForgetsRemovedAccounts) {
+  set_aside({"INSERT INTO local_user_state (userId, updatedAt) VALUES ('a', 1), ('gone', 1)"},
+            {.groups = {"metadata"}});
+  test::must(note_account_removal(device_.path, "gone"));
+  auto live = device_.open();
+  EXPECT_EQ(ask<std::string>(live, "SELECT group_concat(userId) FROM local_user_state"), "a");
+  EXPECT_FALSE(there(beside(device_.path, ".pending")));
+  EXPECT_THAT(list_set_aside_copies(device_.path), IsEmpty());
+}
+
+TEST(Unreadable, DatabaseOfAnotherKeyIsKeptForever) {
+  Device device;
+  {
+    device.open();
+  }
+  Bytes content = test::must(read_file(device.path));
+  EXPECT_NE(as_text(content).substr(0, 15), "SQLite format 3") << "the file is in clear";
+
+  for (uint8_t other = 2; other < 8; ++other) {
+    auto keys = Device(other).keys;
+    EXPECT_TRUE(test::must(CacheConnection::open(device.path, keys)).report().replaced);
+  }
+  auto copies = list_set_aside_copies(device.path);
+  ASSERT_EQ(copies.size(), 6u);
+  EXPECT_EQ(test::must(read_file(copies.front())), content);
+}
+
+TEST(CacheFiles, AreDeletedAllOrTheLiveOneStays) {
+  Device device;
+  {
+    device.open();
+  }
+  auto copy = beside(device.path, ".set-aside-1");
+  fs::create_directories(copy / "not a file");
+  EXPECT_FALSE(delete_cache_files(device.path));
+  EXPECT_TRUE(there(device.path));
+  fs::remove_all(copy);
+  EXPECT_TRUE(delete_cache_files(device.path));
+  EXPECT_TRUE(fs::is_empty(device.folder.path()));
+}
+
+}  // namespace
+}  // namespace vostel::cache
