@@ -4,14 +4,36 @@
 
 #include <boost/asio/post.hpp>
 
+#include "accounts/account_switch.h"
+#include "accounts/commands.h"
+#include "accounts/server_address.h"
 #include "app/closing.h"
 #include "app/commands.h"
+#include "app/environment.h"
 #include "app/links.h"
+#include "cache/commands.h"
 #include "desk/window_commands.h"
+#include "keys/commands.h"
+#include "keys/pending_export_keys.h"
+#include "keys/state.h"
 #include "local_fs/commands.h"
 #include "settings/commands.h"
+#include "teams/team_keys.h"
+#include "vault/commands.h"
+#include "vault/parked_copies.h"
+#include "vault/state.h"
 
 namespace vostel::app {
+namespace {
+
+constexpr std::chrono::seconds time_to_end{10};
+
+accounts::Service service_of(std::string_view identifier) {
+  if (auto environment = environment_of(identifier)) return {std::move(environment->apiUrl)};
+  return {};
+}
+
+}  // namespace
 
 /// The shared states, in the order in which they may know each other.
 struct BackEnd::States {
@@ -20,26 +42,58 @@ struct BackEnd::States {
         events(surroundings.deliver),
         closing(*surroundings.desk, executor, [] { return size_t{0}; }),
         links(events, surroundings.link_schemes),
-        files(surroundings.folders.data, executor) {}
+        files(surroundings.folders.data, executor),
+        service(service_of(surroundings.identifier)),
+        https(surroundings.https),
+        keychain(*surroundings.secrets, credential_name(surroundings.identifier)),
+        device_keys(executor, keychain),
+        cache(executor, surroundings.folders.data, device_keys, keychain),
+        key_manager(executor),
+        account_switch(pending_export_keys),
+        vault(executor) {
+    account_switch.add(vault);
+    account_switch.add(teams);
+    key_manager.on_account_switch(std::bind_front(&accounts::AccountSwitch::run, &account_switch));
+    signed_in = {
+        .lock = [this] { return key_manager.lock(); },
+        .require_user = [this](auto& user_id) -> Result<void> {
+          TRY(key_manager.require_user(user_id));
+          return {};
+        },
+    };
+  }
 
   Surroundings surroundings;
   desk::Events events;
   Closing closing;
   DeepLinks links;
   settings::StoreFiles files;
+  accounts::Service service;
+  net::HttpsClient https;
+  cache::Keychain keychain;
+  cache::CachedDeviceKeys device_keys;
+  cache::Cache cache;
+  keys::KeyManagerState key_manager;
+  keys::PendingExportKeyStore pending_export_keys;
+  accounts::AccountSwitch account_switch;
+  cache::SignedInAccount signed_in;
+  teams::TeamKeyManagerState teams;
+  vault::VaultManagerState vault;
+  vault::ParkedCopies parked_copies;
 
   void share_with(desk::Commands& commands) {
-    commands.share(*surroundings.desk);
-    commands.share(links);
-    commands.share(files);
+    auto share = [&](auto&... each) { (commands.share(each), ...); };
+    share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
+          pending_export_keys, signed_in, teams, vault, parked_copies);
   }
 };
 
 BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), executor());
   states_->share_with(commands_);
-  for (auto add : {desk::add_window_commands, settings::add_commands, local_fs::add_commands,
-                   app::add_commands, add_link_commands})
+  for (auto add : {desk::add_window_commands, settings::add_commands, cache::add_commands, keys::add_commands,
+                   accounts::add_commands, vault::add_commands, local_fs::add_commands, app::add_commands,
+                   add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(
@@ -49,31 +103,38 @@ BackEnd::BackEnd(Surroundings surroundings) {
                       .destroyed = [this](auto&) { states_->closing.destroyed(); },
                       .focused = {},
                   });
-  thread_ = std::thread([this] { context_.run(); });
+  thread_ = std::thread([this] {
+    context_.run();
+    ended_.set_value();
+  });
   pthread_setname_np(thread_.native_handle(), "back-end");
 }
 
 BackEnd::~BackEnd() {
-  context_.stop();
+  // Calls hold on to the states, and work on other threads comes back to this one: all of it ends before they
+  // do. Work that has begun can't be cut short.
+  boost::asio::post(context_, [this] { ending_.cancel(); });
+  work_.reset();
+  if (ended_.get_future().wait_for(time_to_end) == std::future_status::timeout) context_.stop();
   thread_.join();
 }
 
 void BackEnd::started(std::vector<std::string> arguments) {
-  boost::asio::post(context_, [this, arguments = std::move(arguments)] { states_->links.started(arguments); });
+  boost::asio::post(context_,
+                    [this, arguments = std::move(arguments)] { states_->links.started(arguments); });
 }
 
 void BackEnd::call(desk::Caller caller, std::string name, SecureString arguments,
                    std::function<void(desk::Answer)> answer) {
-  auto run = [](const desk::Commands& commands, desk::Caller caller, std::string name, SecureString arguments,
-                std::function<void(desk::Answer)> answer) -> Task<> {
+  auto run = [](const desk::Commands& commands, rt::Cancel ending, desk::Caller caller, std::string name,
+                SecureString arguments, std::function<void(desk::Answer)> answer) -> Task<> {
     auto payload = record::parse(arguments, record::wiped_storage());
-    if (payload)
-      answer(co_await commands.call(std::move(caller), std::move(name), std::move(*payload)));
-    else
-      answer(std::unexpected(payload.error().text));
+    if (!payload) co_return answer(std::unexpected(payload.error().text));
+    auto result = co_await ending.run(commands.call(std::move(caller), std::move(name), std::move(*payload)));
+    if (result) answer(std::move(*result));
   };
-  rt::spawn(executor(),
-            run(commands_, std::move(caller), std::move(name), std::move(arguments), std::move(answer)));
+  rt::spawn(executor(), run(commands_, ending_, std::move(caller), std::move(name), std::move(arguments),
+                            std::move(answer)));
 }
 
 }  // namespace vostel::app

@@ -1,14 +1,17 @@
 #pragma once
 
 #include <functional>
+#include <future>
 #include <memory>
 #include <string>
 #include <thread>
 
 #include "desk/commands.h"
 #include "desk/desk.h"
+#include "net/https_client.h"
 #include "platform/folders.h"
 #include "platform/secret_store.h"
+#include "rt/race.h"
 
 namespace vostel::app {
 
@@ -24,6 +27,7 @@ class BackEnd {
     std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
     desk::Events::Deliver deliver;  ///< where events go
+    net::HttpsClient::Options https = {};
   };
   explicit BackEnd(Surroundings surroundings);
 
@@ -35,7 +39,7 @@ class BackEnd {
   void started(std::vector<std::string> arguments);
 
   /// Hands a page's call over and returns at once; calls begin in the order in which they came. The answer
-  /// comes on the back end's thread. May be called from any thread.
+  /// comes on the back end's thread, unless the back end ends first. May be called from any thread.
   void call(desk::Caller caller, std::string name, SecureString arguments,
             std::function<void(desk::Answer)> answer);
 
@@ -45,6 +49,8 @@ class BackEnd {
 
   boost::asio::io_context context_{1};
   boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};
+  rt::Cancel ending_{executor()};
+  std::promise<void> ended_;
   std::unique_ptr<States> states_;
   desk::Commands commands_;
   std::thread thread_;

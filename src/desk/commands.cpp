@@ -19,6 +19,8 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
   } catch (const std::exception& error) {
     // A page would wait for ever for an answer that never comes.
     log.error("[Commands] {}: ended by an exception: {}", name, error.what());
+  } catch (...) {
+    log.error("[Commands] {}: ended by an exception", name);
   }
   co_return std::unexpected("Command " + name + " failed because of an internal error");
 }

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <brotli/encode.h>
-
 #include <boost/asio/io_context.hpp>
 #include <stdexcept>
 #include <thread>
 
 #include "desk/gtk_desk.h"
 #include "desk/window_commands.h"
+#include "support/brotli.h"
 #include "support/display.h"
 #include "support/temp_folder.h"
 
@@ -41,7 +40,7 @@ class PageRun {
     desk = desk::GtkDesk::create(
                {.context = desk::generate_context(desk::Assets(assets_), "https://api.test.invalid"),
                 .scripts = {"Object.defineProperty(window, 'given', { value: 'a script' })"},
-                .data_folder = folder_.path()})
+                .data_folder = folder.path()})
                .value();
     commands.share<desk::Desk>(*desk);
     desk->attach(context_.get_executor(),
@@ -56,6 +55,7 @@ class PageRun {
 
   desk::Commands commands;
   std::unique_ptr<desk::GtkDesk> desk;
+  TempFolder folder;  ///< the desk's data
 
  private:
   Task<> call(desk::Caller caller, std::string name, SecureString arguments,
@@ -68,16 +68,6 @@ class PageRun {
     desk->quit(0);
   }
 
-  static std::string compressed(std::string_view text) {
-    std::string out(BrotliEncoderMaxCompressedSize(text.size()), '\0');
-    size_t size = out.size();
-    BrotliEncoderCompress(5, BROTLI_DEFAULT_WINDOW, BROTLI_MODE_TEXT, text.size(), as_bytes(text).data(),
-                          &size, reinterpret_cast<uint8_t*>(out.data()));
-    out.resize(size);
-    return out;
-  }
-
-  TempFolder folder_;
   std::string page_, script_;
   std::array<desk::Asset, 2> assets_;
   json::value reported_;

@@ -6,8 +6,9 @@
 
 namespace vostel::test {
 
-/// Runs a task to its end on this thread and gives its result, or throws what it threw. Unlike that of rt::run(), the
-/// executor outlives the task: what works for it on other threads may still hold the executor for a moment.
+/// Runs a task to its end on this thread and gives its result, or throws what it threw. Unlike that of
+/// rt::run(), the executor outlives the task: what works for it on other threads may still hold the executor
+/// for a moment.
 template <class T>
 T run(Task<T> task) {
   static auto& context = *new rt::asio::io_context(1);

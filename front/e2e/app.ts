@@ -1,0 +1,221 @@
+import { type ChildProcess, spawn } from "node:child_process"
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join, resolve } from "node:path"
+
+import { freePort, until } from "./wait"
+
+const program = process.env.VOSTEL ?? resolve(import.meta.dirname, "../../build/release/vostel")
+const elementKey = "element-6066-11e4-a52e-4f735466cecf" // WebDriver's name for a reference to an element
+
+/** Keys that aren't characters, as WebDriver writes them. */
+export const keys = {
+  enter: "\uE007",
+  escape: "\uE00C",
+  tab: "\uE004",
+  backspace: "\uE003",
+  up: "\uE013",
+  down: "\uE015",
+  control: "\uE009",
+  shift: "\uE008",
+  alt: "\uE00A",
+} as const
+
+/**
+ * vostel in a real window, on a display and in a home folder of its own, used as a person would:
+ *
+ *     await using app = await App.start()
+ *     await app.type("Password", "correct horse")
+ *     await app.press("Unlock")
+ *     await app.sees("No hosts yet")
+ *
+ * What isn't there yet is waited for.
+ */
+export class App {
+  private processes: ChildProcess[] = []
+  private session = ""
+
+  private constructor(
+    readonly home: string,
+    private readonly size: string,
+  ) {}
+
+  static async start({ size = "1280x800" } = {}): Promise<App> {
+    const app = new App(mkdtempSync(join(tmpdir(), "vostel-e2e-")), size)
+    await app.open()
+    return app
+  }
+
+  /** Ends the program and starts it again in the same home folder. */
+  async restart() {
+    await this.close()
+    await this.open()
+  }
+
+  async [Symbol.asyncDispose]() {
+    await this.close()
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 })
+  }
+
+  /** Presses the button, tab or row with this name. */
+  async press(name: string) {
+    await this.command("POST", `/element/${await this.find(named(name, clickable))}/click`, {})
+  }
+
+  /** Writes into the field with this label, in place of what was there. */
+  async type(label: string, text: string) {
+    const field = await this.find(named(label, "self::input or self::textarea"))
+    await this.command("POST", `/element/${field}/clear`, {})
+    await this.command("POST", `/element/${field}/value`, { text })
+  }
+
+  /** Chooses an option of the list with this label. */
+  async choose(label: string, option: string) {
+    const found = await this.find(`${named(label, "self::select")}/option[normalize-space()="${option}"]`)
+    await this.command("POST", `/element/${found}/click`, {})
+  }
+
+  /** Strikes keys, wherever the focus is. Keys in an inner list are held together: `[keys.control, "t"]`. */
+  async strike(...strokes: (string | string[])[]) {
+    const actions = strokes.flatMap((stroke) => {
+      if (typeof stroke === "string")
+        return [...stroke].flatMap((value) => [
+          { type: "keyDown", value },
+          { type: "keyUp", value },
+        ])
+      return [
+        ...stroke.map((value) => ({ type: "keyDown", value })),
+        ...[...stroke].reverse().map((value) => ({ type: "keyUp", value })),
+      ]
+    })
+    await this.command("POST", "/actions", { actions: [{ type: "key", id: "keyboard", actions }] })
+  }
+
+  /** Waits until the text stands somewhere on the page. */
+  async sees(text: string | RegExp, seconds = 10) {
+    await until(seconds, `${text} never came; the page says:`, async () => {
+      const page = await this.text()
+      return { done: typeof text === "string" ? page.includes(text) : text.test(page), state: page }
+    })
+  }
+
+  text(): Promise<string> {
+    return this.run("return document.body.innerText")
+  }
+
+  /** Runs the body of an async function in the page and gives what it returns. */
+  async run<T>(body: string, ...args: unknown[]): Promise<T> {
+    const script = `const [done, ...args] = [...arguments].reverse()
+      ;(async (...args) => { ${body} })(...args.reverse())
+        .then((value) => done({ value }), (error) => done({ error: String(error) }))`
+    const { value, error } = await this.command("POST", "/execute/async", { script, args })
+    if (error !== undefined) throw new Error(error)
+    return value
+  }
+
+  async screenshot(file: string) {
+    writeFileSync(file, Buffer.from(await this.command("GET", "/screenshot"), "base64"))
+  }
+
+  private async find(xpath: string): Promise<string> {
+    return until(10, `nothing matches ${xpath}; the page says:`, async () => {
+      const [found] = await this.command("POST", "/elements", { using: "xpath", value: xpath })
+      return { done: found?.[elementKey], state: found ? "" : await this.text() }
+    })
+  }
+
+  private async open() {
+    const display = await this.startDisplay()
+    const folder = (name: string) => {
+      const path = join(this.home, name)
+      mkdirSync(path, { recursive: true, mode: 0o700 })
+      return path
+    }
+    const port = await freePort()
+    this.start("WebKitWebDriver", [`--port=${port}`], {
+      PATH: process.env.PATH,
+      LANG: "C.UTF-8",
+      DISPLAY: display,
+      GDK_BACKEND: "x11",
+      NO_AT_BRIDGE: "1",
+      DBUS_SESSION_BUS_ADDRESS: "disabled:",
+      HOME: this.home,
+      XDG_CONFIG_HOME: folder(".config"),
+      XDG_DATA_HOME: folder(".local/share"),
+      XDG_CACHE_HOME: folder(".cache"),
+      XDG_STATE_HOME: folder(".local/state"),
+      XDG_RUNTIME_DIR: folder("run"),
+      TMPDIR: folder("tmp"),
+    })
+
+    const driver = `http://127.0.0.1:${port}/session`
+    const options = { binary: program, args: ["--automation"] }
+    const created = await until(10, "WebKitWebDriver didn't start:", () =>
+      request("POST", driver, {
+        capabilities: { alwaysMatch: { "webkitgtk:browserOptions": options } },
+      }).then(
+        (done) => ({ done, state: "" }),
+        (error) => {
+          if (error instanceof TypeError) return { done: undefined, state: String(error) } // not listening yet
+          throw error
+        },
+      ),
+    )
+    this.session = `${driver}/${created.sessionId}`
+  }
+
+  private async startDisplay(): Promise<string> {
+    const display = this.start(
+      "Xvfb",
+      ["-displayfd", "3", "-screen", "0", `${this.size}x24`, "-nolisten", "tcp"],
+      process.env,
+      "pipe",
+    )
+    const number = await new Promise<string>((resolve, reject) => {
+      display.stdio[3]!.once("data", (data) => resolve(String(data).trim()))
+      display.once("exit", () => reject(new Error("Xvfb didn't start")))
+    })
+    return `:${number}`
+  }
+
+  private start(
+    command: string,
+    args: string[],
+    env: NodeJS.ProcessEnv,
+    extra: "pipe" | "ignore" = "ignore",
+  ) {
+    const child = spawn(command, args, { env, stdio: ["ignore", "ignore", "ignore", extra] })
+    this.processes.push(child)
+    return child
+  }
+
+  private async close() {
+    if (this.session) await request("DELETE", this.session).catch(() => {})
+    this.session = ""
+    for (const child of this.processes.splice(0).reverse()) {
+      const ended = new Promise((resolve) => child.once("exit", resolve))
+      if (child.exitCode === null && child.kill()) await ended
+    }
+  }
+
+  private command(method: string, path: string, body?: object) {
+    return request(method, this.session + path, body)
+  }
+}
+
+const clickable =
+  "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch'"
+
+/** Elements of a kind with a name, which is their text, their own label, or a label around them. */
+function named(name: string, kind: string) {
+  const text = name.includes('"') ? `'${name}'` : `"${name}"`
+  return `//*[${kind}][normalize-space()=${text} or @aria-label=${text} or ancestor::label[normalize-space()=${text}
+    or span[normalize-space()=${text}]]]`
+}
+
+async function request(method: string, url: string, body?: object) {
+  const response = await fetch(url, { method, ...(body && { body: JSON.stringify(body) }) })
+  const { value } = (await response.json()) as { value: any }
+  if (!response.ok) throw new Error(`${method} ${url}: ${value?.error}: ${value?.message}`)
+  return value
+}

@@ -1,0 +1,72 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process"
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs"
+import { connect } from "node:net"
+import { tmpdir, userInfo } from "node:os"
+import { join } from "node:path"
+
+import { freePort, until } from "./wait"
+
+/** A real OpenSSH server on this computer, which lets the one who runs the tests in with a key of its own. */
+export class Sshd {
+  readonly user = userInfo().username
+  readonly folder = mkdtempSync(join(tmpdir(), "vostel-sshd-"))
+  readonly key: string
+  private server: ChildProcess | undefined
+
+  private constructor(readonly port: number) {
+    this.keygen("key")
+    this.key = readFileSync(join(this.folder, "key"), "utf8")
+  }
+
+  static async start(): Promise<Sshd> {
+    const server = new Sshd(await freePort())
+    await server.restart()
+    return server
+  }
+
+  /** Starts the server anew, with another host key. */
+  async restart() {
+    await this.stop()
+    this.keygen("host")
+    if (process.getuid!() === 0) mkdirSync("/run/sshd", { recursive: true })
+    const options = [
+      `HostKey ${join(this.folder, "host")}`,
+      `AuthorizedKeysFile ${join(this.folder, "key.pub")}`,
+      `ListenAddress 127.0.0.1:${this.port}`,
+      "StrictModes no",
+      "PermitRootLogin yes",
+      "PasswordAuthentication no",
+      "PidFile none",
+      "PrintMotd no",
+    ]
+    writeFileSync(join(this.folder, "config"), options.join("\n"))
+    this.server = spawn("/usr/sbin/sshd", ["-D", "-f", join(this.folder, "config")], { stdio: "ignore" })
+    await until(10, "sshd doesn't listen", async () => ({ done: await this.listens(), state: "" }))
+  }
+
+  async [Symbol.asyncDispose]() {
+    await this.stop()
+    rmSync(this.folder, { recursive: true, force: true })
+  }
+
+  private async stop() {
+    const server = this.server
+    if (!server) return
+    const ended = new Promise((resolve) => server.once("exit", resolve))
+    server.kill()
+    await ended
+  }
+
+  private listens(): Promise<boolean> {
+    return new Promise((resolve) => {
+      const socket = connect(this.port, "127.0.0.1", () => socket.end(() => resolve(true)))
+      socket.on("error", () => resolve(false))
+    })
+  }
+
+  private keygen(name: string) {
+    const path = join(this.folder, name)
+    rmSync(path, { force: true })
+    execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-C", name, "-f", path])
+  }
+}

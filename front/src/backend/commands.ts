@@ -1,0 +1,121 @@
+import type {
+  ConnectInput,
+  EntryData,
+  EntryLoadResult,
+  EntrySummary,
+  Folder,
+  GeneratedKey,
+  HostData,
+  HostInfo,
+  ImportedKey,
+  KeyFormat,
+  LocalVault,
+  LogFolder,
+  RememberedSession,
+  Seal,
+  SealedEntry,
+  SessionLog,
+  SqlResult,
+  SqlStatement,
+  StartupState,
+} from "./records"
+
+/** The back end's commands as their callers see them: the named arguments, and the answer. */
+export interface Commands extends Vault, Entries, Hosts, Keys, Terminals, Shell {}
+
+interface Vault {
+  /** "ready", "recovered_from_reset" or "degraded", with its quotation marks. */
+  cache_init_device(): string
+  cache_execute_sql(args: SqlStatement): SqlResult
+  cache_execute_sql_batch(args: { statements: SqlStatement[] }): SqlResult[]
+  cache_get_local_startup_state(): StartupState
+  cache_set_active_user_verified(args: { userId: string }): null
+  cache_store_remembered_session(args: RememberedSession & { userId: string; createdAt: number }): null
+  cache_load_remembered_session(args: { userId: string }): RememberedSession | null
+  cache_delete_remembered_session(args: { userId: string }): null
+
+  local_vault_list(): LocalVault[]
+  km_local_vault_create(args: { input: { displayName?: string; password?: string } }): {
+    userId: string
+    recoveryKeyMnemonic: string
+  }
+  km_local_vault_unlock(args: { input: { userId: string; password?: string } }): null
+  km_local_vault_restore_session(args: { userId: string }): { success: boolean; reason: string | null }
+  km_local_vault_recover(args: {
+    input: { userId: string; recoveryKeyMnemonic: string; newPassword?: string }
+  }): null
+  km_local_vault_confirm_recovery(args: { userId: string }): null
+  km_local_vault_new_recovery_key(args: { userId: string; password?: string }): string
+  km_local_vault_change_password(args: {
+    input: { userId: string; currentPassword?: string; newPassword?: string }
+  }): null
+  km_local_vault_rename(args: { userId: string; displayName: string | null }): null
+  km_logout(): null
+  sek_store_session(args: { userId: string }): RememberedSession
+  sek_disable_auto_unlock(args: { userId: string }): null
+}
+
+interface Entries {
+  km_create_vault_entry(args: { payloadJson: string; entryId: string; expectedUserId: string }): Seal
+  vm_update_entry(args: {
+    input: Seal & { entryId: string; entryType: string; updatesJson: string; expectedUserId: string }
+  }): Seal
+  vm_load_key_entries(args: { encryptedEntries: SealedEntry[]; skipParsing?: boolean }): EntryLoadResult[]
+  vm_load_key_entry(args: { encryptedEntry: SealedEntry }): EntrySummary
+  vm_load_identity_entries(args: { encryptedEntries: SealedEntry[] }): EntryLoadResult[]
+  vm_load_identity_entry(args: { encryptedEntry: SealedEntry }): EntrySummary
+  vm_get_entry_data(args: { entryId: string; includeSensitive: boolean }): EntryData
+  vm_unload_entry(args: { entryId: string }): unknown
+  folder_decrypt_batch(args: { encryptedEntries: SealedEntry[] }): Folder[]
+}
+
+interface Hosts {
+  host_load(args: { encryptedHost: SealedEntry }): HostInfo
+  host_unload(args: { hostId: string }): boolean
+  host_get_data(args: { hostId: string; includePassword: boolean }): HostData
+  host_update_and_encrypt(args: {
+    hostId: string
+    updatesJson: string
+    keepWrap?: Pick<Seal, "encryptedCek" | "cekNonce">
+  }): SealedEntry
+}
+
+interface Keys {
+  ssh_detect_key_format(args: { content: string }): KeyFormat
+  ssh_import_key(args: { content: string; passphrase?: string }): ImportedKey
+  ssh_generate_keypair(args: {
+    keyType: "ed25519" | "rsa"
+    comment?: string
+    passphrase?: string
+  }): GeneratedKey
+}
+
+interface Terminals {
+  ssh_connect_with_vault_entry(args: { input: ConnectInput }): string
+  ssh_cancel_connection(args: { connectionId: string }): null
+  ssh_confirm_fingerprint(args: { connectionId: string; hostId: string; accept: boolean }): null
+  ssh_send_data(args: { sessionId: string; data: number[] }): null
+  ssh_resize_terminal(args: { sessionId: string; cols: number; rows: number }): null
+  ssh_ack_output(args: { sessionId: string; bytes: number }): null
+  ssh_disconnect(args: { sessionId: string }): null
+  ssh_session_logs(): SessionLog[]
+  session_log_folder(): LogFolder
+  session_log_choose_folder(): LogFolder | null
+  session_log_reset_folder(): LogFolder
+  session_log_open_folder(): null
+}
+
+interface Shell {
+  system_os_label(): string
+  "store.get"(args: { file: string; key: string }): unknown
+  "store.set"(args: { file: string; values: object }): null
+  "window.show"(): null
+  "window.minimize"(): null
+  "window.toggle_maximize"(): null
+  "window.close"(): null
+  "window.start_dragging"(): null
+  "window.is_maximized"(): boolean
+  "clipboard-manager.read_text"(): string
+  "clipboard-manager.write_text"(args: { text: string }): null
+  "opener.open_url"(args: { url: string }): null
+}

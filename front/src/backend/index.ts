@@ -1,0 +1,20 @@
+import "./bridge"
+import type { Commands } from "./commands"
+import type { Events } from "./events"
+
+export type * from "./records"
+export { environment } from "./bridge"
+
+/** Calls a command of the back end. What it refuses comes as a rejection with its own sentence, a string. */
+export function call<C extends keyof Commands>(
+  command: C,
+  ...args: Parameters<Commands[C]>
+): Promise<ReturnType<Commands[C]>> {
+  const [named]: [object?] = args
+  return window.__VOSTEL__.invoke(command, named) as Promise<ReturnType<Commands[C]>>
+}
+
+/** Hears an event of the back end until the function that it gives is called. */
+export function on<E extends keyof Events>(event: E, handler: (payload: Events[E]) => void): () => void {
+  return window.__VOSTEL__.listen(event, (payload) => handler(payload as Events[E]))
+}

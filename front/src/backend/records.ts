@@ -1,0 +1,227 @@
+// The records that cross between the pages and the back end, with the names that they have there.
+
+/** A sealed row of the vault: only the back end can open it. */
+export interface SealedEntry {
+  id: string
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
+  teamId: string | null
+  personalWorkspaceId: string | null
+}
+export type Seal = Pick<
+  SealedEntry,
+  "encryptedCek" | "cekNonce" | "encryptedPayload" | "payloadNonce" | "payloadAad"
+>
+
+export interface LocalVault {
+  userId: string
+  displayName: string | null
+  hasPassword: boolean
+  recoveryConfirmed: boolean
+  createdAt: number
+  updatedAt: number
+}
+
+export interface StartupState {
+  activeUserId: string | null
+  tampered: boolean
+  localAccounts: { userId: string; remembered: boolean; status: string }[]
+}
+
+export interface RememberedSession {
+  encryptedDekLocal: string
+  sekNonce: string
+  dekVersion: number
+}
+
+export type AuthType = "password" | "publicKey" | "identity" | "fido2Key" | "none"
+
+export interface OsInfo {
+  id: string
+  idLike?: string
+  name?: string
+  version?: string
+  prettyName?: string
+}
+
+export interface HostInfo {
+  id: string
+  name: string
+  host: string
+  port: number
+  username: string
+  authType: AuthType
+  sshKeyId?: string
+  identityId?: string
+  fido2KeyId?: string
+  tags?: string[]
+  jumpHostIds?: string[]
+  icon?: string
+  os?: OsInfo
+  createdAt: number
+  passwordLength?: number
+}
+
+export interface HostData {
+  metadata: HostInfo
+  password?: string
+  notes?: string
+}
+
+export interface Folder {
+  id: string
+  name: string
+  createdAt: number
+  icon?: string
+}
+
+export interface EntrySummary {
+  entryId: string
+  entryType: "ssh-key" | "identity"
+  label: string
+  fingerprint?: string
+  keyType?: string
+  username?: string
+  createdAt: number
+  hasCertificate?: boolean
+  certValidBefore?: number
+  icon?: string
+}
+
+export interface EntryLoadResult {
+  entryId: string
+  success: boolean
+  error: string | null
+  metadata?: EntrySummary
+}
+
+export interface CertificateMetadata {
+  certType: "user" | "host"
+  serial: string
+  keyId: string
+  principals: string[]
+  validAfter: number
+  validBefore: number
+}
+
+export interface EntryData {
+  metadata: EntrySummary
+  privateKey?: string
+  passphrase?: string
+  password?: string
+  publicKey?: string
+  keyType?: string
+  comment?: string
+  notes?: string
+  sshKeyId?: string
+  certificate?: string
+  certificateMetadata?: CertificateMetadata
+}
+
+export interface KeyFormat {
+  format: string
+  encrypted: boolean
+  algorithm: string | null
+  needsPassphrase: boolean
+}
+
+export interface ImportedKey {
+  private_key: string
+  original_private_key: string | null
+  original_format: string | null
+  public_key: string
+  fingerprint: string
+  key_type: string
+  comment: string | null
+}
+
+export interface GeneratedKey {
+  publicKey: string
+  privateKey: string
+  fingerprint: string
+  keyType: string
+  comment: string
+}
+
+export interface ConnectInput {
+  hostEntryId: string
+  connectionId: string
+  sessionId: string
+  sessionLog?: "on" | "off"
+}
+
+export interface SessionLog {
+  sessionId: string
+  state: "on" | "failed" | "stopped" | "closed"
+  path: string | null
+  error: string | null
+}
+
+/** What `ssh_connect_with_vault_entry` answers, as JSON text. */
+export interface Connected {
+  connectionId: string
+  sessionId: string
+  sessionLog: SessionLog | null
+}
+
+export interface Hop {
+  index: number
+  count: number
+}
+
+export interface JumpProgress {
+  connectionId: string
+  hop: Hop | null
+  hostId: string
+  hostName: string
+  stage: "connecting" | "verified" | "signedIn"
+}
+
+/** Asks whether to go on with a host key. Without a `kind`, the key is another than last time. */
+export interface HostKeyQuestion {
+  kind?: "firstUse" | "credential"
+  connectionId: string
+  hostId: string
+  hostname: string
+  hostName: string
+  port: number
+  storedFingerprint: string
+  actualFingerprint: string
+  actualHostKeyType: string
+  hop: Hop | null
+  sendsPassword?: boolean
+  identityId?: string
+  reason?: "notYetApproved" | "addressChanged" | "hostKeyChanged"
+}
+
+export interface SessionEnd {
+  exitStatus: number | null
+  lost:
+    | { kind: "timedOut" | "unreachable" | "reset" | "ended" | "other" }
+    | { kind: "closedByHost"; message: string }
+    | null
+}
+
+export interface LogFolder {
+  path: string
+  custom: boolean
+  private: boolean
+}
+
+export type SqlValue = string | number | null
+
+export interface SqlStatement {
+  sql: string
+  params: SqlValue[]
+  method: "all" | "get" | "run"
+}
+
+export interface SqlResult {
+  rows: Record<string, SqlValue>[]
+  columns: string[]
+  rowsAffected: number
+  lastInsertRowid: number | null
+}

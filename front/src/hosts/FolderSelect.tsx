@@ -1,0 +1,31 @@
+import { useMemo } from "react"
+
+import { useHosts } from "./store"
+import { isInside, treeLines } from "./tree"
+
+interface FolderSelectProps {
+  value: string | null
+  change: (id: string | null) => void
+  /** A folder that can't go into itself, nor into what is in it. */
+  except?: string | null
+}
+
+export function FolderSelect({ value, change, except }: FolderSelectProps) {
+  const folders = useHosts(({ folders }) => folders)
+  const lines = useMemo(() => treeLines([], folders, new Set()), [folders])
+  return (
+    <select value={value ?? ""} onChange={(event) => change(event.target.value || null)}>
+      <option value="">No folder</option>
+      {lines.map((line) => {
+        if (line.kind !== "folder") return null
+        const { id, name } = line.folder
+        if (except && (id === except || isInside(id, except, folders))) return null
+        return (
+          <option key={id} value={id}>
+            {"\u2003".repeat(line.depth) + name}
+          </option>
+        )
+      })}
+    </select>
+  )
+}

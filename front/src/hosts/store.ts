@@ -1,0 +1,179 @@
+import { create } from "zustand"
+
+import { type Folder as FolderInfo, type HostData, type HostInfo, call } from "../backend"
+import { type Row, deleteEntry, placeEntries, readEntries, sealEntry, writeEntry } from "../vault/entries"
+
+export interface Host extends HostInfo {
+  folderId: string | null
+  lastUsedAt: number | null
+}
+
+export interface Folder extends FolderInfo {
+  parentId: string | null
+}
+
+interface Hosts {
+  userId: string
+  hosts: ReadonlyMap<string, Host>
+  folders: ReadonlyMap<string, Folder>
+  /** Entries that couldn't be opened, with the back end's reason. */
+  unreadable: string[]
+  loading: boolean
+}
+
+const nothing: Hosts = { userId: "", hosts: new Map(), folders: new Map(), unreadable: [], loading: true }
+
+export const useHosts = create<Hosts>(() => nothing)
+
+/** Opens all hosts of a vault, and tells in the store what went wrong. */
+export async function loadHosts(userId: string) {
+  useHosts.setState({ ...nothing, userId }, true)
+  const problems = await openHosts(userId).then(
+    () => [],
+    (reason) => [String(reason)],
+  )
+  if (useHosts.getState().userId === userId)
+    useHosts.setState(({ unreadable }) => ({ loading: false, unreadable: [...unreadable, ...problems] }))
+}
+
+/** The hosts appear as they are opened, since the back end takes them one at a time. */
+async function openHosts(userId: string) {
+  const [folderRows, hostRows] = await Promise.all([
+    readEntries("folder", userId),
+    readEntries("host", userId),
+  ])
+  const opened = await call("folder_decrypt_batch", { encryptedEntries: folderRows })
+  const parents = new Map(folderRows.map((row) => [row.id, row.parentId ?? null]))
+  const folders = new Map(
+    opened.map((folder) => [folder.id, { ...folder, parentId: parents.get(folder.id) ?? null }]),
+  )
+  if (useHosts.getState().userId !== userId) return
+  useHosts.setState({ folders })
+
+  const atOnce = 250
+  for (let begin = 0; begin < hostRows.length; begin += atOnce) {
+    const part = hostRows.slice(begin, begin + atOnce)
+    const results = await Promise.allSettled(part.map((row) => call("host_load", { encryptedHost: row })))
+    if (useHosts.getState().userId !== userId) return
+    useHosts.setState(({ hosts, unreadable }) => {
+      const more = new Map(hosts)
+      const failed = [...unreadable]
+      results.forEach((result, index) => {
+        if (result.status === "fulfilled") more.set(result.value.id, placed(result.value, part[index]!))
+        else failed.push(String(result.reason))
+      })
+      return { hosts: more, unreadable: failed }
+    })
+  }
+}
+
+export const forgetHosts = () => useHosts.setState(nothing, true)
+
+const placed = (info: HostInfo, row: Pick<Row, "folderId" | "lastUsedAt">): Host => ({
+  ...info,
+  folderId: row.folderId ?? null,
+  lastUsedAt: row.lastUsedAt ?? null,
+})
+
+/** What the editor changes of a host. An absent password leaves the stored one. */
+export interface HostDraft {
+  name: string
+  host: string
+  port: number
+  username: string
+  authType: HostInfo["authType"]
+  password?: string | null
+  sshKeyId?: string | null
+  identityId?: string | null
+  fido2KeyId?: string | null
+  jumpHostIds: string[]
+  tags: string[]
+  notes: string
+  folderId: string | null
+}
+
+/** Gives the id of the host, which is new without one. */
+export async function saveHost(id: string | null, { folderId, ...draft }: HostDraft): Promise<string> {
+  const { userId, hosts } = useHosts.getState()
+  const old = id ? hosts.get(id) : undefined
+  const hostId = id ?? crypto.randomUUID()
+  const entry = old
+    ? await call("host_update_and_encrypt", { hostId, updatesJson: JSON.stringify(draft) })
+    : await sealEntry(
+        "host",
+        userId,
+        hostId,
+        { ...draft, createdAt: Date.now(), schemaVersion: 1 },
+        { folderId },
+      )
+  if (old) await writeEntry("host", userId, entry, { folderId })
+  const info = await call("host_load", { encryptedHost: entry })
+  putHost(placed(info, { folderId, lastUsedAt: old?.lastUsedAt ?? null }))
+  return hostId
+}
+
+export async function deleteHost(id: string) {
+  const { userId } = useHosts.getState()
+  await deleteEntry("host", userId, id)
+  await call("host_unload", { hostId: id })
+  useHosts.setState(({ hosts }) => {
+    const rest = new Map(hosts)
+    rest.delete(id)
+    return { hosts: rest }
+  })
+}
+
+export const readHost = (hostId: string): Promise<HostData> =>
+  call("host_get_data", { hostId, includePassword: false })
+
+export async function hostUsed(id: string) {
+  const { userId, hosts } = useHosts.getState()
+  const host = hosts.get(id)
+  if (!host) return
+  const lastUsedAt = Date.now()
+  putHost({ ...host, lastUsedAt })
+  await placeEntries("host", userId, [id], { lastUsedAt })
+}
+
+function putHost(host: Host) {
+  useHosts.setState(({ hosts }) => ({ hosts: new Map(hosts).set(host.id, host) }))
+}
+
+export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
+  const { userId, folders } = useHosts.getState()
+  const folderId = id ?? crypto.randomUUID()
+  const createdAt = (id && folders.get(id)?.createdAt) || Date.now()
+  await sealEntry("folder", userId, folderId, { name, createdAt, schemaVersion: 1 }, { parentId })
+  useHosts.setState({ folders: new Map(folders).set(folderId, { id: folderId, name, createdAt, parentId }) })
+  return folderId
+}
+
+/** What was in the folder moves to where the folder was. */
+export async function deleteFolder(id: string) {
+  const { userId, hosts, folders } = useHosts.getState()
+  const parentId = folders.get(id)?.parentId ?? null
+  const inside = [...hosts.values()].filter((host) => host.folderId === id)
+  const below = [...folders.values()].filter((folder) => folder.parentId === id)
+  await placeEntries(
+    "host",
+    userId,
+    inside.map((host) => host.id),
+    { folderId: parentId },
+  )
+  await placeEntries(
+    "folder",
+    userId,
+    below.map((folder) => folder.id),
+    { parentId },
+  )
+  await deleteEntry("folder", userId, id)
+
+  useHosts.setState(() => {
+    const restFolders = new Map(folders)
+    restFolders.delete(id)
+    for (const folder of below) restFolders.set(folder.id, { ...folder, parentId })
+    const movedHosts = new Map(hosts)
+    for (const host of inside) movedHosts.set(host.id, { ...host, folderId: parentId })
+    return { folders: restFolders, hosts: movedHosts }
+  })
+}

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest"
+
+import type { Folder, Host } from "./store"
+import { type Line, foundLines, treeLines } from "./tree"
+
+const host = (name: string, folderId: string | null = null, more: Partial<Host> = {}): Host => ({
+  id: name,
+  name,
+  host: `${name}.example.com`,
+  port: 22,
+  username: "root",
+  authType: "password",
+  createdAt: 0,
+  folderId,
+  lastUsedAt: null,
+  ...more,
+})
+const folders = (...all: [string, string | null][]) =>
+  new Map(all.map(([id, parentId]): [string, Folder] => [id, { id, name: id, parentId, createdAt: 0 }]))
+const shown = (lines: Line[]) =>
+  lines.map(
+    (line) =>
+      " ".repeat(line.depth) +
+      (line.kind === "folder" ? `${line.folder.name}/${line.count}` : line.host.name),
+  )
+
+test("the tree has folders first, numbers in order, and nothing of closed folders", () => {
+  const hosts = [
+    host("web-10"),
+    host("web-2"),
+    host("db", "prod"),
+    host("old", "archive"),
+    host("lost", "gone"),
+  ]
+  const all = folders(["prod", null], ["archive", "prod"])
+  expect(shown(treeLines(hosts, all, new Set()))).toEqual([
+    "prod/2",
+    " archive/1",
+    "  old",
+    " db",
+    "lost",
+    "web-2",
+    "web-10",
+  ])
+  expect(shown(treeLines(hosts, all, new Set(["prod"])))[1]).toBe("lost")
+})
+
+test("folders inside each other still show what is in them", () => {
+  const lines = treeLines([host("web", "a")], folders(["a", "b"], ["b", "a"]), new Set())
+  expect(shown(lines)).toEqual(["a/1", " web", "b/0"])
+})
+
+test("a search finds all words anywhere, the last used first", () => {
+  const hosts = [host("web-1"), host("web-2", "prod", { lastUsedAt: 5 }), host("db", null, { tags: ["Web"] })]
+  const find = (query: string) => shown(foundLines(hosts, folders(["prod", null]), query))
+  expect(find("web")).toEqual(["web-2", "db", "web-1"])
+  expect(find("prod WEB")).toEqual(["web-2"])
+  expect(find("root@db")).toEqual(["db"])
+})

@@ -1,0 +1,78 @@
+import type { Folder, Host } from "./store"
+
+/** One line of the host list. */
+export type Line =
+  | { kind: "folder"; folder: Folder; depth: number; open: boolean; count: number }
+  | { kind: "host"; host: Host; depth: number }
+
+const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare
+
+/** Folders first, each with what is in it if it's open. */
+export function treeLines(
+  hosts: Iterable<Host>,
+  folders: ReadonlyMap<string, Folder>,
+  closed: ReadonlySet<string>,
+): Line[] {
+  const hostsIn = group(hosts, (host) => (host.folderId && folders.has(host.folderId) ? host.folderId : null))
+  const foldersIn = group(folders.values(), (folder) =>
+    folder.parentId && folders.has(folder.parentId) && !isInside(folder.id, folder.id, folders)
+      ? folder.parentId
+      : null,
+  )
+  const lines: Line[] = []
+
+  const count = (id: string): number =>
+    (hostsIn.get(id)?.length ?? 0) +
+    (foldersIn.get(id) ?? []).reduce((sum, folder) => sum + count(folder.id), 0)
+  const add = (parent: string | null, depth: number) => {
+    for (const folder of (foldersIn.get(parent) ?? []).sort((a, b) => byName(a.name, b.name))) {
+      const open = !closed.has(folder.id)
+      lines.push({ kind: "folder", folder, depth, open, count: count(folder.id) })
+      if (open) add(folder.id, depth + 1)
+    }
+    for (const host of (hostsIn.get(parent) ?? []).sort((a, b) => byName(a.name, b.name)))
+      lines.push({ kind: "host", host, depth })
+  }
+  add(null, 0)
+  return lines
+}
+
+/** The hosts that have every word of the query somewhere, the ones used last first. */
+export function foundLines(
+  hosts: Iterable<Host>,
+  folders: ReadonlyMap<string, Folder>,
+  query: string,
+): Line[] {
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const lines: Line[] = []
+  for (const host of hosts) {
+    const folder = host.folderId ? (folders.get(host.folderId)?.name ?? "") : ""
+    const text = [host.name, `${host.username}@${host.host}:${host.port}`, folder, ...(host.tags ?? [])]
+      .join("\n")
+      .toLowerCase()
+    if (words.every((word) => text.includes(word))) lines.push({ kind: "host", host, depth: 0 })
+  }
+  const used = (line: Line) => (line.kind === "host" ? (line.host.lastUsedAt ?? 0) : 0)
+  const name = (line: Line) => (line.kind === "host" ? line.host.name : "")
+  return lines.sort((a, b) => used(b) - used(a) || byName(name(a), name(b)))
+}
+
+/** Whether a folder lies somewhere in another one. */
+export function isInside(id: string, outer: string, folders: ReadonlyMap<string, Folder>): boolean {
+  const passed = new Set<string>()
+  for (let at = folders.get(id)?.parentId; at && !passed.has(at); at = folders.get(at)?.parentId) {
+    if (at === outer) return true
+    passed.add(at)
+  }
+  return false
+}
+
+function group<T>(items: Iterable<T>, key: (item: T) => string | null): Map<string | null, T[]> {
+  const groups = new Map<string | null, T[]>()
+  for (const item of items) {
+    const group = groups.get(key(item))
+    if (group) group.push(item)
+    else groups.set(key(item), [item])
+  }
+  return groups
+}

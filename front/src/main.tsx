@@ -1,0 +1,16 @@
+import "@fontsource-variable/inter"
+import "@fontsource-variable/jetbrains-mono"
+import { createRoot } from "react-dom/client"
+
+import { App } from "./App"
+import { call } from "./backend"
+import { applyTheme } from "./theme/theme"
+import "./ui/base.css"
+import { start } from "./vault/store"
+
+applyTheme()
+createRoot(document.getElementById("root")!).render(<App />)
+
+// The window shows itself with its first page on it, and in any case soon.
+const soon = new Promise((resolve) => setTimeout(resolve, 300))
+Promise.race([start(), soon]).then(() => call("window.show"))

@@ -1,0 +1,98 @@
+import { type Seal, type SealedEntry, type SqlStatement, type SqlValue, call } from "../backend"
+
+// The vault's entries, as sealed rows of the local database. What they say only the back end can read.
+
+export type Kind = "host" | "folder" | "identity" | "keys"
+
+/** What a row tells without being opened. */
+export interface Place {
+  folderId?: string | null
+  parentId?: string | null
+  lastUsedAt?: number | null
+}
+export type Row = SealedEntry & Place
+
+const sealColumns = [
+  "encryptedCek",
+  "cekNonce",
+  "encryptedPayload",
+  "payloadNonce",
+  "payloadAad",
+] as const satisfies (keyof Seal)[]
+
+/** Rows with this source exist only on this device: no server could give them back. */
+const source = "device"
+
+const run = (sql: string, params: SqlValue[]) => call("cache_execute_sql", { sql, params, method: "run" })
+
+export async function readEntries(kind: Kind, userId: string): Promise<Row[]> {
+  const sql = `SELECT * FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ?`
+  const { rows } = await call("cache_execute_sql", { sql, params: [userId], method: "all" })
+  return rows as unknown as Row[]
+}
+
+export async function readEntry(kind: Kind, userId: string, id: string): Promise<Row> {
+  const sql = `SELECT * FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`
+  const { rows } = await call("cache_execute_sql", { sql, params: [userId, id], method: "get" })
+  if (!rows[0]) throw "This entry is no longer there."
+  return rows[0] as unknown as Row
+}
+
+/** Writes a new entry, or over the one that has its id. Of a place that isn't named, the old one stays. */
+export async function writeEntry(
+  kind: Kind,
+  userId: string,
+  entry: Seal & { id: string },
+  place: Place = {},
+) {
+  const now = Date.now()
+  const changing: Record<string, SqlValue> = { ...place, updatedAt: now }
+  for (const column of sealColumns) changing[column] = entry[column]
+  const row: Record<string, SqlValue> = {
+    id: entry.id,
+    cacheOwnerUserId: userId,
+    userId,
+    source,
+    createdAt: now,
+    ...changing,
+  }
+  const columns = Object.keys(row)
+  await run(
+    `INSERT INTO cache_encrypted_${kind} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
+     ON CONFLICT (cacheOwnerUserId, id, source) DO UPDATE SET
+     ${Object.keys(changing)
+       .map((column) => `${column} = excluded.${column}`)
+       .join(", ")}`,
+    Object.values(row),
+  )
+}
+
+export async function placeEntries(kind: Kind, userId: string, ids: string[], place: Place) {
+  const columns = Object.keys(place)
+  const statements = ids.map((id): SqlStatement => ({
+    sql: `UPDATE cache_encrypted_${kind} SET ${columns.map((column) => `${column} = ?`).join(", ")}
+            WHERE cacheOwnerUserId = ? AND id = ?`,
+    params: [...(Object.values(place) as SqlValue[]), userId, id],
+    method: "run",
+  }))
+  await call("cache_execute_sql_batch", { statements })
+}
+
+export async function deleteEntry(kind: Kind, userId: string, id: string) {
+  await run(`DELETE FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`, [userId, id])
+}
+
+/** Seals a new entry, or an old one anew, and writes it. */
+export async function sealEntry(
+  kind: Kind,
+  userId: string,
+  id: string,
+  payload: object,
+  place?: Place,
+): Promise<SealedEntry> {
+  const payloadJson = JSON.stringify(payload)
+  const seal = await call("km_create_vault_entry", { payloadJson, entryId: id, expectedUserId: userId })
+  const entry = { id, teamId: null, personalWorkspaceId: null, ...seal }
+  await writeEntry(kind, userId, entry, place)
+  return entry
+}

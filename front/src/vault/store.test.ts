@@ -1,0 +1,30 @@
+import { expect, test } from "vitest"
+
+import "../../stand-in/backend"
+import { createVault, keptWords, lock, openVault, start, unlock, useVault } from "./store"
+
+const stage = () => useVault.getState().stage
+
+test("from a new computer to a locked vault and back", async () => {
+  await start()
+  expect(stage()).toEqual({ at: "create" })
+
+  await expect(createVault("Work", "short")).rejects.toContain("at least 8 characters")
+  await createVault("Work", "correct horse")
+  const shown = stage()
+  if (shown.at !== "words") throw new Error(`unexpected stage ${shown.at}`)
+  expect(shown.words.split(" ")).toHaveLength(24)
+
+  await keptWords(shown.userId, true)
+  expect(openVault()).toMatchObject({ displayName: "Work", recoveryConfirmed: true })
+
+  await lock()
+  expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
+  await expect(unlock(shown.userId, "wrong")).rejects.toContain("incorrect")
+  expect(openVault()).toBeUndefined()
+  await unlock(shown.userId, "correct horse")
+  expect(openVault()?.displayName).toBe("Work")
+
+  await start()
+  expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
+})

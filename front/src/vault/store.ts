@@ -1,0 +1,84 @@
+import { create } from "zustand"
+
+import { type LocalVault, call } from "../backend"
+
+/** Where somebody stands on the way to their vault. */
+export type Stage =
+  | { at: "starting" }
+  | { at: "create" }
+  | { at: "words"; words: string; userId: string }
+  | { at: "unlock"; userId: string }
+  | { at: "recover"; userId: string }
+  | { at: "open"; userId: string }
+  | { at: "broken"; reason: string }
+
+interface VaultState {
+  stage: Stage
+  vaults: LocalVault[]
+}
+
+export const useVault = create<VaultState>(() => ({ stage: { at: "starting" }, vaults: [] }))
+
+export const go = (stage: Stage) => useVault.setState({ stage })
+
+export function openVault(): LocalVault | undefined {
+  const { stage, vaults } = useVault.getState()
+  return stage.at === "open" ? vaults.find((vault) => vault.userId === stage.userId) : undefined
+}
+
+/** Opens the vault that was open last, if that needs nobody's help, or asks what it needs. */
+export async function start() {
+  try {
+    const status = await call("cache_init_device")
+    if (status.includes("degraded")) throw "The vaults on this computer can't be read."
+    const vaults = await refreshVaults()
+    const { activeUserId } = await call("cache_get_local_startup_state")
+    const last = vaults.find((vault) => vault.userId === activeUserId) ?? vaults[0]
+    if (!last) return go({ at: "create" })
+    if (!last.hasPassword) return await unlock(last.userId)
+    const restored = await call("km_local_vault_restore_session", { userId: last.userId })
+    go({ at: restored.success ? "open" : "unlock", userId: last.userId })
+  } catch (reason) {
+    go({ at: "broken", reason: String(reason) })
+  }
+}
+
+export async function refreshVaults(): Promise<LocalVault[]> {
+  const vaults = await call("local_vault_list")
+  useVault.setState({ vaults })
+  return vaults
+}
+
+export async function createVault(displayName: string, password: string) {
+  const created = await call("km_local_vault_create", { input: { displayName, password } })
+  await refreshVaults()
+  go({ at: "words", words: created.recoveryKeyMnemonic, userId: created.userId })
+}
+
+/** Ends the showing of the recovery words. */
+export async function keptWords(userId: string, kept: boolean) {
+  if (kept) await call("km_local_vault_confirm_recovery", { userId })
+  await enter(userId)
+}
+
+export async function unlock(userId: string, password?: string) {
+  await call("km_local_vault_unlock", { input: { userId, password } })
+  await enter(userId)
+}
+
+export async function recover(userId: string, words: string, newPassword: string) {
+  await call("km_local_vault_recover", { input: { userId, recoveryKeyMnemonic: words, newPassword } })
+  await enter(userId)
+}
+
+async function enter(userId: string) {
+  await call("cache_set_active_user_verified", { userId })
+  await refreshVaults()
+  go({ at: "open", userId })
+}
+
+export async function lock() {
+  const vault = openVault()
+  await call("km_logout")
+  if (vault) go({ at: "unlock", userId: vault.userId })
+}

@@ -1,0 +1,64 @@
+import { type MouseEvent, type ReactNode, useEffect, useState } from "react"
+
+import { call } from "../backend"
+import "./TitleBar.css"
+
+/** The window has no frame of the system's: this bar moves, minimises, maximises and closes it. */
+export function TitleBar({ children }: { children?: ReactNode }) {
+  const maximised = useMaximised()
+
+  return (
+    <header className="title-bar" onMouseDown={moveWindow}>
+      <div className="title-bar-content">{children}</div>
+      <nav className="title-bar-buttons">
+        <WindowButton label="Minimise" icon="M2 8h8" act={() => call("window.minimize")} />
+        <WindowButton
+          label={maximised ? "Restore" : "Maximise"}
+          icon={maximised ? "M2 4h6v6H2zM4 4V2h6v6H8" : "M2.5 2.5h7v7h-7z"}
+          act={() => call("window.toggle_maximize")}
+        />
+        <WindowButton label="Close" icon="M2.5 2.5l7 7M9.5 2.5l-7 7" act={() => call("window.close")} />
+      </nav>
+    </header>
+  )
+}
+
+function WindowButton({ label, icon, act }: { label: string; icon: string; act: () => void }) {
+  return (
+    <button aria-label={label} title={label} tabIndex={-1} onClick={act}>
+      <svg viewBox="0 0 12 12" width="12" height="12" fill="none" stroke="currentColor">
+        <path d={icon} />
+      </svg>
+    </button>
+  )
+}
+
+/** A double press maximises. The window follows the pointer from its first movement: had the press itself
+ *  begun that, the second press would never reach us. */
+function moveWindow(press: MouseEvent) {
+  if (press.button !== 0 || (press.target as Element).closest("button, input, [role=tab]")) return
+  if (press.detail === 2) {
+    call("window.toggle_maximize")
+    return
+  }
+  const end = new AbortController()
+  const { signal } = end
+  const move = (event: globalThis.MouseEvent) => {
+    if (Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) < 3) return
+    end.abort()
+    call("window.start_dragging")
+  }
+  window.addEventListener("mousemove", move, { signal })
+  window.addEventListener("mouseup", () => end.abort(), { signal })
+}
+
+function useMaximised() {
+  const [maximised, setMaximised] = useState(false)
+  useEffect(() => {
+    const ask = () => call("window.is_maximized").then(setMaximised)
+    ask()
+    window.addEventListener("resize", ask)
+    return () => window.removeEventListener("resize", ask)
+  }, [])
+  return maximised
+}

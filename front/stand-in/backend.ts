@@ -1,0 +1,270 @@
+/**
+ * Stands in for the back end while pages are worked on in a browser (`npx vite front`) and in tests of the
+ * stores. It keeps everything in memory, seals nothing, and is never built into vostel.
+ *
+ * The address of the page says how it begins: `?hosts=5000` with an open vault and as many hosts, `?locked` with
+ * a locked one, and without either as on a new computer. Hosts named "new", "changed", "refuses" and "slow" do
+ * what their names say.
+ */
+import type * as records from "../src/backend/records"
+import type { Commands } from "../src/backend/commands"
+
+type Row = Record<string, records.SqlValue>
+
+const words = "abandon ability able about above absent absorb abstract absurd abuse access accident".split(
+  " ",
+)
+const tables = new Map<string, Row[]>()
+const entries = new Map<string, any>()
+const settings = new Map<string, unknown>()
+const handlers = new Map<string, Set<(payload: unknown) => void>>()
+const questions = new Map<string, (accept: boolean) => void>()
+const vaults: (records.LocalVault & { password: string })[] = []
+
+const emit = (event: string, payload: unknown) => handlers.get(event)?.forEach((handler) => handler(payload))
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const print = (sessionId: string, text: string) =>
+  emit(`ssh-data-${sessionId}`, new TextEncoder().encode(text))
+
+/** Understands the few forms of SQL that the pages write. */
+function execute({ sql, params }: records.SqlStatement): records.SqlResult {
+  const name = /cache_encrypted_\w+/.exec(sql)![0]
+  const rows = tables.get(name) ?? []
+  const id = params[params.length - 1]
+  let found: Row[] = []
+  if (sql.startsWith("INSERT")) {
+    const columns = /\(([^)]+)\)/.exec(sql)![1]!.split(", ")
+    const row = Object.fromEntries(columns.map((column, index) => [column, params[index]!]))
+    const old = rows.find((other) => other.id === row.id)
+    if (old) Object.assign(old, row)
+    else rows.push(row)
+    tables.set(name, rows)
+  } else if (sql.startsWith("UPDATE")) {
+    const columns = [.../ SET (.*?)\s+WHERE/s.exec(sql)![1]!.matchAll(/(\w+) = \?/g)].map(
+      (match) => match[1]!,
+    )
+    for (const row of rows.filter((row) => row.id === id))
+      columns.forEach((column, index) => (row[column] = params[index]!))
+  } else if (sql.startsWith("DELETE")) {
+    tables.set(
+      name,
+      rows.filter((row) => row.id !== id),
+    )
+  } else {
+    found = sql.includes("id = ?") ? rows.filter((row) => row.id === id) : rows
+  }
+  return { rows: found, columns: [], rowsAffected: 1, lastInsertRowid: null }
+}
+
+const seal = (payload: string): records.Seal => ({
+  encryptedCek: "",
+  cekNonce: "",
+  encryptedPayload: payload,
+  payloadNonce: "",
+  payloadAad: "",
+})
+
+function open(entry: records.SealedEntry) {
+  const payload = JSON.parse(entry.encryptedPayload)
+  entries.set(entry.id, payload)
+  return payload
+}
+
+function hostInfo(id: string): records.HostInfo {
+  const { password, notes, ...info } = entries.get(id)
+  return { id, ...info, ...(password && { passwordLength: password.length }) }
+}
+
+const summary = (id: string): records.EntrySummary => {
+  const { type, label, fingerprint, keyType, username, createdAt, certificate } = entries.get(id)
+  return {
+    entryId: id,
+    entryType: type,
+    label,
+    fingerprint,
+    keyType,
+    username,
+    createdAt,
+    hasCertificate: !!certificate,
+  }
+}
+
+async function connect({ hostEntryId, connectionId, sessionId }: records.ConnectInput): Promise<string> {
+  const { name, host, port, jumpHostIds = [] } = entries.get(hostEntryId)
+  const route: string[] = [...jumpHostIds, hostEntryId]
+  for (const [index, hostId] of route.entries())
+    for (const stage of ["connecting", "verified", "signedIn"] as const) {
+      const hop = hostId === hostEntryId ? null : { index: index + 1, count: jumpHostIds.length }
+      emit("ssh-jump-progress", { connectionId, hop, hostId, hostName: entries.get(hostId).name, stage })
+      await pause(name === "slow" ? 1500 : 30)
+    }
+  if (name === "refuses")
+    throw "Failed to connect: Authentication failed: the host took none of your credentials"
+  if (name === "new" || name === "changed") {
+    emit(`ssh-fingerprint-mismatch-${connectionId}`, {
+      ...(name === "new" && { kind: "firstUse", sendsPassword: true }),
+      connectionId,
+      hostId: hostEntryId,
+      hostname: host,
+      hostName: name,
+      port,
+      storedFingerprint: name === "new" ? "" : "SHA256:uNiVztksCsDhcc0u9e8BrjRy4Aq5iHW0dKBsLZqYmRk",
+      actualFingerprint: "SHA256:2nGVaK6q9xGN0rhQ1sB8eqKcFZ0S8vYUwqQe7oZcTz4",
+      actualHostKeyType: "ssh-ed25519",
+      hop: null,
+    })
+    const accepted = await new Promise<boolean>((answer) => questions.set(connectionId, answer))
+    if (!accepted)
+      throw "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint"
+  }
+  print(sessionId, `Linux ${name} 6.1.0-28-amd64\r\n\r\n\x1b[32mroot@${name}\x1b[0m:\x1b[34m~\x1b[0m# `)
+  return JSON.stringify({ connectionId, sessionId, sessionLog: null })
+}
+
+const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
+  system_os_label: () => "Debian GNU/Linux 12 (bookworm)",
+  cache_init_device: () => '"ready"',
+  cache_execute_sql: execute,
+  cache_execute_sql_batch: ({ statements }) => statements.map(execute),
+  cache_get_local_startup_state: () => ({ activeUserId: null, tampered: false, localAccounts: [] }),
+  local_vault_list: () =>
+    vaults.map(({ password, ...vault }) => ({ ...vault, hasPassword: password !== "" })),
+  km_local_vault_create({ input: { displayName, password = "" } }) {
+    if (password && password.length < 8) throw "A password needs at least 8 characters"
+    const userId = crypto.randomUUID()
+    const times = { createdAt: Date.now(), updatedAt: Date.now() }
+    const vault = { userId, displayName: displayName || null, hasPassword: false, recoveryConfirmed: false }
+    vaults.push({ ...vault, ...times, password })
+    return { userId, recoveryKeyMnemonic: [...words, ...words].join(" ") }
+  },
+  km_local_vault_unlock({ input: { userId, password = "" } }) {
+    if (vaults.find((vault) => vault.userId === userId)?.password !== password)
+      throw "Decryption failed. The password may be incorrect."
+  },
+  km_local_vault_restore_session: () => ({ success: false, reason: "no_remembered_session" }),
+  km_local_vault_confirm_recovery({ userId }) {
+    vaults.find((vault) => vault.userId === userId)!.recoveryConfirmed = true
+  },
+  km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
+  vm_update_entry: ({ input }) =>
+    seal(JSON.stringify({ ...JSON.parse(input.encryptedPayload), ...JSON.parse(input.updatesJson) })),
+  folder_decrypt_batch: ({ encryptedEntries }) =>
+    encryptedEntries.map((entry: records.SealedEntry) => {
+      const { name, createdAt } = open(entry)
+      return { id: entry.id, name, createdAt }
+    }),
+  host_load: ({ encryptedHost }) => (open(encryptedHost), hostInfo(encryptedHost.id)),
+  host_get_data: ({ hostId }) => ({ metadata: hostInfo(hostId), notes: entries.get(hostId).notes }),
+  host_update_and_encrypt({ hostId, updatesJson }) {
+    const payload = { ...entries.get(hostId), ...JSON.parse(updatesJson) }
+    return { id: hostId, teamId: null, personalWorkspaceId: null, ...seal(JSON.stringify(payload)) }
+  },
+  vm_load_key_entry: ({ encryptedEntry }) => (open(encryptedEntry), summary(encryptedEntry.id)),
+  vm_load_identity_entry: ({ encryptedEntry }) => (open(encryptedEntry), summary(encryptedEntry.id)),
+  vm_load_key_entries: loadAll,
+  vm_load_identity_entries: loadAll,
+  vm_get_entry_data: ({ entryId }) => ({ ...entries.get(entryId), metadata: summary(entryId) }),
+  ssh_detect_key_format: ({ content }) => ({ needsPassphrase: content.includes("ENCRYPTED") }),
+  ssh_generate_keypair: ({ keyType, comment = "" }) => ({
+    publicKey: `ssh-${keyType} AAAAC3NzaC1lZDI1NTE5AAAAIJtu0ZK9zNqS1kf3rVxv8mWk5dM2y6pC4oXlH7bT0uQe ${comment}`,
+    privateKey: "-----BEGIN OPENSSH PRIVATE KEY-----",
+    fingerprint: "SHA256:2nGVaK6q9xGN0rhQ1sB8eqKcFZ0S8vYUwqQe7oZcTz4",
+    keyType,
+    comment,
+  }),
+  ssh_connect_with_vault_entry: ({ input }) => connect(input),
+  ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
+  ssh_send_data({ sessionId, data }) {
+    const text = new TextDecoder().decode(new Uint8Array(data))
+    if (text === "\x04") emit(`ssh-disconnected-${sessionId}`, { exitStatus: 0, lost: null })
+    else print(sessionId, text.replaceAll("\r", "\r\n# "))
+  },
+  session_log_folder: () => ({
+    path: "/home/me/.local/share/vostel/session-logs",
+    custom: false,
+    private: true,
+  }),
+  "store.get": ({ key }) => settings.get(key) ?? null,
+  "store.set": ({ values }) => Object.entries(values).forEach(([key, value]) => settings.set(key, value)),
+}
+
+function loadAll({
+  encryptedEntries,
+}: {
+  encryptedEntries: records.SealedEntry[]
+}): records.EntryLoadResult[] {
+  return encryptedEntries.map((entry) => {
+    open(entry)
+    return { entryId: entry.id, success: true, error: null, metadata: summary(entry.id) }
+  })
+}
+
+function put(table: string, id: string, payload: object, place: Row = {}) {
+  const row = { id, ...seal(JSON.stringify({ createdAt: 0, ...payload })), ...place }
+  tables.set(table, [...(tables.get(table) ?? []), row])
+}
+
+function fill(count: number) {
+  const folders = ["Production", "Staging", "Customers", "Lab"]
+  folders.forEach((name) => put("cache_encrypted_folder", name, { name }, { parentId: null }))
+  put("cache_encrypted_folder", "Old", { name: "Old" }, { parentId: "Customers" })
+  put("cache_encrypted_keys", "key", {
+    type: "ssh-key",
+    label: "Laptop",
+    keyType: "ssh-ed25519",
+    publicKey: "ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIJtu0ZK9zNqS1kf3rVxv8mWk5dM2y6pC4oXlH7bT0uQe me@laptop",
+    fingerprint: "SHA256:2nGVaK6q9xGN0rhQ1sB8eqKcFZ0S8vYUwqQe7oZcTz4",
+  })
+  put("cache_encrypted_identity", "me", {
+    type: "identity",
+    label: "Me everywhere",
+    username: "me",
+    sshKeyId: "key",
+  })
+  const host = (name: string, more: object = {}) => ({
+    name,
+    host: `${name}.example.com`,
+    port: 22,
+    username: "root",
+    authType: "password",
+    password: "secret",
+    ...more,
+  })
+  const rows: Row[] = []
+  const kinds = ["web", "db", "cache", "mail", "build"]
+  for (let index = 0; index < count; ++index) {
+    const name = `${kinds[index % kinds.length]}-${Math.floor(index / kinds.length) + 1}`
+    const folderId = folders[index % 7] ?? null
+    const lastUsedAt = index % 11 ? null : Date.now() - index * 7_000_000
+    rows.push({ id: `host-${index}`, ...seal(JSON.stringify(host(name))), folderId, lastUsedAt })
+  }
+  tables.set("cache_encrypted_host", rows)
+  for (const name of ["new", "changed", "refuses", "slow"])
+    put(
+      "cache_encrypted_host",
+      name,
+      host(name, name === "slow" ? { jumpHostIds: ["host-0", "host-1"] } : {}),
+    )
+}
+
+export const bridge = {
+  async invoke(command: string, args?: object) {
+    const answer = answers[command as keyof Commands] as ((args: object) => unknown) | undefined
+    return structuredClone((await answer?.(args ?? {})) ?? null)
+  },
+  listen(event: string, handler: (payload: unknown) => void) {
+    handlers.set(event, (handlers.get(event) ?? new Set()).add(handler))
+    return () => void handlers.get(event)?.delete(handler)
+  },
+}
+
+const begin = new URLSearchParams(globalThis.location?.search)
+if (begin.has("hosts") || begin.has("locked")) {
+  const vault = { userId: "me", displayName: "Personal", hasPassword: false, recoveryConfirmed: true }
+  vaults.push({ ...vault, createdAt: 0, updatedAt: 0, password: begin.has("locked") ? "correct horse" : "" })
+  fill(Number(begin.get("hosts") ?? 0))
+}
+Object.assign((globalThis.window ??= globalThis as never), {
+  __VOSTEL__: bridge,
+  __VOSTEL_ENVIRONMENT__: null,
+})

@@ -1,0 +1,120 @@
+#include "accounts/command_groups.h"
+#include "accounts/server_address.h"
+#include "base/encoding.h"
+#include "base/log.h"
+#include "cache/accounts.h"
+#include "keys/account_server.h"
+#include "keys/state.h"
+#include "rt/race.h"
+
+namespace vostel::accounts {
+
+/// The server's last word, whatever it was.
+struct AttestationAnswer {
+  unsigned status;
+  json::value body;
+};
+BOOST_DESCRIBE_STRUCT(AttestationAnswer, (), (status, body))
+
+struct DeviceChallenge {
+  std::string challenge;
+};
+BOOST_DESCRIBE_STRUCT(DeviceChallenge, (), (challenge))
+
+struct DeviceProof {
+  std::string publicKey, signature, challenge, platform, name;
+};
+BOOST_DESCRIBE_STRUCT(DeviceProof, (), (publicKey, signature, challenge, platform, name))
+
+namespace {
+
+constexpr Log log{"vostel_lib::http_proxy"};
+
+constexpr std::chrono::seconds whole_limit{10};
+constexpr size_t largest_answer = 1 << 20;
+
+/// The server that the user or somebody else runs for the account, if it belongs to one.
+Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache, cache::Keychain& keychain,
+                                                             const Service& service, std::string user_id) {
+  using enum cache::AccountServer::Kind;
+  auto server = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
+    return cache::lookup_account_server(db, keys, user_id);
+  }));
+  if (server.kind == SelfHosted) co_return std::move(server.url);
+  if (server.kind != Unknown) co_return std::nullopt;
+  auto servers = CO_TRY(
+      co_await rt::run_blocking([&keychain, user_id] { return keychain.list_session_servers(user_id); }));
+  if (servers.size() != 1 || servers.front() == service.origin) co_return std::nullopt;
+  co_return std::move(servers.front());
+}
+
+/// The account's session token goes to no server but its own.
+Task<bool> is_server_of_account(cache::Cache& cache, cache::Keychain& keychain, const Service& service,
+                                std::string user_id, std::string origin) {
+  if (origin == service.origin) co_return true;
+  auto backend = co_await self_hosted_backend(cache, keychain, service, std::move(user_id));
+  if (!backend)
+    log.warn("[HttpProxy] account registry unavailable; no self-hosted backend: {}", backend.error().text);
+  co_return backend && *backend&& origin_of(**backend) == origin;
+}
+
+net::HttpRequest post(std::string url, const SecureString& token) {
+  return {.method = net::http::verb::post,
+          .url = std::move(url),
+          .headers = {{"Authorization", fmt::format("Bearer {}", token.view())}},
+          .largest_answer = largest_answer};
+}
+
+Task<Result<AttestationAnswer>> attest(keys::KeyManagerState& state, cache::Cache& cache,
+                                       cache::Keychain& keychain, net::HttpsClient& https,
+                                       const Service& service, std::string server, std::string user_id) {
+  {
+    auto lock = co_await state.lock();
+    if (!state.session()) co_return fail("No account is signed in");
+    if (state.session()->user_id != user_id) co_return fail("Another account is signed in");
+  }
+  server.resize(server.find_last_not_of('/') + 1);
+  auto origin = CO_TRY(origin_of(server));
+  if (!co_await is_server_of_account(cache, keychain, service, user_id, origin))
+    co_return fail("Not a server of the signed-in account");
+  auto token = co_await rt::run_blocking(
+      [&keychain, user_id, origin] { return keys::read_session_token(keychain, user_id, origin); });
+  if (!token) co_return fail("No session on this server");
+
+  auto asked = co_await https.send(post(server + "/api/devices/challenge", *token));
+  if (!asked) co_return fail("Request failed: " + asked.error().text);
+  if (asked->status / 100 != 2) co_return AttestationAnswer{asked->status, nullptr};
+  auto answer = record::parse(as_text(asked->body));
+  auto challenge = answer ? record::from_json<DeviceChallenge>(*answer) : std::unexpected(answer.error());
+  if (!challenge) co_return fail("Not a device challenge: " + challenge.error().text);
+
+  auto seed = CO_TRY(co_await rt::run_blocking([&keychain] { return keychain.load_device_seed(); }));
+  auto proof = CO_TRY(crypto::attest_device(seed, origin, user_id, challenge->challenge));
+  auto request = post(server + "/api/devices/attest", *token);
+  request.headers.emplace_back("Content-Type", "application/json");
+  request.body =
+      to_bytes(record::to_text(DeviceProof{to_base64(proof.public_key), to_base64(proof.signature),
+                                           std::move(challenge->challenge), "Linux", "vostel on Linux"}));
+  auto attested = co_await https.send(std::move(request));
+  if (!attested) co_return fail("Request failed: " + attested.error().text);
+  co_return AttestationAnswer{attested->status, record::parse(as_text(attested->body)).value_or(nullptr)};
+}
+
+/// Proves this device to a server of the signed-in account.
+Task<Result<AttestationAnswer>> device_attest(keys::KeyManagerState& state, cache::Cache& cache,
+                                              cache::Keychain& keychain, net::HttpsClient& https,
+                                              Service& service, std::string server,
+                                              std::string expectedUserId) {
+  auto answer = co_await rt::within(whole_limit, attest(state, cache, keychain, https, service,
+                                                        std::move(server), std::move(expectedUserId)));
+  if (!answer) co_return fail("The server did not answer in time");
+  co_return std::move(*answer);
+}
+
+}  // namespace
+
+void add_attestation_commands(desk::Commands& commands) {
+  commands.add("device_attest", device_attest, {"server", "expectedUserId"});
+}
+
+}  // namespace vostel::accounts

@@ -1,0 +1,89 @@
+#include "accounts/local_vault.h"
+
+#include "cache/accounts.h"
+#include "keys/password_work.h"
+
+namespace vostel::accounts {
+namespace {
+
+std::unexpected<Error> no_such_vault() { return fail("No local account with this id on this device"); }
+
+std::optional<SecureString> unless_empty(TypedPassword password) {
+  if (password && password->empty()) return std::nullopt;
+  return password;
+}
+
+}  // namespace
+
+Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string user_id) {
+  auto vault = CO_TRY(co_await cache.use(
+      [=](cache::Database& db, const crypto::DeviceKeys& keys) -> cache::CacheResult<LocalVaultPtr> {
+        auto record = TRY(cache::read_local_vault(db, keys, user_id));
+        if (!record) return nullptr;
+        return std::make_shared<LocalVault>(std::move(*record), keys.local_vault.clone());
+      }));
+  if (!vault) co_return no_such_vault();
+  co_return vault;
+}
+
+Task<Result<void>> refuse_server_account(cache::Cache& cache, std::string user_id) {
+  auto recorded = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
+    return cache::read_registry_entry(db, keys, user_id);
+  }));
+  if (recorded) co_return fail("This account now has a server. Sign in to it there to open its vault.");
+  co_return Result<void>();
+}
+
+Result<void> require_no_other(const keys::KeyManagerState& state, std::string_view user_id) {
+  if (state.session() && state.session()->user_id != user_id)
+    return fail("Another account's vault is open. Lock it first.");
+  return {};
+}
+
+Result<void> check_new_password(const TypedPassword& password) {
+  constexpr int shortest = 8;
+  auto begins_character = [](char byte) { return (byte & 0xC0) != 0x80; };
+  if (password && !password->empty() && std::ranges::count_if(password->view(), begins_character) < shortest)
+    return fail(fmt::format("A password needs at least {} characters", shortest));
+  return {};
+}
+
+Task<Result<crypto::Key32>> open_data_key(LocalVaultPtr vault, TypedPassword password) {
+  return keys::run_password_work([vault = std::move(vault), password = unless_empty(std::move(password))] {
+    return crypto::unlock_vault(vault->record.protection, password, vault->record.userId, vault->device_key);
+  });
+}
+
+Task<Result<crypto::VaultLock>> lock_data_key(LocalVaultPtr vault, crypto::Key32 data_key,
+                                              TypedPassword password) {
+  return keys::run_password_work([vault = std::move(vault), data_key = std::move(data_key),
+                                  password = unless_empty(std::move(password))] {
+    return crypto::lock_vault(data_key, password, vault->record.userId, vault->device_key);
+  });
+}
+
+Task<Result<rt::Mutex::Lock>> confirm_password(keys::KeyManagerState& state, cache::Cache& cache,
+                                               std::string user_id, TypedPassword password) {
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(state.require_user(user_id));
+  }
+  auto vault = CO_TRY(co_await load_local_vault(cache, user_id));
+  auto data_key = CO_TRY(co_await open_data_key(std::move(vault), std::move(password)));
+
+  auto lock = co_await state.lock();
+  auto* session = CO_TRY(state.require_user(user_id));
+  if (data_key != session->data_key) co_return fail("Wrong password");
+  co_return lock;
+}
+
+keys::Session session_of(const cache::LocalVaultRecord& vault, crypto::Key32 data_key) {
+  return {vault.userId, std::move(data_key), vault.dekVersion, vault.signingKey};
+}
+
+Result<cache::LocalVaultRecord> changed_vault(std::optional<cache::LocalVaultRecord> vault) {
+  if (!vault) return no_such_vault();
+  return std::move(*vault);
+}
+
+}  // namespace vostel::accounts

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "cache/cache.h"
+#include "cache/local_vaults.h"
+#include "keys/state.h"
+
+/// Opening and locking the vaults of accounts that have no server. The data key stays the same for good; a
+/// new password only wraps it anew.
+namespace vostel::accounts {
+
+/// A vault as it is stored, with the device's key for those that have no password.
+struct LocalVault {
+  cache::LocalVaultRecord record;
+  crypto::Key32 device_key;
+};
+using LocalVaultPtr = std::shared_ptr<const LocalVault>;  ///< shared with the work on the blocking pool
+
+Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string user_id);
+
+/// An account that has moved to a server is no longer opened as a local vault.
+Task<Result<void>> refuse_server_account(cache::Cache& cache, std::string user_id);
+
+/// Under the lock of `state`: only one account is open at a time. The same one again is fine.
+Result<void> require_no_other(const keys::KeyManagerState& state, std::string_view user_id);
+
+/// The passwords of these functions are as somebody typed them: an empty one is none.
+using TypedPassword = std::optional<SecureString>;
+
+/// Refuses a new password that is too short, before any work is done for it.
+Result<void> check_new_password(const TypedPassword& password);
+
+/// Both take a second or more when there is a password.
+Task<Result<crypto::Key32>> open_data_key(LocalVaultPtr vault, TypedPassword password);
+Task<Result<crypto::VaultLock>> lock_data_key(LocalVaultPtr vault, crypto::Key32 data_key,
+                                              TypedPassword password);
+
+/// Makes sure that who asks knows the password of the open vault. What comes back is the lock of `state`, in
+/// which the vault is open under that password.
+Task<Result<rt::Mutex::Lock>> confirm_password(keys::KeyManagerState& state, cache::Cache& cache,
+                                               std::string user_id, TypedPassword password);
+
+/// The session of an opened vault.
+keys::Session session_of(const cache::LocalVaultRecord& vault, crypto::Key32 data_key);
+
+/// What a change gave; no vault is an error here.
+Result<cache::LocalVaultRecord> changed_vault(std::optional<cache::LocalVaultRecord> vault);
+
+}  // namespace vostel::accounts

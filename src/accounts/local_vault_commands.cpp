@@ -1,0 +1,173 @@
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
+
+#include "accounts/active_account.h"
+#include "accounts/command_groups.h"
+#include "accounts/local_vault.h"
+#include "base/clock.h"
+#include "cache/accounts.h"
+#include "cache/restore.h"
+#include "crypto/account_keys.h"
+#include "crypto/recovery.h"
+#include "crypto/text.h"
+#include "keys/session_key.h"
+
+namespace vostel::accounts {
+
+struct LocalVaultCreateInput {
+  std::optional<std::string> displayName;
+  TypedPassword password;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultCreateInput, (), (displayName, password))
+
+/// The words are shown once; nothing here keeps them.
+struct LocalVaultCreated {
+  std::string userId;
+  SecureString recoveryKeyMnemonic;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultCreated, (), (userId, recoveryKeyMnemonic))
+
+struct LocalVaultUnlockInput {
+  std::string userId;
+  TypedPassword password;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultUnlockInput, (), (userId, password))
+
+struct LocalVaultRestoreResult {
+  bool success;
+  record::Nullable<std::string> reason;  ///< why not: a word that the pages know
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultRestoreResult, (), (success, reason))
+
+namespace {
+
+using cache::Database;
+using crypto::DeviceKeys;
+
+/// A name of blanks is none.
+std::optional<std::string> tidy(std::optional<std::string> name) {
+  if (name) name = std::string(crypto::trimmed(*name));
+  if (name && name->empty()) name.reset();
+  return name;
+}
+
+Task<Result<std::vector<cache::LocalVaultSummary>>> local_vault_list(cache::Cache& cache) {
+  return cache.use(cache::list_unregistered_local_vaults);
+}
+
+/// Everything of a new vault but its lock.
+cache::LocalVaultRecord new_vault(std::string user_id, std::optional<std::string> display_name,
+                                  const crypto::Key32& data_key, crypto::Sealed recovery) {
+  auto signing_key = crypto::generate_signing_key(data_key);
+  int64_t now = now_ms();
+  return {
+      .userId = std::move(user_id),
+      .displayName = std::move(display_name),
+      .dekVersion = 1,
+      .recovery = std::move(recovery),
+      .recoveryConfirmed = false,
+      .signingPublicKey = std::move(signing_key.public_key),
+      .signingKey = {std::move(signing_key.encrypted_private_key), std::move(signing_key.private_key_nonce)},
+      .createdAt = now,
+      .updatedAt = now};
+}
+
+Task<Result<LocalVaultCreated>> km_local_vault_create(keys::KeyManagerState& state, cache::Cache& cache,
+                                                      LocalVaultCreateInput input) {
+  constexpr const char* no_room = "account_limit_reached";
+  std::string user_id = to_string(boost::uuids::random_generator()());
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(require_no_other(state, user_id));
+  }
+  CO_TRY(check_new_password(input.password));
+  auto data_key = crypto::Key32::random();
+  auto [words, recovery] = crypto::make_recovery_key(data_key);
+  auto record = new_vault(user_id, tidy(std::move(input.displayName)), data_key, std::move(recovery));
+  auto vault = CO_TRY(
+      co_await cache.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<LocalVaultPtr> {
+        if (!TRY(cache::account_slot_available(db, keys, record.userId))) return nullptr;
+        return std::make_shared<LocalVault>(record, keys.local_vault.clone());
+      }));
+  if (!vault) co_return fail(no_room);
+  record.protection = CO_TRY(co_await lock_data_key(vault, data_key.clone(), std::move(input.password)));
+
+  auto lock = co_await state.lock();
+  CO_TRY(require_no_other(state, user_id));
+  // Another vault may have taken the room while the password was being worked on.
+  bool stored =
+      CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<bool> {
+        if (!TRY(cache::account_slot_available(db, keys, record.userId))) return false;
+        TRY(cache::store_local_vault(db, keys, record));
+        return true;
+      }));
+  if (!stored) co_return fail(no_room);
+  co_await state.begin_session(session_of(record, std::move(data_key)));
+  co_return LocalVaultCreated{std::move(user_id), std::move(words)};
+}
+
+Task<Result<void>> km_local_vault_unlock(keys::KeyManagerState& state, cache::Cache& cache,
+                                         LocalVaultUnlockInput input) {
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(require_no_other(state, input.userId));
+  }
+  CO_TRY(co_await refuse_server_account(cache, input.userId));
+  auto vault = CO_TRY(co_await load_local_vault(cache, input.userId));
+  auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.password)));
+
+  auto lock = co_await state.lock();
+  CO_TRY(require_no_other(state, input.userId));
+  co_await state.begin_session(session_of(vault->record, std::move(data_key)));
+  co_return Result<void>();
+}
+
+LocalVaultRestoreResult not_restored(std::string reason) { return {false, {std::move(reason)}}; }
+
+Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(keys::KeyManagerState& state,
+                                                                     cache::Cache& cache,
+                                                                     cache::Keychain& keychain,
+                                                                     std::string userId) {
+  uint64_t epoch;
+  {
+    auto lock = co_await state.lock();
+    if (!require_no_other(state, userId)) co_return not_restored("another_account_unlocked");
+    epoch = state.epoch();
+  }
+  auto found = CO_TRY(co_await cache.use(
+      [=](Database& db, const DeviceKeys& keys) { return cache::check_local_restore(db, keys, userId); }));
+  if (auto* refusal = std::get_if<cache::Refusal>(&found)) co_return not_restored(refusal->reason);
+  auto& [vault, remembered] = std::get<cache::LocalVaultSession>(found);
+  if (remembered.dekVersion != vault.dekVersion) co_return not_restored("dek_version_mismatch");
+
+  auto data_key = CO_TRY(co_await keys::sek_load_session(
+      keychain, userId, {cache::AccountSlotOwner::Kind::Local, {}},
+      {std::move(remembered.encryptedDekLocal), std::move(remembered.sekNonce), remembered.dekVersion}));
+  if (!CO_TRY(
+          co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), epoch)))
+    co_return not_restored("another_account_unlocked");
+  co_return LocalVaultRestoreResult{.success = true};
+}
+
+Task<Result<void>> km_local_vault_rename(keys::KeyManagerState& state, cache::Cache& cache,
+                                         std::string userId, std::optional<std::string> displayName) {
+  auto lock = co_await state.lock();
+  CO_TRY(state.require_user(userId));
+  CO_TRY(changed_vault(CO_TRY(
+      co_await cache.use([=, name = tidy(std::move(displayName))](Database& db, const DeviceKeys& keys) {
+        return cache::rename_local_vault(db, keys, userId, name);
+      }))));
+  co_return Result<void>();
+}
+
+}  // namespace
+
+void add_local_vault_commands(desk::Commands& commands) {
+  commands.add("local_vault_list", local_vault_list);
+  commands.add("km_local_vault_create", km_local_vault_create, {"input"});
+  commands.add("km_local_vault_unlock", km_local_vault_unlock, {"input"});
+  commands.add("km_local_vault_restore_session", km_local_vault_restore_session, {"userId"});
+  commands.add("km_local_vault_rename", km_local_vault_rename, {"userId", "displayName"});
+}
+
+}  // namespace vostel::accounts

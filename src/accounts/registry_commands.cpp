@@ -1,0 +1,95 @@
+#include "accounts/command_groups.h"
+#include "accounts/server_address.h"
+#include "base/clock.h"
+#include "base/log.h"
+#include "cache/accounts.h"
+#include "cache/cache.h"
+#include "cache/device_state.h"
+#include "cache/restore.h"
+#include "keys/state.h"
+
+namespace vostel::accounts {
+namespace {
+
+constexpr Log log{"vostel_lib::cache::account_registry"};
+
+constexpr const char* other_server = "This account is saved on this device for a different server";
+
+Task<Result<std::vector<cache::AccountListEntry>>> accounts_list(cache::Cache& cache,
+                                                                 cache::Keychain& keychain) {
+  return cache.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys)
+                       -> cache::CacheResult<std::vector<cache::AccountListEntry>> {
+    auto state = TRY(cache::load_device_state(db, keys, keychain));
+    return cache::list_accounts(db, keys, state.activeUserId);
+  });
+}
+
+/// Writes the account's row unless another server or two other accounts are in its place.
+cache::CacheResult<std::optional<cache::Refusal>> record_account(cache::Database& db,
+                                                                 const crypto::DeviceKeys& keys,
+                                                                 cache::AccountRegistryRow account) {
+  if (!TRY(cache::account_slot_available(db, keys, account.userId)))
+    return cache::Refusal{"account_limit_reached"};
+  auto recorded = TRY(cache::read_registry_entry(db, keys, account.userId));
+  if (recorded && recorded->authOrigin != account.authOrigin) return cache::Refusal{other_server};
+  if (recorded && recorded->profile && !account.profile->signInMethod)
+    account.profile->signInMethod = std::move(recorded->profile->signInMethod);
+  TRY(cache::write_account_registry(db, keys, account));
+  return std::nullopt;
+}
+
+Task<Result<void>> accounts_record(keys::KeyManagerState& state, cache::Cache& cache,
+                                   cache::Keychain& keychain, std::string userId, std::string authUrl,
+                                   std::string serverMode, std::optional<std::string> selfHostedUrl,
+                                   cache::AccountProfile profile) {
+  auto server = CO_TRY(check_server_mode(authUrl, std::move(serverMode), std::move(selfHostedUrl)));
+  constexpr std::string_view methods[] = {"email", "google", "github", "sso"};
+  if (profile.signInMethod && std::ranges::find(methods, *profile.signInMethod) == std::end(methods))
+    co_return fail("Unknown sign-in method: " + *profile.signInMethod);
+
+  CO_TRY(co_await cache.require_available());
+  auto lock = co_await state.lock();
+  if (!state.session() || state.session()->user_id != userId)
+    co_return fail("Only the signed-in account can be recorded");
+  auto servers = CO_TRY(
+      co_await rt::run_blocking([&keychain, userId] { return keychain.list_session_servers(userId); }));
+  if (servers != std::vector{server.auth_origin}) co_return fail(other_server);
+
+  auto refusal = CO_TRY(co_await cache.use(
+      [account = cache::AccountRegistryRow{std::move(userId), std::move(server.auth_origin),
+                                           std::move(server.server_mode), std::move(server.self_hosted_url),
+                                           std::move(profile), now_ms()}](cache::Database& db,
+                                                                          const crypto::DeviceKeys& keys) {
+        return record_account(db, keys, account);
+      }));
+  if (refusal) co_return fail(std::move(refusal->reason));
+  co_return Result<void>();
+}
+
+Task<Result<void>> accounts_remove(keys::KeyManagerState& state, cache::Cache& cache,
+                                   cache::Keychain& keychain, std::string userId) {
+  CO_TRY(co_await cache.require_available());
+  auto lock = co_await state.lock();
+  auto device = CO_TRY(co_await cache.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys) {
+    return cache::load_device_state(db, keys, keychain);
+  }));
+  if (device.tampered) co_return fail("Active account pointer failed verification; not removing");
+  if ((state.session() && state.session()->user_id == userId) || device.activeUserId == userId)
+    co_return fail("The active account cannot be removed; sign out instead");
+
+  CO_TRY(co_await cache.remove_account(userId));
+  CO_TRY(co_await rt::run_blocking([&keychain, userId] { return keychain.remove_account_slots(userId); }));
+  log.info("[AccountRegistry] Removed account {} from this device", userId);
+  co_return Result<void>();
+}
+
+}  // namespace
+
+void add_registry_commands(desk::Commands& commands) {
+  commands.add("accounts_list", accounts_list);
+  commands.add("accounts_record", accounts_record,
+               {"userId", "authUrl", "serverMode", "selfHostedUrl", "profile"});
+  commands.add("accounts_remove", accounts_remove, {"userId"});
+}
+
+}  // namespace vostel::accounts

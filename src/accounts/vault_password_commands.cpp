@@ -1,0 +1,107 @@
+#include "accounts/command_groups.h"
+#include "accounts/local_vault.h"
+#include "crypto/recovery.h"
+
+namespace vostel::accounts {
+
+struct LocalVaultChangePasswordInput {
+  std::string userId;
+  TypedPassword currentPassword, newPassword;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultChangePasswordInput, (), (userId, currentPassword, newPassword))
+
+struct LocalVaultRecoverInput {
+  std::string userId;
+  SecureString recoveryKeyMnemonic;
+  TypedPassword newPassword;
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultRecoverInput, (), (userId, recoveryKeyMnemonic, newPassword))
+
+namespace {
+
+using cache::Database;
+using crypto::DeviceKeys;
+
+/// Stores a new lock for the vault, unless its old one has been replaced since it was loaded.
+Task<Result<cache::LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr vault,
+                                                   crypto::VaultLock fresh) {
+  CO_TRY(co_await cache.require_available());
+  auto changed = co_await cache.run(
+      [vault = std::move(vault), fresh = std::move(fresh)](Database& db, const DeviceKeys& keys) {
+        return cache::swap_local_vault_key(db, keys, vault->record.userId, vault->record.protection, fresh);
+      });
+  if (changed) co_return changed_vault(std::move(*changed));
+  if (changed.error().kind == cache::Kind::ConflictDetected)
+    co_return fail(std::move(changed.error().detail));
+  co_return std::unexpected(Error(changed.error()));
+}
+
+Task<Result<void>> km_local_vault_change_password(keys::KeyManagerState& state, cache::Cache& cache,
+                                                  LocalVaultChangePasswordInput input) {
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(state.require_user_or_signed_out(input.userId));
+  }
+  auto vault = CO_TRY(co_await load_local_vault(cache, input.userId));
+  CO_TRY(check_new_password(input.newPassword));
+  auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.currentPassword)));
+  auto fresh = CO_TRY(co_await lock_data_key(vault, std::move(data_key), std::move(input.newPassword)));
+
+  auto lock = co_await state.lock();
+  CO_TRY(state.require_user_or_signed_out(input.userId));
+  CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
+  co_return Result<void>();
+}
+
+Task<Result<void>> km_local_vault_recover(keys::KeyManagerState& state, cache::Cache& cache,
+                                          LocalVaultRecoverInput input) {
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(require_no_other(state, input.userId));
+  }
+  CO_TRY(co_await refuse_server_account(cache, input.userId));
+  auto vault = CO_TRY(co_await load_local_vault(cache, input.userId));
+  CO_TRY(check_new_password(input.newPassword));
+  auto data_key = crypto::open_recovery_key(input.recoveryKeyMnemonic, vault->record.recovery);
+  if (!data_key) co_return fail("This recovery key does not open this vault", data_key.error().description());
+  auto fresh = CO_TRY(co_await lock_data_key(vault, data_key->clone(), std::move(input.newPassword)));
+
+  auto lock = co_await state.lock();
+  CO_TRY(require_no_other(state, input.userId));
+  auto record = CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
+  co_await state.begin_session(session_of(record, std::move(*data_key)));
+  co_return Result<void>();
+}
+
+Task<Result<void>> km_local_vault_confirm_recovery(keys::KeyManagerState& state, cache::Cache& cache,
+                                                   std::string userId) {
+  auto lock = co_await state.lock();
+  CO_TRY(state.require_user(userId));
+  CO_TRY(changed_vault(CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) {
+    return cache::confirm_local_vault_recovery(db, keys, userId);
+  }))));
+  co_return Result<void>();
+}
+
+Task<Result<SecureString>> km_local_vault_new_recovery_key(keys::KeyManagerState& state, cache::Cache& cache,
+                                                           std::string userId,
+                                                           std::optional<SecureString> password) {
+  auto lock = CO_TRY(co_await confirm_password(state, cache, userId, std::move(password)));
+  auto [words, recovery] = crypto::make_recovery_key(state.session()->data_key);
+  CO_TRY(changed_vault(
+      CO_TRY(co_await cache.use([=, recovery = std::move(recovery)](Database& db, const DeviceKeys& keys) {
+        return cache::replace_local_vault_recovery(db, keys, userId, recovery);
+      }))));
+  co_return std::move(words);
+}
+
+}  // namespace
+
+void add_vault_password_commands(desk::Commands& commands) {
+  commands.add("km_local_vault_change_password", km_local_vault_change_password, {"input"});
+  commands.add("km_local_vault_recover", km_local_vault_recover, {"input"});
+  commands.add("km_local_vault_confirm_recovery", km_local_vault_confirm_recovery, {"userId"});
+  commands.add("km_local_vault_new_recovery_key", km_local_vault_new_recovery_key, {"userId", "password"});
+}
+
+}  // namespace vostel::accounts

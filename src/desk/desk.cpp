@@ -1,0 +1,120 @@
+#include "desk/desk.h"
+
+#include <algorithm>
+#include <boost/asio/post.hpp>
+
+namespace vostel::desk {
+namespace {
+
+template <class... Cases>
+struct Overloaded : Cases... {
+  using Cases::operator()...;
+};
+
+/// What a request changes as soon as it's made, so that whoever asks next sees it. The window system reports
+/// later what has really come of it.
+void foresee(Window& window, const WindowRequest& request) {
+  std::visit(Overloaded{
+                 [&](window::Show) { window.visible = true; },
+                 [&](window::Hide) { window.visible = false; },
+                 [&](window::Minimise) { window.minimised = true; },
+                 [&](window::Unminimise) { window.minimised = false; },
+                 [&](const window::Move& move) { window.position = move.to; },
+                 [&](const window::Resize& resize) { window.size = resize.to; },
+                 [](const auto&) {},
+             },
+             request);
+}
+
+}  // namespace
+
+void Desk::attach(rt::Executor back_end, Hooks hooks) {
+  back_end_ = std::move(back_end);
+  hooks_ = std::move(hooks);
+}
+
+Result<void> Desk::open(WindowSpec spec) {
+  std::lock_guard lock(mutex_);
+  if (std::ranges::find(windows_, spec.label, &Window::label) != windows_.end())
+    return fail("A window labelled `" + spec.label + "` is already open.");
+  windows_.push_back({spec.label, spec.position.value_or(Point{}), spec.size, spec.visible});
+  carry_out(std::move(spec));
+  return {};
+}
+
+bool Desk::tell(std::string_view label, WindowRequest request) {
+  std::lock_guard lock(mutex_);
+  auto found = std::ranges::find(windows_, label, &Window::label);
+  if (found == windows_.end()) return false;
+  foresee(*found, request);
+  carry_out(found->label, request);
+  if (std::holds_alternative<window::Destroy>(request)) {
+    windows_.erase(found);
+    on_back_end([this, label = std::string(label)] {
+      listeners_.erase(label);
+      if (hooks_.destroyed) hooks_.destroyed(label);
+    });
+  }
+  return true;
+}
+
+std::vector<Window> Desk::windows() const {
+  std::lock_guard lock(mutex_);
+  return windows_;
+}
+
+std::optional<Window> Desk::find(std::string_view label) const {
+  std::lock_guard lock(mutex_);
+  auto found = std::ranges::find(windows_, label, &Window::label);
+  return found == windows_.end() ? std::nullopt : std::optional(*found);
+}
+
+void Desk::deliver(Event event) {
+  std::vector<std::string> listening;
+  for (auto& [label, events] : listeners_)
+    if ((!event.window || *event.window == label) && events.contains(event.name)) listening.push_back(label);
+  if (!listening.empty()) carry_out(listening, std::move(event));
+}
+
+void Desk::listen(const std::string& label, const std::string& event, bool on) {
+  if (on)
+    listeners_[label].insert(event);
+  else
+    listeners_[label].erase(event);
+}
+
+void Desk::call(Caller caller, std::string command, SecureString arguments,
+                std::function<void(Answer)> answer) {
+  hooks_.call(std::move(caller), std::move(command), std::move(arguments), std::move(answer));
+}
+
+void Desk::changed(const std::string& label, const std::function<void(Window&)>& change) {
+  std::lock_guard lock(mutex_);
+  auto found = std::ranges::find(windows_, label, &Window::label);
+  if (found != windows_.end()) change(*found);
+}
+
+void Desk::new_page(const std::string& label) {
+  on_back_end([this, label] { listeners_.erase(label); });
+}
+
+void Desk::focused(const std::string& label) {
+  on_back_end([this, label] {
+    if (hooks_.focused) hooks_.focused(label);
+  });
+}
+
+void Desk::close_requested(const std::string& label) {
+  on_back_end([this, label] {
+    if (hooks_.close_requested)
+      hooks_.close_requested(label);
+    else
+      tell(label, window::Destroy{});
+  });
+}
+
+void Desk::on_back_end(std::move_only_function<void()> work) {
+  if (back_end_) boost::asio::post(back_end_, std::move(work));
+}
+
+}  // namespace vostel::desk

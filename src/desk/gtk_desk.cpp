@@ -1,0 +1,187 @@
+#include "desk/gtk_desk.h"
+
+#include <libsoup/soup.h>
+
+#include "base/log.h"
+#include "desk/origin.h"
+#include "desk/page_script.h"
+#include "desk/page_window.h"
+#include "rt/threads.h"
+
+namespace vostel::desk {
+namespace {
+
+constexpr Log log{"vostel_lib::desk"};
+
+/// Browser features that would slow down or stop a page whose window is hidden or covered; such pages hold
+/// running terminals.
+void keep_hidden_pages_running(WebKitSettings* settings) {
+  auto* features = webkit_settings_get_all_features();
+  for (size_t i = 0; i < webkit_feature_list_get_length(features); i++) {
+    auto* feature = webkit_feature_list_get(features, i);
+    std::string_view name = webkit_feature_get_identifier(feature);
+    if (name == "HiddenPageDOMTimerThrottling" || name == "PageVisibilityBasedProcessSuppression")
+      webkit_settings_set_feature_enabled(settings, feature, false);
+  }
+  webkit_feature_list_unref(features);
+}
+
+GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
+  GObjectRef<WebKitWebsiteDataManager> data(
+      webkit_website_data_manager_new("base-data-directory", (folder / "pages").c_str(),
+                                      "base-cache-directory", (folder / "pages" / "cache").c_str(), nullptr));
+  return GObjectRef<WebKitWebContext>(webkit_web_context_new_with_website_data_manager(data.get()));
+}
+
+void finish(WebKitURISchemeRequest* request, std::optional<Assets::File> file, const std::string& policy) {
+  GObjectRef<WebKitURISchemeRequest> owned(request);
+  if (!file) {
+    auto* error = g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "There's no such page.");
+    webkit_uri_scheme_request_finish_error(request, error);
+    g_error_free(error);
+    return;
+  }
+  auto* content = new std::string(std::move(file->content));
+  auto* bytes = g_bytes_new_with_free_func(
+      content->data(), content->size(), [](void* text) { delete static_cast<std::string*>(text); }, content);
+  GObjectRef<GInputStream> stream(g_memory_input_stream_new_from_bytes(bytes));
+  g_bytes_unref(bytes);
+
+  GObjectRef<WebKitURISchemeResponse> response(
+      webkit_uri_scheme_response_new(stream.get(), static_cast<gint64>(content->size())));
+  webkit_uri_scheme_response_set_status(response.get(), 200, nullptr);
+  webkit_uri_scheme_response_set_content_type(response.get(), std::string(file->type).c_str());
+  if (file->type == "text/html") {
+    auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
+    soup_message_headers_append(headers, "Content-Security-Policy", policy.c_str());
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers);  // takes them over
+  }
+  webkit_uri_scheme_request_finish_with_response(request, response.get());
+}
+
+/// Answers the requests of all pages. The engine may ask until after the desk is gone.
+struct PageServer {
+  std::shared_ptr<MainThread> main_thread;
+  Assets assets;
+  std::string policy;
+
+  void serve(WebKitURISchemeRequest* request) const {
+    std::string path = webkit_uri_scheme_request_get_path(request);
+    g_object_ref(request);
+    boost::asio::post(rt::blocking_pool(), [server = *this, request, path] {
+      server.main_thread->post([request, file = server.assets.serve(path), policy = server.policy]() mutable {
+        finish(request, std::move(file), policy);
+      });
+    });
+  }
+};
+
+}  // namespace
+
+Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
+  if (!gtk_init_check(nullptr, nullptr)) return fail("There's no display to open a window on.");
+  return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
+}
+
+GtkDesk::GtkDesk(Options options)
+    : options_(std::move(options)),
+      places_(options_.data_folder / ".window-state.json"),
+      web_(new_web_context(options_.data_folder)),
+      settings_(webkit_settings_new()) {
+  keep_hidden_pages_running(settings_.get());
+  serve_pages();
+  load_icon();
+  if (options_.automation) allow_automation();
+}
+
+GtkDesk::~GtkDesk() { g_main_loop_unref(loop_); }
+
+int GtkDesk::run() {
+  g_main_loop_run(loop_);
+  places_.save();
+  // Now and not with this object: open questions still hold tasks of the back end.
+  main_thread_->close();
+  open_.clear();
+  return exit_code_;
+}
+
+void GtkDesk::quit(int code) {
+  main_thread_->post([this, code] {
+    exit_code_ = code;
+    g_main_loop_quit(loop_);
+  });
+}
+
+void GtkDesk::serve_pages() {
+  auto* security = webkit_web_context_get_security_manager(web_.get());
+  std::string scheme(page_scheme);
+  webkit_security_manager_register_uri_scheme_as_secure(security, scheme.c_str());
+  webkit_security_manager_register_uri_scheme_as_cors_enabled(security, scheme.c_str());
+
+  auto* server =
+      new PageServer{main_thread_, options_.context.assets, options_.context.content_security_policy};
+  auto serve = [](WebKitURISchemeRequest* request, void* server) {
+    static_cast<PageServer*>(server)->serve(request);
+  };
+  auto free = [](void* server) { delete static_cast<PageServer*>(server); };
+  webkit_web_context_register_uri_scheme(web_.get(), scheme.c_str(), serve, server, free);
+}
+
+void GtkDesk::load_icon() {
+  GObjectRef<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
+  auto content = options_.context.assets.lookup_asset("/icon.svg").value_or("");
+  GError* error = nullptr;
+  auto* bytes = reinterpret_cast<const uint8_t*>(content.data());
+  if (gdk_pixbuf_loader_write(loader.get(), bytes, content.size(), &error) &&
+      gdk_pixbuf_loader_close(loader.get(), &error))
+    return gtk_window_set_default_icon(gdk_pixbuf_loader_get_pixbuf(loader.get()));
+  log.warn("[Windows] No window icon: {}", error->message);
+  g_error_free(error);
+}
+
+void GtkDesk::allow_automation() {
+  webkit_web_context_set_automation_allowed(web_.get(), true);
+  auto started = [](WebKitWebContext*, WebKitAutomationSession* session, GtkDesk* desk) {
+    auto* about = webkit_application_info_new();
+    webkit_application_info_set_name(about, desk->options_.context.product_name.c_str());
+    webkit_automation_session_set_application_info(session, about);
+    webkit_application_info_unref(about);
+    auto first_view = [](WebKitAutomationSession*, GtkDesk* desk) -> WebKitWebView* {
+      return desk->open_.empty() ? nullptr : desk->open_.front()->view();
+    };
+    g_signal_connect(session, "create-web-view", G_CALLBACK(+first_view), desk);
+  };
+  g_signal_connect(web_.get(), "automation-started", G_CALLBACK(+started), this);
+}
+
+void GtkDesk::carry_out(WindowSpec spec) {
+  main_thread_->post([this, spec = std::move(spec)]() mutable {
+    open_.push_back(std::make_shared<PageWindow>(*this, std::move(spec)));
+  });
+}
+
+void GtkDesk::carry_out(const std::string& label, WindowRequest request) {
+  main_thread_->post([this, label, request] {
+    auto found = std::ranges::find(open_, label, &PageWindow::label);
+    if (found == open_.end()) return;
+    if (std::holds_alternative<window::Destroy>(request))
+      open_.erase(found);
+    else
+      std::visit(**found, request);
+  });
+}
+
+void GtkDesk::carry_out(const std::vector<std::string>& labels, Event event) {
+  auto script = std::make_shared<const std::string>(event_script(event));
+  main_thread_->post([this, labels, script] {
+    for (auto& window : open_)
+      if (std::ranges::find(labels, window->label()) != labels.end()) window->send(script);
+  });
+}
+
+GtkWindow* GtkDesk::window(const std::optional<std::string>& label) const {
+  auto found = std::ranges::find(open_, label, &PageWindow::label);
+  return found == open_.end() ? nullptr : (*found)->window();
+}
+
+}  // namespace vostel::desk

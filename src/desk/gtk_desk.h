@@ -1,0 +1,74 @@
+#pragma once
+
+#include <webkit2/webkit2.h>
+
+#include <unordered_map>
+
+#include "desk/context.h"
+#include "desk/desk.h"
+#include "desk/main_thread.h"
+#include "desk/places.h"
+
+namespace vostel::desk {
+
+class PageWindow;
+
+struct Unref {
+  void operator()(void* object) const { g_object_unref(object); }
+};
+template <class T>
+using GObjectRef = std::unique_ptr<T, Unref>;
+
+/// The desk with real windows: GTK's, with a WebKit page in each.
+///
+/// Create, run and destroy it on the main thread. It must outlive all who use it, and the back end must live
+/// until run() has returned.
+class GtkDesk : public Desk {
+ public:
+  struct Options {
+    ApplicationContext context;
+    std::vector<std::string> scripts;   ///< each runs in every page before the page's own
+    std::filesystem::path data_folder;  ///< for the browser's storage and the places of the windows
+    bool automation = false;            ///< a WebDriver started this process and will steer its pages
+  };
+
+  /// Fails when there's no display.
+  static Result<std::unique_ptr<GtkDesk>> create(Options options);
+  ~GtkDesk() override;
+
+  /// Runs the windows until quit() is called, closes them and gives its code. Once.
+  int run();
+
+  Task<std::optional<size_t>> ask(Question question) override;
+  Task<std::vector<std::filesystem::path>> ask(FileQuestion question) override;
+  Task<std::string> clipboard_text() override;
+  void set_clipboard_text(SecureString text) override;
+  Task<Result<void>> open_url(std::string url) override;
+  void quit(int code) override;
+
+ private:
+  friend class PageWindow;
+
+  explicit GtkDesk(Options options);
+  void serve_pages();
+  void load_icon();
+  void allow_automation();
+
+  void carry_out(WindowSpec spec) override;
+  void carry_out(const std::string& label, WindowRequest request) override;
+  void carry_out(const std::vector<std::string>& labels, Event event) override;
+
+  /// The window with this label, or none.
+  GtkWindow* window(const std::optional<std::string>& label) const;
+
+  Options options_;
+  std::shared_ptr<MainThread> main_thread_ = std::make_shared<MainThread>();
+  Places places_;
+  GObjectRef<WebKitWebContext> web_;
+  GObjectRef<WebKitSettings> settings_;
+  std::vector<std::shared_ptr<PageWindow>> open_;
+  GMainLoop* loop_ = g_main_loop_new(nullptr, false);
+  int exit_code_ = 0;
+};
+
+}  // namespace vostel::desk

@@ -1,0 +1,143 @@
+// What the desktop does for us besides showing windows: questions, the clipboard, opening addresses.
+
+#include "desk/gtk_desk.h"
+
+namespace vostel::desk {
+namespace {
+
+/// Shows a dialog and reports, once it's gone, what `read` made of the user's response.
+template <class T>
+void show(GtkWidget* dialog, std::move_only_function<T(int response)> read, MainThread::Report<T> report) {
+  struct Open {
+    std::move_only_function<T(int)> read;
+    MainThread::Report<T> report;
+    T result{};
+  };
+  auto responded = [](GtkWidget* dialog, int response, Open* open) {
+    open->result = open->read(response);
+    gtk_widget_destroy(dialog);
+  };
+  // Reached also when the dialog goes with its window.
+  auto gone = [](GtkWidget*, Open* open) {
+    open->report(std::move(open->result));
+    delete open;
+  };
+  auto* open = new Open{std::move(read), std::move(report)};
+  g_signal_connect(dialog, "response", G_CALLBACK(+responded), open);
+  g_signal_connect(dialog, "destroy", G_CALLBACK(+gone), open);
+  gtk_window_set_modal(GTK_WINDOW(dialog), true);
+  gtk_window_set_destroy_with_parent(GTK_WINDOW(dialog), true);
+  gtk_window_present(GTK_WINDOW(dialog));
+}
+
+GtkWidget* new_dialog(const Question& question, GtkWindow* parent) {
+  auto* dialog = gtk_message_dialog_new(parent, GTK_DIALOG_MODAL,
+                                        question.warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_QUESTION,
+                                        GTK_BUTTONS_NONE, "%s", question.title.c_str());
+  gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.text.c_str());
+  gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
+  // GTK puts the last button where the first one is expected.
+  for (auto i = question.buttons.size(); i-- > 0;)
+    gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
+  gtk_dialog_set_default_response(GTK_DIALOG(dialog), 0);
+  return dialog;
+}
+
+GtkWidget* new_dialog(const FileQuestion& question, GtkWindow* parent) {
+  struct Form {
+    GtkFileChooserAction action;
+    const char* accept;
+  };
+  using enum FileQuestion::Kind;
+  auto form = question.kind == save_file     ? Form{GTK_FILE_CHOOSER_ACTION_SAVE, "_Save"}
+              : question.kind == open_folder ? Form{GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Open"}
+                                             : Form{GTK_FILE_CHOOSER_ACTION_OPEN, "_Open"};
+  auto* title = question.title.empty() ? nullptr : question.title.c_str();
+  auto* dialog = gtk_file_chooser_dialog_new(title, parent, form.action, "_Cancel", GTK_RESPONSE_CANCEL,
+                                             form.accept, GTK_RESPONSE_ACCEPT, nullptr);
+  auto* chooser = GTK_FILE_CHOOSER(dialog);
+  gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
+  gtk_file_chooser_set_select_multiple(chooser, question.kind == open_files);
+  gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+
+  std::error_code ignored;
+  auto folder = fs::is_directory(question.start, ignored) ? question.start : question.start.parent_path();
+  if (!folder.empty()) gtk_file_chooser_set_current_folder(chooser, folder.c_str());
+  if (question.kind == save_file && folder != question.start)
+    gtk_file_chooser_set_current_name(chooser, question.start.filename().c_str());
+
+  for (auto& filter : question.filters) {
+    auto* shown = gtk_file_filter_new();
+    gtk_file_filter_set_name(shown, filter.name.c_str());
+    for (auto& extension : filter.extensions)
+      gtk_file_filter_add_pattern(shown, extension == "*" ? "*" : ("*." + extension).c_str());
+    gtk_file_chooser_add_filter(chooser, shown);
+  }
+  return dialog;
+}
+
+std::vector<fs::path> chosen_files(GtkFileChooser* chooser) {
+  std::vector<fs::path> files;
+  auto* names = gtk_file_chooser_get_filenames(chooser);
+  for (auto* name = names; name; name = name->next) files.emplace_back(static_cast<char*>(name->data));
+  g_slist_free_full(names, g_free);
+  return files;
+}
+
+}  // namespace
+
+Task<std::optional<size_t>> GtkDesk::ask(Question question) {
+  using Button = std::optional<size_t>;
+  return main_thread_->result_of<Button>([this, question = std::move(question)](auto report) {
+    auto read = [](int response) { return response >= 0 ? Button(response) : std::nullopt; };
+    show<Button>(new_dialog(question, window(question.window)), read, std::move(report));
+  });
+}
+
+Task<std::vector<fs::path>> GtkDesk::ask(FileQuestion question) {
+  using Files = std::vector<fs::path>;
+  return main_thread_->result_of<Files>([this, question = std::move(question)](auto report) {
+    auto* dialog = new_dialog(question, window(question.window));
+    auto read = [dialog](int response) {
+      return response == GTK_RESPONSE_ACCEPT ? chosen_files(GTK_FILE_CHOOSER(dialog)) : Files{};
+    };
+    show<Files>(dialog, read, std::move(report));
+  });
+}
+
+Task<std::string> GtkDesk::clipboard_text() {
+  return main_thread_->result_of<std::string>([](MainThread::Report<std::string> report) {
+    auto received = [](GtkClipboard*, const char* text, void* to) {
+      std::unique_ptr<MainThread::Report<std::string>> report(
+          static_cast<MainThread::Report<std::string>*>(to));
+      (*report)(text ? text : "");
+    };
+    gtk_clipboard_request_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), received,
+                               new MainThread::Report<std::string>(std::move(report)));
+  });
+}
+
+void GtkDesk::set_clipboard_text(SecureString text) {
+  main_thread_->post([text = std::move(text)] {
+    gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), text.view().data(),
+                           static_cast<int>(text.size()));
+  });
+}
+
+Task<Result<void>> GtkDesk::open_url(std::string url) {
+  return main_thread_->result_of<Result<void>>(
+      [url = std::move(url)](MainThread::Report<Result<void>> report) {
+        auto opened = [](GObject*, GAsyncResult* result, void* to) {
+          std::unique_ptr<MainThread::Report<Result<void>>> report(
+              static_cast<MainThread::Report<Result<void>>*>(to));
+          GError* error = nullptr;
+          if (g_app_info_launch_default_for_uri_finish(result, &error)) return (*report)({});
+          (*report)(fail(error->message));
+          g_error_free(error);
+        };
+        g_app_info_launch_default_for_uri_async(url.c_str(), nullptr, nullptr, opened,
+                                                new MainThread::Report<Result<void>>(std::move(report)));
+      });
+}
+
+}  // namespace vostel::desk

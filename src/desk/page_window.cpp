@@ -1,0 +1,378 @@
+#include "desk/page_window.h"
+
+#include <string.h>
+
+#include "base/encoding.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "desk/access.h"
+#include "desk/origin.h"
+#include "desk/page_script.h"
+#include "desk/window_commands.h"
+
+namespace vostel::desk {
+namespace {
+
+constexpr Log log{"vostel_lib::desk"};
+
+// Scripts travel to the page's process a few at the same time, joined into pieces of up to this size when
+// they come faster than the page takes them. Larger pieces make nothing faster, and keep the page from
+// painting.
+constexpr size_t piece_size = 512 * 1024;
+constexpr int most_in_flight = 4;
+
+constexpr double border = 5;  // pixels at the edge of a frameless window by which it's resized
+
+GdkRGBA to_rgba(Colour colour) {
+  return {colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
+}
+
+bool on_some_monitor(const Place& place) {
+  auto* display = gdk_display_get_default();
+  GdkRectangle area{place.x, place.y, place.width, place.height};
+  for (int i = 0; i < gdk_display_get_n_monitors(display); i++) {
+    GdkRectangle monitor;
+    gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &monitor);
+    if (gdk_rectangle_intersect(&area, &monitor, nullptr)) return true;
+  }
+  return false;
+}
+
+/// Logs when the page showed something for the first time, in milliseconds since 1970: so start-up is
+/// measured.
+void log_first_paint(WebKitWebView* view) {
+  auto painted = [](GObject* view, GAsyncResult* result, void*) {
+    auto* time =
+        webkit_web_view_call_async_javascript_function_finish(WEBKIT_WEB_VIEW(view), result, nullptr);
+    if (!time) return;
+    log.debug("[Windows] First paint at {:.0f}", jsc_value_to_double(time));
+    g_object_unref(time);
+  };
+  static constexpr char script[] = R"js(
+    return new Promise((resolve) =>
+      new PerformanceObserver((list) => resolve(performance.timeOrigin + list.getEntries()[0].startTime))
+        .observe({ type: "paint", buffered: true }));
+  )js";
+  webkit_web_view_call_async_javascript_function(view, script, -1, nullptr, nullptr, nullptr, nullptr,
+                                                 painted, nullptr);
+}
+
+}  // namespace
+
+PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
+    : desk_(desk), spec_(std::move(spec)), key_(to_hex(random_bytes(16))) {
+  build_window();
+  build_view();
+  watch_window();
+  watch_view();
+  webkit_web_view_load_uri(view_, (std::string(page_origin) + spec_.page).c_str());
+  if (spec_.visible) (*this)(window::Show{});
+}
+
+PageWindow::~PageWindow() {
+  g_signal_handlers_disconnect_by_data(window_, this);
+  g_signal_handlers_disconnect_by_data(view_, this);
+  g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
+  gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void PageWindow::build_window() {
+  window_ = GTK_WINDOW(gtk_window_new(GTK_WINDOW_TOPLEVEL));
+  gtk_window_set_title(window_, spec_.title.c_str());
+  gtk_window_set_decorated(window_, spec_.frame);
+  gtk_window_set_resizable(window_, spec_.resizable);
+  gtk_window_set_default_size(window_, static_cast<int>(spec_.size.width),
+                              static_cast<int>(spec_.size.height));
+  GdkGeometry limits{.min_width = static_cast<int>(spec_.smallest.width),
+                     .min_height = static_cast<int>(spec_.smallest.height)};
+  gtk_window_set_geometry_hints(window_, nullptr, &limits, GDK_HINT_MIN_SIZE);
+  if (spec_.position) (*this)(window::Move{*spec_.position});
+  if (spec_.on_top) (*this)(window::StayOnTop{true});
+  if (!spec_.in_taskbar) (*this)(window::InTaskbar{false});
+  if (spec_.keeps_place)
+    if (auto place = desk_.places_.find(spec_.label)) restore_place(*place);
+}
+
+void PageWindow::build_view() {
+  auto* content = webkit_user_content_manager_new();
+  webkit_user_content_manager_register_script_message_handler_with_reply(content, bridge_name, nullptr);
+  auto add = [&](const std::string& source) {
+    auto pages = std::string(page_origin) + "/*";
+    const char* ours[] = {pages.c_str(), nullptr};
+    auto* script = webkit_user_script_new(source.c_str(), WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+                                          WEBKIT_USER_SCRIPT_INJECT_AT_DOCUMENT_START, ours, nullptr);
+    webkit_user_content_manager_add_script(content, script);
+    webkit_user_script_unref(script);
+  };
+  add(bridge_script(key_));
+  for (auto& script : desk_.options_.scripts) add(script);
+
+  view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", desk_.web_.get(), "settings",
+                                       desk_.settings_.get(), "user-content-manager", content,
+                                       "is-controlled-by-automation", desk_.options_.automation, nullptr));
+  g_object_unref(content);
+  if (spec_.background) {
+    auto colour = to_rgba(*spec_.background);
+    webkit_web_view_set_background_color(view_, &colour);
+  }
+  gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
+  gtk_widget_show(GTK_WIDGET(view_));
+  // The page of a hidden window lays itself out for the size at which it will appear.
+  GtkAllocation area{};
+  gtk_window_get_default_size(window_, &area.width, &area.height);
+  gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
+}
+
+void PageWindow::restore_place(const Place& place) {
+  if (place.width > 0 && place.height > 0) gtk_window_set_default_size(window_, place.width, place.height);
+  // A monitor may be gone since.
+  if (on_some_monitor(place)) gtk_window_move(window_, place.x, place.y);
+  if (place.maximised) gtk_window_maximize(window_);
+  if (place.fullscreen) gtk_window_fullscreen(window_);
+}
+
+void PageWindow::watch_window() {
+  auto close = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
+    (*self)(window::Close{});
+    return true;  // it stays until it's destroyed
+  };
+  auto configured = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
+    self->place_changed();
+    return false;
+  };
+  auto state = [](GtkWidget*, GdkEventWindowState* event, PageWindow* self) -> gboolean {
+    self->state_changed(event->new_window_state);
+    return false;
+  };
+  g_signal_connect(window_, "delete-event", G_CALLBACK(+close), this);
+  g_signal_connect(window_, "configure-event", G_CALLBACK(+configured), this);
+  g_signal_connect(window_, "window-state-event", G_CALLBACK(+state), this);
+}
+
+void PageWindow::watch_view() {
+  auto message = [](WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* reply,
+                    PageWindow* self) -> gboolean {
+    auto* text = jsc_value_to_string(value);
+    std::string_view view(text);
+    self->page_calls(view, reply, jsc_value_get_context(value));
+    explicit_bzero(text, view.size());
+    g_free(text);
+    return true;
+  };
+  auto decide = [](WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                   PageWindow* self) -> gboolean {
+    if (self->decide(decision, type)) return false;
+    webkit_policy_decision_ignore(decision);
+    return true;
+  };
+  auto loading = [](WebKitWebView* view, WebKitLoadEvent event, PageWindow* self) {
+    if (event != WEBKIT_LOAD_COMMITTED) return;
+    self->page_ = webkit_web_view_get_uri(view);
+    if (Log::enabled(Log::Level::debug)) log_first_paint(view);
+    self->desk_.new_page(self->label());
+  };
+  auto died = [](WebKitWebView*, WebKitWebProcessTerminationReason reason, PageWindow* self) {
+    log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
+              static_cast<int>(reason));
+  };
+  // The menu offers going back and reloading, which would lose what the page holds.
+  auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,
+                 PageWindow*) -> gboolean { return true; };
+  auto pressed = [](GtkWidget*, GdkEventButton* event, PageWindow* self) -> gboolean {
+    return self->pressed(*event);
+  };
+  auto moved = [](GtkWidget*, GdkEventMotion* event, PageWindow* self) -> gboolean {
+    return self->moved(*event);
+  };
+
+  g_signal_connect(webkit_web_view_get_user_content_manager(view_),
+                   "script-message-with-reply-received::vostel", G_CALLBACK(+message), this);
+  g_signal_connect(view_, "decide-policy", G_CALLBACK(+decide), this);
+  g_signal_connect(view_, "load-changed", G_CALLBACK(+loading), this);
+  g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+died), this);
+  g_signal_connect(view_, "context-menu", G_CALLBACK(+menu), this);
+  g_signal_connect(view_, "button-press-event", G_CALLBACK(+pressed), this);
+  g_signal_connect(view_, "motion-notify-event", G_CALLBACK(+moved), this);
+}
+
+void PageWindow::place_changed() {
+  Place place;
+  gtk_window_get_position(window_, &place.x, &place.y);
+  gtk_window_get_size(window_, &place.width, &place.height);
+  bool fills_screen = false;
+  desk_.changed(label(), [&](Window& window) {
+    window.position = {double(place.x), double(place.y)};
+    window.size = {double(place.width), double(place.height)};
+    fills_screen = window.maximised || window.fullscreen;
+  });
+  if (spec_.keeps_place && !fills_screen) desk_.places_[label()] = place;
+}
+
+void PageWindow::state_changed(GdkWindowState state) {
+  bool maximised = state & GDK_WINDOW_STATE_MAXIMIZED, fullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
+  bool focused = state & GDK_WINDOW_STATE_FOCUSED, had_focus = false;
+  desk_.changed(label(), [&](Window& window) {
+    had_focus = std::exchange(window.focused, focused);
+    window.minimised = state & GDK_WINDOW_STATE_ICONIFIED;
+    window.maximised = maximised;
+    window.fullscreen = fullscreen;
+  });
+  if (spec_.keeps_place) {
+    auto& place = desk_.places_[label()];
+    place.maximised = maximised;
+    place.fullscreen = fullscreen;
+  }
+  if (focused && !had_focus) desk_.focused(label());
+}
+
+bool PageWindow::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {
+  if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return true;
+  auto* action =
+      webkit_navigation_policy_decision_get_navigation_action(WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+  std::string address = webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+
+  auto keys = webkit_navigation_action_get_modifiers(action);
+  bool clicked =
+      webkit_navigation_action_get_navigation_type(action) == WEBKIT_NAVIGATION_TYPE_LINK_CLICKED &&
+      webkit_navigation_action_get_mouse_button(action) == GDK_BUTTON_PRIMARY &&
+      !(keys & (GDK_MOD1_MASK | GDK_META_MASK));
+  bool new_window =
+      type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION || keys & (GDK_CONTROL_MASK | GDK_SHIFT_MASK);
+  if (clicked && new_window && may_open(address)) {
+    g_app_info_launch_default_for_uri_async(address.c_str(), nullptr, nullptr, nullptr, nullptr);
+    return false;
+  }
+  return type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && check_navigation(label(), address);
+}
+
+void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* reply, JSCContext* context) {
+  bool knows_key = text.starts_with(key_);
+  if (knows_key) text.remove_prefix(key_.size());
+  auto name_end = std::min(text.find('\n'), text.size());
+  std::string command(text.substr(0, name_end));
+
+  if (!knows_key || !may_call(command, label(), page_)) {
+    webkit_script_message_reply_return_error_message(reply,
+                                                     ("Command " + command + " not allowed by ACL").c_str());
+    return;
+  }
+  webkit_script_message_reply_ref(reply);
+  g_object_ref(context);
+  auto answer = [&desk = desk_, reply, context](Answer answer) {
+    desk.main_thread_->post([reply, context, answer = std::move(answer)]() mutable {
+      if (answer) {
+        SecureString text(std::move(*answer));  // wiped after its last use, for it may hold a password
+        GObjectRef<JSCValue> value(jsc_value_new_string(context, text.view().data()));
+        webkit_script_message_reply_return_value(reply, value.get());
+      } else {
+        webkit_script_message_reply_return_error_message(reply, answer.error().c_str());
+      }
+      webkit_script_message_reply_unref(reply);
+      g_object_unref(context);
+    });
+  };
+  auto arguments = SecureString::copy_of(text.substr(std::min(name_end + 1, text.size())));
+  desk_.call({label()}, std::move(command), std::move(arguments), std::move(answer));
+}
+
+void PageWindow::send(std::shared_ptr<const std::string> script) {
+  outbox_.push_back(std::move(script));
+  send_next();
+}
+
+void PageWindow::send_next() {
+  while (in_flight_ < most_in_flight && !outbox_.empty()) {
+    auto piece = std::move(outbox_.front());
+    outbox_.pop_front();
+    // Small scripts go together.
+    if (!outbox_.empty() && piece->size() + outbox_.front()->size() <= piece_size) {
+      auto joined = std::make_shared<std::string>(*piece);
+      for (; !outbox_.empty() && joined->size() + outbox_.front()->size() <= piece_size; outbox_.pop_front())
+        *joined += *outbox_.front();
+      piece = joined;
+    }
+    // A script fails when its page is gone, and there is nobody to tell then.
+    auto done = [](GObject* view, GAsyncResult* result, void* data) {
+      std::unique_ptr<std::weak_ptr<PageWindow>> window(static_cast<std::weak_ptr<PageWindow>*>(data));
+      if (auto* value = webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(view), result, nullptr))
+        g_object_unref(value);
+      if (auto self = window->lock()) {
+        self->in_flight_--;
+        self->send_next();
+      }
+    };
+    in_flight_++;
+    webkit_web_view_evaluate_javascript(view_, piece->data(), static_cast<gssize>(piece->size()), nullptr,
+                                        nullptr, nullptr, done, new std::weak_ptr(weak_from_this()));
+  }
+}
+
+void PageWindow::operator()(window::Show) { gtk_widget_show(GTK_WIDGET(window_)); }
+
+void PageWindow::operator()(window::Hide) {
+  int x, y;
+  gtk_window_get_position(window_, &x, &y);
+  gtk_widget_hide(GTK_WIDGET(window_));
+  gtk_window_move(window_, x, y);  // where it shall appear again; GTK would leave that to the window manager
+}
+
+void PageWindow::operator()(window::Focus) { gtk_window_present(window_); }
+void PageWindow::operator()(window::Minimise) { gtk_window_iconify(window_); }
+void PageWindow::operator()(window::Unminimise) { gtk_window_deiconify(window_); }
+
+void PageWindow::operator()(window::ToggleMaximise) {
+  gtk_window_is_maximized(window_) ? gtk_window_unmaximize(window_) : gtk_window_maximize(window_);
+}
+
+void PageWindow::operator()(window::Close) { desk_.close_requested(label()); }
+
+void PageWindow::operator()(window::Drag) {
+  gtk_window_begin_move_drag(window_, GDK_BUTTON_PRIMARY, static_cast<int>(last_press_.x_root),
+                             static_cast<int>(last_press_.y_root), last_press_.time);
+}
+
+void PageWindow::operator()(window::Move move) {
+  gtk_window_move(window_, static_cast<int>(move.to.x), static_cast<int>(move.to.y));
+}
+
+void PageWindow::operator()(window::Resize resize) {
+  gtk_window_resize(window_, static_cast<int>(resize.to.width), static_cast<int>(resize.to.height));
+}
+
+void PageWindow::operator()(window::StayOnTop top) { gtk_window_set_keep_above(window_, top.on); }
+void PageWindow::operator()(window::InTaskbar bar) { gtk_window_set_skip_taskbar_hint(window_, !bar.on); }
+
+std::optional<GdkWindowEdge> PageWindow::edge_at(double x, double y) const {
+  if (spec_.frame || !spec_.resizable || gtk_window_is_maximized(window_)) return std::nullopt;
+  int width, height;
+  gtk_window_get_size(window_, &width, &height);
+  int column = x < border ? 0 : x >= width - border ? 2 : 1;
+  int row = y < border ? 0 : y >= height - border ? 2 : 1;
+  static constexpr std::optional<GdkWindowEdge> edges[3][3] = {
+      {GDK_WINDOW_EDGE_NORTH_WEST, GDK_WINDOW_EDGE_NORTH, GDK_WINDOW_EDGE_NORTH_EAST},
+      {GDK_WINDOW_EDGE_WEST, std::nullopt, GDK_WINDOW_EDGE_EAST},
+      {GDK_WINDOW_EDGE_SOUTH_WEST, GDK_WINDOW_EDGE_SOUTH, GDK_WINDOW_EDGE_SOUTH_EAST},
+  };
+  return edges[row][column];
+}
+
+bool PageWindow::pressed(const GdkEventButton& event) {
+  last_press_ = event;
+  auto edge = edge_at(event.x, event.y);
+  if (!edge || event.button != GDK_BUTTON_PRIMARY) return false;
+  gtk_window_begin_resize_drag(window_, *edge, static_cast<int>(event.button), static_cast<int>(event.x_root),
+                               static_cast<int>(event.y_root), event.time);
+  return true;
+}
+
+bool PageWindow::moved(const GdkEventMotion& event) {
+  auto edge = edge_at(event.x, event.y);
+  if (!edge || event.state & GDK_BUTTON1_MASK) return false;  // the page sets its own cursor again
+  static constexpr const char* cursors[] = {"nw-resize", "n-resize",  "ne-resize", "w-resize",
+                                            "e-resize",  "sw-resize", "s-resize",  "se-resize"};
+  GObjectRef<GdkCursor> cursor(gdk_cursor_new_from_name(gdk_display_get_default(), cursors[*edge]));
+  gdk_window_set_cursor(event.window, cursor.get());
+  return true;
+}
+
+}  // namespace vostel::desk

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <deque>
+
+#include "desk/gtk_desk.h"
+
+namespace vostel::desk {
+
+/// One window with its page. Belongs to the main thread.
+class PageWindow : public std::enable_shared_from_this<PageWindow> {
+ public:
+  PageWindow(GtkDesk& desk, WindowSpec spec);
+  ~PageWindow();
+
+  const std::string& label() const { return spec_.label; }
+  GtkWindow* window() const { return window_; }
+  WebKitWebView* view() const { return view_; }
+
+  /// Runs a script in the page, after all that were sent before.
+  void send(std::shared_ptr<const std::string> script);
+
+  void operator()(window::Show);
+  void operator()(window::Hide);
+  void operator()(window::Focus);
+  void operator()(window::Minimise);
+  void operator()(window::Unminimise);
+  void operator()(window::ToggleMaximise);
+  void operator()(window::Close);
+  void operator()(window::Destroy) {}
+  void operator()(window::Drag);
+  void operator()(window::Move move);
+  void operator()(window::Resize resize);
+  void operator()(window::StayOnTop top);
+  void operator()(window::InTaskbar bar);
+
+ private:
+  void build_window();
+  void build_view();
+  void restore_place(const Place& place);
+  void watch_window();
+  void watch_view();
+
+  void place_changed();
+  void state_changed(GdkWindowState state);
+  bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
+  void page_calls(std::string_view text, WebKitScriptMessageReply* reply, JSCContext* context);
+  void send_next();
+
+  /// The edge or corner of a frameless window that lies under a point, if the user can drag it there.
+  std::optional<GdkWindowEdge> edge_at(double x, double y) const;
+  bool pressed(const GdkEventButton& event);
+  bool moved(const GdkEventMotion& event);
+
+  GtkDesk& desk_;
+  WindowSpec spec_;
+  std::string key_;
+  GtkWindow* window_ = nullptr;
+  WebKitWebView* view_ = nullptr;
+  GdkEventButton last_press_{};
+  std::string page_;  // the address of what the window shows now
+
+  std::deque<std::shared_ptr<const std::string>> outbox_;
+  int in_flight_ = 0;
+};
+
+}  // namespace vostel::desk

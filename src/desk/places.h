@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+
+#include "base/file.h"
+#include "record/record.h"
+
+namespace vostel::desk {
+
+/// Where a window was when it was last seen. While it fills the screen, position and size are those to which
+/// it would return.
+struct Place {
+  int x = 0, y = 0;
+  int width = 0, height = 0;
+  bool maximised = false;
+  bool fullscreen = false;
+};
+BOOST_DESCRIBE_STRUCT(Place, (), (x, y, width, height, maximised, fullscreen))
+
+/// The places of windows by their labels, kept in a file from one run to the next.
+class Places {
+ public:
+  /// A file that can't be used counts as empty, with a warning.
+  explicit Places(fs::path file);
+
+  std::optional<Place> find(const std::string& label) const;
+  Place& operator[](const std::string& label) { return places_[label]; }
+  void save() const;
+
+ private:
+  fs::path file_;
+  std::map<std::string, Place> places_;
+};
+
+}  // namespace vostel::desk

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <deque>
+
+#include "desk/desk.h"
+
+namespace vostel::desk {
+
+/// A desk without windows: it notes what was asked of it, in words, and gives the answers that it was told.
+/// For tests, and wherever there is nobody to look at a window.
+class RecordingDesk : public Desk {
+ public:
+  /// What was asked since the last call, in order: "main: open /", "main: move 10 20", "open https://…",
+  /// "event ssh-output to main".
+  std::vector<std::string> take_record();
+
+  // What the user does next. Without an answer a question counts as closed.
+  std::deque<size_t> buttons;
+  std::deque<std::vector<std::filesystem::path>> files;
+  void request_close(const std::string& label) { close_requested(label); }
+
+  Task<std::optional<size_t>> ask(Question question) override;
+  Task<std::vector<std::filesystem::path>> ask(FileQuestion question) override;
+  Task<std::string> clipboard_text() override;
+  void set_clipboard_text(SecureString text) override;
+  Task<Result<void>> open_url(std::string url) override;
+  void quit(int code) override;
+
+ private:
+  void carry_out(WindowSpec spec) override;
+  void carry_out(const std::string& label, WindowRequest request) override;
+  void carry_out(const std::vector<std::string>& labels, Event event) override;
+  void note(std::string line);
+
+  std::mutex mutex_;
+  std::vector<std::string> record_;
+  std::string clipboard_;
+};
+
+}  // namespace vostel::desk

@@ -1,0 +1,101 @@
+#include "desk/window_commands.h"
+
+#include <algorithm>
+#include <array>
+
+namespace vostel::desk {
+namespace {
+
+template <class Request>
+void tell_own_window(Desk& desk, Caller caller) {
+  desk.tell(caller.window, Request{});
+}
+
+bool is_maximized(Desk& desk, Caller caller) {
+  auto window = desk.find(caller.window);
+  return window && window->maximised;
+}
+
+void listen(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event); }
+void unlisten(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event, false); }
+
+Task<std::string> read_text(Desk& desk) { return desk.clipboard_text(); }
+void write_text(Desk& desk, SecureString text) { desk.set_clipboard_text(std::move(text)); }
+
+Task<Result<void>> open_url(Desk& desk, std::string url) {
+  if (!may_open(url)) co_return fail("Not allowed to open url " + url);
+  co_return co_await desk.open_url(url);
+}
+
+struct Filter {
+  std::string name;
+  std::vector<std::string> extensions;
+};
+BOOST_DESCRIBE_STRUCT(Filter, (), (name, extensions))
+
+struct DialogOptions {
+  std::optional<std::string> title;
+  std::optional<std::string> defaultPath;
+  std::optional<std::vector<Filter>> filters;
+  std::optional<bool> multiple;
+  std::optional<bool> directory;
+};
+BOOST_DESCRIBE_STRUCT(DialogOptions, (), (title, defaultPath, filters, multiple, directory))
+
+FileQuestion question_of(const DialogOptions& options, std::string window) {
+  FileQuestion question{.title = options.title.value_or(""),
+                        .start = options.defaultPath.value_or(""),
+                        .window = std::move(window)};
+  for (auto& filter : options.filters.value_or(std::vector<Filter>{}))
+    question.filters.push_back({filter.name, filter.extensions});
+  return question;
+}
+
+/// Answers a path, a list of paths if several were asked for, or null.
+Task<json::value> open(Desk& desk, Caller caller, DialogOptions options) {
+  using enum FileQuestion::Kind;
+  auto question = question_of(options, caller.window);
+  bool several = options.multiple.value_or(false);
+  question.kind = options.directory.value_or(false) ? open_folder : several ? open_files : open_file;
+  auto chosen = co_await desk.ask(std::move(question));
+  if (chosen.empty()) co_return nullptr;
+  if (!several) co_return json::string(chosen.front().native());
+  json::array paths;
+  for (auto& path : chosen) paths.emplace_back(path.native());
+  co_return paths;
+}
+
+Task<std::optional<std::string>> save(Desk& desk, Caller caller, DialogOptions options) {
+  auto question = question_of(options, caller.window);
+  question.kind = FileQuestion::Kind::save_file;
+  auto chosen = co_await desk.ask(std::move(question));
+  if (chosen.empty()) co_return std::nullopt;
+  co_return chosen.front().native();
+}
+
+}  // namespace
+
+bool may_open(std::string_view url) {
+  static constexpr auto allowed = std::to_array<std::string_view>({"mailto:", "tel:", "http://", "https://"});
+  return std::ranges::any_of(allowed, [&](auto prefix) { return url.starts_with(prefix); });
+}
+
+void add_window_commands(Commands& commands) {
+  commands.add("window.show", tell_own_window<window::Show>);
+  commands.add("window.hide", tell_own_window<window::Hide>);
+  commands.add("window.set_focus", tell_own_window<window::Focus>);
+  commands.add("window.minimize", tell_own_window<window::Minimise>);
+  commands.add("window.toggle_maximize", tell_own_window<window::ToggleMaximise>);
+  commands.add("window.close", tell_own_window<window::Close>);
+  commands.add("window.start_dragging", tell_own_window<window::Drag>);
+  commands.add("window.is_maximized", is_maximized);
+  commands.add("event.listen", listen, {"event"});
+  commands.add("event.unlisten", unlisten, {"event"});
+  commands.add("clipboard-manager.read_text", read_text);
+  commands.add("clipboard-manager.write_text", write_text, {"text"});
+  commands.add("opener.open_url", open_url, {"url"});
+  commands.add("dialog.open", open, {"options"});
+  commands.add("dialog.save", save, {"options"});
+}
+
+}  // namespace vostel::desk

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "desk/commands.h"
+
+/// What vault/commands.cpp puts together.
+namespace vostel::vault {
+
+void add_load_commands(desk::Commands& commands);
+void add_rewrite_commands(desk::Commands& commands);
+void add_inspect_commands(desk::Commands& commands);
+
+}  // namespace vostel::vault

@@ -1,0 +1,56 @@
+#include "vault/commands.h"
+
+#include "base/log.h"
+#include "vault/command_groups.h"
+#include "vault/key_bundle.h"
+#include "vault/state.h"
+#include "vault/summary.h"
+
+namespace vostel::vault {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::commands"};
+
+using keys::VaultError;
+
+Result<SharedPayload, VaultError> loaded(const VaultManagerState& vault, const std::string& entry_id) {
+  if (auto* held = vault.entry(entry_id)) return held->payload;
+  return std::unexpected(VaultError{VaultError::Kind::EntryNotLoaded, entry_id});
+}
+
+void vm_clear_all(VaultManagerState& vault) {
+  log.info("[VaultManager] vm_clear_all: Clearing all cached entries");
+  vault.clear_all();
+}
+
+Result<void, VaultError> vm_unload_entry(VaultManagerState& vault, std::string entryId) {
+  if (!vault.unload_entry(entryId))
+    return std::unexpected(VaultError{VaultError::Kind::EntryNotLoaded, std::move(entryId)});
+  return {};
+}
+
+Result<EntryData> vm_get_entry_data(VaultManagerState& vault, std::string entryId, bool includeSensitive) {
+  log.info("[VaultManager] vm_get_entry_data: entry_id={}, include_sensitive={}", entryId, includeSensitive);
+  auto payload = TRY(loaded(vault, entryId));
+  return build_entry_data(std::move(entryId), *payload, includeSensitive);
+}
+
+Result<KeyBundleExport> vm_export_key_bundle(VaultManagerState& vault, std::string entryId) {
+  log.info("[VaultManager] vm_export_key_bundle: Exporting key bundle for entry {}", entryId);
+  auto payload = TRY(loaded(vault, entryId));
+  auto* key = std::get_if<SshKeyPayload>(payload.get());
+  if (!key) return fail("Entry is not an SSH key");
+  return build_key_bundle(*key);
+}
+
+}  // namespace
+
+void add_commands(desk::Commands& commands) {
+  commands.add("vm_clear_all", vm_clear_all);
+  commands.add("vm_unload_entry", vm_unload_entry, {"entryId"});
+  commands.add("vm_get_entry_data", vm_get_entry_data, {"entryId", "includeSensitive"});
+  commands.add("vm_export_key_bundle", vm_export_key_bundle, {"entryId"});
+  for (auto add : {add_load_commands, add_rewrite_commands, add_inspect_commands}) add(commands);
+}
+
+}  // namespace vostel::vault

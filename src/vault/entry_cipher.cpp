@@ -1,0 +1,174 @@
+#include "vault/entry_cipher.h"
+
+#include <fmt/format.h>
+
+#include "crypto/entry_binding.h"
+#include "keys/vault_error.h"
+
+namespace vostel::vault {
+namespace {
+
+using At = EntryFault::At;
+using VaultKind = keys::VaultError::Kind;
+
+std::unexpected<EntryFault> fault(At at, crypto::CryptoError cause) {
+  return std::unexpected(EntryFault{at, std::move(cause)});
+}
+std::unexpected<EntryFault> fault(At at, std::string sentence) {
+  return fault(at, crypto::CryptoError{crypto::Kind::vault, std::move(sentence)});
+}
+
+/// What the vault says of each fault, in the order of EntryFault::At. Where the text is empty, the cause says
+/// it all.
+struct Words {
+  VaultKind kind;
+  std::string_view before_cause;
+};
+constexpr Words words[] = {
+    {VaultKind::Crypto, ""},
+    {VaultKind::Crypto, ""},
+    {VaultKind::Crypto, ""},
+    {VaultKind::InvalidPayload, "Invalid CEK Base64: "},
+    {VaultKind::InvalidPayload, "Invalid CEK nonce Base64: "},
+    {VaultKind::InvalidPayload, "Invalid payload Base64: "},
+    {VaultKind::InvalidPayload, "Invalid payload nonce Base64: "},
+    {VaultKind::InvalidPayload, ""},
+    {VaultKind::InvalidPayload, ""},
+    {VaultKind::Crypto, ""},
+    {VaultKind::VaultDecryptionFailed, ""},
+};
+
+/// The type that a team's entry names in its text. Hosts, folders and fingerprints have none of their own.
+std::string_view type_in_binding(EntryKind kind) {
+  switch (kind) {
+    case EntryKind::ssh_key:
+      return "ssh-key";
+    case EntryKind::identity:
+      return "identity";
+    default:
+      return "unknown";
+  }
+}
+
+Result<Bytes, EntryFault> decode(std::string_view text, At at) {
+  auto bytes = crypto::decode_base64(text);
+  if (!bytes) return fault(at, std::move(bytes.error()));
+  return std::move(*bytes);
+}
+
+Result<crypto::Nonce, EntryFault> read_nonce(ByteView bytes, std::string_view what, At at) {
+  if (auto nonce = crypto::nonce_from(bytes)) return *nonce;
+  return fault(at, fmt::format("Invalid {} nonce length: {} (expected 12)", what, bytes.size()));
+}
+
+Result<crypto::SealedEntry, EntryFault> decode(const EncryptedEntry& entry) {
+  auto key = TRY(decode(entry.encryptedCek, At::entry_key_text));
+  auto key_nonce = TRY(decode(entry.cekNonce, At::entry_key_nonce_text));
+  auto payload = TRY(decode(entry.encryptedPayload, At::payload_text));
+  auto payload_nonce = TRY(decode(entry.payloadNonce, At::payload_nonce_text));
+  return crypto::SealedEntry{
+      {std::move(key), TRY(read_nonce(key_nonce, "CEK", At::entry_key_nonce))},
+      {std::move(payload), TRY(read_nonce(payload_nonce, "payload", At::payload_nonce))},
+  };
+}
+
+void put_payload(EncryptedEntry& entry, const crypto::Sealed& payload) {
+  auto text = crypto::to_text(payload);
+  entry.encryptedPayload = std::move(text.ciphertext);
+  entry.payloadNonce = std::move(text.nonce);
+}
+
+}  // namespace
+
+EntryFault::operator Error() const {
+  if (at == At::account) return {"Please log in first.", cause.detail};
+  auto& [kind, before_cause] = words[static_cast<size_t>(at)];
+  bool is_sentence = cause.kind == crypto::Kind::vault;
+  return keys::VaultError{kind,
+                          std::string(before_cause) + (is_sentence ? cause.detail : cause.description())};
+}
+
+EntryCipher::EntryCipher(const keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams)
+    : epoch_(keys.epoch()) {
+  if (auto* session = keys.session()) account_ = {session->user_id, session->data_key.clone()};
+  for (auto& [id, team] : teams.keys()) team_keys_.emplace(id, team.key.clone());
+}
+
+Task<EntryCipher> EntryCipher::current(keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams) {
+  auto lock = co_await keys.lock();
+  co_return EntryCipher(keys, teams);
+}
+
+Task<Result<EntryCipher>> EntryCipher::for_user(std::string user_id, keys::KeyManagerState& keys,
+                                                const teams::TeamKeyManagerState& teams) {
+  auto lock = co_await keys.lock();
+  CO_TRY(keys.require_user(user_id));
+  co_return EntryCipher(keys, teams);
+}
+
+Result<void, EntryFault> EntryCipher::check_binding(const EncryptedEntry& entry, EntryKind kind,
+                                                    bool personal) const {
+  auto checked = [&]() -> Result<void, crypto::NotBound> {
+    auto& text = entry.payloadAad;
+    if (!personal) return crypto::check_team_binding(text, entry.id, *entry.teamId, type_in_binding(kind));
+    if (kind == EntryKind::ssh_key || kind == EntryKind::identity)
+      TRY(crypto::check_binding(text, entry.id));
+    else
+      TRY(crypto::check_record_binding(text, entry.id));
+    if (kind == EntryKind::fingerprint) return {};  // the one kind that belongs to no workspace
+    return crypto::check_personal_workspace(text, entry.id, entry.personalWorkspaceId, account_->user_id);
+  }();
+  if (!checked) return fault(At::binding, std::move(checked.error().reason));
+  return {};
+}
+
+Result<crypto::EntryOwner, EntryFault> EntryCipher::owner_of(const EncryptedEntry& entry,
+                                                             bool personal) const {
+  if (personal) {
+    if (!account_) return fault(At::account, "Not logged in");
+    return crypto::EntryOwner::personal(account_->data_key, entry.id);
+  }
+  auto key = team_keys_.find(*entry.teamId);
+  if (key == team_keys_.end()) return fault(At::team_key, "Team key not loaded: " + *entry.teamId);
+  return crypto::EntryOwner::team(key->second);
+}
+
+Result<crypto::OpenedEntry, EntryFault> EntryCipher::open(const EncryptedEntry& entry, EntryKind kind) const {
+  // A folder's empty team id is a team's that nobody has; everywhere else it is none.
+  bool personal = kind == EntryKind::folder ? !entry.teamId : entry.is_personal();
+  if (personal && !account_) return fault(At::account, "Not logged in");
+  TRY(check_binding(entry, kind, personal));
+  auto owner = TRY(owner_of(entry, personal));
+  auto opened = crypto::open_entry(TRY(decode(entry)), entry.payloadAad, owner);
+  if (opened) return std::move(*opened);
+  auto& [at, cause] = opened.error();
+  return fault(at == crypto::EntryError::At::key ? At::entry_key : At::payload, std::move(cause));
+}
+
+Result<EncryptedEntry, EntryFault> EntryCipher::seal(EncryptedEntry entry, ByteView payload) const {
+  auto sealed = crypto::seal_entry(payload, entry.payloadAad, TRY(owner_of(entry, entry.is_personal())));
+  if (!sealed) return fault(At::entry_key, std::move(sealed.error()));
+  auto key = crypto::to_text(sealed->key);
+  entry.encryptedCek = std::move(key.ciphertext);
+  entry.cekNonce = std::move(key.nonce);
+  put_payload(entry, sealed->payload);
+  return entry;
+}
+
+Result<EncryptedEntry, EntryFault> EntryCipher::seal_again(EncryptedEntry entry, ByteView payload) const {
+  auto wrapped = TRY(decode(entry.encryptedCek, At::entry_key_text));
+  auto nonce = TRY(decode(entry.cekNonce, At::entry_key_nonce_text));
+  auto owner = TRY(owner_of(entry, entry.is_personal()));
+  auto key = owner.unwrap({std::move(wrapped), TRY(read_nonce(nonce, "CEK", At::entry_key_nonce))});
+  if (!key) return fault(At::entry_key, std::move(key.error()));
+  put_payload(entry, crypto::seal(payload, *key, entry.payloadAad));
+  return entry;
+}
+
+Result<void> require_same_account(uint64_t epoch_when_opened, uint64_t epoch_now) {
+  if (epoch_when_opened != epoch_now)
+    return fail("The signed-in account changed while this operation was running; its result was discarded");
+  return {};
+}
+
+}  // namespace vostel::vault

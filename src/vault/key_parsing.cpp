@@ -1,0 +1,69 @@
+#include "vault/key_parsing.h"
+
+#include <deque>
+
+#include "base/log.h"
+#include "rt/threads.h"
+#include "wire/keys/key_file.h"
+
+namespace vostel::vault {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::commands"};
+
+/// Files and databases need threads of the blocking pool too, and one key may ask for a gigabyte of memory.
+constexpr size_t at_once = 4;
+
+struct Queue {
+  std::deque<KeyToParse> waiting;
+  size_t total, done = 0;
+  std::chrono::steady_clock::time_point begun = std::chrono::steady_clock::now();
+};
+
+std::optional<std::string_view> view(const std::optional<SecureString>& secret) {
+  if (!secret) return {};
+  return secret->view();
+}
+
+Task<> parse(VaultManagerState& vault, KeyToParse task) {
+  auto* held = vault.entry(task.entry_id);
+  if (!held || held->payload != task.payload) co_return;
+  auto& key = std::get<SshKeyPayload>(*task.payload);
+  auto parsed = co_await rt::run_blocking([payload = task.payload, &key] {
+    return wire::parse_private_key(*key.private_key, view(key.passphrase));
+  });
+  if (parsed) {
+    vault.store_parsed_key(task.entry_id, task.payload, std::move(*parsed));
+  } else {
+    log.warn("[VaultManager] vm_load_key_entries: Failed to pre-parse {}: {}", task.entry_id,
+             parsed.error().text);
+    if (task.of_team) vault.kdf_budget().record_failed_parse(*key.private_key, view(key.passphrase));
+  }
+}
+
+Task<> work_through(VaultManagerState& vault, std::shared_ptr<Queue> queue) {
+  while (!queue->waiting.empty()) {
+    auto task = std::move(queue->waiting.front());
+    queue->waiting.pop_front();
+    co_await parse(vault, std::move(task));
+    if (++queue->done == queue->total)
+      log.info("[VaultManager] vm_load_key_entries: Phase 2 complete - parsed {} keys in {} ms (parallel)",
+               queue->total,
+               std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
+                                                                     queue->begun)
+                   .count());
+  }
+}
+
+}  // namespace
+
+void parse_in_background(const rt::Executor& back_end, VaultManagerState& vault,
+                         std::vector<KeyToParse> keys) {
+  auto queue = std::make_shared<Queue>();
+  queue->total = keys.size();
+  for (auto& key : keys) queue->waiting.push_back(std::move(key));
+  for (size_t i = 0; i < std::min(at_once, queue->total); ++i)
+    rt::spawn(back_end, work_through(vault, queue));
+}
+
+}  // namespace vostel::vault

@@ -1,0 +1,210 @@
+#include <algorithm>
+
+#include "base/log.h"
+#include "rt/threads.h"
+#include "vault/command_groups.h"
+#include "vault/entry_cipher.h"
+#include "vault/key_parsing.h"
+#include "vault/payload_text.h"
+#include "vault/summary.h"
+
+namespace vostel::vault {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::commands"};
+
+/// What became of one entry of many.
+struct EntryLoadResult {
+  std::string entryId;
+  bool success;
+  record::Nullable<std::string> error;
+  std::optional<EntrySummary> metadata;
+
+  static EntryLoadResult held(const std::string& id, const HeldEntry& entry) {
+    return {id, true, {}, build_entry_summary(id, *entry.payload)};
+  }
+  static EntryLoadResult failed(std::string id, std::string reason) {
+    return {std::move(id), false, std::move(reason), {}};
+  }
+};
+BOOST_DESCRIBE_STRUCT(EntryLoadResult, (), (entryId, success, error, metadata))
+
+std::string debug_text(const record::Nullable<std::string>& team_id) {
+  return team_id ? fmt::format("Some(\"{}\")", *team_id) : "None";
+}
+
+crypto::Digest seal_of(const EncryptedEntry& record) {
+  return crypto::sha256(as_bytes(record.encryptedPayload));
+}
+
+Result<DecryptedPayload, keys::VaultError> parse(const json::value& payload, EntryKind kind) {
+  if (kind == EntryKind::identity) return TRY(parse_identity_payload(payload));
+  return TRY(parse_ssh_key_payload(payload));
+}
+
+Result<HeldEntry> open(const EncryptedEntry& record, EntryKind kind, const EntryCipher& cipher) {
+  auto opened = TRY(cipher.open(record, kind));
+  auto payload = TRY(read_payload(opened.payload));
+  HeldEntry entry{.payload = std::make_shared<DecryptedPayload>(TRY(parse(payload, kind))),
+                  .seal = seal_of(record)};
+  if (!record.is_personal()) entry.team_id = *record.teamId;
+  return entry;
+}
+
+/// The states that every load works with.
+struct Load {
+  VaultManagerState& vault;
+  keys::KeyManagerState& keys;
+  teams::TeamKeyManagerState& teams;
+  EntryKind kind;
+  std::string_view command;
+};
+
+Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
+  log.info("[VaultManager] {}: Loading {} (team: {})", load.command, record.id, debug_text(record.teamId));
+  auto cipher = co_await EntryCipher::current(load.keys, load.teams);
+  auto entry = CO_TRY(open(record, load.kind, cipher));
+  auto summary = build_entry_summary(record.id, *entry.payload);
+  CO_TRY(load.vault.load_entry_for_owner(cipher.epoch(), record.id, std::move(entry)));
+  co_return summary;
+}
+
+/// Gives a result for every entry in the order of the records. Those that are held already, and were sealed
+/// no other time since, aren't opened again.
+Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntry> records) {
+  auto cipher = co_await EntryCipher::current(load.keys, load.teams);
+  uint64_t epoch = cipher.epoch();
+
+  std::vector<EntryLoadResult> results(records.size());
+  struct ToOpen {
+    size_t place;  // in the results
+    EncryptedEntry record;
+    Result<HeldEntry> entry = {};
+  };
+  std::vector<ToOpen> to_open;
+  for (size_t i = 0; i < records.size(); ++i) {
+    auto& record = records[i];
+    auto* held = load.vault.entry(record.id);
+    if (held && held->seal == seal_of(record))
+      results[i] = EntryLoadResult::held(record.id, *held);
+    else if (record.is_personal() && !cipher.user_id())
+      results[i] = EntryLoadResult::failed(record.id, "Not logged in");
+    else
+      to_open.push_back({i, std::move(record)});
+  }
+
+  auto open_all = [kind = load.kind, cipher = std::move(cipher), to_open = std::move(to_open)]() mutable {
+    for (auto& each : to_open) each.entry = open(each.record, kind, cipher);
+    return std::move(to_open);
+  };
+  for (auto& [place, record, entry] : co_await rt::run_blocking(std::move(open_all))) {
+    if (!entry) {
+      log.warn("[VaultManager] {}: Failed to decrypt {}: {}", load.command, record.id, entry.error().detail);
+      results[place] = EntryLoadResult::failed(record.id, entry.error().text);
+      continue;
+    }
+    auto result = EntryLoadResult::held(record.id, *entry);
+    auto loaded = load.vault.load_entry_for_owner(epoch, record.id, std::move(*entry));
+    results[place] = loaded ? std::move(result) : EntryLoadResult::failed(record.id, loaded.error().text);
+  }
+  log.info("[VaultManager] {}: Bulk load complete ({}/{} successful)", load.command,
+           std::ranges::count_if(results, &EntryLoadResult::success), results.size());
+  co_return results;
+}
+
+/// How a bulk load of keys answers: what needed no work first, then the keys in the order in which they will
+/// be ready.
+enum class Turn { at_once, no_private_key, parsed_ahead, parsed_on_use };
+
+class ParsingPlan {
+ public:
+  ParsingPlan(VaultManagerState& vault, bool ahead)
+      : vault_(vault), ahead_(ahead), budget_(vault.kdf_budget().begin_load()) {}
+
+  /// Decides when the key of a held entry is to be read.
+  Turn add(const std::string& entry_id) {
+    auto& held = *vault_.entry(entry_id);
+    auto* key = std::get_if<SshKeyPayload>(held.payload.get());
+    if (!key || vault_.parsed_key(entry_id) || vault_.is_parsing(entry_id)) return Turn::at_once;
+    if (!key->private_key) return Turn::no_private_key;
+    if (!ahead_) return Turn::parsed_on_use;
+    if (held.team_id && !budget_.admit(*key->private_key, key->passphrase)) {
+      ++deferred_;
+      return Turn::parsed_on_use;
+    }
+    keys_.push_back(
+        {entry_id, held.payload, held.team_id.has_value(), std::move(*vault_.begin_parsing(entry_id))});
+    return Turn::parsed_ahead;
+  }
+
+  void start(const rt::Executor& back_end) {
+    if (deferred_)
+      log.info(
+          "[VaultManager] vm_load_key_entries: {} team keys over the key-derivation budget, parsed on first "
+          "use",
+          deferred_);
+    parse_in_background(back_end, vault_, std::move(keys_));
+  }
+
+ private:
+  VaultManagerState& vault_;
+  bool ahead_;
+  KdfBudget::Load budget_;
+  std::vector<KeyToParse> keys_;
+  size_t deferred_ = 0;
+};
+
+Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
+                                             teams::TeamKeyManagerState& teams,
+                                             EncryptedEntry encryptedEntry) {
+  return load_one({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entry"}, std::move(encryptedEntry));
+}
+
+Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault, keys::KeyManagerState& keys,
+                                                       teams::TeamKeyManagerState& teams,
+                                                       std::vector<EncryptedEntry> encryptedEntries,
+                                                       std::optional<bool> skipParsing) {
+  bool parse_ahead = !skipParsing.value_or(false);
+  log.info("[VaultManager] vm_load_key_entries: Bulk loading {} SSH keys (parsing: {})",
+           encryptedEntries.size(), parse_ahead ? "enabled" : "skipped");
+  auto results = co_await load_all({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entries"},
+                                   std::move(encryptedEntries));
+
+  ParsingPlan plan(vault, parse_ahead);
+  std::map<Turn, std::vector<EntryLoadResult>> by_turn;
+  for (auto& result : results) {
+    auto turn = result.success ? plan.add(result.entryId) : Turn::at_once;
+    by_turn[turn].push_back(std::move(result));
+  }
+  plan.start(co_await rt::asio::this_coro::executor);
+  results.clear();
+  for (auto& [turn, those] : by_turn) std::ranges::move(those, std::back_inserter(results));
+  co_return results;
+}
+
+Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
+                                                  teams::TeamKeyManagerState& teams,
+                                                  EncryptedEntry encryptedEntry) {
+  return load_one({vault, keys, teams, EntryKind::identity, "vm_load_identity_entry"},
+                  std::move(encryptedEntry));
+}
+
+Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& vault,
+                                                            keys::KeyManagerState& keys,
+                                                            teams::TeamKeyManagerState& teams,
+                                                            std::vector<EncryptedEntry> encryptedEntries) {
+  log.info("[VaultManager] vm_load_identity_entries: Bulk loading {} identities", encryptedEntries.size());
+  return load_all({vault, keys, teams, EntryKind::identity, "vm_load_identity_entries"},
+                  std::move(encryptedEntries));
+}
+
+}  // namespace
+
+void add_load_commands(desk::Commands& commands) {
+  commands.add("vm_load_key_entry", vm_load_key_entry, {"encryptedEntry"});
+  commands.add("vm_load_key_entries", vm_load_key_entries, {"encryptedEntries", "skipParsing"});
+  commands.add("vm_load_identity_entry", vm_load_identity_entry, {"encryptedEntry"});
+  commands.add("vm_load_identity_entries", vm_load_identity_entries, {"encryptedEntries"});
+}
+
+}  // namespace vostel::vault

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "vault/entry_cipher.h"
+
+namespace vostel::vault {
+
+/// A secret that a kept copy holds and that isn't shown.
+struct WithheldField {
+  std::string label, reason;
+  std::optional<uint64_t> length;  ///< in characters
+
+  static WithheldField kept(std::string label) { return {std::move(label), "Kept, but not shown here", {}}; }
+};
+BOOST_DESCRIBE_STRUCT(WithheldField, (), (label, reason, length))
+
+/// What may be shown of an entry: its readable part, and which secrets it has beside that.
+struct InspectedData {
+  json::value metadata;
+  std::vector<WithheldField> withheld;
+};
+BOOST_DESCRIBE_STRUCT(InspectedData, (), (metadata, withheld))
+
+struct InspectedPayload {
+  std::string kind;  ///< the shape of the metadata: "vaultEntry", "host", …
+  InspectedData data;
+};
+BOOST_DESCRIBE_STRUCT(InspectedPayload, (), (kind, data))
+
+/// Synchronisation sets records aside that it can't bring together, and the user may look into these copies.
+/// Who knows a kind of entry adds how it is shown, under the name that such rows carry:
+///
+///     copies.add("host", inspect_host);
+class ParkedCopies {
+ public:
+  /// SSH keys and identities are known from the start.
+  ParkedCopies();
+
+  using Inspect = Result<InspectedPayload> (*)(const EncryptedEntry& copy, const EntryCipher& cipher);
+  void add(std::string entity_type, Inspect inspect) { kinds_.emplace(std::move(entity_type), inspect); }
+
+  /// Null for a kind that nobody knows.
+  Inspect find(std::string_view entity_type) const {
+    auto found = kinds_.find(entity_type);
+    return found == kinds_.end() ? nullptr : found->second;
+  }
+
+ private:
+  std::map<std::string, Inspect, std::less<>> kinds_;
+};
+
+}  // namespace vostel::vault

@@ -1,0 +1,100 @@
+#include "vault/payload_text.h"
+
+#include <string.h>
+
+#include <algorithm>
+#include <array>
+
+#include "crypto/text.h"
+
+namespace vostel::vault {
+
+using Kind = keys::VaultError::Kind;
+
+Result<json::value, keys::VaultError> read_payload(ByteView payload) {
+  auto invalid = [](std::string reason) {
+    return std::unexpected(keys::VaultError{Kind::InvalidPayload, std::move(reason)});
+  };
+  if (!crypto::is_utf8(payload)) return invalid("Invalid UTF-8 in decrypted payload");
+  auto value = record::parse(as_text(payload), record::wiped_storage());
+  if (!value) return invalid("Failed to parse payload JSON: " + value.error().text);
+  return std::move(*value);
+}
+
+SecureString write_payload(const json::value& payload) {
+  auto sorted = record::sorted(payload);
+  // Measured first, then written into memory of that size: a text that grows leaves copies behind.
+  std::array<char, 4096> piece;
+  json::serializer writer;
+  size_t size = 0;
+  for (writer.reset(&sorted); !writer.done();) size += writer.read(piece.data(), piece.size()).size();
+  std::string text(size, '\0');
+  size = 0;
+  for (writer.reset(&sorted); !writer.done();) {
+    auto part = writer.read(piece.data(), piece.size());
+    std::ranges::copy(part, text.begin() + static_cast<ptrdiff_t>(size));
+    size += part.size();
+  }
+  explicit_bzero(piece.data(), piece.size());
+  return SecureString(std::move(text));
+}
+
+std::optional<std::string> PayloadMembers::text(std::string_view key) const {
+  auto* value = find(key);
+  if (!value || !value->is_string()) return {};
+  return std::string(value->get_string());
+}
+
+std::optional<SecureString> PayloadMembers::secret(std::string_view key) const {
+  auto* value = find(key);
+  if (!value || !value->is_string()) return {};
+  return SecureString::copy_of(value->get_string());
+}
+
+std::optional<int64_t> PayloadMembers::integer(std::string_view key) const {
+  auto* value = find(key);
+  if (!value || !value->is_int64()) return {};  // one that only fits unsigned is out of range
+  return value->get_int64();
+}
+
+std::optional<std::vector<std::string>> PayloadMembers::texts(std::string_view key) const {
+  auto* value = find(key);
+  if (!value || !value->is_array()) return {};
+  std::vector<std::string> found;
+  for (auto& item : value->get_array())
+    if (item.is_string()) found.emplace_back(item.get_string());
+  return found;
+}
+
+bool PayloadMembers::is_true(std::string_view key) const {
+  auto* value = find(key);
+  return value && value->is_bool() && value->get_bool();
+}
+
+std::optional<std::string> PayloadMembers::icon() const {
+  auto id = text("icon");
+  if (!id || !is_icon_id(*id)) return {};
+  return id;
+}
+
+Result<std::string, keys::VaultError> PayloadMembers::required_text(std::string_view key) const {
+  if (auto found = text(key)) return std::move(*found);
+  return missing_field(key);
+}
+
+Result<int64_t, keys::VaultError> PayloadMembers::required_integer(std::string_view key) const {
+  if (auto found = integer(key)) return *found;
+  return missing_field(key);
+}
+
+bool is_icon_id(std::string_view text) {
+  return !text.empty() && text.size() <= 64 && std::ranges::all_of(text, [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || std::string_view("._:-").contains(c);
+  });
+}
+
+std::unexpected<keys::VaultError> missing_field(std::string_view key) {
+  return std::unexpected(keys::VaultError{Kind::MissingField, std::string(key)});
+}
+
+}  // namespace vostel::vault

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/secret.h"
+#include "keys/vault_error.h"
+#include "record/json.h"
+
+/// The JSON text that an entry's payload is.
+namespace vostel::vault {
+
+/// Reads an opened payload into memory that is wiped when it is given back.
+Result<json::value, keys::VaultError> read_payload(ByteView payload);
+
+/// Writes a payload as all devices do: compact, the members of every object in the order of their keys'
+/// bytes. Members that nobody here knows survive, and integers stay integers.
+SecureString write_payload(const json::value& payload);
+
+/// Reads a payload's members by their keys. An optional member of another type than the one asked for counts
+/// as absent, as other versions may write it otherwise.
+class PayloadMembers {
+ public:
+  /// What isn't an object has no members.
+  explicit PayloadMembers(const json::value& payload) : members_(payload.if_object()) {}
+
+  std::optional<std::string> text(std::string_view key) const;
+  std::optional<SecureString> secret(std::string_view key) const;
+  std::optional<int64_t> integer(std::string_view key) const;
+  std::optional<std::vector<std::string>> texts(std::string_view key) const;  ///< an array's strings
+  bool is_true(std::string_view key) const;
+  std::optional<std::string> icon() const;  ///< only a well-formed icon id
+
+  /// The same for what must be there: fails with the member's name.
+  Result<std::string, keys::VaultError> required_text(std::string_view key) const;
+  Result<int64_t, keys::VaultError> required_integer(std::string_view key) const;
+
+  const json::value* find(std::string_view key) const {
+    return members_ ? members_->if_contains(key) : nullptr;
+  }
+
+ private:
+  const json::object* members_;
+};
+
+/// 1 to 64 characters of a-z, 0-9, ".", "_", ":" and "-".
+bool is_icon_id(std::string_view text);
+
+std::unexpected<keys::VaultError> missing_field(std::string_view key);
+
+}  // namespace vostel::vault

@@ -1,0 +1,172 @@
+#include "base/log.h"
+#include "crypto/entry_binding.h"
+#include "crypto/text.h"
+#include "vault/command_groups.h"
+#include "vault/entry_cipher.h"
+#include "vault/moved_payload.h"
+#include "vault/payload_text.h"
+#include "vault/state.h"
+
+namespace vostel::vault {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::commands"};
+
+using record::Nullable;
+
+/// What a page gets of an entry that was sealed anew; it knows the rest.
+struct EntryCiphertext {
+  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+  explicit EntryCiphertext(EncryptedEntry entry)
+      : encryptedCek(std::move(entry.encryptedCek)),
+        cekNonce(std::move(entry.cekNonce)),
+        encryptedPayload(std::move(entry.encryptedPayload)),
+        payloadNonce(std::move(entry.payloadNonce)),
+        payloadAad(std::move(entry.payloadAad)) {}
+};
+BOOST_DESCRIBE_STRUCT(EntryCiphertext, (),
+                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
+
+struct UpdateEntryInput {
+  std::string entryId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+  Nullable<std::string> teamId;
+  std::optional<std::string> entryType;
+  SecureString updatesJson;
+  std::string expectedUserId;
+  Nullable<std::string> personalWorkspaceId;
+  record::OrDefault<bool> rotateCek;  ///< a personal entry gets a new key; a team's always does
+};
+BOOST_DESCRIBE_STRUCT(UpdateEntryInput, (),
+                      (entryId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, teamId,
+                       entryType, updatesJson, expectedUserId, personalWorkspaceId, rotateCek))
+
+struct ReencryptEntryInput {
+  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+  Nullable<std::string> sourceTeamId, targetTeamId;
+  std::string sourceEntryId;
+  std::optional<std::string> entryType;
+  std::string newEntryId;
+  std::optional<std::map<std::string, std::string>> idMappings;
+  std::optional<std::string> newTitle;
+  record::OrDefault<bool> prefixWithCopy;
+  std::optional<CopyTitleStyle> copyTitleStyle;
+  record::OrDefault<std::vector<HostCredential>> dropHostCredentials;
+  std::string expectedUserId;
+  Nullable<std::string> sourcePersonalWorkspaceId, targetPersonalWorkspaceId;
+};
+BOOST_DESCRIBE_STRUCT(ReencryptEntryInput, (),
+                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, sourceTeamId,
+                       targetTeamId, sourceEntryId, entryType, newEntryId, idMappings, newTitle,
+                       prefixWithCopy, copyTitleStyle, dropHostCredentials, expectedUserId,
+                       sourcePersonalWorkspaceId, targetPersonalWorkspaceId))
+
+/// These commands say exactly what was wrong with an entry, where the others only say that it didn't open.
+Error in_detail(const EntryFault& fault, std::string_view command) {
+  log.error("[VaultManager] {}: {}", command, fault.cause.description());
+  if (fault.cause.kind != crypto::Kind::vault) return fault.cause;
+  return {(fault.at == EntryFault::At::binding ? "Crypto error: " : "") + fault.cause.detail, {}};
+}
+
+template <class T>
+Result<T> in_detail(Result<T, EntryFault> result, std::string_view command) {
+  if (result) return std::move(*result);
+  return std::unexpected(in_detail(result.error(), command));
+}
+
+/// A team's entry must come with its kind, as its text names the kind.
+Result<EntryKind> kind_of(const EncryptedEntry& entry, const std::optional<std::string>& type) {
+  if (entry.is_personal() || type == "ssh-key") return EntryKind::ssh_key;
+  if (type == "identity") return EntryKind::identity;
+  if (type == "ssh-host") return EntryKind::host;
+  return fail("A team entry is moved only with its kind");
+}
+
+Result<SecureString> merge_payload_updates(ByteView payload, std::string_view updates) {
+  if (!crypto::is_utf8(payload)) return fail("Decrypted payload is not valid UTF-8");
+  auto read = [](std::string_view text, std::string_view what) -> Result<json::value> {
+    auto value = record::parse(text, record::wiped_storage());
+    if (value && value->is_object()) return std::move(*value);
+    return fail(
+        fmt::format("Failed to parse {}: {}", what,
+                    value ? fmt::format("{} is no object", record::kind_name(*value)) : value.error().text));
+  };
+  auto current = TRY(read(as_text(payload), "current payload"));
+  auto changed = TRY(read(updates, "updates"));
+  for (auto& [key, value] : changed.get_object()) current.get_object().insert_or_assign(key, value);
+  return write_payload(current);
+}
+
+Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
+                                              teams::TeamKeyManagerState& teams, UpdateEntryInput input) {
+  constexpr std::string_view command = "vm_update_entry";
+  log.info("[VaultManager] {}: Updating entry {}", command, input.entryId);
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
+  vault.invalidate_entry(input.entryId);
+
+  EncryptedEntry entry{std::move(input.entryId),      std::move(input.encryptedCek),
+                       std::move(input.cekNonce),     std::move(input.encryptedPayload),
+                       std::move(input.payloadNonce), std::move(input.payloadAad),
+                       std::move(input.teamId),       std::move(input.personalWorkspaceId)};
+  auto kind = CO_TRY(kind_of(entry, input.entryType));
+  auto opened = CO_TRY(in_detail(cipher.open(entry, kind), command));
+  auto merged = CO_TRY(merge_payload_updates(opened.payload, input.updatesJson));
+  bool keeps_key = entry.is_personal() && !input.rotateCek;
+  auto sealed = keeps_key ? cipher.seal_again(std::move(entry), as_bytes(merged))
+                          : cipher.seal(std::move(entry), as_bytes(merged));
+  co_return EntryCiphertext(CO_TRY(in_detail(std::move(sealed), command)));
+}
+
+/// The text that a moved entry is bound to: its new id and owner, and the type that it had.
+Result<std::string> binding_of(const EncryptedEntry& target, std::string_view type,
+                               const std::string& user_id) {
+  auto& workspace = target.personalWorkspaceId;
+  bool names_workspace = workspace && !workspace->empty();
+  if (target.is_personal()) {
+    if (!names_workspace) return fail("A personal entry names its personal workspace");
+    return crypto::bind_personal_workspace(TRY(crypto::personal_binding(user_id, target.id, type)),
+                                           *workspace);
+  }
+  if (names_workspace) return fail("A team entry is not in a personal workspace");
+  return TRY(crypto::team_binding(*target.teamId, target.id, type));
+}
+
+Task<Result<EntryCiphertext>> vm_reencrypt_entry(keys::KeyManagerState& keys,
+                                                 teams::TeamKeyManagerState& teams,
+                                                 ReencryptEntryInput input) {
+  constexpr std::string_view command = "vm_reencrypt_entry";
+  log.info("[VaultManager] {}: Re-encrypting entry (source_team: {}, target_team: {})", command,
+           input.sourceTeamId.value_or("None"), input.targetTeamId.value_or("None"));
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
+
+  EncryptedEntry source{std::move(input.sourceEntryId), std::move(input.encryptedCek),
+                        std::move(input.cekNonce),      std::move(input.encryptedPayload),
+                        std::move(input.payloadNonce),  std::move(input.payloadAad),
+                        std::move(input.sourceTeamId),  std::move(input.sourcePersonalWorkspaceId)};
+  EncryptedEntry target{.id = std::move(input.newEntryId),
+                        .teamId = std::move(input.targetTeamId),
+                        .personalWorkspaceId = std::move(input.targetPersonalWorkspaceId)};
+  auto kind = CO_TRY(kind_of(source, input.entryType));
+  auto opened = CO_TRY(in_detail(cipher.open(source, kind), command));
+
+  PayloadMove move{.new_ids = std::move(input.idMappings).value_or(std::map<std::string, std::string>()),
+                   .new_title = std::move(input.newTitle),
+                   .copy_title_style = input.copyTitleStyle};
+  if (!move.copy_title_style && input.prefixWithCopy) move.copy_title_style = CopyTitleStyle::copyOf;
+  if (input.entryType == "ssh-host") move.dropped = std::move(input.dropHostCredentials);
+  auto rewritten = CO_TRY(rewrite_moved_payload(opened.payload, move));
+  ByteView payload = rewritten ? as_bytes(*rewritten) : opened.payload.view();
+
+  target.payloadAad = CO_TRY(binding_of(target, crypto::bound_type(source.payloadAad), *cipher.user_id()));
+  auto sealed = CO_TRY(in_detail(cipher.seal(std::move(target), payload), command));
+  log.info("[VaultManager] {}: Successfully re-encrypted entry (new_id: {})", command, sealed.id);
+  co_return EntryCiphertext(std::move(sealed));
+}
+
+}  // namespace
+
+void add_rewrite_commands(desk::Commands& commands) {
+  commands.add("vm_update_entry", vm_update_entry, {"input"});
+  commands.add("vm_reencrypt_entry", vm_reencrypt_entry, {"input"});
+}
+
+}  // namespace vostel::vault

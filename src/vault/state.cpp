@@ -1,0 +1,127 @@
+#include "vault/state.h"
+
+#include "base/log.h"
+#include "vault/entry_cipher.h"
+
+namespace vostel::vault {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::manager"};
+
+std::string scope_of(const HeldEntry& entry) {
+  return entry.team_id ? fmt::format("Team(\"{}\")", *entry.team_id) : "Personal";
+}
+
+/// Whether both hold the same private key and open it with the same passphrase.
+bool same_key(const DecryptedPayload& a, const DecryptedPayload& b) {
+  auto* left = std::get_if<SshKeyPayload>(&a);
+  auto* right = std::get_if<SshKeyPayload>(&b);
+  return left && right && left->private_key == right->private_key && left->passphrase == right->passphrase;
+}
+
+}  // namespace
+
+VaultManagerState::VaultManagerState(const rt::Executor& back_end)
+    : parsing_(std::make_shared<ParsingTable>(back_end)) {}
+
+Result<void> VaultManagerState::load_entry_for_owner(uint64_t epoch, const std::string& entry_id,
+                                                     HeldEntry entry) {
+  if (auto same = require_same_account(epoch, epoch_); !same) {
+    log.warn("[VaultManager] load_entry_for_owner: dropping {} decrypted for a previous account", entry_id);
+    return same;
+  }
+  log.debug("[VaultManager] load_entry: Loading entry into cache: {} ({})", entry_id, scope_of(entry));
+  auto [held, is_new] = entries_.try_emplace(entry_id);
+  if (!is_new && held->second.seal == entry.seal && held->second.team_id == entry.team_id) return {};
+  if (!is_new && !same_key(*held->second.payload, *entry.payload)) parsed_keys_.erase(entry_id);
+  held->second = std::move(entry);
+  return {};
+}
+
+const HeldEntry* VaultManagerState::entry(const std::string& entry_id) const {
+  auto found = entries_.find(entry_id);
+  return found == entries_.end() ? nullptr : &found->second;
+}
+
+Result<SharedPayload, HostCredentialError> VaultManagerState::host_credential(
+    const std::string& entry_id, const std::optional<std::string>& host_team) const {
+  auto* held = entry(entry_id);
+  if (!held) return std::unexpected(HostCredentialError::NotLoaded);
+  if (host_team && held->team_id != host_team) {
+    log.warn("[VaultManager] host_credential: refusing {} ({}) for a host of another vault", entry_id,
+             scope_of(*held));
+    return std::unexpected(HostCredentialError::OtherVault);
+  }
+  return held->payload;
+}
+
+std::optional<wire::PrivateKey> VaultManagerState::parsed_key(const std::string& entry_id) const {
+  auto found = parsed_keys_.find(entry_id);
+  if (found == parsed_keys_.end()) return {};
+  return found->second;
+}
+
+void VaultManagerState::store_parsed_key(const std::string& entry_id, const SharedPayload& read_from,
+                                         wire::PrivateKey key) {
+  auto* held = entry(entry_id);
+  if (!held || held->payload != read_from) return;
+  log.debug("[VaultManager] store_parsed_key: Caching pre-parsed key for {}", entry_id);
+  parsed_keys_.insert_or_assign(entry_id, std::move(key));
+}
+
+std::optional<VaultManagerState::Parsing> VaultManagerState::begin_parsing(const std::string& entry_id) {
+  auto number = parsing_->last_number + 1;
+  if (!parsing_->running.emplace(entry_id, number).second) {
+    log.debug("[VaultManager] register_parsing: Skipping {} (already registered)", entry_id);
+    return {};
+  }
+  parsing_->last_number = number;
+  return Parsing(parsing_, entry_id, number);
+}
+
+VaultManagerState::Parsing::~Parsing() {
+  if (!table_) return;
+  // After the vault was cleared, the same entry may have a reader of its own again.
+  auto found = table_->running.find(entry_id_);
+  if (found == table_->running.end() || found->second != number_) return;
+  table_->running.erase(found);
+  table_->changed.notify_all();
+}
+
+Task<> VaultManagerState::wait_until_ended(std::shared_ptr<ParsingTable> parsing, std::string entry_id) {
+  while (parsing->running.contains(entry_id)) co_await parsing->changed.wait();
+}
+
+bool VaultManagerState::unload_entry(const std::string& entry_id) {
+  bool had_key = parsed_keys_.erase(entry_id);
+  if (!entries_.erase(entry_id)) {
+    log.warn("[VaultManager] unload_entry: Entry not found in cache: {}", entry_id);
+    return false;
+  }
+  log.info("[VaultManager] unload_entry: Entry {} unloaded from cache (auto-zeroized, parsed_key={})",
+           entry_id, had_key);
+  return true;
+}
+
+void VaultManagerState::invalidate_entry(const std::string& entry_id) {
+  bool had_key = parsed_keys_.erase(entry_id);
+  if (bool had_entry = entries_.erase(entry_id); had_entry || had_key)
+    log.info("[VaultManager] invalidate_entry: Invalidated {} (entry={}, parsed_key={})", entry_id, had_entry,
+             had_key);
+}
+
+void VaultManagerState::clear_all() {
+  log.info("[VaultManager] clear_all: Cleared {} entries and {} parsed keys from cache (auto-zeroized)",
+           entries_.size(), parsed_keys_.size());
+  entries_.clear();
+  parsed_keys_.clear();
+  parsing_->running.clear();
+  parsing_->changed.notify_all();
+}
+
+void VaultManagerState::clear(uint64_t epoch) {
+  clear_all();
+  epoch_ = epoch;
+}
+
+}  // namespace vostel::vault

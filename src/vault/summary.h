@@ -1,0 +1,47 @@
+#pragma once
+
+#include "vault/certificate_metadata.h"
+#include "vault/payload.h"
+
+namespace vostel::vault {
+
+/// What lists and pickers show of an open entry. It holds no secret.
+struct EntrySummary {
+  std::string entryId;
+  std::string entryType;  ///< "ssh-key" or "identity"
+  std::string label;
+  std::optional<std::string> fingerprint, keyType;  ///< of keys
+  std::optional<std::string> username;              ///< of identities
+  int64_t createdAt;
+  std::optional<bool> hasCertificate;       ///< true or left out
+  std::optional<uint64_t> certValidBefore;  ///< left out when the certificate has no end
+  std::optional<std::string> icon;
+};
+BOOST_DESCRIBE_STRUCT(EntrySummary, (),
+                      (entryId, entryType, label, fingerprint, keyType, username, createdAt, hasCertificate,
+                       certValidBefore, icon))
+
+EntrySummary build_entry_summary(std::string entry_id, const DecryptedPayload& payload);
+
+/// An open entry as its page shows it. The secrets are there only when they were asked for.
+struct EntryData {
+  EntrySummary metadata;
+  std::optional<SecureString> privateKey, passphrase, password;
+  std::optional<std::string> publicKey, keyType, comment, notes;
+  std::optional<std::vector<std::string>> tags;
+  std::optional<std::string> sshKeyId;
+  std::optional<SecureString> originalPrivateKey;
+  std::optional<std::string> originalFormat, keyHandle;
+  std::optional<DeviceInfo> deviceInfo;
+  std::optional<bool> verifyRequired, pinEnforcedByKey;  ///< only of keys in a security key
+  std::optional<SecureString> certificate;
+  std::optional<CertificateMetadata> certificateMetadata;
+};
+BOOST_DESCRIBE_STRUCT(EntryData, (),
+                      (metadata, privateKey, passphrase, password, publicKey, keyType, comment, notes, tags,
+                       sshKeyId, originalPrivateKey, originalFormat, keyHandle, deviceInfo, verifyRequired,
+                       pinEnforcedByKey, certificate, certificateMetadata))
+
+EntryData build_entry_data(std::string entry_id, const DecryptedPayload& payload, bool include_sensitive);
+
+}  // namespace vostel::vault

@@ -1,0 +1,133 @@
+#include "desk/gtk_desk.h"
+
+#include <gtest/gtest.h>
+
+#include "support/page_run.h"
+
+namespace vostel::desk {
+namespace {
+
+TEST(GtkDesk, APageCallsWhatItMay) {
+  test::PageRun run;
+  run.commands.add("system_os_label", +[] { return std::string("Test \"OS\" ü"); });
+  auto seen = run.run(R"js(
+    const attempt = (command, args) => invoke(command, args).catch((error) => error);
+    const replace = (name) => { try { window[name] = 1; return "replaced"; } catch { return "kept"; } };
+    report([
+      await attempt("system_os_label"),
+      await attempt("no_such_command"),
+      await attempt("km_logout"),
+      await attempt("opener.open_url", { url: "file:///etc/passwd" }),
+      window.given,
+      Object.isFrozen(window.__VOSTEL__), replace("__VOSTEL__"),
+      await fetch("https://other.test.invalid").catch((error) => error.name),
+    ]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), json::serialize(json::array{
+                                       "Test \"OS\" ü",
+                                       "Command no_such_command not allowed by ACL",
+                                       "Command km_logout not found",
+                                       "Not allowed to open url file:///etc/passwd",
+                                       "a script",
+                                       true,
+                                       "kept",
+                                       "TypeError",
+                                   }));
+}
+
+TEST(GtkDesk, BytesAndJsonArriveInOrder) {
+  test::PageRun run;
+  run.commands.add(
+      "session_get_state", +[](test::PageRun& run) {
+        run.desk->deliver({{}, "unheard", "1"});
+        for (int i = 0; i < 300; i++) {
+          // Every tenth is larger than what travels at once.
+          run.desk->deliver({{}, "bytes", Bytes(i % 10 ? i : 200'000 + i, static_cast<uint8_t>(i))});
+          run.desk->deliver({"main", "json", R"({"__proto__":)" + std::to_string(i) + "}"});
+          run.desk->deliver({"another", "json", "0"});
+        }
+      });
+  auto seen = run.run(R"js(
+    const seen = [];
+    const end = listen("bytes", (bytes) => seen.push([bytes.length % 200_000, bytes[bytes.length - 1] ?? 0]));
+    const done = new Promise((resolve) => {
+      listen("json", (value) => {
+        seen.push(value["__proto__"]);
+        if (seen.length === 600) resolve();
+      });
+    });
+    listen("json", () => { throw new Error("the other listeners don't mind"); });
+    await invoke("session_get_state");
+    await done;
+    end();
+    await invoke("session_get_state");
+    report(seen);
+  )js");
+  json::array expected;
+  for (int i = 0; i < 300; i++) {
+    expected.push_back({i, i % 256});
+    expected.push_back(i);
+  }
+  seen.as_array().resize(std::min<size_t>(seen.as_array().size(), 600));
+  EXPECT_EQ(json::serialize(seen), json::serialize(expected));
+}
+
+TEST(GtkDesk, HiddenPagesKeepRunning) {
+  test::PageRun run;
+  auto seen = run.run(R"js(
+    const begin = performance.now();
+    for (let i = 0; i < 20; i++) await new Promise((resolve) => setTimeout(resolve, 10));
+    report({ hidden: document.hidden, slow: performance.now() - begin > 5000, width: innerWidth });
+  )js",
+                      {.label = "main", .size = {900, 600}, .visible = false});
+  EXPECT_EQ(json::serialize(seen), R"({"hidden":true,"slow":false,"width":900})");
+}
+
+TEST(GtkDesk, AWindowOpensWhereItWas) {
+  test::PageRun run;
+  auto file = run.folder / ".window-state.json";
+  ASSERT_TRUE(write_file(file, as_bytes(R"({"main":{"x":40,"y":50,"width":910,"height":620,
+                                                   "maximised":false,"fullscreen":false}})")));
+  auto seen = run.run("report([innerWidth, innerHeight])",
+                      {.label = "main", .size = {1280, 800}, .keeps_place = true});
+  EXPECT_EQ(json::serialize(seen), "[910,620]");
+  EXPECT_EQ(run.desk->find("main")->position, (Point{40, 50}));
+  EXPECT_EQ(as_text(*read_file(file)),
+            R"({"main":{"x":40,"y":50,"width":910,"height":620,"maximised":false,"fullscreen":false}})");
+}
+
+// A page that isn't ours can't come into a window by itself, so it's put there by force.
+TEST(GtkDesk, AForeignPageCanCallNothing) {
+  struct Seen {
+    test::PageRun run;
+    std::string title;
+  } seen;
+
+  auto put_page = [](void* seen) -> gboolean {
+    WebKitWebView* view = nullptr;
+    auto* windows = gtk_window_list_toplevels();
+    for (auto* each = windows; each; each = each->next)
+      if (auto* child = gtk_bin_get_child(GTK_BIN(each->data)); child && WEBKIT_IS_WEB_VIEW(child))
+        view = WEBKIT_WEB_VIEW(child);
+    g_list_free(windows);
+    if (!view || webkit_web_view_is_loading(view)) return G_SOURCE_CONTINUE;
+
+    auto titled = [](WebKitWebView* view, GParamSpec*, Seen* seen) {
+      seen->title = webkit_web_view_get_title(view);
+      if (seen->title.contains(',')) seen->run.desk->quit(0);
+    };
+    g_signal_connect(view, "notify::title", G_CALLBACK(+titled), seen);
+    webkit_web_view_load_alternate_html(view, R"html(<script>
+      const call = (text) => webkit.messageHandlers.vostel.postMessage(text).catch((error) => error.message);
+      call("system_os_label\n{}").then((answer) => document.title = typeof __VOSTEL__ + ", " + answer);
+    </script>)html",
+                                        "https://evil.test.invalid/", nullptr);
+    return G_SOURCE_REMOVE;
+  };
+  g_timeout_add(20, put_page, &seen);
+  seen.run.run("");
+  EXPECT_EQ(seen.title, "undefined, Command system_os_label not allowed by ACL");
+}
+
+}  // namespace
+}  // namespace vostel::desk

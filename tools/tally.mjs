@@ -1,0 +1,53 @@
+// Adds up what the test runners have left in a folder, prints "N passed, N failed", exits with 1 unless all
+// passed. A runner that left nothing, or a program that ended without telling its results, counts as failed.
+import { existsSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+
+const folder = process.argv[2]
+const read = (name) => readFileSync(join(folder, name), "utf8")
+const total = { passed: 0, failed: 0, skipped: 0 }
+
+function add(what, { passed = 0, failed = 0, skipped = 0 }, ended_well) {
+  if (!ended_well && !failed) failed = 1
+  if (failed) console.log(`failed: ${what}`)
+  total.passed += passed
+  total.failed += failed
+  total.skipped += skipped
+}
+
+function gtest_counts(program) {
+  if (!existsSync(join(folder, program))) return { passed: 0 }
+  const cases = JSON.parse(read(program)).testsuites.flatMap((suite) => suite.testsuite)
+  const skipped = cases.filter((test) => test.result !== "COMPLETED").length
+  const failed = cases.filter((test) => test.failures).length
+  return { passed: cases.length - failed - skipped, failed, skipped }
+}
+
+function collect(name, report) {
+  try {
+    report(read(name))
+  } catch (error) {
+    add(`${name}: ${error.message}`, {}, false)
+  }
+}
+
+collect("ctest.xml", (text) => {
+  for (const [, name, status] of text.matchAll(/<testcase name="([^"]+)".*? status="([^"]+)"/g))
+    add(name, gtest_counts(`test_${name}.json`), status === "run")
+})
+collect("types", (status) =>
+  add("types of the pages", { passed: status.trim() === "0" ? 1 : 0 }, status.trim() === "0"),
+)
+collect("vitest.json", (text) => {
+  const report = JSON.parse(text)
+  add(
+    "pages",
+    { passed: report.numPassedTests, failed: report.numFailedTests, skipped: report.numPendingTests },
+    report.success,
+  )
+})
+
+console.log(
+  `${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ""}`,
+)
+process.exit(total.failed ? 1 : 0)
