@@ -20,6 +20,7 @@ export default defineConfig({
   ],
   test: {
     include: ["src/**/*.test.ts", "e2e/**/*.test.ts"],
+    setupFiles: ["stand-in/node.ts"],
     testTimeout: 30_000,
   },
 })

@@ -1,0 +1,53 @@
+#include "accounts/active_account.h"
+
+#include <gtest/gtest.h>
+
+#include "cache/device_state.h"
+#include "rt/threads.h"
+#include "support/temp_folder.h"
+
+namespace vostel::accounts {
+namespace {
+
+keys::Session session_of(std::string user_id) {
+  return {std::move(user_id), crypto::Key32::random(), 1, std::nullopt};
+}
+
+TEST(RestoredSession, OpensWholeOrNotAtAll) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    test::TempFolder folder;
+    platform::MemorySecretStore secrets;
+    cache::Keychain keychain(secrets, "vault");
+    cache::CachedDeviceKeys device_keys(executor, keychain);
+    cache::Cache cache(executor, folder.path(), device_keys, keychain);
+    keys::KeyManagerState state(executor);
+    auto restore = [&](std::string user_id, uint64_t epoch) {
+      return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), epoch);
+    };
+    auto rule = [&](std::string sql) {
+      return cache.use([sql](cache::Database& db) -> cache::CacheResult<void> {
+        TRY(db.run("test", sql));
+        return {};
+      });
+    };
+
+    EXPECT_TRUE(
+        co_await rule("CREATE TRIGGER full BEFORE INSERT ON device_state "
+                      "BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
+    EXPECT_FALSE(co_await restore("a", state.epoch()));
+    EXPECT_EQ(state.session(), nullptr);
+    EXPECT_TRUE(co_await rule("DROP TRIGGER full"));
+
+    // Somebody opens another account while the restore is still at work: that one stays.
+    uint64_t begun = state.epoch();
+    co_await state.begin_session(session_of("b"));
+    EXPECT_FALSE((co_await restore("a", begun)).value());
+    EXPECT_EQ(state.session()->user_id, "b");
+    EXPECT_TRUE((co_await restore("a", state.epoch())).value());
+    EXPECT_EQ(state.session()->user_id, "a");
+  }());
+}
+
+}  // namespace
+}  // namespace vostel::accounts

@@ -1,0 +1,162 @@
+#include <gtest/gtest.h>
+
+#include "support/backend.h"
+
+/// Local vaults as pages use them, from one start of the program to the next.
+namespace vostel {
+namespace {
+
+std::string text(const json::value& object, std::string_view key) {
+  return std::string(object.at(key).as_string());
+}
+
+struct LocalVaults : testing::Test {
+  test::Backend backend;
+
+  /// Gives the id and the words of a new vault, which is then open.
+  json::value create(std::string name, std::string password) {
+    return backend.call("km_local_vault_create",
+                        {{"input", {{"displayName", std::move(name)}, {"password", std::move(password)}}}});
+  }
+  json::value with(const std::string& id, std::string password) {
+    return {{"input", {{"userId", id}, {"password", std::move(password)}}}};
+  }
+  std::string signed_in() { return std::string(backend.call("km_get_user_id").as_string()); }
+};
+
+TEST_F(LocalVaults, OpenOnlyForWhoKnowsAPasswordOrTheWords) {
+  EXPECT_EQ(backend.call("local_vault_list"), json::array());
+  EXPECT_EQ(backend.error_of("km_local_vault_create", {{"input", {{"password", "1234567"}}}}),
+            "A password needs at least 8 characters");
+  auto created = create("  Home ", "correct horse");
+  std::string id = text(created, "userId"), words = text(created, "recoveryKeyMnemonic");
+  EXPECT_EQ(signed_in(), id);
+  auto listed = backend.call("local_vault_list").at(0);
+  EXPECT_EQ(listed.at("displayName"), "Home");
+  EXPECT_EQ(listed.at("hasPassword"), true);
+  EXPECT_EQ(listed.at("recoveryConfirmed"), false);
+
+  backend.call("km_logout");
+  EXPECT_EQ(backend.error_of("km_local_vault_unlock", with(id, "wrong horse")), "Wrong password");
+  EXPECT_EQ(backend.error_of("km_local_vault_unlock", with(id, "")), "This vault is protected by a password");
+  EXPECT_EQ(backend.error_of("km_local_vault_unlock", with("nobody", "")),
+            "No local account with this id on this device");
+  EXPECT_EQ(backend.call("km_is_logged_in"), false);
+
+  auto change = [&](std::string current, std::string fresh) -> json::value {
+    return {{"input", {{"userId", id}, {"currentPassword", current}, {"newPassword", fresh}}}};
+  };
+  // Seven characters of four bytes each.
+  EXPECT_EQ(backend.error_of("km_local_vault_change_password", change("wrong horse", "😀😀😀😀😀😀😀")),
+            "A password needs at least 8 characters");
+  backend.call("km_local_vault_change_password", change("correct horse", "battery staple"));
+  EXPECT_EQ(backend.call("km_is_logged_in"), false);
+
+  backend.restart();
+  EXPECT_EQ(backend.error_of("km_local_vault_unlock", with(id, "correct horse")), "Wrong password");
+  backend.call("km_local_vault_unlock", with(id, "battery staple"));
+  EXPECT_EQ(signed_in(), id);
+  backend.call("km_local_vault_confirm_recovery", {{"userId", id}});
+  EXPECT_EQ(backend.call("local_vault_list").at(0).at("recoveryConfirmed"), true);
+
+  EXPECT_EQ(
+      backend.error_of("km_local_vault_new_recovery_key", {{"userId", id}, {"password", "wrong horse"}}),
+      "Wrong password");
+  auto fresh_words =
+      backend.call("km_local_vault_new_recovery_key", {{"userId", id}, {"password", "battery staple"}});
+  EXPECT_EQ(backend.call("local_vault_list").at(0).at("recoveryConfirmed"), false);
+
+  backend.restart();
+  auto recover = [&](const json::value& words) -> json::value {
+    return {{"input", {{"userId", id}, {"recoveryKeyMnemonic", words}}}};
+  };
+  EXPECT_EQ(backend.error_of("km_local_vault_recover", recover(json::value(words))),
+            "This recovery key does not open this vault");
+  backend.call("km_local_vault_recover", recover(fresh_words));
+  EXPECT_EQ(signed_in(), id);
+
+  // Recovered without a new password, it opens on this device without one.
+  backend.restart();
+  EXPECT_EQ(backend.error_of("km_local_vault_unlock", with(id, "battery staple")), "Wrong password");
+  backend.call("km_local_vault_unlock", with(id, ""));
+}
+
+TEST_F(LocalVaults, OfTwoChangesAtOnceTheSecondMustTryAgain) {
+  std::string id = text(create("a", ""), "userId");
+  json::value change{{"input", {{"userId", id}, {"newPassword", "battery staple"}}}};
+  auto first = backend.begin("km_local_vault_change_password", change);
+  auto second = backend.begin("km_local_vault_change_password", change);
+  EXPECT_TRUE(backend.wait(first));
+  EXPECT_EQ(backend.wait(second).error(),
+            "The password of this account changed meanwhile. Try again with the current one.");
+}
+
+TEST_F(LocalVaults, TheProgramMayEndWhileAPasswordIsTried) {
+  std::string id = text(create("a", "correct horse"), "userId");
+  backend.begin("km_local_vault_unlock", with(id, "correct horse"));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  backend.restart();
+  EXPECT_EQ(backend.call("local_vault_list").as_array().size(), 1u);
+}
+
+TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
+  std::string id = text(create("a", ""), "userId");
+  json::value user{{"userId", id}};
+  auto not_restored = [&](std::string_view reason) {
+    EXPECT_EQ(backend.call("km_local_vault_restore_session", user),
+              (json::value{{"success", false}, {"reason", reason}}));
+  };
+  not_restored("no_remembered_session");
+  auto session = backend.call("sek_store_session", user).as_object();
+  session["userId"] = id;
+  session["createdAt"] = 1;
+  backend.call("cache_store_remembered_session", session);
+
+  backend.restart();
+  EXPECT_EQ(backend.call("km_local_vault_restore_session", user),
+            (json::value{{"success", true}, {"reason", nullptr}}));
+  EXPECT_EQ(signed_in(), id);
+  EXPECT_EQ(backend.call("cache_get_active_user_id"), json::value(id));
+
+  backend.restart();
+  backend.call("sek_disable_auto_unlock", user);
+  EXPECT_EQ(backend.error_of("km_local_vault_restore_session", user), "SEK not found in keychain");
+  EXPECT_EQ(backend.call("km_is_logged_in"), false);
+}
+
+TEST_F(LocalVaults, TwoHaveRoomAndCanBeRemoved) {
+  std::string first = text(create("first", ""), "userId");
+  backend.call("cache_set_active_user_verified", {{"userId", first}});
+  EXPECT_EQ(backend.error_of("km_local_vault_create", {{"input", json::object()}}),
+            "Another account's vault is open. Lock it first.");
+  backend.call("km_logout");
+  std::string second = text(create("second", ""), "userId");
+  EXPECT_EQ(backend.error_of("km_local_vault_unlock", with(first, "")),
+            "Another account's vault is open. Lock it first.");
+  EXPECT_EQ(backend.error_of("km_local_vault_rename", {{"userId", first}, {"displayName", "x"}}),
+            "Account mismatch: the request is for user " + first + " but user " + second + " is signed in");
+  backend.call("km_local_vault_rename", {{"userId", second}, {"displayName", " "}});
+  EXPECT_EQ(backend.call("local_vault_list").at(1).at("displayName"), nullptr);
+  backend.call("km_logout");
+  EXPECT_EQ(backend.error_of("km_local_vault_create", {{"input", json::object()}}), "account_limit_reached");
+
+  auto accounts = backend.call("accounts_list");
+  EXPECT_EQ(accounts.at(0).at("isActive"), true);
+  EXPECT_EQ(accounts.at(0).at("serverMode"), "local");
+  EXPECT_EQ(accounts.at(0).at("profile").at("name"), "first");
+
+  std::string in_use = "The active account cannot be removed; sign out instead";
+  EXPECT_EQ(backend.error_of("accounts_remove", {{"userId", first}}), in_use);
+  backend.call("accounts_remove", {{"userId", second}});
+  backend.restart();
+  EXPECT_EQ(backend.call("local_vault_list").as_array().size(), 1u);
+  backend.call("km_local_vault_unlock", with(first, ""));
+  backend.call("cache_clear_active_user");
+  EXPECT_EQ(backend.error_of("accounts_remove", {{"userId", first}}), in_use);
+  backend.call("km_logout");
+  backend.call("accounts_remove", {{"userId", first}});
+  EXPECT_EQ(backend.call("accounts_list"), json::array());
+}
+
+}  // namespace
+}  // namespace vostel
