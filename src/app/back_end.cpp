@@ -13,6 +13,8 @@
 #include "app/links.h"
 #include "cache/commands.h"
 #include "desk/window_commands.h"
+#include "hosts/commands.h"
+#include "hosts/state.h"
 #include "keys/commands.h"
 #include "keys/pending_export_keys.h"
 #include "keys/state.h"
@@ -25,8 +27,6 @@
 
 namespace vostel::app {
 namespace {
-
-constexpr std::chrono::seconds time_to_end{10};
 
 accounts::Service service_of(std::string_view identifier) {
   if (auto environment = environment_of(identifier)) return {std::move(environment->apiUrl)};
@@ -52,7 +52,10 @@ struct BackEnd::States {
         account_switch(pending_export_keys),
         vault(executor) {
     account_switch.add(vault);
+    account_switch.add(hosts);
+    account_switch.add(fingerprints);
     account_switch.add(teams);
+    hosts::add_parked_copies(parked_copies);
     key_manager.on_account_switch(std::bind_front(&accounts::AccountSwitch::run, &account_switch));
     signed_in = {
         .lock = [this] { return key_manager.lock(); },
@@ -80,47 +83,53 @@ struct BackEnd::States {
   teams::TeamKeyManagerState teams;
   vault::VaultManagerState vault;
   vault::ParkedCopies parked_copies;
+  hosts::HostManagerState hosts;
+  hosts::FingerprintManagerState fingerprints;
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          pending_export_keys, signed_in, teams, vault, parked_copies);
+          pending_export_keys, signed_in, teams, vault, parked_copies, hosts, fingerprints);
   }
 };
 
 BackEnd::BackEnd(Surroundings surroundings) {
-  states_ = std::make_unique<States>(std::move(surroundings), executor());
+  states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
   for (auto add : {desk::add_window_commands, settings::add_commands, cache::add_commands, keys::add_commands,
-                   accounts::add_commands, vault::add_commands, local_fs::add_commands, app::add_commands,
-                   add_link_commands})
+                   accounts::add_commands, vault::add_commands, hosts::add_commands, local_fs::add_commands,
+                   app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(
-      executor(), {
-                      .call = std::bind_front(&BackEnd::call, this),
-                      .close_requested = [this](auto& window) { states_->closing.close_requested(window); },
-                      .destroyed = [this](auto&) { states_->closing.destroyed(); },
-                      .focused = {},
-                  });
-  thread_ = std::thread([this] {
-    context_.run();
-    ended_.set_value();
-  });
+      loop_.executor(),
+      {
+          .call = std::bind_front(&BackEnd::call, this),
+          .close_requested = [this](auto& window) { states_->closing.close_requested(window); },
+          .destroyed = [this](auto&) { states_->closing.destroyed(); },
+          .focused = {},
+      });
+  thread_ = std::thread([this] { loop_.run(); });
   pthread_setname_np(thread_.native_handle(), "back-end");
 }
 
 BackEnd::~BackEnd() {
-  // Calls hold on to the states, and work on other threads comes back to this one: all of it ends before they
-  // do. Work that has begun can't be cut short.
-  boost::asio::post(context_, [this] { ending_.cancel(); });
-  work_.reset();
-  if (ended_.get_future().wait_for(time_to_end) == std::future_status::timeout) context_.stop();
+  rt::spawn(loop_.executor(), end());
   thread_.join();
+  // Tasks hold on to the states, so they go first. Work that can't be ended keeps both.
+  if (!loop_.drop_tasks()) states_.release();
+}
+
+/// What must be done before the program ends.
+Task<> BackEnd::end() {
+  ending_.cancel();
+  states_->vault.clear_all();  // no need to read any more keys
+  loop_.stop();
+  co_return;
 }
 
 void BackEnd::started(std::vector<std::string> arguments) {
-  boost::asio::post(context_,
+  boost::asio::post(loop_.executor(),
                     [this, arguments = std::move(arguments)] { states_->links.started(arguments); });
 }
 
@@ -133,8 +142,8 @@ void BackEnd::call(desk::Caller caller, std::string name, SecureString arguments
     auto result = co_await ending.run(commands.call(std::move(caller), std::move(name), std::move(*payload)));
     if (result) answer(std::move(*result));
   };
-  rt::spawn(executor(), run(commands_, ending_, std::move(caller), std::move(name), std::move(arguments),
-                            std::move(answer)));
+  rt::spawn(loop_.executor(), run(commands_, ending_, std::move(caller), std::move(name),
+                                  std::move(arguments), std::move(answer)));
 }
 
 }  // namespace vostel::app

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <future>
 #include <memory>
 #include <string>
 #include <thread>
@@ -11,6 +10,7 @@
 #include "net/https_client.h"
 #include "platform/folders.h"
 #include "platform/secret_store.h"
+#include "rt/loop.h"
 #include "rt/race.h"
 
 namespace vostel::app {
@@ -45,12 +45,10 @@ class BackEnd {
 
  private:
   struct States;
-  rt::Executor executor() { return context_.get_executor(); }
+  Task<> end();
 
-  boost::asio::io_context context_{1};
-  boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_{context_.get_executor()};
-  rt::Cancel ending_{executor()};
-  std::promise<void> ended_;
+  rt::Loop loop_;
+  rt::Cancel ending_{loop_.executor()};
   std::unique_ptr<States> states_;
   desk::Commands commands_;
   std::thread thread_;

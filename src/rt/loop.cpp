@@ -1,25 +1,25 @@
 #include "rt/loop.h"
 
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
 #include <thread>
 
 #include "rt/visits.h"
 
 namespace vostel::rt {
 
-Loop::Loop() : context_(std::make_unique<asio::io_context>(1)) {}
+struct Loop::Context : asio::io_context {
+  Context() : io_context(1) {}
+  using execution_context::shutdown;
+};
+
+Loop::Loop() : context_(std::make_unique<Context>()) {}
 
 Loop::~Loop() {
-  using namespace std::chrono_literals;
-  context_->stop();
-  auto& visits = asio::use_service<Visits>(*context_);
-  for (auto waited = 0ms; visits.under_way() != 0; waited += 1ms) {
-    if (waited == 5s) {
-      context_.release();  // somebody will still come back to it
-      return;
-    }
-    std::this_thread::sleep_for(1ms);
-  }
+  if (!drop_tasks()) context_.release();  // somebody will still come back to it
 }
+
+Executor Loop::executor() { return context_->get_executor(); }
 
 void Loop::run() {
   auto work = asio::make_work_guard(*context_);
@@ -27,5 +27,16 @@ void Loop::run() {
 }
 
 void Loop::stop() { context_->stop(); }
+
+bool Loop::drop_tasks() {
+  using namespace std::chrono_literals;
+  auto& visits = asio::use_service<Visits>(*context_);
+  for (auto waited = 0ms; visits.under_way() != 0; waited += 1ms) {
+    if (waited == 10s) return false;
+    std::this_thread::sleep_for(1ms);
+  }
+  context_->shutdown();
+  return true;
+}
 
 }  // namespace vostel::rt

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <boost/asio/io_context.hpp>
 #include <memory>
 
 #include "rt/task.h"
@@ -11,17 +10,20 @@ namespace vostel::rt {
 class Loop {
  public:
   Loop();
-
-  /// Drops the tasks that still run. Work on the pools that would come back here is waited for, but not for
-  /// ever.
   ~Loop();
 
-  Executor executor() { return context_->get_executor(); }
+  Executor executor();
   void run();   ///< until stop()
   void stop();  ///< may be called from any thread
 
+  /// Drops the tasks that still run, once run() has ended, so that what they use can go before the loop does.
+  /// Waits for work on the pools that would come back here; false when that doesn't end: then all of it must
+  /// stay.
+  bool drop_tasks();
+
  private:
-  std::unique_ptr<asio::io_context> context_;
+  struct Context;
+  std::unique_ptr<Context> context_;
 };
 
 }  // namespace vostel::rt

@@ -1,7 +1,10 @@
 #include "rt/threads.h"
 
+#include <malloc.h>
 #include <pthread.h>
 
+#include <array>
+#include <atomic>
 #include <thread>
 
 #include "rt/loop.h"
@@ -13,23 +16,28 @@ constexpr int wire_threads = 4;
 constexpr int blocking_threads = 16;
 
 // Both pools live as long as the process: whatever ends it must not wait for work that may never return.
-asio::io_context& wire_context() {
-  static asio::io_context& context = [] -> asio::io_context& {
-    auto& context = *new asio::io_context(wire_threads);
-    static auto work = asio::make_work_guard(context);
-    for (int i = 0; i < wire_threads; ++i) {
-      std::thread thread([&context] { context.run(); });
+Loop& next_wire_loop() {
+  static auto& loops = [] -> std::array<Loop, wire_threads>& {
+    // Bursts of data take and free megabytes again and again. Memory that goes back to the system each time
+    // costs more than the encryption of what it held.
+    mallopt(M_TRIM_THRESHOLD, 64 << 20);
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+
+    auto& loops = *new std::array<Loop, wire_threads>;
+    for (auto& loop : loops) {
+      std::thread thread([&loop] { loop.run(); });
       pthread_setname_np(thread.native_handle(), "wire");
       thread.detach();
     }
-    return context;
+    return loops;
   }();
-  return context;
+  static std::atomic<unsigned> next = 0;
+  return loops[next++ % wire_threads];
 }
 
 }  // namespace
 
-Executor new_wire_strand() { return asio::make_strand(wire_context()); }
+Executor new_wire_strand() { return next_wire_loop().executor(); }
 
 asio::thread_pool& blocking_pool() {
   static auto& pool = *new asio::thread_pool(blocking_threads);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "record/record.h"
@@ -19,5 +20,8 @@ struct EncryptedEntry {
 BOOST_DESCRIBE_STRUCT(EncryptedEntry, (),
                       (id, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, teamId,
                        personalWorkspaceId))
+
+/// How log lines name the team of an entry that may have none: `Some("t1")` or `None`.
+std::string in_log(const std::optional<std::string>& team_id);
 
 }  // namespace vostel::vault

@@ -29,10 +29,6 @@ struct EntryLoadResult {
 };
 BOOST_DESCRIBE_STRUCT(EntryLoadResult, (), (entryId, success, error, metadata))
 
-std::string debug_text(const record::Nullable<std::string>& team_id) {
-  return team_id ? fmt::format("Some(\"{}\")", *team_id) : "None";
-}
-
 crypto::Digest seal_of(const EncryptedEntry& record) {
   return crypto::sha256(as_bytes(record.encryptedPayload));
 }
@@ -57,11 +53,12 @@ struct Load {
   keys::KeyManagerState& keys;
   teams::TeamKeyManagerState& teams;
   EntryKind kind;
-  std::string_view command;
+  std::string_view command, noun;
 };
 
 Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
-  log.info("[VaultManager] {}: Loading {} (team: {})", load.command, record.id, debug_text(record.teamId));
+  log.info("[VaultManager] {}: Loading {} {} (team: {})", load.command, load.noun, record.id,
+           in_log(record.teamId));
   auto cipher = co_await EntryCipher::current(load.keys, load.teams);
   auto entry = CO_TRY(open(record, load.kind, cipher));
   auto summary = build_entry_summary(record.id, *entry.payload);
@@ -99,7 +96,8 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
   };
   for (auto& [place, record, entry] : co_await rt::run_blocking(std::move(open_all))) {
     if (!entry) {
-      log.warn("[VaultManager] {}: Failed to decrypt {}: {}", load.command, record.id, entry.error().detail);
+      log.warn("[VaultManager] {}: Failed to decrypt {} {}: {}", load.command, load.noun, record.id,
+               entry.error().detail);
       results[place] = EntryLoadResult::failed(record.id, entry.error().text);
       continue;
     }
@@ -157,7 +155,8 @@ class ParsingPlan {
 Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
                                              teams::TeamKeyManagerState& teams,
                                              EncryptedEntry encryptedEntry) {
-  return load_one({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entry"}, std::move(encryptedEntry));
+  return load_one({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entry", "SSH key"},
+                  std::move(encryptedEntry));
 }
 
 Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault, keys::KeyManagerState& keys,
@@ -167,7 +166,7 @@ Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
   bool parse_ahead = !skipParsing.value_or(false);
   log.info("[VaultManager] vm_load_key_entries: Bulk loading {} SSH keys (parsing: {})",
            encryptedEntries.size(), parse_ahead ? "enabled" : "skipped");
-  auto results = co_await load_all({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entries"},
+  auto results = co_await load_all({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entries", "SSH key"},
                                    std::move(encryptedEntries));
 
   ParsingPlan plan(vault, parse_ahead);
@@ -185,7 +184,7 @@ Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
 Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
                                                   teams::TeamKeyManagerState& teams,
                                                   EncryptedEntry encryptedEntry) {
-  return load_one({vault, keys, teams, EntryKind::identity, "vm_load_identity_entry"},
+  return load_one({vault, keys, teams, EntryKind::identity, "vm_load_identity_entry", "identity"},
                   std::move(encryptedEntry));
 }
 
@@ -194,7 +193,7 @@ Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& v
                                                             teams::TeamKeyManagerState& teams,
                                                             std::vector<EncryptedEntry> encryptedEntries) {
   log.info("[VaultManager] vm_load_identity_entries: Bulk loading {} identities", encryptedEntries.size());
-  return load_all({vault, keys, teams, EntryKind::identity, "vm_load_identity_entries"},
+  return load_all({vault, keys, teams, EntryKind::identity, "vm_load_identity_entries", "identity"},
                   std::move(encryptedEntries));
 }
 

@@ -99,7 +99,7 @@ Result<SecureString> merge_payload_updates(ByteView payload, std::string_view up
 Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
                                               teams::TeamKeyManagerState& teams, UpdateEntryInput input) {
   constexpr std::string_view command = "vm_update_entry";
-  log.info("[VaultManager] {}: Updating entry {}", command, input.entryId);
+  log.info("[VaultManager] {}: Updating entry {} (team: {})", command, input.entryId, in_log(input.teamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
   vault.invalidate_entry(input.entryId);
 
@@ -135,7 +135,7 @@ Task<Result<EntryCiphertext>> vm_reencrypt_entry(keys::KeyManagerState& keys,
                                                  ReencryptEntryInput input) {
   constexpr std::string_view command = "vm_reencrypt_entry";
   log.info("[VaultManager] {}: Re-encrypting entry (source_team: {}, target_team: {})", command,
-           input.sourceTeamId.value_or("None"), input.targetTeamId.value_or("None"));
+           in_log(input.sourceTeamId), in_log(input.targetTeamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
 
   EncryptedEntry source{std::move(input.sourceEntryId), std::move(input.encryptedCek),

@@ -65,14 +65,18 @@ inline size_t room_for(const Attributes&) { return 32; }
 
 /// A request with these fields; `seal` must give it its length and id before it travels.
 template <class... Fields>
-Bytes packet(Type type, const Fields&... fields) {
-  Bytes bytes;
-  bytes.reserve((packet_start + ... + room_for(fields)));
-  bytes.resize(packet_start);
-  bytes[4] = uint8_t(type);
-  BlobWriter out(bytes);
+Bytes packet_in(Bytes buffer, Type type, const Fields&... fields) {
+  buffer.clear();
+  buffer.reserve((packet_start + ... + room_for(fields)));
+  buffer.resize(packet_start);
+  buffer[4] = uint8_t(type);
+  BlobWriter out(buffer);
   (put(out, fields), ...);
-  return bytes;
+  return buffer;
+}
+template <class... Fields>
+Bytes packet(Type type, const Fields&... fields) {
+  return packet_in({}, type, fields...);
 }
 void seal(Bytes& packet, uint32_t id);
 

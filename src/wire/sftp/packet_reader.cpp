@@ -17,20 +17,24 @@ std::span<uint8_t> PacketReader::space(size_t expected) {
   bool full = begin_ + std::max(packet_size_, smallest_space) > block_size_;
   bool oversized = unread() == 0 && block_size_ > size;
   if (full || oversized) {
-    // Packets that were given out may still be in use where they lie. If none is, the block serves again.
-    auto old = std::exchange(block_, nullptr);
-    if (old.use_count() == 1 && block_size_ == size) {
-      std::atomic_thread_fence(std::memory_order_acquire);  // their last user may have been another thread
-      block_ = old;
-    } else {
-      block_ = std::make_shared_for_overwrite<uint8_t[]>(size);
-      block_size_ = size;
-    }
-    if (unread() > 0) std::memmove(block_.get(), old.get() + begin_, unread());
+    auto old = std::exchange(block_, free_block(size));
+    block_size_ = size;
+    if (unread() > 0) std::memcpy(block_.get(), old.get() + begin_, unread());
     end_ = unread();
     begin_ = 0;
   }
   return {block_.get() + end_, block_size_ - end_};
+}
+
+std::shared_ptr<uint8_t[]> PacketReader::free_block(size_t size) {
+  if (size == resting_block) busy_blocks_.clear();
+  if (size != busy_block) return std::make_shared_for_overwrite<uint8_t[]>(size);
+  for (auto& block : busy_blocks_) {
+    if (block.use_count() > 1) continue;
+    std::atomic_thread_fence(std::memory_order_acquire);  // its last user may have been another thread
+    return block;
+  }
+  return busy_blocks_.emplace_back(std::make_shared_for_overwrite<uint8_t[]>(size));
 }
 
 Result<std::optional<Packet>, std::string> PacketReader::next() {

@@ -5,12 +5,12 @@
 namespace vostel::wire::sftp {
 
 Task<> Bell::wait() {
-  // Ends before the task's context does, so that nobody rings into a context that is gone.
+  // The task may be dropped with its context. Nobody must ring there after that.
   struct Awake {
     Bell& bell;
     ~Awake() {
       std::lock_guard lock(bell.guard_);
-      bell.sleeper_.reset();
+      bell.sleeper_ = nullptr;
       bell.rung_ = false;
     }
   } awake{*this};

@@ -17,8 +17,8 @@ class Bell {
  private:
   std::mutex guard_;
   bool rung_ = false;
-  std::shared_ptr<rt::Signal> sleeper_;
-  rt::Executor executor_;  ///< of the sleeper; its context lives at least as long as the wait
+  std::shared_ptr<rt::Signal> sleeper_;  ///< of the task that waits; it lives on `executor_`
+  rt::Executor executor_;
 };
 
 /// A value that one task waits for and another thread gives. Only the first one given counts.

@@ -20,8 +20,7 @@ Session::Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patien
       strand_(std::move(strand)),
       patience_(patience),
       next_id_(protocol_version),
-      silence_(strand_),
-      queued_(strand_) {}
+      silence_(strand_) {}
 
 void Session::start() {
   auto self = shared_from_this();
@@ -55,17 +54,17 @@ void Session::send(Request request) {
 
   while (waiting_.contains(next_id_)) ++next_id_;
   seal(request.packet, next_id_);
-  if (!outgoing_.empty() && outgoing_.back().size() + request.packet.size() <= joined_packets)
-    append(outgoing_.back(), request.packet);
+  if (!outgoing_.empty() && outgoing_.back().bytes.size() + request.packet.size() <= joined_packets)
+    append(outgoing_.back().bytes, request.packet);
   else
-    outgoing_.push_back(std::move(request.packet));
-  queued_.notify_one();
+    outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
+  queued_.ring();
 
   // An answer to an id that nobody waits for is dropped as it arrives.
   if (request.answered) {
     expected_content_ += request.content;
     waiting_syncs_ += request.is_sync;
-    if (waiting_.empty()) silence_.cancel();
+    if (!watching_) silence_.cancel();
     waiting_.emplace(next_id_, Waiting{std::move(request), type, Clock::now()});
   }
   ++next_id_;
@@ -77,10 +76,11 @@ Task<> Session::write(std::shared_ptr<Session> self) {
       co_await self->queued_.wait();
       continue;
     }
-    Bytes next = std::move(self->outgoing_.front());
+    Outgoing next = std::move(self->outgoing_.front());
     self->outgoing_.pop_front();
-    auto written = co_await self->stream_->write(next);
+    auto written = co_await self->stream_->write(next.bytes);
     if (!written) self->end(channel_failure(written.error().reason));
+    if (next.buffers) next.buffers->give_back(std::move(next.bytes));
   }
 }
 
@@ -135,14 +135,16 @@ void Session::end(Failure reason) {
   ended_ = std::move(reason);
   stream_->close();
   outgoing_.clear();
-  queued_.notify_all();
+  queued_.ring();
   silence_.cancel();
   while (!waiting_.empty()) answer(waiting_.begin(), std::unexpected(*ended_));
 }
 
 Task<> Session::watch(std::shared_ptr<Session> self) {
   while (!self->ended_) {
-    self->silence_.expires_at(self->give_up_on_silence());
+    auto next = self->give_up_on_silence();
+    self->watching_ = next != Clock::time_point::max();
+    self->silence_.expires_at(next);
     co_await self->silence_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
   }
 }

@@ -3,7 +3,6 @@
 #include <boost/asio/steady_timer.hpp>
 #include <unordered_map>
 
-#include "rt/signal.h"
 #include "wire/sftp/listing_guard.h"
 #include "wire/sftp/reply.h"
 #include "wire/ssh/stream.h"
@@ -25,6 +24,26 @@ struct Patience {
   std::chrono::steady_clock::duration answer, sync;
 };
 
+/// Buffers that go round instead of being made anew for each packet.
+class Buffers {
+ public:
+  Bytes take() {
+    std::lock_guard lock(guard_);
+    if (spare_.empty()) return {};
+    Bytes buffer = std::move(spare_.back());
+    spare_.pop_back();
+    return buffer;
+  }
+  void give_back(Bytes buffer) {
+    std::lock_guard lock(guard_);
+    spare_.push_back(std::move(buffer));
+  }
+
+ private:
+  std::mutex guard_;
+  std::vector<Bytes> spare_;
+};
+
 /// One request on its way.
 struct Request {
   /// Called on the strand. When the server is silent for too long this gets that failure, and the answer too
@@ -33,6 +52,7 @@ struct Request {
 
   Bytes packet;                           ///< not sealed yet
   Answered answered = {};                 ///< none when nobody cares
+  std::shared_ptr<Buffers> buffers = {};  ///< where the packet's memory goes once it has been sent
   uint32_t content = 0;                   ///< the bytes of a file that it asks for
   std::shared_ptr<ListingGuard> listing;  ///< for the pages of a directory
   bool is_sync = false;                   ///< takes as long as a disk does
@@ -89,9 +109,14 @@ class Session : public std::enable_shared_from_this<Session> {
   uint64_t open_handles_ = 0;
   std::chrono::steady_clock::time_point last_heard_;
   rt::asio::steady_timer silence_;
+  bool watching_ = false;  ///< `silence_` runs out at some time
 
-  std::deque<Bytes> outgoing_;
-  rt::Signal queued_;
+  struct Outgoing {
+    Bytes bytes;
+    std::shared_ptr<Buffers> buffers;
+  };
+  std::deque<Outgoing> outgoing_;
+  Bell queued_;
 };
 
 /// Sends a request and waits for what `read` finds in the answer. `read` runs on the strand, also when the

@@ -22,7 +22,10 @@ Task<Result<void, Failure>> WriteBehind::write(std::shared_ptr<WriteBehind> self
     auto answered = [weak = self->weak_from_this(), size = piece.size()](Result<Packet, Failure> answer) {
       if (auto self = weak.lock()) self->answered(size, std::move(answer));
     };
-    handle.session()->post({packet(Type::write, handle.name(), self->offset_, piece), std::move(answered)});
+    handle.session()->post(
+        {.packet = packet_in(self->buffers_->take(), Type::write, handle.name(), self->offset_, piece),
+         .answered = std::move(answered),
+         .buffers = self->buffers_});
     self->offset_ += piece.size();
     bytes = bytes.subspan(piece.size());
   }

@@ -25,6 +25,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   std::shared_ptr<Handle> handle_;
   uint64_t offset_ = 0;
   size_t piece_, window_;
+  std::shared_ptr<Buffers> buffers_ = std::make_shared<Buffers>();
 
   std::mutex guard_;  // over the next two
   size_t unanswered_ = 0;

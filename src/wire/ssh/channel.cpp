@@ -97,10 +97,7 @@ Task<Result<ChannelEvent>> Channel::next() {
 
 Task<Result<size_t, StreamError>> Channel::read_some(std::span<uint8_t> into) {
   return [](std::shared_ptr<State> state, std::span<uint8_t> into) -> Task<Result<size_t, StreamError>> {
-    for (;;) {
-      if (auto count = state->inbox.take_output(into)) co_return for_stream(std::move(*count));
-      co_await state->inbox.wait();
-    }
+    co_return for_stream(co_await state->inbox.read(into));
   }(state_, into);
 }
 
@@ -121,14 +118,12 @@ void Channel::close() {
 Channel::State::State(std::shared_ptr<Core> owner, uint32_t id)
     : core(std::move(owner)),
       id(id),
-      inbox([this](uint32_t bytes) {
-        rt::asio::post(core->strand, [self = shared_from_this(), bytes] { self->give_window(bytes); });
-      }),
+      inbox([this] { rt::asio::post(core->strand, [self = shared_from_this()] { self->give_window(); }); }),
       changed(core->strand),
       writing(core->strand) {}
 
 Task<Result<>> Channel::State::opened() {
-  while (phase == Phase::opening && !ended) co_await changed.wait();
+  while (!open && !ended) co_await changed.wait();
   if (ended) co_return std::unexpected(*ended);
   co_return Result<>();
 }
@@ -181,7 +176,7 @@ Task<Result<>> Channel::State::answered() {
 void Channel::State::close() {
   end(Error(Error::Kind::cancelled, "The channel was closed"));
   abandoned = true;
-  if (phase == Phase::open && !std::exchange(close_sent, true)) core->send(ChannelClose{peer});
+  if (open && !std::exchange(close_sent, true)) core->send(ChannelClose{peer});
 }
 
 void Channel::State::end(Error reason) {
@@ -191,8 +186,9 @@ void Channel::State::end(Error reason) {
   changed.notify_all();
 }
 
-void Channel::State::give_window(uint32_t bytes) {
-  if (ended) return;
+void Channel::State::give_window() {
+  uint32_t bytes = ended ? 0 : inbox.taken();
+  if (bytes == 0) return;
   peer_window += bytes;
   core->send(ChannelWindowAdjust{peer, bytes});
 }

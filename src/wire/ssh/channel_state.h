@@ -24,22 +24,24 @@ struct Channel::State : std::enable_shared_from_this<State> {
   void close();
   /// Ends all that waits here, now and later.
   void end(Error reason);
-  void give_window(uint32_t bytes);
+  /// Lets the server send as much more as the reader has taken.
+  void give_window();
 
   const std::shared_ptr<Core> core;
   const uint32_t id;
   Inbox inbox;
 
-  enum class Phase { opening, open, closed } phase = Phase::opening;
+  bool open = false;           ///< the server has agreed to it
   std::optional<Error> ended;  ///< why nothing can be sent any more
   bool abandoned = false;      ///< nobody reads it
   bool close_sent = false, end_of_data_sent = false;
 
-  uint32_t peer = 0;                   ///< the server's number for the channel
-  uint64_t window = 0;                 ///< how much may be sent,
-  uint32_t largest = 0;                ///< and how much of it in one packet
-  uint32_t peer_window = window_size;  ///< how much the server may send
-  bool to_ring = false;                ///< something came, and the reader wasn't told yet
+  uint32_t peer = 0;                          ///< the server's number for the channel
+  uint64_t window = 0;                        ///< how much may be sent,
+  uint32_t largest = 0;                       ///< and how much of it in one packet
+  uint32_t peer_window = window_size;         ///< how much the server may send
+  bool output_ended = false, exited = false;  ///< what is told only once
+  bool to_ring = false;                       ///< something came, and the reader wasn't told yet
 
   std::deque<std::string> unanswered;  ///< requests, in their order
   std::optional<std::string> refused;  ///< the first of them that was

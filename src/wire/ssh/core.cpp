@@ -2,7 +2,6 @@
 
 #include <openssl/crypto.h>
 
-#include "base/log.h"
 #include "rt/race.h"
 #include "wire/ssh/channel_state.h"
 
@@ -49,7 +48,6 @@ void Core::close() {
 Task<> Core::receive_all(std::shared_ptr<Core> self) {
   while (!self->end_) {
     auto message = co_await self->transport_->receive();
-    self->heard_ = std::chrono::steady_clock::now();
     while (message && !message->empty()) {
       if (auto handled = self->handle(*message); !handled) {
         message = std::unexpected(std::move(handled).error());
@@ -60,6 +58,7 @@ Task<> Core::receive_all(std::shared_ptr<Core> self) {
     for (auto& channel : std::exchange(self->to_ring_, {})) {
       channel->to_ring = false;
       channel->inbox.ring();
+      channel->give_window();
     }
     if (!message) self->end(std::move(message).error());
   }
@@ -70,8 +69,9 @@ Task<> Core::keep_alive(std::shared_ptr<Core> self) {
   Clock::time_point asked{};
   int unanswered = 0;
   while (!self->end_) {
-    if (self->heard_ > asked) unanswered = 0;
-    auto due = std::max(self->heard_, asked) + *self->options.keep_alive;
+    auto heard = self->transport_->last_heard();
+    if (heard > asked) unanswered = 0;
+    auto due = std::max(heard, asked) + *self->options.keep_alive;
     if (Clock::now() < due) {
       self->keep_alive_timer_.expires_at(due);
       co_await self->keep_alive_timer_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
@@ -183,9 +183,9 @@ void Core::send_data(uint32_t channel, ByteView data) {
       [&](BlobWriter& out) { out.u8(ChannelData::number).u32(channel).u32(uint32_t(data.size())); }, data);
 }
 
-Result<std::shared_ptr<Channel::State>> Core::channel(uint32_t id) {
+Result<std::shared_ptr<Channel::State>> Core::channel(uint32_t id, bool open) {
   auto found = channels_.find(id);
-  if (found == channels_.end())
+  if (found == channels_.end() || found->second->open != open)
     return fail(Error::Kind::protocol, "The server spoke of a channel that there isn't");
   return found->second;
 }
@@ -196,10 +196,10 @@ Result<> Core::on(const ChannelOpen& open, BlobReader&) {
 }
 
 Result<> Core::on(const ChannelOpenConfirmation& message, BlobReader&) {
-  auto state = TRY(channel(message.channel));
-  if (state->phase != Channel::State::Phase::opening)
-    return fail(Error::Kind::protocol, "The server opened a channel twice");
-  state->phase = Channel::State::Phase::open;
+  auto state = TRY(channel(message.channel, false));
+  if (message.largest_packet == 0)
+    return fail(Error::Kind::protocol, "The server opened a channel that takes nothing");
+  state->open = true;
   state->peer = message.sender;
   state->window = message.window;
   state->largest = std::min(message.largest_packet, Channel::State::largest_data);
@@ -209,11 +209,10 @@ Result<> Core::on(const ChannelOpenConfirmation& message, BlobReader&) {
 }
 
 Result<> Core::on(const ChannelOpenFailure& message, BlobReader&) {
-  auto state = TRY(channel(message.channel));
-  if (state->phase != Channel::State::Phase::opening)
-    return fail(Error::Kind::protocol, "The server refused a channel that was open");
+  auto state = TRY(channel(message.channel, false));
   channels_.erase(message.channel);
-  state->end(Error(Error::Kind::refused_channel, "The server refused to open the channel", nullptr,
+  state->end(Error(Error::Kind::refused_channel,
+                   "The server refused to open the channel: " + printable(message.description), nullptr,
                    message.reason, std::string(message.description)));
   return {};
 }
@@ -250,6 +249,7 @@ Result<> Core::on(const ChannelExtendedData& message, BlobReader&) {
 
 Result<> Core::on(const ChannelEof& message, BlobReader&) {
   auto state = TRY(channel(message.channel));
+  if (std::exchange(state->output_ended, true)) return {};
   state->inbox.put(EndOfOutput{});
   ring_later(state);
   return {};
@@ -266,6 +266,7 @@ Result<> Core::on(const ChannelClose& message, BlobReader&) {
 
 Result<> Core::on(const ChannelRequest& message, BlobReader& details) {
   auto state = TRY(channel(message.channel));
+  if (message.name.starts_with("exit-") && std::exchange(state->exited, true)) return {};
   if (message.name == "exit-status") {
     state->inbox.put(ExitStatus{details.u32()});
   } else if (message.name == "exit-signal") {

@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "rt/signal.h"
 #include "rt/threads.h"
 #include "wire/ssh/connection.h"
 #include "wire/ssh/inbox.h"
@@ -41,6 +42,7 @@ class Core : public std::enable_shared_from_this<Core> {
   template <class Write>
   Task<Result<Bytes>> ask(Write write, ByteView secret = {}) {
     if (end_) co_return std::unexpected(*end_);
+    if (awaits_answer_) co_return fail(Error::Kind::invalid, "One step of signing in goes on already");
     transport_->send(write, secret);
     co_return co_await answer();
   }
@@ -81,7 +83,7 @@ class Core : public std::enable_shared_from_this<Core> {
   static Result<> handle_as(Core& core, BlobReader& in);
   template <class... Messages>
   static constexpr auto handlers_for();
-  Result<std::shared_ptr<Channel::State>> channel(uint32_t id);
+  Result<std::shared_ptr<Channel::State>> channel(uint32_t id, bool open = true);
 
   Result<> on(const SignInBanner&, BlobReader&);
   Result<> on(const GlobalRequest&, BlobReader&);
@@ -116,7 +118,6 @@ class Core : public std::enable_shared_from_this<Core> {
   uint32_t next_channel_ = 0;
   std::vector<std::shared_ptr<Channel::State>> to_ring_;  ///< their readers are woken once for many packets
 
-  std::chrono::steady_clock::time_point heard_;
   rt::asio::steady_timer keep_alive_timer_;
 };
 

@@ -6,26 +6,47 @@ namespace vostel::wire::ssh {
 namespace {
 
 // Packets that come close together are handed over as one piece of up to this size.
-constexpr size_t piece_size = 256 * 1024;
+constexpr size_t piece_size = 64 * 1024;
 // A packet of this size tells that more will follow soon.
 constexpr size_t bulk_packet = 16 * 1024;
+constexpr size_t most_spare = 8;
 // How much is taken before the server hears of it: often enough to keep its window open over slow lines.
-constexpr uint32_t release_step = 64 * 1024;
+// While more comes in, the connection looks by itself; the reader wakes it only when it seems to have nothing
+// to do.
+constexpr uint32_t worth_telling = 64 * 1024;
+constexpr uint32_t worth_waking = 2 * worth_telling;
 
 }  // namespace
 
 void Inbox::put_output(uint32_t source, ByteView bytes) {
   std::lock_guard lock(guard_);
+  if (waiter_ && events_.empty() && source == Output::standard) {
+    auto room = waiter_->room.subspan(waiter_->filled);
+    ByteView part = bytes.first(std::min(bytes.size(), room.size()));
+    std::ranges::copy(part, room.begin());
+    waiter_->filled += part.size();
+    bytes = bytes.subspan(part.size());
+    if (bytes.empty() && !part.empty()) return;
+  }
+  if (bytes.empty() && !events_.empty()) return;
   auto* last = events_.empty() ? nullptr : std::get_if<Output>(&events_.back());
   if (!last || last->source != source || last->bytes.size() + bytes.size() > piece_size) {
     last = &std::get<Output>(events_.emplace_back(Output{source, {}}));
-    last->bytes.reserve(bytes.size() < bulk_packet ? bytes.size() : piece_size);
+    if (bytes.size() < bulk_packet) {
+      spare_ = {};
+    } else if (spare_.empty()) {
+      last->bytes.reserve(piece_size);
+    } else {
+      last->bytes = std::move(spare_.back());
+      spare_.pop_back();
+    }
   }
   append(last->bytes, bytes);
 }
 
 void Inbox::put(ChannelEvent event) {
   std::lock_guard lock(guard_);
+  spare_ = {};
   events_.push_back(std::move(event));
 }
 
@@ -35,28 +56,66 @@ void Inbox::end(Error reason) {
 }
 
 void Inbox::ring() {
-  // Posted under the lock: the waiting task takes the lock before it leaves, so its executor is still there.
   std::lock_guard lock(guard_);
-  if (!waiter_ || (events_.empty() && !end_)) return;
-  auto executor = waiter_->executor;
-  rt::asio::post(executor, [waiter = std::move(waiter_)] { waiter->signal.notify_all(); });
+  if (waiter_ && (!events_.empty() || end_ || waiter_->filled)) std::exchange(waiter_, nullptr)->wake();
 }
 
-Task<> Inbox::wait() {
+uint32_t Inbox::taken() { return taken_ < worth_telling ? 0 : taken_.exchange(0); }
+
+void Inbox::count_taken(size_t bytes) {
+  uint32_t before = taken_.fetch_add(uint32_t(bytes));
+  if (before < worth_waking && before + bytes >= worth_waking) wake_();
+}
+
+Task<> Inbox::wait() { co_await wait_with({}); }
+
+Task<size_t> Inbox::wait_with(std::span<uint8_t> room) {
   struct Place {
     Inbox& inbox;
-    std::shared_ptr<Waiter> waiter;
+    std::shared_ptr<Waiter> waiter = std::make_shared<Waiter>();
     ~Place() {
-      std::lock_guard lock(inbox.guard_);
-      if (inbox.waiter_ == waiter) inbox.waiter_ = nullptr;
+      {
+        std::lock_guard lock(inbox.guard_);
+        if (inbox.waiter_ == waiter) inbox.waiter_ = nullptr;
+      }
+      if (!waiter->filled) return;
+      // What a cancelled reader has got already is for the next one.
+      inbox.rest_ = to_bytes(waiter->room.first(waiter->filled));
+      inbox.count_taken(waiter->filled);
     }
-  } place{*this, std::make_shared<Waiter>(co_await rt::asio::this_coro::executor)};
-  {
-    std::lock_guard lock(guard_);
-    if (!events_.empty() || end_) co_return;
-    waiter_ = place.waiter;
+  } place{*this};
+  place.waiter->room = room;
+
+  // Most of a transfer's waits are here. A timer that never expires, as in rt::Signal, would cost two more
+  // system calls each time.
+  namespace asio = rt::asio;
+  co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(
+      [this, &place](auto handler) {
+        auto slot = asio::get_associated_cancellation_slot(handler);
+        if (slot.is_connected())
+          slot.assign([waiter = place.waiter](asio::cancellation_type) { waiter->wake(); });
+        auto work = asio::make_work_guard(handler);
+        place.waiter->resume = [handler = std::move(handler), work = std::move(work)]() mutable {
+          asio::post(work.get_executor(), std::move(handler));
+        };
+        std::lock_guard lock(guard_);
+        waiter_ = place.waiter;
+        if (!events_.empty() || end_) std::exchange(waiter_, nullptr)->wake();
+      },
+      asio::use_awaitable);
+  if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none)
+    throw boost::system::system_error(asio::error::operation_aborted);
+  co_return std::exchange(place.waiter->filled, 0);
+}
+
+Task<Result<size_t>> Inbox::read(std::span<uint8_t> into) {
+  for (;;) {
+    if (auto count = take_output(into)) co_return std::move(*count);
+    if (size_t count = co_await wait_with(into)) {
+      count_taken(count);
+      co_return count;
+    }
   }
-  co_await place.waiter->signal.wait();
 }
 
 std::optional<Result<ChannelEvent>> Inbox::take() {
@@ -77,8 +136,11 @@ std::optional<Result<size_t>> Inbox::take_output(std::span<uint8_t> into) {
   if (count) std::memcpy(into.data(), rest_.data() + rest_offset_, count);
   rest_offset_ += count;
   if (rest_offset_ == rest_.size()) {
-    rest_ = {};
+    rest_.clear();
     rest_offset_ = 0;
+    std::lock_guard lock(guard_);
+    if (rest_.capacity() == piece_size && spare_.size() < most_spare) spare_.push_back(std::move(rest_));
+    rest_ = {};
   }
   return count;
 }
@@ -95,8 +157,7 @@ std::optional<Result<ChannelEvent>> Inbox::take_event() {
     events_.pop_front();
   }
   if (auto* output = std::get_if<Output>(&*event)) {
-    unreleased_ += output->bytes.size();
-    if (unreleased_ >= release_step) release_(std::exchange(unreleased_, 0));
+    count_taken(output->bytes.size());
   } else if (!std::holds_alternative<ExitStatus>(*event) && !std::holds_alternative<ExitSignal>(*event)) {
     output_ended_ = true;
   }

@@ -116,6 +116,8 @@ class DiffieHellman : public KeyAgreement {
     BN_set_flags(private_.get(), BN_FLG_CONSTTIME);
   }
 
+  bool takes_long() const override { return true; }
+
   Bytes share() override { return mpint_body(power(generator_.get()).get()); }
 
   Result<SecretBytes> agree(ByteView server_share) override {

@@ -11,10 +11,12 @@
 
 namespace vostel::wire::ssh {
 
-/// The client's side of one agreement on a secret. Both steps may compute for a while.
+/// The client's side of one agreement on a secret.
 class KeyAgreement {
  public:
   virtual ~KeyAgreement() = default;
+  /// Whether the steps below compute for longer than a thread of the network may.
+  virtual bool takes_long() const { return false; }
   /// What the server must get. It travels and is hashed as a string; a number is given in an mpint's form.
   virtual Bytes share() = 0;
   /// The shared secret in the form in which it is hashed, length included.

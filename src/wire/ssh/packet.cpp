@@ -8,8 +8,11 @@ namespace {
 constexpr size_t length_size = 4;
 constexpr size_t least_padding = 4;
 
-/// Two packets of the usual size and the beginning of a third.
-constexpr size_t usual_capacity = 80 * 1024;
+/// A connection that rests keeps this much; while reads fill the buffer, it grows.
+constexpr size_t least_capacity = 8 * 1024;
+constexpr size_t most_capacity = 512 * 1024;
+/// What so little comes alone isn't part of a long transfer.
+constexpr size_t small_read = 2 * 1024;
 /// What lies in the buffer is moved to its front rather than that less than this could be read.
 constexpr size_t least_read = 16 * 1024;
 
@@ -59,22 +62,28 @@ void PacketWriter::change_keys(std::unique_ptr<PacketCipher> cipher) {
   bytes_ = 0;
 }
 
+void PacketReader::filled(size_t count) {
+  end_ += count;
+  if (end_ == capacity_) grown_ = std::min(4 * capacity_, most_capacity);
+  if (count < small_read) grown_ = 0;
+}
+
 std::span<uint8_t> PacketReader::room() {
   size_t left = end_ - begin_;
-  size_t wanted = std::max(usual_capacity, expected_);
-  bool too_large = left == 0 && capacity_ > wanted;
-  if (capacity_ < wanted || too_large) {
-    auto other = std::make_unique_for_overwrite<uint8_t[]>(wanted);
+  size_t capacity = std::max({least_capacity, grown_, expected_});
+  if (capacity_ < capacity || (left == 0 && capacity_ > capacity)) {
+    auto other = std::make_unique_for_overwrite<uint8_t[]>(capacity);
     if (left) std::memcpy(other.get(), buffer_.get() + begin_, left);
     buffer_ = std::move(other);
-    capacity_ = wanted;
-  } else if (left == 0 || capacity_ - end_ < std::max(least_read, expected_ - std::min(expected_, left))) {
-    if (left) std::memmove(buffer_.get(), buffer_.get() + begin_, left);
-  } else {
-    return {buffer_.get() + end_, capacity_ - end_};
+    capacity_ = capacity;
+    begin_ = 0;
+  } else if (left == 0) {
+    begin_ = 0;
+  } else if (begin_ + std::max(expected_, left + least_read) > capacity_) {
+    std::memmove(buffer_.get(), buffer_.get() + begin_, left);
+    begin_ = 0;
   }
-  begin_ = 0;
-  end_ = left;
+  end_ = begin_ + left;
   return {buffer_.get() + end_, capacity_ - end_};
 }
 

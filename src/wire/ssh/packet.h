@@ -55,7 +55,7 @@ class PacketReader {
 
   /// Where to put the next bytes that come; then say how many did. Ends all views given before.
   std::span<uint8_t> room();
-  void filled(size_t count) { end_ += count; }
+  void filled(size_t count);
 
   /// The payload of the next packet, valid until the next call of anything here. Nothing while more bytes are
   /// needed.
@@ -80,6 +80,7 @@ class PacketReader {
   std::unique_ptr<Inflater> inflater_;
   std::unique_ptr<uint8_t[]> buffer_;
   size_t capacity_ = 0;
+  size_t grown_ = 0;     ///< the capacity that a long transfer is worth
   size_t begin_ = 0;     ///< what hasn't been taken lies from here
   size_t end_ = 0;       ///< to here
   size_t expected_ = 0;  ///< the size of the packet at the front, once known

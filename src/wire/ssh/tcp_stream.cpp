@@ -22,7 +22,7 @@ StreamError::Kind kind_of(error_code error) {
   if (error.category() == asio::error::get_netdb_category() ||
       error.category() == asio::error::get_addrinfo_category())
     return Kind::name_not_found;
-  static const std::map<int, Kind> kinds = {
+  static constexpr std::pair<int, Kind> kinds[] = {
       {ECONNREFUSED, Kind::refused},
       {EHOSTUNREACH, Kind::unreachable},
       {ENETUNREACH, Kind::unreachable},
@@ -35,8 +35,8 @@ StreamError::Kind kind_of(error_code error) {
       {ECANCELED, Kind::closed},
       {EBADF, Kind::closed},
   };
-  auto kind = kinds.find(error.value());
-  return kind == kinds.end() ? Kind::other : kind->second;
+  auto kind = std::ranges::find(kinds, error.value(), &std::pair<int, Kind>::first);
+  return kind == std::end(kinds) ? Kind::other : kind->second;
 }
 
 std::unexpected<StreamError> failed(error_code error) {

@@ -44,11 +44,11 @@ Task<> Transport::Core::write(std::shared_ptr<Core> self) {
   while (!core.ended_) {
     if (core.writer_.size() == 0) {
       auto [woken] = co_await wait(std::chrono::steady_clock::now() + rest);
-      if (woken) continue;
+      if (woken || core.writer_.size() > 0) continue;  // a message may have come just after the time was up
       batch = {};
       core.writer_.take();
       auto [woken_later] = co_await wait(core.keys_made_ + core.options_.rekey_time);
-      if (!woken_later && !core.exchanging_keys()) core.begin_key_exchange();
+      if (!woken_later) core.renew_keys();
       continue;
     }
     batch = core.writer_.take(std::move(batch));
@@ -83,6 +83,7 @@ Task<Result<>> Transport::Core::fill() {
   size_t count = CO_TRY(co_await stream_->read_some(reader_.room()));
   if (count == 0) co_return fail(Error::Kind::closed, "The server closed the connection");
   reader_.filled(count);
+  last_heard = std::chrono::steady_clock::now();
   co_return Result<>();
 }
 
@@ -110,8 +111,7 @@ Result<ByteView> Transport::Core::next() {
     uint8_t number = bytes[0];
     if (number > last_key_exchange_number) {
       if (number == SignInSuccess::number) signed_in();
-      if (reader_.bytes_under_these_keys() >= options_.rekey_bytes && !exchanging_keys())
-        begin_key_exchange();
+      if (reader_.bytes_under_these_keys() >= options_.rekey_bytes) renew_keys();
       return bytes;
     }
     switch (number) {
@@ -188,7 +188,7 @@ void Transport::Core::finish_message(ByteView data) {
   }
   writer_.add(message_, data);
   something_to_write_.cancel();
-  if (writer_.bytes_under_these_keys() >= options_.rekey_bytes) begin_key_exchange();
+  if (writer_.bytes_under_these_keys() >= options_.rekey_bytes) renew_keys();
 }
 
 void Transport::Core::send_own(ByteView message) {
@@ -251,6 +251,7 @@ const std::string& Transport::server_identification() const { return core_->serv
 const std::vector<std::string>& Transport::server_signature_algorithms() const {
   return core_->signature_algorithms;
 }
+std::chrono::steady_clock::time_point Transport::last_heard() const { return core_->last_heard; }
 
 Task<Result<ByteView>> Transport::receive() { return core_->receive(); }
 Result<ByteView> Transport::next() { return core_->next(); }

@@ -47,6 +47,9 @@ class Transport {
   /// complete when the service "ssh-userauth" has been accepted.
   const std::vector<std::string>& server_signature_algorithms() const;
 
+  /// When the server last sent anything at all.
+  std::chrono::steady_clock::time_point last_heard() const;
+
   /// The next message that isn't the transport's own, beginning with its number. The view holds until the
   /// next call of receive() or next().
   Task<Result<ByteView>> receive();

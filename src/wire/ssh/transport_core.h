@@ -63,6 +63,7 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
   Bytes session_id;
   std::string server_identification;
   std::vector<std::string> signature_algorithms;
+  std::chrono::steady_clock::time_point last_heard;
 
  private:
   /// Waits for more bytes.
@@ -91,6 +92,8 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
     SecretBytes secret;
     Bytes exchange_hash;
   };
+  /// Asks for new keys, unless they are on their way.
+  void renew_keys();
   void begin_key_exchange();
   Task<Result<>> exchange_keys();
   Task<Result<Secrets>> agree_on_secrets(const Agreement& agreed);

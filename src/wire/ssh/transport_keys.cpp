@@ -13,15 +13,18 @@ constexpr uint8_t group_request_number = 34, group_number = 31, group_share_numb
 constexpr std::string_view client_signs[] = {"ext-info-c", "kex-strict-c-v00@openssh.com"};
 constexpr std::string_view strict_server_sign = "kex-strict-s-v00@openssh.com";
 
-/// Numbers of thousands of bits take their time.
-Task<Bytes> compute_share(std::shared_ptr<KeyAgreement> agreement) {
-  co_return co_await rt::run_blocking([agreement] { return agreement->share(); });
-}
-Task<Result<SecretBytes>> compute_secret(std::shared_ptr<KeyAgreement> agreement, Bytes server_share) {
-  co_return co_await rt::run_blocking([agreement, server_share] { return agreement->agree(server_share); });
+/// Runs a step of the agreement where it holds up nobody. The step must own all that it touches.
+template <class Step>
+Task<std::invoke_result_t<Step>> compute(const KeyAgreement& agreement, Step step) {
+  if (agreement.takes_long()) co_return co_await rt::run_blocking(std::move(step));
+  co_return step();
 }
 
 }  // namespace
+
+void Transport::Core::renew_keys() {
+  if (own_init_.empty() && server_init_.empty()) begin_key_exchange();
+}
 
 void Transport::Core::begin_key_exchange() {
   KeyExchangeInit init = offer_;
@@ -52,12 +55,12 @@ Task<Result<>> Transport::Core::exchange_keys() {
   send_own(new_keys);
   change_keys(writer_, agreed.out, secrets, Direction::out);
   own_init_.clear();
+  keys_made_ = std::chrono::steady_clock::now();
   release_held_messages();
 
   CO_TRY(co_await receive_own(new_keys_number));
   change_keys(reader_, agreed.in, secrets, Direction::in);
   server_init_.clear();
-  keys_made_ = std::chrono::steady_clock::now();
   co_return Result<>();
 }
 
@@ -81,7 +84,7 @@ Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const A
     reply_message = group_reply_number;
   }
 
-  Bytes own_share = co_await compute_share(agreement);
+  Bytes own_share = co_await compute(*agreement, [agreement] { return agreement->share(); });
   Bytes message{share_message};
   BlobWriter(message).string(own_share);
   send_own(message);
@@ -95,7 +98,8 @@ Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const A
     co_return fail(Error::Kind::host_key_changed,
                    "The server showed another host key in the middle of the connection");
 
-  SecretBytes secret = CO_TRY(co_await compute_secret(agreement, to_bytes(server_share)));
+  SecretBytes secret = CO_TRY(co_await compute(
+      *agreement, [agreement, share = to_bytes(server_share)] { return agreement->agree(share); }));
   Bytes hashed;
   BlobWriter(hashed)
       .string(options_.identification)

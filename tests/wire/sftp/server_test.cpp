@@ -1,6 +1,7 @@
 // The client against OpenSSH's own sftp-server.
 #include <gtest/gtest.h>
 
+#include <boost/asio/experimental/awaitable_operators.hpp>
 #include <fstream>
 #include <random>
 #include <thread>

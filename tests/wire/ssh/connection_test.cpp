@@ -127,15 +127,20 @@ TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
   Sshd server;
   test::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
-    auto channel = must(co_await connection->open_session());
-    must(co_await channel->request_exec("cat >/dev/null"));
-    must(co_await channel->answered());
+    std::vector<std::unique_ptr<Channel>> channels;
+    for (int i = 0; i < 9; ++i) {
+      channels.push_back(must(co_await connection->open_session()));
+      must(co_await channels.back()->request_exec("cat >/dev/null"));
+      must(co_await channels.back()->answered());
+    }
     server.freeze();
-    // Fills all buffers on the way.
-    EXPECT_FALSE(co_await rt::within(500ms, channel->write(Bytes(64 << 20))));
+    // What all channels may send fills every buffer on the way.
+    const Bytes much(4 << 20);
+    for (auto& channel : channels) EXPECT_FALSE(co_await rt::within(100ms, channel->write(much)));
     auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ((co_await connection->disconnect()).error().kind, Error::Kind::timed_out);
+    auto goodbye = co_await connection->disconnect();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 8s);
+    EXPECT_EQ(goodbye ? "taken" : goodbye.error().text, "The server didn't take the goodbye in time");
     EXPECT_FALSE(connection->is_open());
   }(server));
 }

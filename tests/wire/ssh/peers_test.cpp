@@ -1,0 +1,111 @@
+#include <unistd.h>
+
+#include <fstream>
+
+#include "connecting.h"
+
+// Servers of other makers, for what OpenSSH doesn't do, and for what each does in its own way.
+namespace vostel::wire::ssh {
+namespace {
+
+using test::Inetd;
+using testing::HasSubstr;
+
+const std::string here = std::filesystem::path(__FILE__).parent_path();
+
+/// The files that a server needs.
+struct Keys {
+  Keys() {
+    test::make_key(folder / "host");
+    test::make_key(folder / "user", "rsa-2048");
+  }
+  test::TempFolder folder;
+};
+
+struct AsyncSsh : Keys {
+  explicit AsyncSsh(std::string algorithm = {}) {
+    std::vector<std::string> command{"/usr/bin/python3", here + "/asyncssh_server.py", folder / "host",
+                                     folder / "user.pub"};
+    if (!algorithm.empty()) command.push_back(algorithm);
+    server.emplace(command);
+  }
+  uint16_t port() const { return server->port(); }
+  std::optional<Inetd> server;
+};
+
+Task<SignInAnswer> sign_in(uint16_t port, std::string user, auto proof) {
+  auto connection = co_await connect(port);
+  co_return must(co_await connection->sign_in(user, std::move(proof)));
+}
+
+TEST(Peers, RsaKeysSignWithWhatTheServerTakes) {
+  for (std::string algorithm : {"rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"}) {
+    AsyncSsh server(algorithm);
+    EXPECT_TRUE(test::run(sign_in(server.port(), "alice", Key{read_key(server.folder / "user")})).signed_in)
+        << algorithm;
+  }
+}
+
+TEST(Peers, SomeUsersNeedNoProofAndSomePasswordsAreOld) {
+  AsyncSsh server;
+  EXPECT_TRUE(test::run(sign_in(server.port(), "guest", NoProof{})).signed_in);
+  auto answer = test::run(sign_in(server.port(), "alice", Password{SecureString::copy_of("old")}));
+  EXPECT_FALSE(answer.signed_in);
+  EXPECT_EQ(answer.password_change, "Choose a new one");
+}
+
+TEST(Peers, AsyncSshSession) {
+  AsyncSsh server;
+  test::run([](uint16_t port) -> Task<> {
+    auto connection = co_await connect(port);
+    EXPECT_TRUE(must(co_await connection->sign_in("guest", NoProof{})).signed_in);
+    auto channel = must(co_await connection->open_session());
+    must(co_await channel->request_shell());
+    const std::string sent(300'000, 'x');
+    must(co_await channel->write(as_bytes(sent)));
+    co_await channel->finish_writing();
+    Told told = co_await listen(*channel);
+    EXPECT_TRUE(told.output == sent);
+    EXPECT_EQ(told.signal->name, "USR1");
+    EXPECT_TRUE(told.signal->core_dumped);
+    EXPECT_EQ(told.signal->message, "as you wished");
+  }(server.port()));
+}
+
+/// Dropbear looks for keys in the account's home: as with test::Sshd, the account is there for the server
+/// alone.
+struct Dropbear : Keys {
+  Dropbear() {
+    test::run_program({"dropbearkey", "-t", "ed25519", "-f", folder / "dropbear"});
+    std::filesystem::create_directory(folder / ".ssh");
+    std::filesystem::copy(folder / "user.pub", folder / ".ssh/authorized_keys");
+    std::string ids = fmt::format("{}:{}", geteuid(), getegid());
+    std::ofstream(folder / "passwd") << fmt::format("alice:x:{}::{}:/bin/sh\n", ids, folder.path().string());
+    std::ofstream(folder / "group") << fmt::format("alice:x:{}:\n", getegid());
+    server.emplace(std::vector<std::string>{"/usr/bin/env", "LD_PRELOAD=libnss_wrapper.so", "dropbear", "-i",
+                                            "-r", folder / "dropbear"},
+                   std::vector<std::string>{"NSS_WRAPPER_PASSWD=" + (folder / "passwd").string(),
+                                            "NSS_WRAPPER_GROUP=" + (folder / "group").string()});
+  }
+  std::optional<Inetd> server;
+};
+
+TEST(Peers, DropbearSession) {
+  Dropbear server;
+  test::run([](Dropbear& server) -> Task<> {
+    auto connection = co_await connect(server.server->port());
+    EXPECT_THAT(connection->server_identification(), HasSubstr("dropbear"));
+    EXPECT_TRUE(must(co_await connection->sign_in("alice", Key{read_key(server.folder / "user")})).signed_in);
+    EXPECT_EQ((co_await run_command(*connection, "head -c 3000000 /dev/zero | wc -c; exit 3")).output,
+              "3000000\n");
+
+    auto channel = must(co_await connection->open_session());
+    must(co_await channel->request_exec("wc -c"));
+    must(co_await channel->write(Bytes(3'000'000)));
+    co_await channel->finish_writing();
+    EXPECT_EQ((co_await listen(*channel)).output, "3000000\n");
+  }(server));
+}
+
+}  // namespace
+}  // namespace vostel::wire::ssh
