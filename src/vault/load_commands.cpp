@@ -19,13 +19,6 @@ struct EntryLoadResult {
   bool success;
   record::Nullable<std::string> error;
   std::optional<EntrySummary> metadata;
-
-  static EntryLoadResult held(const std::string& id, const HeldEntry& entry) {
-    return {id, true, {}, build_entry_summary(id, *entry.payload)};
-  }
-  static EntryLoadResult failed(std::string id, std::string reason) {
-    return {std::move(id), false, std::move(reason), {}};
-  }
 };
 BOOST_DESCRIBE_STRUCT(EntryLoadResult, (), (entryId, success, error, metadata))
 
@@ -47,6 +40,15 @@ Result<HeldEntry> open(const EncryptedEntry& record, EntryKind kind, const Entry
   return entry;
 }
 
+/// Puts an opened entry into the vault, if it did open.
+Result<EntrySummary> keep(VaultManagerState& vault, uint64_t epoch, const std::string& entry_id,
+                          Result<HeldEntry> opened) {
+  auto entry = TRY(std::move(opened));
+  auto summary = build_entry_summary(entry_id, *entry.payload);
+  TRY(vault.load_entry_for_owner(epoch, entry_id, std::move(entry)));
+  return summary;
+}
+
 /// The states that every load works with.
 struct Load {
   VaultManagerState& vault;
@@ -60,10 +62,7 @@ Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
   log.info("[VaultManager] {}: Loading {} {} (team: {})", load.command, load.noun, record.id,
            in_log(record.teamId));
   auto cipher = co_await EntryCipher::current(load.keys, load.teams);
-  auto entry = CO_TRY(open(record, load.kind, cipher));
-  auto summary = build_entry_summary(record.id, *entry.payload);
-  CO_TRY(load.vault.load_entry_for_owner(cipher.epoch(), record.id, std::move(entry)));
-  co_return summary;
+  co_return keep(load.vault, cipher.epoch(), record.id, open(record, load.kind, cipher));
 }
 
 /// Gives a result for every entry in the order of the records. Those that are held already, and were sealed
@@ -72,38 +71,36 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
   auto cipher = co_await EntryCipher::current(load.keys, load.teams);
   uint64_t epoch = cipher.epoch();
 
-  std::vector<EntryLoadResult> results(records.size());
-  struct ToOpen {
-    size_t place;  // in the results
+  struct Item {
     EncryptedEntry record;
-    Result<HeldEntry> entry = {};
+    std::optional<Result<HeldEntry>> entry;  // none: must be opened
   };
-  std::vector<ToOpen> to_open;
-  for (size_t i = 0; i < records.size(); ++i) {
-    auto& record = records[i];
-    auto* held = load.vault.entry(record.id);
-    if (held && held->seal == seal_of(record))
-      results[i] = EntryLoadResult::held(record.id, *held);
-    else if (record.is_personal() && !cipher.user_id())
-      results[i] = EntryLoadResult::failed(record.id, "Not logged in");
-    else
-      to_open.push_back({i, std::move(record)});
+  std::vector<Item> items;
+  for (auto& record : records) {
+    auto& item = items.emplace_back(std::move(record));
+    auto* held = load.vault.entry(item.record.id);
+    if (held && held->seal == seal_of(item.record))
+      item.entry = *held;
+    else if (item.record.is_personal() && !cipher.user_id())
+      item.entry = fail("Not logged in");
   }
+  items = co_await rt::run_blocking(
+      [kind = load.kind, cipher = std::move(cipher), items = std::move(items)]() mutable {
+        for (auto& [record, entry] : items)
+          if (!entry) entry = open(record, kind, cipher);
+        return std::move(items);
+      });
 
-  auto open_all = [kind = load.kind, cipher = std::move(cipher), to_open = std::move(to_open)]() mutable {
-    for (auto& each : to_open) each.entry = open(each.record, kind, cipher);
-    return std::move(to_open);
-  };
-  for (auto& [place, record, entry] : co_await rt::run_blocking(std::move(open_all))) {
-    if (!entry) {
+  std::vector<EntryLoadResult> results;
+  for (auto& [record, entry] : items) {
+    auto summary = keep(load.vault, epoch, record.id, std::move(*entry));
+    if (summary) {
+      results.push_back({record.id, true, {}, std::move(*summary)});
+    } else {
       log.warn("[VaultManager] {}: Failed to decrypt {} {}: {}", load.command, load.noun, record.id,
-               entry.error().detail);
-      results[place] = EntryLoadResult::failed(record.id, entry.error().text);
-      continue;
+               summary.error().detail);
+      results.push_back({record.id, false, std::move(summary.error().text), {}});
     }
-    auto result = EntryLoadResult::held(record.id, *entry);
-    auto loaded = load.vault.load_entry_for_owner(epoch, record.id, std::move(*entry));
-    results[place] = loaded ? std::move(result) : EntryLoadResult::failed(record.id, loaded.error().text);
   }
   log.info("[VaultManager] {}: Bulk load complete ({}/{} successful)", load.command,
            std::ranges::count_if(results, &EntryLoadResult::success), results.size());

@@ -1,0 +1,177 @@
+// needs: wire/sftp wire/ssh wire/keys
+//
+// Files of 1 GiB over SFTP, beside OpenSSH's sftp program: over loopback, and over a line with a round trip
+// of 50 ms.
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/file.h"
+#include "peer.h"
+#include "rt/signal.h"
+#include "support/must.h"
+#include "support/run.h"
+#include "wire/keys/key_file.h"
+#include "wire/sftp/client.h"
+#include "wire/ssh/connection.h"
+
+namespace vostel::bench {
+namespace {
+
+using namespace wire;
+using test::must;
+using namespace std::chrono_literals;
+
+/// Passes connections on to a loopback port and holds everything back for a while, in both directions.
+class DistantPort {
+ public:
+  DistantPort(uint16_t port, std::chrono::milliseconds delay)
+      : target_(rt::asio::ip::address_v4::loopback(), port), delay_(delay) {
+    rt::spawn(context_.get_executor(), accept());
+    thread_ = std::thread([this] { context_.run(); });
+  }
+  ~DistantPort() {
+    context_.stop();
+    thread_.join();
+  }
+  uint16_t port() const { return listener_.local_endpoint().port(); }
+
+ private:
+  using Tcp = rt::asio::ip::tcp;
+  using Socket = std::shared_ptr<Tcp::socket>;
+  struct Line {
+    explicit Line(const rt::Executor& executor) : changed(executor) {}
+    std::deque<std::pair<std::chrono::steady_clock::time_point, Bytes>> under_way;  ///< empty bytes end it
+    rt::Signal changed;
+  };
+
+  Task<> accept() {
+    while (true) {
+      auto near = std::make_shared<Tcp::socket>(co_await listener_.async_accept(rt::asio::use_awaitable));
+      auto far = std::make_shared<Tcp::socket>(context_);
+      co_await far->async_connect(target_, rt::asio::use_awaitable);
+      for (auto& socket : {near, far}) socket->set_option(Tcp::no_delay(true));
+      for (auto [from, to] : {std::pair(near, far), std::pair(far, near)}) {
+        auto line = std::make_shared<Line>(context_.get_executor());
+        rt::spawn(context_.get_executor(), take(from, line));
+        rt::spawn(context_.get_executor(), give(to, line));
+      }
+    }
+  }
+
+  Task<> take(Socket from, std::shared_ptr<Line> line) {
+    Bytes buffer(256 * 1024);
+    boost::system::error_code error;
+    while (!error) {
+      size_t count = co_await from->async_read_some(rt::asio::buffer(buffer),
+                                                    rt::asio::redirect_error(rt::asio::use_awaitable, error));
+      line->under_way.emplace_back(std::chrono::steady_clock::now() + delay_,
+                                   to_bytes(ByteView(buffer).first(error ? 0 : count)));
+      line->changed.notify_all();
+    }
+  }
+
+  Task<> give(Socket to, std::shared_ptr<Line> line) {
+    rt::asio::steady_timer timer(context_);
+    boost::system::error_code error;
+    while (true) {
+      while (line->under_way.empty()) co_await line->changed.wait();
+      auto [due, bytes] = std::move(line->under_way.front());
+      line->under_way.pop_front();
+      timer.expires_at(due);
+      co_await timer.async_wait(rt::asio::use_awaitable);
+      if (bytes.empty()) break;
+      co_await rt::asio::async_write(*to, rt::asio::buffer(bytes),
+                                     rt::asio::redirect_error(rt::asio::use_awaitable, error));
+    }
+    to->shutdown(Tcp::socket::shutdown_both, error);
+  }
+
+  rt::asio::io_context context_{1};
+  Tcp::acceptor listener_{context_, Tcp::endpoint(rt::asio::ip::address_v4::loopback(), 0)};
+  Tcp::endpoint target_;
+  std::chrono::milliseconds delay_;
+  std::thread thread_;
+};
+
+/// An open file of this machine.
+struct LocalFile {
+  int file;
+  LocalFile(const char* path, int flags) : file(open(path, flags)) {}
+  ~LocalFile() { close(file); }
+};
+
+struct Login {
+  uint16_t port;
+  std::string key;
+};
+
+/// Signs in, has `work` done with an SFTP client, and ends.
+Task<> with_client(Login login, Task<> (*work)(sftp::Client&, std::string), std::string path) {
+  auto connection = must(co_await ssh::Connection::connect("127.0.0.1", login.port));
+  ssh::Key key{must(parse_private_key(login.key))};
+  if (!must(co_await connection->sign_in(test::Sshd::user, std::move(key))).signed_in)
+    throw std::runtime_error("The server doesn't take the key");
+  auto channel = must(co_await connection->open_session());
+  must(co_await channel->request_subsystem("sftp"));
+  must(co_await channel->answered());
+  auto client = must(co_await sftp::Client::start(std::move(channel)));
+  co_await work(*client, path);
+}
+
+constexpr size_t buffer_size = 128 * 1024;
+
+Task<> upload(sftp::Client& client, std::string path) {
+  LocalFile from(path.c_str(), O_RDONLY);
+  auto to = must(co_await client.open_writer("/dev/null", sftp::Write::replace));
+  Bytes buffer(buffer_size);
+  while (ssize_t count = read(from.file, buffer.data(), buffer.size()))
+    must(co_await to.write(ByteView(buffer).first(size_t(count))));
+  must(co_await to.close());
+}
+
+Task<> download(sftp::Client& client, std::string path) {
+  LocalFile to("/dev/null", O_WRONLY);
+  auto from = must(co_await client.open_reader(path));
+  Bytes buffer(buffer_size);
+  size_t total = 0;
+  while (size_t count = must(co_await from.read(buffer)))
+    total += size_t(write(to.file, buffer.data(), count));
+  if (total != std::filesystem::file_size(path)) throw std::runtime_error("Not everything arrived");
+}
+
+void measure() {
+  test::Sshd server;
+  DistantPort distant(server.port(), 25ms);
+  test::TempFolder folder;
+  std::string key(as_text(must(read_file(server.key()))));
+
+  struct Line {
+    const char* suffix;
+    uint16_t port;
+    uint64_t size;
+    int rounds;
+  };
+  for (auto [suffix, port, size, rounds] :
+       {Line{"", server.port(), transfer_size, 5}, Line{"-50ms", distant.port(), transfer_size / 2, 1}}) {
+    std::string file = empty_file(folder, size);
+    // Of two values for one option the first one counts.
+    std::string sftp =
+        openssh(server, fmt::format("sftp -o Port={}", port), "-b - alice@127.0.0.1 >/dev/null");
+    struct Direction {
+      const char *name, *command;
+      Task<> (*work)(sftp::Client&, std::string);
+    };
+    for (auto [name, command, work] :
+         {Direction{"upload", "put", upload}, Direction{"download", "get", download}})
+      compare_speed(
+          fmt::format("sftp-{}{}", name, suffix), size,
+          [&] { test::run(with_client({port, key}, work, file)); }, "openssh",
+          [&] { shell(fmt::format("echo '{} {} /dev/null' | {}", command, file, sftp)); }, rounds);
+  }
+}
+
+}  // namespace
+}  // namespace vostel::bench
+
+int main() { vostel::bench::measure(); }
