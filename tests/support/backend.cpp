@@ -31,6 +31,7 @@ void Backend::start() {
             changed_.notify_all();
           },
       .https = {.trusted_certificate = trusted_certificate_},
+      .security_keys = std::make_shared<SoftwareKeyPort>(std::vector{security_key_}),
   });
 }
 

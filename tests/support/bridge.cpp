@@ -3,7 +3,8 @@
 // Each line of standard input is a call, {"id":1,"cmd":"system_os_label","args":{}}, answered by
 // {"id":1,"ok":…} or
 // {"id":1,"error":"…"}; events come as {"event":"…","payload":…}, bytes among them as base64 text under
-// "bytes". What it keeps lies in FOLDER, or in a new one that is gone with it.
+// "bytes". What it keeps lies in FOLDER, or in a new one that is gone with it. A security key of software is
+// plugged in, and touched whenever it wants to be.
 
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
@@ -14,7 +15,9 @@
 #include "app/back_end.h"
 #include "app/log_file.h"
 #include "base/encoding.h"
+#include "desk/context.h"
 #include "desk/recording_desk.h"
+#include "support/software_key.h"
 #include "support/temp_folder.h"
 
 using namespace vostel;
@@ -50,12 +53,15 @@ int main(int count, char** arguments) {
   std::mutex mutex;
   std::condition_variable all_answered;
   int open_calls = 0;
+  auto context = desk::generate_context(desk::Assets({}), {});
   app::BackEnd back_end({
-      .identifier = "com.corvane.vostel",
+      .identifier = context.identifier,
+      .version = context.version,
       .folders = {folder, folder, folder / "logs"},
       .secrets = platform::open_secret_files(folder / "secrets"),
       .desk = std::make_shared<desk::RecordingDesk>(),
       .deliver = print_event,
+      .security_keys = std::make_shared<test::SoftwareKeyPort>(std::vector{test::SoftwareKey()}),
   });
 
   for (std::string line; std::getline(std::cin, line);) {

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <boost/asio/thread_pool.hpp>
+#include <functional>
+
+#include "platform/security_keys.h"
+#include "rt/mutex.h"
+
+namespace vostel::platform {
+
+/// The one thread that talks to security keys, one job at a time, in the order in which they were asked for.
+/// Used on the executor that it was made with.
+class HidWorker {
+ public:
+  HidWorker(const rt::Executor& executor, std::shared_ptr<SecurityKeyPort> port);
+
+  /// Runs `job(SecurityKeys&, std::stop_token)` there and gives its result. Cancelling the task takes the job
+  /// back: one that still waits never begins, and one that waits for a touch ends at once.
+  template <class Job>
+  Task<std::invoke_result_t<Job, SecurityKeys&, std::stop_token>> run(Job job) {
+    auto result =
+        std::make_shared<std::optional<std::invoke_result_t<Job, SecurityKeys&, std::stop_token>>>();
+    co_await run_job([job = std::move(job), result](SecurityKeys& keys, std::stop_token stop) mutable {
+      result->emplace(job(keys, std::move(stop)));
+    });
+    co_return std::move(**result);
+  }
+
+  /// Ends the job that runs, from now on each one at once.
+  void close();
+
+ private:
+  using AnyJob = std::move_only_function<void(SecurityKeys&, std::stop_token)>;
+  Task<> run_job(AnyJob job);
+
+  SecurityKeys keys_;
+  rt::Mutex turn_;
+  std::stop_source running_;
+  bool closed_ = false;
+  rt::asio::thread_pool thread_{1};  // last, so that it has ended when the others go
+};
+
+}  // namespace vostel::platform

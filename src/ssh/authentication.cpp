@@ -1,0 +1,262 @@
+#include "ssh/authentication.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/log.h"
+#include "rt/threads.h"
+#include "wire/keys/key_file.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::auth"};
+
+using wire::ssh::Error;
+using wire::ssh::SignInAnswer;
+using Prompts = wire::ssh::KeyboardInteractive::Request;
+template <class T>
+using Answered = wire::ssh::Result<T>;
+
+constexpr int most_rounds = 5;
+
+struct KeyEvent {
+  std::string sessionId;
+};
+BOOST_DESCRIBE_STRUCT(KeyEvent, (), (sessionId))
+
+struct TouchComplete {
+  std::string sessionId;
+  bool success;
+  std::optional<std::string> error;
+};
+BOOST_DESCRIBE_STRUCT(TouchComplete, (), (sessionId, success, error))
+
+std::string describe_methods(const std::vector<std::string>& methods) {
+  return methods.empty() ? "none" : fmt::format("{}", fmt::join(methods, ", "));
+}
+
+std::unexpected<Error> failed(std::string text) {
+  return wire::ssh::fail(Error::Kind::invalid, std::move(text));
+}
+
+/// Answers a server that asks by keyboard-interactive, as far as it asks for the password once.
+struct PasswordAnswers {
+  std::shared_ptr<const SecureString> password;
+  int rounds = 0;
+  bool asked = false;
+  bool gave_up = false;  ///< the error is this side's
+
+  Answered<std::vector<SecureString>> answer(const Prompts& request) {
+    gave_up = true;
+    if (++rounds > most_rounds)
+      return failed(
+          fmt::format("Keyboard-interactive authentication did not finish within {} rounds", most_rounds));
+    auto hidden = std::ranges::count(request.prompts, false, &wire::ssh::KeyboardInteractive::Prompt::shown);
+    if (!request.prompts.empty() && hidden != 1)
+      return failed(
+          fmt::format("Keyboard-interactive authentication asks for {} hidden answers; only a single "
+                      "password prompt is supported",
+                      hidden));
+    if (hidden && std::exchange(asked, true))
+      return failed("Keyboard-interactive authentication asked for the password again");
+
+    gave_up = false;
+    std::vector<SecureString> answers;
+    for (auto& prompt : request.prompts) answers.push_back(prompt.shown ? SecureString() : password->clone());
+    return answers;
+  }
+};
+
+/// One sign-in at one server.
+class SignIn {
+ public:
+  SignIn(wire::ssh::Connection& connection, const Credential& credential, const SignInContext& context)
+      : connection_(connection), credential_(credential), context_(context) {}
+
+  Task<Answered<std::optional<wire::PrivateKey>>> run() {
+    auto answer = co_await send(wire::ssh::NoProof(), "Failed to initiate authentication");
+    std::vector<std::string> attempted;
+    while (answer && !answer->signed_in) {
+      auto& offered = answer->remaining;
+      log.info("[SSH Auth] Server offers authentication methods: {}", describe_methods(offered));
+      auto next = std::ranges::find_if(methods, [&](auto& method) {
+        return std::ranges::count(offered, method.name) && !std::ranges::count(attempted, method.name) &&
+               method.suits(credential_);
+      });
+      if (next == methods.end()) {
+        log.error(
+            "[SSH Auth] Server does not offer a supported authentication method. Offered: {}, Attempted: {}",
+            describe_methods(offered), describe_methods(attempted));
+        co_return failed("Server does not offer a supported authentication method. Offered: " +
+                         describe_methods(offered));
+      }
+      log.info("[SSH Auth] Trying authentication method: {}", next->name);
+      attempted.emplace_back(next->name);
+      answer = co_await (this->*next->run)();
+    }
+    if (!answer) co_return std::unexpected(std::move(answer.error()));
+    log.info("[SSH Auth] Authentication successful!");
+    co_return std::move(parsed_);
+  }
+
+ private:
+  struct Method {
+    std::string_view name;
+    bool (*suits)(const Credential&);
+    Task<Answered<SignInAnswer>> (SignIn::*run)();
+  };
+  static bool has_password(const Credential& credential) { return credential.password != nullptr; }
+  static const std::array<Method, 4> methods;  ///< in the order in which they are tried
+
+  template <class Proof>
+  Task<Answered<SignInAnswer>> send(Proof proof, std::string error) {
+    auto answer = co_await connection_.sign_in(credential_.username, std::move(proof));
+    if (!answer) co_return std::unexpected(std::move(answer.error()).within(std::move(error)));
+    co_return answer;
+  }
+
+  Task<Answered<SignInAnswer>> password() {
+    auto answer = CO_TRY(
+        co_await send(wire::ssh::Password{credential_.password->clone()}, "Password authentication failed"));
+    log.info("[SSH Auth] Password authentication result: success={}", answer.signed_in);
+    if (answer.password_change)
+      co_return std::unexpected(Error(Error::Kind::refused_request, "The server wants a new password first")
+                                    .within("Password authentication failed"));
+    co_return answer;
+  }
+
+  Task<Answered<SignInAnswer>> keyboard_interactive() {
+    auto answers = std::make_shared<PasswordAnswers>(credential_.password);
+    auto reply = [](std::shared_ptr<PasswordAnswers> answers,
+                    Prompts request) -> Task<Answered<std::vector<SecureString>>> {
+      co_return answers->answer(request);
+    };
+    auto answer = co_await connection_.sign_in(
+        credential_.username,
+        wire::ssh::KeyboardInteractive{[=](Prompts request) { return reply(answers, std::move(request)); }});
+    if (!answer && answers->gave_up) co_return answer;
+    if (!answer)
+      co_return std::unexpected(std::move(answer.error())
+                                    .within(answers->rounds
+                                                ? "Failed to respond to keyboard-interactive prompts"
+                                                : "Failed to start keyboard-interactive authentication"));
+    if (!answer->signed_in && !answer->partial)
+      co_return failed("Keyboard-interactive authentication failed");
+    co_return answer;
+  }
+
+  Task<Answered<SignInAnswer>> public_key() {
+    auto key = CO_TRY(co_await private_key());
+    if (auto& text = credential_.key->payload().certificate) {
+      log.info("[SSH Auth] Certificate present, attempting certificate authentication");
+      if (auto certificate = wire::Certificate::from_line(*text)) {
+        auto answer =
+            co_await connection_.sign_in(credential_.username, wire::ssh::Key{key, std::move(*certificate)});
+        if (answer && (answer->signed_in || answer->partial)) co_return answer;
+        log.warn("[SSH Auth] Certificate auth {}, falling back to public key",
+                 answer ? "did not fully succeed" : "failed");
+      } else {
+        log.warn("[SSH Auth] Failed to parse certificate, falling back to public key: {}",
+                 certificate.error().text);
+      }
+    }
+    log.info("[SSH Auth] Authenticating with public key...");
+    auto answer = CO_TRY(co_await send(wire::ssh::Key{key}, "Public key authentication failed"));
+    log.info("[SSH Auth] Public key authentication result: success={}", answer.signed_in);
+    co_return answer;
+  }
+
+  /// The credential's key, read now unless somebody did it before.
+  Task<Answered<wire::PrivateKey>> private_key() {
+    auto& key = *credential_.key;
+    if (key.parsed) co_return *key.parsed;
+    auto& passphrase = key.payload().passphrase;
+    // An identity's empty passphrase is none.
+    bool takes_time =
+        passphrase && (credential_.from == hosts::SshHostAuthType::publicKey || !passphrase->empty());
+    log.info("[SSH Auth] No pre-parsed key, parsing on-demand (has_passphrase: {})", takes_time);
+    if (takes_time) emit("ssh-key-decrypt-start");
+    auto parsed = co_await rt::run_blocking([entry = key.entry] {
+      auto& key = std::get<vault::SshKeyPayload>(*entry);
+      return wire::parse_private_key(*key.private_key, key.passphrase);
+    });
+    if (!parsed) co_return failed(std::move(parsed.error().text));
+    if (takes_time) emit("ssh-key-decrypt-complete");
+    parsed_ = *parsed;
+    co_return std::move(*parsed);
+  }
+
+  Task<Answered<SignInAnswer>> security_key() {
+    auto& key = *credential_.security_key;
+    log.info("[SSH Auth] [FIDO2] Starting FIDO2 authentication");
+    log.info("[SSH Auth] [FIDO2] Parameters: app_id={}, verify_required={}", key.key.application(),
+             key.verify_required);
+    SecurityKeyRequest request{.key_handle = key.handle,
+                               .application = key.key.application(),
+                               .verify_required = key.verify_required,
+                               .session_id = context_.session_id};
+    auto sign = [](SignWithSecurityKey sign, SecurityKeyRequest request,
+                   std::string algorithm) -> Task<Answered<Bytes>> {
+      auto signature = co_await sign(std::move(request));
+      auto blob = signature ? convert_sk_signature(algorithm, *signature)
+                            : std::unexpected(std::move(signature.error()));
+      if (!blob) co_return wire::ssh::fail(Error::Kind::signer, std::move(blob.error().text));
+      co_return std::move(*blob);
+    };
+    auto answer = co_await connection_.sign_in(
+        credential_.username,
+        wire::ssh::ForeignKey{key.key, [=, signer = context_.sign](std::string algorithm, Bytes data) {
+                                auto filled = request;
+                                filled.challenge = std::move(data);
+                                return sign(signer, std::move(filled), std::move(algorithm));
+                              }});
+    if (!answer) {
+      auto text = answer.error().with_causes();
+      log.error("[SSH Auth] [FIDO2] Authentication failed: {}", text);
+      touch_complete(text);
+      co_return failed("FIDO2 authentication failed: " + text);
+    }
+    log.info("[SSH Auth] [FIDO2] Authentication result: success={}", answer->signed_in);
+    bool accepted = answer->signed_in || answer->partial;
+    touch_complete(accepted ? std::nullopt
+                            : std::optional<std::string>("The server did not accept this security key."));
+    co_return answer;
+  }
+
+  void emit(std::string name) const {
+    if (context_.events) context_.events->emit(std::move(name), KeyEvent{context_.session_id});
+  }
+
+  void touch_complete(std::optional<std::string> error) const {
+    if (!context_.events) return;
+    TouchComplete complete{context_.session_id, !error, std::move(error)};
+    context_.events->emit("fido2-touch-complete-" + context_.session_id, complete);
+    context_.events->emit("fido2-touch-complete", complete);
+  }
+
+  wire::ssh::Connection& connection_;
+  const Credential& credential_;
+  const SignInContext& context_;
+  std::optional<wire::PrivateKey> parsed_;
+};
+
+const std::array<SignIn::Method, 4> SignIn::methods{{
+    {"publickey", [](const Credential& credential) { return credential.key.has_value(); },
+     &SignIn::public_key},
+    {"publickey", [](const Credential& credential) { return credential.security_key.has_value(); },
+     &SignIn::security_key},
+    {"password", has_password, &SignIn::password},
+    {"keyboard-interactive", has_password, &SignIn::keyboard_interactive},
+}};
+
+}  // namespace
+
+Task<wire::ssh::Result<std::optional<wire::PrivateKey>>> authenticate_user(wire::ssh::Connection& connection,
+                                                                           const Credential& credential,
+                                                                           const SignInContext& context) {
+  SignIn sign_in(connection, credential, context);
+  co_return co_await sign_in.run();
+}
+
+}  // namespace vostel::ssh

@@ -1,0 +1,70 @@
+#include "base/clock.h"
+#include "base/file.h"
+#include "crypto/text.h"
+#include "rt/threads.h"
+#include "ssh/commands.h"
+#include "vault/certificate_metadata.h"
+
+namespace vostel::ssh {
+namespace {
+
+using vault::CertificateMetadata;
+
+constexpr size_t largest_certificate = 1 << 20;
+
+struct CertificateValidation {
+  bool valid, matchesKey;
+  CertificateMetadata metadata;
+  bool isExpired, isNotYetValid;
+};
+BOOST_DESCRIBE_STRUCT(CertificateValidation, (), (valid, matchesKey, metadata, isExpired, isNotYetValid))
+
+struct CompanionCertificate {
+  std::string content;
+  CertificateMetadata metadata;
+};
+BOOST_DESCRIBE_STRUCT(CompanionCertificate, (), (content, metadata))
+
+Result<CertificateMetadata> ssh_parse_certificate(std::string certificate) {
+  auto metadata = vault::parse_certificate_metadata(certificate);
+  if (!metadata) return fail("Invalid certificate: " + metadata.error().text);
+  return metadata;
+}
+
+Result<CertificateValidation> ssh_validate_certificate(std::string certificate, std::string publicKey) {
+  auto parsed = wire::Certificate::from_line(certificate);
+  if (!parsed) return fail("Certificate validation failed: Failed to parse OpenSSH certificate");
+  auto key = wire::PublicKey::from_line(publicKey);
+  if (!key) return fail("Certificate validation failed: Failed to parse public key");
+  auto now = static_cast<uint64_t>(std::max<int64_t>(now_ms(), 0) / 1000);
+  bool matches = parsed->key == *key, expired = parsed->expired_at(now),
+       early = parsed->not_yet_valid_at(now);
+  return CertificateValidation{matches && !expired && !early, matches, vault::describe(*parsed), expired,
+                               early};
+}
+
+/// OpenSSH keeps a key's certificate beside its file.
+Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certificate(
+    std::string keyFilePath) {
+  auto file = co_await rt::run_blocking(
+      [path = keyFilePath + "-cert.pub"] { return read_file(path, largest_certificate); });
+  if (!file && file.error().kind == FileError::Kind::absent)
+    co_return record::Nullable<CompanionCertificate>();
+  if (!file) co_return fail("Failed to read certificate file: " + file.error().reason);
+  if (!crypto::is_utf8(*file))
+    co_return fail("Failed to read certificate file: stream did not contain valid UTF-8");
+  std::string content(as_text(*file));
+  auto metadata = vault::parse_certificate_metadata(content);
+  if (!metadata) co_return fail("Failed to parse companion certificate: " + metadata.error().text);
+  co_return CompanionCertificate{std::move(content), std::move(*metadata)};
+}
+
+}  // namespace
+
+void add_certificate_commands(desk::Commands& commands) {
+  commands.add("ssh_parse_certificate", ssh_parse_certificate, {"certificate"});
+  commands.add("ssh_validate_certificate", ssh_validate_certificate, {"certificate", "publicKey"});
+  commands.add("ssh_check_companion_certificate", ssh_check_companion_certificate, {"keyFilePath"});
+}
+
+}  // namespace vostel::ssh

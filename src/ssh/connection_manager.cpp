@@ -1,0 +1,118 @@
+#include "ssh/connection_manager.h"
+
+#include <fmt/std.h>
+
+#include "base/log.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::connection_manager"};
+
+}  // namespace
+
+struct ConnectionManager::Question {
+  std::string id, host_id;
+  rt::Signal answered;
+  std::optional<bool> answer = {};
+  bool awaited = true;  ///< somebody still waits for the answer
+};
+
+struct ConnectionManager::Pending {
+  rt::Cancel cancel;
+  std::shared_ptr<Question> question = nullptr;
+};
+
+ConnectionManager::Attempt ConnectionManager::register_connection(std::string connection_id) {
+  auto pending = std::make_shared<Pending>(rt::Cancel(executor_));
+  auto& place = pending_[connection_id];
+  if (place) place->cancel.cancel();
+  place = pending;
+  return {*this, std::move(connection_id), pending, pending->cancel};
+}
+
+Result<void> ConnectionManager::confirm_fingerprint(const std::string& connection_id,
+                                                    const std::optional<std::string>& host_id,
+                                                    const std::optional<std::string>& question_id,
+                                                    bool accept) {
+  log.info("[ConnectionManager] confirm_fingerprint: Connection: {}, Host: {}, Accept: {}", connection_id,
+           host_id.value_or("-"), accept);
+  auto found = pending_.find(connection_id);
+  if (found == pending_.end()) {
+    log.error("[ConnectionManager] confirm_fingerprint: Connection not found: {}", connection_id);
+    return fail("Connection not found: " + connection_id);
+  }
+  auto& open = found->second->question;
+  if (!open) {
+    log.error(
+        "[ConnectionManager] confirm_fingerprint: Fingerprint confirmation already sent or not available: {}",
+        connection_id);
+    return fail("Fingerprint confirmation already sent or not available");
+  }
+  if (host_id.value_or(open->host_id) != open->host_id || question_id.value_or(open->id) != open->id) {
+    log.warn("[ConnectionManager] confirm_fingerprint: Answer for host {} while host {} is asked about: {}",
+             host_id.value_or("-"), open->host_id, connection_id);
+    return fail("The fingerprint question for this host is no longer open");
+  }
+  auto question = std::exchange(open, nullptr);
+  if (!question->awaited) {
+    log.error("[ConnectionManager] confirm_fingerprint: Failed to send confirmation - receiver dropped: {}",
+              connection_id);
+    return fail("Failed to send fingerprint confirmation: receiver dropped");
+  }
+  question->answer = accept;
+  question->answered.notify_all();
+  log.info("[ConnectionManager] confirm_fingerprint: Confirmation sent successfully: {}", connection_id);
+  return {};
+}
+
+Result<void> ConnectionManager::cancel_connection(const std::string& connection_id) {
+  log.info("[ConnectionManager] cancel_connection: Cancelling connection: {}", connection_id);
+  auto found = pending_.extract(connection_id);
+  if (!found) {
+    log.warn("[ConnectionManager] cancel_connection: Connection not found: {}", connection_id);
+    return fail("Connection attempt not found: " + connection_id);
+  }
+  found.mapped()->cancel.cancel();
+  log.info("[ConnectionManager] cancel_connection: Connection cancelled: {}", connection_id);
+  return {};
+}
+
+void ConnectionManager::cancel_all() {
+  for (auto& [id, pending] : std::exchange(pending_, {})) {
+    log.info("[ConnectionManager] cancel_all: Cancelling connection: {}", id);
+    pending->cancel.cancel();
+  }
+}
+
+ConnectionManager::Attempt::~Attempt() {
+  if (!pending_) return;
+  log.debug("[ConnectionManager] complete_connection: Completing connection: {}", id_);
+  // A later attempt may have taken the id over.
+  auto found = manager_->pending_.find(id_);
+  if (found != manager_->pending_.end() && found->second == pending_) manager_->pending_.erase(found);
+}
+
+Task<ConnectionManager::Attempt::Answer> ConnectionManager::Attempt::ask(
+    std::string host_id, std::function<void(const std::string&)> send) {
+  log.debug("[ConnectionManager] arm_fingerprint_prompt: Connection {} asks about host {}", id_, host_id);
+  auto id = std::to_string(++manager_->last_question_);
+  auto question = std::make_shared<Question>(
+      Question{std::move(id), std::move(host_id), rt::Signal(manager_->executor_)});
+  pending_->question = question;
+  struct Waiting {
+    Question& question;
+    ~Waiting() { question.awaited = false; }
+  } waiting{*question};
+
+  send(question->id);
+  auto answer = [](std::shared_ptr<Question> question) -> Task<bool> {
+    while (!question->answer) co_await question->answered.wait();
+    co_return *question->answer;
+  };
+  auto accepted = co_await rt::within(manager_->answer_limit_, answer(question));
+  if (!accepted) co_return Answer::none;
+  co_return *accepted ? Answer::yes : Answer::no;
+}
+
+}  // namespace vostel::ssh

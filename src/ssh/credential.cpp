@@ -1,0 +1,240 @@
+#include "ssh/credential.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/log.h"
+#include "rt/race.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::commands"};
+constexpr Log policy_log{"vostel_lib::ssh::hardware_key"};
+
+/// How long a connection waits for a key that is being read ahead of use.
+constexpr std::chrono::seconds parse_limit{15};
+
+using AuthType = hosts::SshHostAuthType;
+using Kind = CredentialError::Kind;
+template <class T>
+using Found = Result<T, CredentialError>;
+
+enum class Lack {
+  default_credential,
+  password,
+  key_id,
+  identity_id,
+  security_key_id,
+  entry,
+  entry_of_team,
+  ssh_key,
+  identity,
+  private_key,
+  security_key,
+  key_handle,
+  application,
+  user_for_security_key,
+};
+
+/// What is told of a lack: in the log, to the user, and to the user of a file session where that differs. {0}
+/// is what the entry should be, {1} its id, {2} its type of key.
+struct LackTexts {
+  Lack lack;
+  Kind kind;
+  std::string_view log, text, sftp_text;
+};
+
+constexpr auto lacks = std::to_array<LackTexts>({
+    {Lack::default_credential, Kind::unusable, "Host has no default credentials and no override provided",
+     "Authentication failed: This host has no default credentials. Please set an override identity to "
+     "connect.",
+     "This host has no default credentials. Please set an override identity to connect."},
+    {Lack::password, Kind::unusable, "Password auth selected but no password found",
+     "Authentication failed: Password authentication requires password field", "Password required"},
+    {Lack::key_id, Kind::unusable, "PublicKey auth selected but no ssh_key_id found",
+     "Authentication failed: PublicKey authentication requires ssh_key_id field",
+     "PublicKey authentication requires ssh_key_id"},
+    {Lack::identity_id, Kind::unusable, "Identity auth selected but no identity_id found",
+     "Authentication failed: Identity authentication requires identity_id field",
+     "Identity authentication requires identity_id"},
+    {Lack::security_key_id,
+     Kind::unusable,
+     "Fido2Key auth selected but no fido2_key_id found",
+     "Authentication failed: FIDO2 authentication requires fido2_key_id field",
+     {}},
+    {Lack::entry, Kind::not_loaded, "{0} entry not loaded: {1}",
+     "Authentication failed: {0} entry not loaded: {1}. Load it first with vm_load_entry.",
+     "{0} not loaded: {1}. Load it first."},
+    {Lack::entry_of_team, Kind::refused, "{0} {1} is not an entry of the host's team, refused",
+     "Authentication failed: This team host uses a key or identity that is not in this team. Edit the host "
+     "to "
+     "copy it into the team, or use Connect as with your own identity.",
+     "This team host uses a key or identity that is not in this team. Edit the host to copy it into the "
+     "team, "
+     "or use Connect as with your own identity."},
+    {Lack::ssh_key, Kind::unusable, "Entry {1} is not an SSH Key",
+     "Invalid key type: Entry {1} is not an SSH Key", "Entry {1} is not an SSH Key"},
+    {Lack::identity, Kind::unusable, "Entry {1} is not an Identity",
+     "Invalid key type: Entry {1} is not an Identity", "Entry {1} is not an Identity"},
+    {Lack::private_key, Kind::unusable, "FIDO2 key {1} has no private key",
+     "FIDO2 key type '{2}' requires hardware authentication (not yet supported)",
+     "FIDO2 key type '{2}' is not supported for SFTP"},
+    {Lack::security_key,
+     Kind::unusable,
+     "Key {1} is not a FIDO2 key type: {2}",
+     "Key type '{2}' is not a FIDO2 key. Expected 'sk-ed25519' or 'sk-ecdsa'.",
+     {}},
+    {Lack::key_handle,
+     Kind::unusable,
+     "FIDO2 key {1} has no key_handle",
+     "Authentication failed: FIDO2 key is missing key handle (credential ID)",
+     {}},
+    {Lack::application,
+     Kind::unusable,
+     "Failed to extract FIDO2 application ID for {1}",
+     "Authentication failed: FIDO2 key has an invalid application ID",
+     {}},
+    {Lack::user_for_security_key,
+     Kind::unusable,
+     "FIDO2 authentication is not supported for SFTP",
+     {},
+     "FIDO2 hardware key authentication is not supported for SFTP. SFTP requires non-interactive "
+     "authentication. Please use a regular SSH key or password."},
+});
+
+/// Finds the credential of one host in the vault.
+struct Search {
+  const vault::VaultManagerState& vault;
+  Purpose purpose;
+  std::optional<std::string> team;  ///< that all entries must belong to
+
+  std::unexpected<CredentialError> without(Lack lack, std::string_view label = {}, std::string_view id = {},
+                                           std::string_view key_type = {}) const {
+    auto& row = *std::ranges::find(lacks, lack, &LackTexts::lack);
+    auto fill = [&](std::string_view text) {
+      return fmt::vformat(text, fmt::make_format_args(label, id, key_type));
+    };
+    log.error("[SSH] {}", fill(row.log));
+    auto text = purpose == Purpose::sftp ? row.sftp_text : row.text;
+    return std::unexpected(CredentialError{row.kind, fill(text)});
+  }
+
+  Found<vault::SharedPayload> entry(std::string_view label, const std::string& id) const {
+    auto found = vault.host_credential(id, team);
+    if (found) return *found;
+    return without(found.error() == vault::HostCredentialError::NotLoaded ? Lack::entry : Lack::entry_of_team,
+                   label, id);
+  }
+
+  Found<Credential::Key> key(const std::string& id) const {
+    Credential::Key key{id, TRY(entry("SSH Key", id))};
+    if (!std::holds_alternative<vault::SshKeyPayload>(*key.entry)) return without(Lack::ssh_key, {}, id);
+    if (!key.payload().private_key) return without(Lack::private_key, {}, id, key.payload().key_type);
+    return key;
+  }
+
+  Found<Credential> identity(const std::string& id) const {
+    auto entry = TRY(this->entry("Identity", id));
+    auto* identity = std::get_if<vault::IdentityPayload>(&*entry);
+    if (!identity) return without(Lack::identity, {}, id);
+    log.info("[SSH] Identity credentials - has_password: {}, has_ssh_key_id: {}",
+             identity->password.has_value(), identity->ssh_key_id.has_value());
+    Credential credential{AuthType::identity, identity->username};
+    if (identity->password) credential.password = {entry, &*identity->password};
+    if (identity->ssh_key_id) credential.key = TRY(key(*identity->ssh_key_id));
+    return credential;
+  }
+
+  Found<Credential::SecurityKey> security_key(const std::string& id) const {
+    auto entry = TRY(this->entry("FIDO2 Key", id));
+    auto* key = std::get_if<vault::SshKeyPayload>(&*entry);
+    if (!key) return without(Lack::ssh_key, {}, id);
+    if (!key->key_type.starts_with("sk-")) return without(Lack::security_key, {}, id, key->key_type);
+    if (!key->key_handle) return without(Lack::key_handle, {}, id);
+    auto public_key = wire::PublicKey::from_line(key->public_key);
+    if (!public_key || public_key->application().empty()) return without(Lack::application, {}, id);
+    return Credential::SecurityKey{std::move(*public_key), *key->key_handle, key->verify_required};
+  }
+
+  Found<Credential> of(const hosts::SshHost& host) const {
+    Credential credential{host.authType, host.username};
+    switch (host.authType) {
+      case AuthType::password:
+        if (!host.password) return without(Lack::password);
+        credential.password = host.password;
+        return credential;
+      case AuthType::publicKey:
+        if (!host.sshKeyId) return without(Lack::key_id);
+        credential.key = TRY(key(*host.sshKeyId));
+        return credential;
+      case AuthType::identity:
+        if (!host.identityId) return without(Lack::identity_id);
+        return identity(*host.identityId);
+      case AuthType::fido2Key:
+        if (purpose == Purpose::sftp) return without(Lack::user_for_security_key);
+        if (!host.fido2KeyId) return without(Lack::security_key_id);
+        credential.security_key = TRY(security_key(*host.fido2KeyId));
+        return credential;
+      case AuthType::none:
+        break;
+    }
+    return without(Lack::default_credential);
+  }
+};
+
+Task<bool> parsing_ended(const vault::VaultManagerState& vault, std::string entry_id) {
+  co_await vault.parsing_ended(std::move(entry_id));
+  co_return true;
+}
+
+}  // namespace
+
+bool Credential::sends_password() const {
+  return password && (from == AuthType::identity || !password->empty());
+}
+
+Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultManagerState& vault,
+                                                             hosts::SharedHost host,
+                                                             std::optional<std::string> override_identity,
+                                                             Purpose purpose) {
+  if (override_identity) log.info("[SSH] Using override identity: {}", *override_identity);
+  // An identity that the user chose for this connection may come from any vault.
+  auto credential =
+      CO_TRY(override_identity ? Search{vault, purpose, std::nullopt}.identity(*override_identity)
+                               : Search{vault, purpose, host->teamId}.of(*host));
+  if (!credential.key) co_return credential;
+
+  auto& key = *credential.key;
+  if (purpose != Purpose::sftp && vault.is_parsing(key.entry_id)) {
+    log.info("[SSH] Key {} is being pre-parsed, waiting for preloader...", key.entry_id);
+    if (!co_await rt::within(parse_limit, parsing_ended(vault, key.entry_id)))
+      log.warn("[SSH] Timed out waiting for pre-parse of Key {} ({}s), falling back to on-demand",
+               key.entry_id, parse_limit.count());
+  }
+  // The entry may have been changed while its key was read.
+  if (auto* held = vault.entry(key.entry_id); held && held->payload == key.entry)
+    key.parsed = vault.parsed_key(key.entry_id);
+  if (key.parsed) log.info("[SSH] Using pre-parsed key for {}", key.entry_id);
+  co_return credential;
+}
+
+Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& hardware_key_teams,
+                                               const hosts::SshHost& host, const Credential& credential,
+                                               Purpose purpose) {
+  if (!host.teamId || !std::ranges::count(hardware_key_teams, *host.teamId)) return {};
+  bool attended = purpose == Purpose::terminal || purpose == Purpose::tunnel;
+  if (credential.security_key && attended) return {};
+  policy_log.warn("[SSH] Host of team {} needs a hardware key - refusing", *host.teamId);
+  std::string_view advice =
+      !attended
+          ? "SFTP cannot sign in with a FIDO2 security key yet, so its hosts are open in the terminal only."
+      : credential.from == AuthType::identity ? "An identity cannot sign in with a FIDO2 security key yet: "
+                                                "set the host itself to sign in with its "
+                                                "FIDO2 key."
+                                              : "Sign in with a FIDO2 security key.";
+  return fail(fmt::format("\"{}\" belongs to a team whose organization takes hardware keys only. {}",
+                          host.name, advice));
+}
+
+}  // namespace vostel::ssh

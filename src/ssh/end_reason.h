@@ -1,0 +1,48 @@
+#pragma once
+
+#include <string>
+
+#include "record/record.h"
+#include "wire/ssh/error.h"
+
+namespace vostel::ssh {
+
+struct TimedOut {
+  static constexpr std::string_view tag = "timedOut";
+};
+BOOST_DESCRIBE_STRUCT(TimedOut, (), ())
+struct Unreachable {
+  static constexpr std::string_view tag = "unreachable";
+};
+BOOST_DESCRIBE_STRUCT(Unreachable, (), ())
+struct Reset {
+  static constexpr std::string_view tag = "reset";
+};
+BOOST_DESCRIBE_STRUCT(Reset, (), ())
+struct Ended {
+  static constexpr std::string_view tag = "ended";
+};
+BOOST_DESCRIBE_STRUCT(Ended, (), ())
+struct ClosedByHost {
+  static constexpr std::string_view tag = "closedByHost";
+  std::string message;  ///< the host's own words, fit to be shown; may be empty
+};
+BOOST_DESCRIBE_STRUCT(ClosedByHost, (), (message))
+struct Other {
+  static constexpr std::string_view tag = "other";
+};
+BOOST_DESCRIBE_STRUCT(Other, (), ())
+
+/// Why a connection ended that nobody here ended.
+using EndReason = record::Tagged<"kind", TimedOut, Unreachable, Reset, Ended, ClosedByHost, Other>;
+
+EndReason classify_end_reason(const wire::ssh::Error& error);
+
+/// How a terminal session ended, as its page is told.
+struct SessionEnd {
+  record::Nullable<uint32_t> exitStatus;
+  record::Nullable<EndReason> lost;
+};
+BOOST_DESCRIBE_STRUCT(SessionEnd, (), (exitStatus, lost))
+
+}  // namespace vostel::ssh

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "desk/commands.h"
+
+namespace vostel::ssh {
+
+/// The commands about security keys; they work on platform::HidWorker and SecurityKeyPrompts.
+void add_fido2_commands(desk::Commands& commands);
+
+}  // namespace vostel::ssh

@@ -1,0 +1,247 @@
+#include "ssh/host_key.h"
+
+#include "base/log.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::host_key"};
+
+using settings::HostKeyPolicy;
+using Answer = ConnectionManager::Attempt::Answer;
+
+/// What a page is asked about a host key. One without a kind is about a key that has changed.
+struct HostKeyQuestion {
+  std::optional<std::string> kind;
+  std::string connectionId, hostId, hostname, hostName;
+  uint16_t port;
+  std::optional<std::string> identityId;
+  std::optional<HostKeyCheck> reason;
+  std::string storedFingerprint, actualFingerprint, actualHostKeyType;
+  record::Nullable<HopPosition> hop;
+  std::optional<bool> sendsPassword;
+  std::string questionId;  ///< for the answer to name, or it might be taken for another question's
+};
+BOOST_DESCRIBE_STRUCT(HostKeyQuestion, (),
+                      (kind, connectionId, hostId, hostname, hostName, port, identityId, reason,
+                       storedFingerprint, actualFingerprint, actualHostKeyType, hop, sendsPassword,
+                       questionId))
+
+struct FingerprintSaved {
+  std::string hostId, hostname;
+  uint16_t port;
+  std::string fingerprint, hostName, username, hostKeyType;
+};
+BOOST_DESCRIBE_STRUCT(FingerprintSaved, (),
+                      (hostId, hostname, port, fingerprint, hostName, username, hostKeyType))
+
+struct FingerprintUpdated {
+  std::string hostId, fingerprint, hostKeyType;
+};
+BOOST_DESCRIBE_STRUCT(FingerprintUpdated, (), (hostId, fingerprint, hostKeyType))
+
+/// How a question ends badly. {} is the number of seconds that it waited.
+struct Refusals {
+  std::string_view rejected, no_answer;
+};
+constexpr std::string_view not_answered = "Not connected: no answer within {} seconds";
+constexpr Refusals first_use{"Not connected: you did not trust this host's key", not_answered};
+constexpr Refusals key_change{"Fingerprint verification failed: User rejected the new fingerprint",
+                              "Fingerprint verification timeout: No user response within {} seconds"};
+constexpr Refusals credential{
+    "Not connected: you did not approve sending your identity's credentials to this host", not_answered};
+
+/// The check of one server's key.
+class Check {
+ public:
+  Check(HostKeyContext& context, const HostKeyTarget& target, const wire::PublicKey& key)
+      : context_(context),
+        target_(target),
+        host_(*target.host),
+        fingerprint_(key.fingerprint()),
+        key_type_(key.algorithm()),
+        place_(target.hop ? fmt::format("jump host {}/{}", target.hop->index, target.hop->count) : "target") {
+  }
+
+  Task<Result<void>> run() {
+    log.info("[SSH] Verifying host key of {} ({}) for connection {}", target_.host_id, place_,
+             context_.attempt.id());
+    if (context_.known_hosts) known_ = CO_TRY(co_await context_.known_hosts->load());
+    confirmed_ = known_.pin_is_confirmed(host_.host, host_.port, fingerprint_);
+    auto* pin = known_.pin(host_.host, host_.port);
+    auto stored = pin ? std::optional(pin->fingerprint) : host_.serverFingerprint;
+
+    if (!stored)
+      CO_TRY(co_await meet());
+    else if (*stored == fingerprint_)
+      CO_TRY(co_await recognise());
+    else
+      CO_TRY(co_await accept_change(*stored));
+    CO_TRY(
+        co_await keep([host = target_.host, key = fingerprint_, confirmed = confirmed_](KnownHosts& known) {
+          return confirmed ? known.pin_confirmed(host->host, host->port, key)
+                           : known.pin_seen(host->host, host->port, key);
+        }));
+    co_return co_await approve_identity();
+  }
+
+ private:
+  /// A key where none is known.
+  Task<Result<void>> meet() {
+    if (context_.policy == HostKeyPolicy::refuse) {
+      log.warn("[SSH] Refusing host {} ({}): its key is not known and the policy refuses unknown keys",
+               target_.host_id, place_);
+      co_return fail(fmt::format(
+          "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host "
+          "keys "
+          "refuses unknown keys. Its fingerprint is {}. To trust it, choose another option there and connect "
+          "again.",
+          host_.name, fingerprint_));
+    }
+    if (context_.policy == HostKeyPolicy::always || target_.has_stored_password)
+      CO_TRY(co_await ask_to_trust());
+    log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", fingerprint_);
+    CO_TRY(save_in_host());
+    tell_saved();
+    co_return Result<void>();
+  }
+
+  /// The known key, which the user may not have confirmed on this device.
+  Task<Result<void>> recognise() {
+    bool trusted_unseen = context_.policy == HostKeyPolicy::password && !target_.has_stored_password;
+    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust());
+    log.info("[SSH] Fingerprint matches - proceeding with connection");
+    if (!host_.serverFingerprint) CO_TRY(save_in_host());
+    tell_saved();
+    co_return Result<void>();
+  }
+
+  Task<Result<void>> accept_change(std::string stored) {
+    log.warn("[SSH] FINGERPRINT MISMATCH for host {} ({})! Stored: {}, Actual: {}", target_.host_id, place_,
+             stored, fingerprint_);
+    auto question = about_key();
+    question.storedFingerprint = std::move(stored);
+    CO_TRY(co_await ask(std::move(question), key_change));
+    log.info("[SSH] User ACCEPTED new fingerprint");
+    CO_TRY(save_in_host());
+    context_.events.emit("ssh-fingerprint-updated-" + target_.host_id,
+                         FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
+    confirmed_ = change_accepted_ = true;
+    co_return Result<void>();
+  }
+
+  Task<Result<void>> ask_to_trust() {
+    log.info(
+        "[SSH] Host {} ({}) has a key not confirmed on this device (stored password: {}, policy: {}) - "
+        "asking the user",
+        target_.host_id, place_, target_.has_stored_password, log_text(context_.policy));
+    auto question = about_key();
+    question.kind = "firstUse";
+    question.sendsPassword = target_.has_stored_password;
+    CO_TRY(co_await ask(std::move(question), first_use));
+    log.info("[SSH] User trusted the first-use host key");
+    confirmed_ = true;
+    co_return Result<void>();
+  }
+
+  /// An identity's credentials go to a host only with the user's word for this very address and key.
+  Task<Result<void>> approve_identity() {
+    auto identity = context_.identities.find(target_.host_id);
+    if (identity == context_.identities.end()) co_return Result<void>();
+    auto reason =
+        known_.check_approval(target_.host_id, identity->second, host_.host, host_.port, fingerprint_);
+    if (reason == HostKeyCheck::approved) co_return Result<void>();
+
+    // Who has just accepted the changed key isn't asked twice.
+    if (reason != HostKeyCheck::hostKeyChanged || !change_accepted_) {
+      log.warn("[SSH] Connect-as identity for host {} ({}) needs approval: {}", target_.host_id, place_,
+               boost::describe::enum_to_string(reason, ""));
+      auto question = about_key();
+      question.kind = "credential";
+      question.identityId = identity->second;
+      question.reason = reason;
+      CO_TRY(co_await ask(std::move(question), credential));
+      log.info("[SSH] User approved the connect-as identity");
+    }
+    co_return co_await keep([host_id = target_.host_id, host = target_.host, key = fingerprint_,
+                             identity = identity->second](KnownHosts& known) {
+      return known.record_approval(host_id, identity, host->host, host->port, key);
+    });
+  }
+
+  HostKeyQuestion about_key() const {
+    return {.connectionId = context_.attempt.id(),
+            .hostId = target_.host_id,
+            .hostname = host_.host,
+            .hostName = host_.name,
+            .port = host_.port,
+            .actualFingerprint = fingerprint_,
+            .actualHostKeyType = key_type_,
+            .hop = target_.hop};
+  }
+
+  Task<Result<void>> ask(HostKeyQuestion question, Refusals refusals) {
+    auto limit = context_.attempt.answer_limit();
+    log.info("[SSH] Waiting for fingerprint confirmation from user ({}s timeout)...", limit.count());
+    auto answer = co_await context_.attempt.ask(target_.host_id, [&](const std::string& id) {
+      question.questionId = id;
+      context_.events.emit("ssh-fingerprint-mismatch-" + context_.attempt.id(), question);
+    });
+    if (answer == Answer::yes) co_return Result<void>();
+    log.warn("[SSH] The user did not accept the host key of {}{}", target_.host_id,
+             answer == Answer::none ? " in time" : "");
+    auto seconds = limit.count();
+    co_return fail(fmt::vformat(answer == Answer::no ? refusals.rejected : refusals.no_answer,
+                                fmt::make_format_args(seconds)));
+  }
+
+  Result<void> save_in_host() {
+    auto saved = context_.hosts.update_host_fingerprint(target_.host_id, fingerprint_);
+    if (saved) return {};
+    return fail("Failed to update fingerprint in cache: " + saved.error().detail);
+  }
+
+  void tell_saved() {
+    context_.events.emit("ssh-fingerprint-saved-" + target_.host_id,
+                         FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
+                                          host_.username, key_type_});
+  }
+
+  /// A file that can't be saved doesn't stand in the way of connecting. `change` may outlive this check.
+  Task<Result<void>> keep(std::move_only_function<bool(KnownHosts&)> change) {
+    if (!context_.known_hosts) co_return Result<void>();
+    auto kept = co_await context_.known_hosts->change(std::move(change));
+    if (!kept && kept.error().kind == KnownHostsStore::ChangeError::Kind::account_changed)
+      co_return fail(std::move(kept.error().text));
+    co_return Result<void>();
+  }
+
+  HostKeyContext& context_;
+  const HostKeyTarget& target_;
+  const hosts::SshHost& host_;
+  std::string fingerprint_, key_type_, place_;
+  KnownHosts known_;
+  bool confirmed_ = false;        ///< by the user, on this device
+  bool change_accepted_ = false;  ///< just now
+};
+
+}  // namespace
+
+std::string_view log_text(HostKeyPolicy policy) {
+  switch (policy) {
+    case HostKeyPolicy::password:
+      return "ask before a password";
+    case HostKeyPolicy::always:
+      return "always ask";
+    case HostKeyPolicy::refuse:
+      return "refuse unknown keys";
+  }
+  return {};
+}
+
+Task<Result<void>> HostKeyContext::verify_host_key(const HostKeyTarget& target, const wire::PublicKey& key) {
+  Check check(*this, target, key);
+  co_return co_await check.run();
+}
+
+}  // namespace vostel::ssh

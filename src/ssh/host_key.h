@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+
+#include "desk/events.h"
+#include "hosts/state.h"
+#include "settings/settings.h"
+#include "ssh/connection_manager.h"
+#include "ssh/known_hosts.h"
+#include "wire/keys/public_key.h"
+
+namespace vostel::ssh {
+
+/// Where a jump host stands on the way, counted from 1.
+struct HopPosition {
+  uint64_t index, count;
+};
+BOOST_DESCRIBE_STRUCT(HopPosition, (), (index, count))
+
+/// A server on the way to a host, or the host itself, as the check of its key sees it.
+struct HostKeyTarget {
+  record::Nullable<HopPosition> hop;  ///< none for the host itself
+  std::string host_id;
+  hosts::SharedHost host;
+  bool has_stored_password;  ///< whether a stored password will go to it
+};
+
+std::string_view log_text(settings::HostKeyPolicy policy);
+
+/// Decides about a server's key before anything secret goes there. A refusal is a sentence for the user. What
+/// the arguments refer to outlives the task.
+using CheckHostKey = std::function<Task<Result<void>>(const HostKeyTarget&, const wire::PublicKey&)>;
+
+/// Checks host keys for an attempt that a user watches: by what this device knows, by the user's policy, and
+/// by asking where these leave a doubt. Keys and approvals that come out of it are kept.
+struct HostKeyContext {
+  const desk::Events& events;
+  hosts::HostManagerState& hosts;
+  ConnectionManager::Attempt& attempt;
+  std::shared_ptr<const KnownHostsStore> known_hosts;  ///< null: only the hosts' own fingerprints count
+  std::map<std::string, std::string>
+      identities;  ///< that sign in instead of the hosts' own credentials, by host
+  settings::HostKeyPolicy policy;
+
+  Task<Result<void>> verify_host_key(const HostKeyTarget& target, const wire::PublicKey& key);
+};
+
+}  // namespace vostel::ssh

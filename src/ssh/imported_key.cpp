@@ -1,0 +1,67 @@
+#include "ssh/imported_key.h"
+
+#include "crypto/entry_binding.h"
+#include "crypto/text.h"
+#include "ssh/connector.h"
+#include "vault/payload_text.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr std::string_view entry_type = "ssh-key";
+
+SecureString payload_of(const SealKeyRequest& request, std::string_view label, const wire::ImportedKey& key,
+                        int64_t created_at) {
+  auto& half = key.public_key;
+  bool has_passphrase = request.passphrase && !request.passphrase->empty();
+  json::object payload(
+      {
+          {"type", entry_type},
+          {"label", label},
+          {"keyType", half.family()},
+          {"publicKey", half.line()},
+          {"privateKey", key.private_key.view()},
+          {"hasPassphrase", has_passphrase},
+          {"fingerprint", half.fingerprint()},
+          {"createdAt", created_at},
+          {"schemaVersion", request.schema_version},
+      },
+      record::wiped_storage());
+  if (key.original) {
+    payload["originalPrivateKey"] = key.original->text.view();
+    payload["originalFormat"] = wire::name_of(key.original->format);
+  }
+  if (has_passphrase) payload["passphrase"] = request.passphrase->view();
+  if (!half.comment().empty()) payload["comment"] = half.comment();
+  return vault::write_payload(std::move(payload));
+}
+
+Result<std::string> binding_of(const vault::EncryptedEntry& entry, const std::string& user_id) {
+  if (entry.teamId) return TRY(crypto::team_binding(*entry.teamId, entry.id, entry_type));
+  return crypto::bind_personal_workspace(TRY(crypto::personal_binding(user_id, entry.id, entry_type)),
+                                         entry.personalWorkspaceId.value_or(""));
+}
+
+}  // namespace
+
+Task<Result<SealedKeyEntry>> seal_imported_key_entry(keys::KeyManagerState& keys,
+                                                     const teams::TeamKeyManagerState& teams,
+                                                     SealKeyRequest request, wire::ImportedKey key,
+                                                     int64_t created_at) {
+  auto cipher = CO_TRY(co_await vault::EntryCipher::for_user(request.user_id, keys, teams));
+  std::string label(crypto::trimmed(request.label));
+  if (label.empty()) co_return fail("The key needs a label");
+
+  vault::EncryptedEntry entry{.id = new_id()};
+  if (request.team_id)
+    entry.teamId = *request.team_id;
+  else if (request.personal_workspace_id)
+    entry.personalWorkspaceId = *request.personal_workspace_id;
+  entry.payloadAad = CO_TRY(binding_of(entry, request.user_id));
+  auto payload = payload_of(request, label, key, created_at);
+  auto& half = key.public_key;
+  co_return SealedKeyEntry{CO_TRY(cipher.seal(std::move(entry), as_bytes(payload))), std::move(label),
+                           std::string(half.family()), half.fingerprint()};
+}
+
+}  // namespace vostel::ssh

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "vault/entry_cipher.h"
+#include "wire/keys/key_file.h"
+
+namespace vostel::ssh {
+
+/// Where a key goes that an imported OpenSSH configuration named.
+struct SealKeyRequest {
+  std::string user_id;  ///< who must be signed in
+  std::string label;
+  std::optional<SecureString> passphrase;
+  std::optional<std::string> team_id;  ///< none: into the account's own vault
+  std::optional<std::string> personal_workspace_id;
+  uint32_t schema_version;
+};
+
+struct SealedKeyEntry {
+  vault::EncryptedEntry entry;
+  std::string label, key_type, fingerprint;
+};
+
+/// Makes a new vault entry of a key. Nothing is stored: the entry is for the page that asked.
+Task<Result<SealedKeyEntry>> seal_imported_key_entry(keys::KeyManagerState& keys,
+                                                     const teams::TeamKeyManagerState& teams,
+                                                     SealKeyRequest request, wire::ImportedKey key,
+                                                     int64_t created_at);
+
+}  // namespace vostel::ssh

@@ -1,0 +1,163 @@
+#include "ssh/known_hosts.h"
+
+#include "base/log.h"
+#include "hosts/text.h"
+#include "rt/threads.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::known_hosts"};
+
+struct StoredPin {
+  std::string fingerprint;
+  std::optional<bool> confirmed;  ///< left out unless true
+};
+BOOST_DESCRIBE_STRUCT(StoredPin, (), (fingerprint, confirmed))
+
+std::string approval_key(const std::string& host_id, const std::string& identity_id) {
+  return host_id + "\n" + identity_id;
+}
+
+/// Sets one value of a map and tells whether that changed it.
+template <class T>
+bool put(std::map<std::string, T>& map, std::string key, T value) {
+  auto [place, is_new] = map.try_emplace(std::move(key));
+  if (!is_new && place->second == value) return false;
+  place->second = std::move(value);
+  return true;
+}
+
+}  // namespace
+
+Result<Pin> Pin::from_json(const json::value& value) {
+  auto stored = TRY(record::from_json<StoredPin>(value));
+  return Pin{std::move(stored.fingerprint), stored.confirmed.value_or(false)};
+}
+
+json::value Pin::to_json() const {
+  return record::to_json(StoredPin{fingerprint, confirmed ? std::optional(true) : std::nullopt});
+}
+
+const Pin* KnownHosts::pin(std::string_view host, uint16_t port) const {
+  auto found = pins.find(hosts::host_port_key(host, port));
+  return found == pins.end() ? nullptr : &found->second;
+}
+
+bool KnownHosts::pin_is_confirmed(std::string_view host, uint16_t port, std::string_view fingerprint) const {
+  auto* known = pin(host, port);
+  return known && known->confirmed && known->fingerprint == fingerprint;
+}
+
+bool KnownHosts::pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint) {
+  return put(pins, hosts::host_port_key(host, port), Pin{std::move(fingerprint), true});
+}
+
+bool KnownHosts::pin_seen(std::string_view host, uint16_t port, std::string fingerprint) {
+  bool confirmed = pin_is_confirmed(host, port, fingerprint);
+  return put(pins, hosts::host_port_key(host, port), Pin{std::move(fingerprint), confirmed});
+}
+
+HostKeyCheck KnownHosts::check_approval(const std::string& host_id, const std::string& identity_id,
+                                        std::string_view host, uint16_t port,
+                                        std::string_view fingerprint) const {
+  auto found = approvals.find(approval_key(host_id, identity_id));
+  if (found == approvals.end()) return HostKeyCheck::notYetApproved;
+  if (found->second.endpoint != hosts::host_port_key(host, port)) return HostKeyCheck::addressChanged;
+  return found->second.fingerprint == fingerprint ? HostKeyCheck::approved : HostKeyCheck::hostKeyChanged;
+}
+
+bool KnownHosts::record_approval(const std::string& host_id, const std::string& identity_id,
+                                 std::string_view host, uint16_t port, std::string fingerprint) {
+  return put(approvals, approval_key(host_id, identity_id),
+             Approval{hosts::host_port_key(host, port), std::move(fingerprint)});
+}
+
+bool KnownHosts::forget_endpoint(std::string_view host, uint16_t port) {
+  auto endpoint = hosts::host_port_key(host, port);
+  return pins.erase(endpoint) +
+         std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == endpoint; });
+}
+
+KnownHosts KnownHostsStore::File::load() {
+  auto read = sealed.load<KnownHosts>();
+  if (read)
+    last_read = read->value_or(KnownHosts());
+  else
+    log.warn("[KnownHosts] Ignoring unreadable store: {}", read.error().text);
+  return last_read;
+}
+
+Result<void> KnownHostsStore::ensure_same_account() const {
+  if (accounts_.epoch() == epoch_) return {};
+  return fail("The signed-in account changed; connection abandoned");
+}
+
+Task<Result<KnownHosts>> KnownHostsStore::load() const {
+  CO_TRY(ensure_same_account());
+  auto known = co_await rt::run_blocking([file = file_] {
+    std::lock_guard lock(file->mutex);
+    return file->load();
+  });
+  CO_TRY(ensure_same_account());
+  co_return known;
+}
+
+Task<Result<void, KnownHostsStore::ChangeError>> KnownHostsStore::change(
+    std::move_only_function<bool(KnownHosts&)> change) const {
+  using Kind = ChangeError::Kind;
+  auto account_changed = [&]() -> Result<void, ChangeError> {
+    if (auto same = ensure_same_account(); !same)
+      return std::unexpected(ChangeError{Kind::account_changed, same.error().text});
+    return {};
+  };
+  CO_TRY(account_changed());
+  auto saved =
+      co_await rt::run_blocking([file = file_, change = std::move(change)]() mutable -> Result<void> {
+        std::lock_guard lock(file->mutex);
+        auto known = file->load();
+        if (!change(known)) return {};
+        TRY(file->sealed.save(known));
+        file->last_read = std::move(known);
+        return {};
+      });
+  CO_TRY(account_changed());
+  if (saved) co_return Result<void, ChangeError>();
+  log.error("[KnownHosts] Failed to save: {}", saved.error().text);
+  co_return std::unexpected(ChangeError{Kind::not_saved, std::move(saved.error().text)});
+}
+
+Task<Result<std::shared_ptr<const KnownHostsStore>>> KnownHostsStores::open(uint64_t epoch) {
+  auto same_account = [&]() -> Result<void> {
+    if (accounts_.epoch() == epoch) return {};
+    return fail("The signed-in account changed; connect again");
+  };
+  CO_TRY(same_account());
+  if (open_ && open_epoch_ == epoch) co_return open_;
+  if (!accounts_.session()) co_return nullptr;
+
+  auto device_keys = co_await device_keys_.get();
+  CO_TRY(same_account());
+  if (!device_keys) {
+    log.warn("[KnownHosts] No device key; using the synced pins only");
+    co_return nullptr;
+  }
+  // Somebody else may have opened it meanwhile, and the file wants one store only.
+  if (!open_ || open_epoch_ != epoch) {
+    open_ = std::make_shared<KnownHostsStore>(
+        accounts_, epoch, keys::known_hosts_file(folder_, accounts_.session()->user_id, **device_keys));
+    open_epoch_ = epoch;
+  }
+  co_return open_;
+}
+
+Task<Result<void>> KnownHostsStores::forget(uint64_t epoch, std::string hostname, uint16_t port) {
+  auto store = CO_TRY(co_await open(epoch));
+  if (!store) co_return Result<void>();
+  CO_TRY(co_await store->change([hostname = std::move(hostname), port](KnownHosts& known) {
+    return known.forget_endpoint(hostname, port);
+  }));
+  co_return Result<void>();
+}
+
+}  // namespace vostel::ssh

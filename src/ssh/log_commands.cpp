@@ -1,0 +1,89 @@
+#include "base/log.h"
+#include "desk/desk.h"
+#include "rt/threads.h"
+#include "ssh/log_registry.h"
+#include "ssh/terminal_commands.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::session_log::folder"};
+
+std::vector<SessionLogStatus> ssh_session_logs(SessionLogRegistry& logs) { return logs.list_session_logs(); }
+
+void ssh_session_logs_forbid(SessionLogRegistry& logs, std::vector<std::string> teamIds) {
+  logs.forbid_session_log_teams(std::move(teamIds));
+}
+
+/// The folder of the account that is signed in.
+Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders, const keys::KeyManagerState& accounts) {
+  auto* session = accounts.session();
+  if (!session) co_return fail("Sign in to change where session logs go.");
+  co_return co_await folders.log_folder_context(session->user_id);
+}
+
+Task<Result<SessionLogFolder>> session_log_folder(LogFolders& folders, keys::KeyManagerState& accounts) {
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+  co_return co_await rt::run_blocking([folder] { return folder.resolve_log_folder(); });
+}
+
+Task<Result<SessionLogFolder>> session_log_reset_folder(LogFolders& folders,
+                                                        keys::KeyManagerState& accounts) {
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+  co_return co_await rt::run_blocking([folder] { return folder.reset(); });
+}
+
+Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolders& folders,
+                                                                        keys::KeyManagerState& accounts,
+                                                                        desk::Desk& desk,
+                                                                        desk::Caller caller) {
+  uint64_t epoch = accounts.epoch();
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+  auto start = co_await rt::run_blocking([folder]() -> fs::path {
+    auto current = folder.resolve_log_folder();
+    std::error_code error;
+    return current && fs::is_directory(current->path, error) ? current->path : "";
+  });
+  auto chosen = co_await desk.ask({.kind = desk::FileQuestion::Kind::open_folder,
+                                   .title = "Choose a folder for session logs",
+                                   .start = std::move(start),
+                                   .window = std::move(caller.window)});
+  if (chosen.empty()) co_return std::nullopt;
+  if (accounts.epoch() != epoch) co_return fail("The signed-in account changed. Choose the folder again.");
+  auto kept = CO_TRY(
+      co_await rt::run_blocking([folder, path = std::move(chosen.front())] { return folder.choose(path); }));
+  log.info("[SessionLog] Logs go to a folder of the user's choice now");
+  co_return kept;
+}
+
+std::string file_url(std::string_view path) {
+  std::string url = "file://";
+  for (char letter : path) {
+    bool plain = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
+                 (letter >= '0' && letter <= '9') || std::string_view("/-._~").contains(letter);
+    url += plain ? std::string(1, letter) : fmt::format("%{:02X}", uint8_t(letter));
+  }
+  return url;
+}
+
+Task<Result<void>> session_log_open_folder(LogFolders& folders, keys::KeyManagerState& accounts,
+                                           desk::Desk& desk) {
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+  auto ready = CO_TRY(co_await rt::run_blocking([folder] { return folder.create_log_folder(); }));
+  auto opened = co_await desk.open_url(file_url(ready.path.native()));
+  if (!opened) co_return fail("The folder could not be opened: " + opened.error().text);
+  co_return opened;
+}
+
+}  // namespace
+
+void add_log_commands(desk::Commands& commands) {
+  commands.add("ssh_session_logs", ssh_session_logs);
+  commands.add("ssh_session_logs_forbid", ssh_session_logs_forbid, {"teamIds"});
+  commands.add("session_log_folder", session_log_folder);
+  commands.add("session_log_reset_folder", session_log_reset_folder);
+  commands.add("session_log_choose_folder", session_log_choose_folder);
+  commands.add("session_log_open_folder", session_log_open_folder);
+}
+
+}  // namespace vostel::ssh

@@ -1,0 +1,127 @@
+#include "ssh/log_folder.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "base/log.h"
+#include "crypto/hash.h"
+#include "crypto/text.h"
+#include "ssh/connector.h"
+#include "ssh/log_file.h"
+
+namespace vostel::ssh {
+
+struct StoredLogFolder {
+  std::string folder;
+  bool private_;
+};
+BOOST_DESCRIBE_STRUCT(StoredLogFolder, (), (folder, private_))
+
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::session_log::folder"};
+
+/// Makes one folder, for its owner alone. One that is there is used as it is: the logs in it are protected
+/// themselves.
+Result<void> make_private_log_folder(const fs::path& path) {
+  if (::mkdir(path.c_str(), 0700) != 0) {
+    if (errno == EEXIST) return {};
+    return fail("The folder for session logs could not be made: " + log_io_error(errno).text);
+  }
+  struct stat status;
+  if (::stat(path.c_str(), &status) == 0 && (status.st_mode & 077) == 0) return {};
+  ::rmdir(path.c_str());
+  return fail("The folder for session logs could not be kept private: the file system keeps no permissions");
+}
+
+/// Tries to write there. Gives whether files are private.
+Result<bool> check_log_folder_writable(const fs::path& folder) {
+  fs::path probe = folder / (".vostel-check-" + new_id() + ".tmp");
+  auto made = create_owner_only_file(probe, true);
+  if (!made) return fail("vostel cannot write to that folder: " + Error(made.error()).text);
+  std::error_code error;
+  if (!fs::remove(probe, error)) log.warn("[SessionLog] The folder check's file stays: {}", error.message());
+  return made->is_private;
+}
+
+}  // namespace
+
+LogFolder::LogFolder(fs::path data_folder, const std::string& user_id, cache::DeviceKeys keys)
+    : data_(std::move(data_folder)), user_id_(user_id), keys_(std::move(keys)) {
+  std::string digest = crypto::sha256_hex(as_bytes(user_id));
+  setting_path_ = data_ / "session-log-folder" / (digest + ".bin");
+  default_ = data_ / "session-logs" / digest.substr(0, 16);
+}
+
+keys::SealedFile LogFolder::setting() const { return keys::session_log_folder_file(data_, user_id_, *keys_); }
+
+Result<std::optional<StoredLogFolder>> LogFolder::read_log_folder_setting() const {
+  auto stored = setting().load<StoredLogFolder>();
+  if (!stored) log.warn("[SessionLog] The folder setting does not open: {}", stored.error().text);
+  if (stored && !(*stored && (*stored)->folder.empty())) return stored;
+  return fail(
+      "vostel could not read which folder session logs go to. Choose the folder again in Settings › "
+      "Terminal.");
+}
+
+Result<SessionLogFolder> LogFolder::resolve_log_folder() const {
+  auto stored = TRY(read_log_folder_setting());
+  if (!stored) return SessionLogFolder{default_, false, true};
+  return SessionLogFolder{std::move(stored->folder), true, stored->private_};
+}
+
+Result<LogFolder::Ready> LogFolder::create_log_folder() const {
+  if (auto stored = TRY(read_log_folder_setting())) {
+    TRY(validate_log_folder(stored->folder));
+    return Ready{std::move(stored->folder), !stored->private_};
+  }
+  std::error_code error;
+  fs::create_directories(data_, error);
+  if (error)
+    return fail("The folder for session logs could not be made: " + log_io_error(error.value()).text);
+  TRY(make_private_log_folder(default_.parent_path()));
+  TRY(make_private_log_folder(default_));
+  TRY(validate_log_folder(default_));
+  return Ready{default_, false};
+}
+
+Result<SessionLogFolder> LogFolder::choose(const fs::path& folder) const {
+  if (!crypto::is_utf8(as_bytes(folder.native())))
+    return fail(
+        "vostel cannot keep the name of that folder. Choose a folder whose path has no unusual characters.");
+  TRY(validate_log_folder(folder));
+  bool is_private = TRY(check_log_folder_writable(folder));
+  if (auto saved = setting().save(StoredLogFolder{folder, is_private}); !saved)
+    return fail("The folder could not be kept: " + saved.error().text);
+  return resolve_log_folder();
+}
+
+Result<SessionLogFolder> LogFolder::reset() const {
+  std::error_code error;
+  fs::remove(setting_path_, error);
+  if (error) return fail("The setting could not be changed: " + error.message());
+  return resolve_log_folder();
+}
+
+Task<Result<LogFolder>> LogFolders::log_folder_context(std::string user_id) const {
+  auto device_keys = co_await device_keys_.get();
+  if (!device_keys) co_return fail("This device's keys are not ready.");
+  co_return LogFolder(data_folder_, user_id, std::move(*device_keys));
+}
+
+Result<void> validate_log_folder(const fs::path& path) {
+  auto refuse = [&](std::string_view why) {
+    return fail("The folder for session logs " + std::string(why) + ": " + path.string());
+  };
+  if (path.native().starts_with("/dev/")) return refuse("cannot be a device path");
+  if (!path.is_absolute()) return refuse("is not a full path");
+  std::error_code error;
+  auto status = fs::status(path, error);
+  if (!fs::exists(status)) return refuse("is not there");
+  if (!fs::is_directory(status)) return refuse("is not a folder");
+  return {};
+}
+
+}  // namespace vostel::ssh

@@ -1,0 +1,171 @@
+#include "ssh/log_registry.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "rt/race.h"
+
+namespace vostel::ssh {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Log log{"vostel_lib::ssh::session_log"};
+
+constexpr auto time_to_open = 5s;
+// A healthy disk takes a log's last bytes in less. So the end of a log is told before that of its session.
+constexpr auto time_to_close = 200ms;
+
+Result<LogFile> open_log(const LogFolder& folder, const std::string& label) {
+  auto ready = TRY(folder.create_log_folder());
+  std::time_t now = std::time(nullptr);
+  std::tm local_time;
+  ::localtime_r(&now, &local_time);
+  return LogFile::create(std::move(ready.path), log_file_stem(label, local_time), ready.allow_unprotected);
+}
+
+Task<SessionLog::State> opened(std::shared_ptr<SessionLog> log) {
+  for (;;) {
+    auto state = log->state();
+    if (!state.file.empty() || state.failure) co_return state;
+    co_await log->changed().wait();
+  }
+}
+
+}  // namespace
+
+bool SessionLogRegistry::allows(const Request& request) const {
+  return !request.team_id || (std::ranges::count(request.allowed_teams, *request.team_id) > 0 &&
+                              !forbidden_teams_.contains(*request.team_id));
+}
+
+Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Request request) {
+  const std::string& id = request.session_id;
+  bool wanted =
+      request.choice ? *request.choice == HostChoice::on : states_.settings.session_log(request.user_id);
+  if (!wanted) co_return std::nullopt;
+  if (!allows(request)) {
+    log.info("[SessionLog] Session {} not logged: the host's team is not known to allow it", id);
+    co_return std::nullopt;
+  }
+  if (entries_.contains(id)) {
+    log.warn("[SessionLog] Session {} has a log already", id);
+    co_return std::nullopt;
+  }
+
+  auto opened = co_await open(request);
+  if (!opened) {
+    log.warn("[SessionLog] Session {} not logged: {}", id, opened.error().text);
+    co_return Started{{id, LogState::failed, {}, std::move(opened.error().text)}, nullptr};
+  }
+  std::string_view refusal = states_.accounts.epoch() != request.epoch ? "the account changed"
+                             : !allows(request)                        ? "Forbidden while the log opened"
+                             : entries_.contains(id)                   ? "Taken while the log opened"
+                                                                       : "";
+  if (!refusal.empty()) {
+    log.info("[SessionLog] Session {} not logged: {}", id, refusal);
+    (*opened)->discard();
+    co_return std::nullopt;
+  }
+
+  auto entry = std::make_shared<Entry>();
+  entry->status = {id, LogState::on, (*opened)->state().file.string(), {}};
+  entry->team_id = request.team_id;
+  entry->log = std::move(*opened);
+  entries_.emplace(id, entry);
+  rt::spawn(back_end_, follow(entry));
+  log.info("[SessionLog] Session {} is logged", id);
+  emit(entry->status);
+  co_return Started{entry->status, entry->log};
+}
+
+Task<Result<std::shared_ptr<SessionLog>>> SessionLogRegistry::open(const Request& request) {
+  auto folder = CO_TRY(co_await states_.folders.log_folder_context(request.user_id));
+  auto log = std::make_shared<SessionLog>(
+      back_end_, [folder = std::move(folder), label = request.label] { return open_log(folder, label); });
+  auto state = co_await rt::within(time_to_open, opened(log));
+  if (state && !state->failure) co_return log;
+  log->discard();
+  if (state) co_return fail(std::move(*state->failure));
+  co_return fail("The folder for session logs did not answer in time. The session is not logged.");
+}
+
+Task<> SessionLogRegistry::follow(std::shared_ptr<Entry> entry) {
+  auto& status = entry->status;
+  bool failed_late = false;
+  for (;;) {
+    auto writer = entry->log->state();
+    std::string path = writer.file.string();
+    if (status.state == LogState::on && (writer.failure || path != status.path)) {
+      status.path = std::move(path);
+      if (writer.failure) {
+        status.state = LogState::failed;
+        status.error = std::move(*writer.failure);
+        failed_late = entry->session_ended;
+      }
+      emit(status);
+    }
+    if (quitting_) co_return;
+    if (writer.done && entry->session_ended) break;
+    co_await entry->log->changed().wait();
+  }
+
+  entries_.erase(status.sessionId);
+  // A log that fails over its last bytes has failed, and that's the last word on it.
+  if (!failed_late) {
+    status.state = LogState::closed;
+    emit(status);
+  }
+  entry->closed = true;
+  entry->log->changed().notify_all();
+}
+
+Task<> SessionLogRegistry::close_session_log_entry(std::string session_id) {
+  auto found = entries_.find(session_id);
+  if (found == entries_.end()) co_return;
+  auto entry = found->second;
+  entry->session_ended = true;
+  entry->log->finish();
+  co_await rt::within(time_to_close, [](std::shared_ptr<Entry> entry) -> Task<bool> {
+    while (!entry->closed) co_await entry->log->changed().wait();
+    co_return true;
+  }(entry));
+}
+
+std::vector<SessionLogStatus> SessionLogRegistry::list_session_logs() const {
+  std::vector<SessionLogStatus> statuses;
+  for (auto& [id, entry] : entries_) statuses.push_back(entry->status);
+  return statuses;
+}
+
+void SessionLogRegistry::forbid_session_log_teams(std::vector<std::string> team_ids) {
+  forbidden_teams_ = {std::make_move_iterator(team_ids.begin()), std::make_move_iterator(team_ids.end())};
+  for (auto& [id, entry] : entries_) {
+    if (entry->status.state != LogState::on || !entry->team_id || !forbidden_teams_.contains(*entry->team_id))
+      continue;
+    entry->status.state = LogState::stopped;
+    entry->log->stop();
+    emit(entry->status);
+  }
+}
+
+Task<> SessionLogRegistry::close_session_logs_on_quit(std::chrono::steady_clock::duration limit) {
+  std::vector<std::shared_ptr<SessionLog>> logs;
+  for (auto& [id, entry] : entries_) logs.push_back(entry->log);
+  for (auto& log : logs) log->finish();
+  co_await rt::within(limit, [](std::vector<std::shared_ptr<SessionLog>> logs) -> Task<bool> {
+    for (auto& log : logs)
+      while (!log->state().done) co_await log->changed().wait();
+    co_return true;
+  }(logs));
+
+  quitting_ = true;
+  size_t late = size_t(std::ranges::count_if(logs, [](auto& log) { return !log->state().done; }));
+  if (late > 0) log.warn("[SessionLog] {} log(s) not closed in time on quit", late);
+  for (auto& log : logs) {
+    log->let_go();
+    log->changed().notify_all();
+  }
+}
+
+}  // namespace vostel::ssh

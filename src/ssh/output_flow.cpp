@@ -1,0 +1,49 @@
+#include "ssh/output_flow.h"
+
+#include <algorithm>
+
+#include "rt/race.h"
+
+namespace vostel::ssh {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto longest_wait = 2s;
+
+// A page with this much to draw doesn't notice when the next small piece comes a frame later.
+constexpr uint64_t busy = 16 * 1024;
+constexpr size_t small_piece = 16 * 1024;
+constexpr auto a_moment = 8ms;
+
+}  // namespace
+
+void OutputFlow::sent(size_t bytes) {
+  unacknowledged_ += bytes;
+  last_piece_ = bytes;
+}
+
+void OutputFlow::acknowledge(uint64_t bytes) {
+  acknowledges_ = true;
+  unacknowledged_ -= bytes == 0 ? unacknowledged_ : std::min(bytes, unacknowledged_);
+  changed_.notify_all();
+}
+
+Task<bool> OutputFlow::wait_for_page() {
+  if (!acknowledges_ || unacknowledged_ <= busy) co_return true;
+  if (unacknowledged_ > window) co_return (co_await rt::within(longest_wait, at_most(window))).has_value();
+  if (last_piece_ < small_piece) co_await rt::within(a_moment, at_most(busy));
+  co_return true;
+}
+
+Task<bool> OutputFlow::at_most(uint64_t bytes) {
+  while (acknowledges_ && unacknowledged_ > bytes) co_await changed_.wait();
+  co_return true;
+}
+
+void OutputFlow::let_go() {
+  acknowledges_ = false;
+  changed_.notify_all();
+}
+
+}  // namespace vostel::ssh

@@ -1,0 +1,179 @@
+#include "ssh/session_log.h"
+
+#include <pthread.h>
+
+#include <boost/asio/post.hpp>
+#include <system_error>
+#include <thread>
+
+#include "base/log.h"
+#include "rt/race.h"
+
+namespace vostel::ssh {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::session_log::writer"};
+
+constexpr size_t most_waiting = 64;
+constexpr std::chrono::seconds longest_wait{30};
+
+}  // namespace
+
+/// What the back end and the log's thread have in common.
+struct SessionLog::Shared {
+  // On the log's thread.
+  void run(std::move_only_function<Result<LogFile>()> open);
+  Result<void> write_queue(LogFile& file);
+
+  void end_early(std::string reason);
+  /// Wakes who waits on the back end's thread. Needs the guard.
+  void tell() {
+    if (changed) rt::asio::post(back_end, [changed = changed] { changed->notify_all(); });
+  }
+
+  std::mutex guard;  ///< for all that follows
+  std::condition_variable news;
+  std::deque<Bytes> queue;
+  Order order = Order::go_on;
+  State state;
+  bool room_wanted = false;
+  rt::Executor back_end;
+  std::shared_ptr<rt::Signal> changed;  ///< null once nobody is to be woken
+};
+
+SessionLog::SessionLog(const rt::Executor& back_end, std::move_only_function<Result<LogFile>()> open)
+    : changed_(std::make_shared<rt::Signal>(back_end)), shared_(std::make_shared<Shared>()) {
+  shared_->back_end = back_end;
+  shared_->changed = changed_;
+  try {
+    std::thread thread(
+        [shared = shared_, open = std::move(open)]() mutable { shared->run(std::move(open)); });
+    pthread_setname_np(thread.native_handle(), "session-log");
+    thread.detach();  // a disk may never answer
+  } catch (const std::system_error& error) {
+    shared_->state = {{}, log_io_error(error.code().value()).text, true};
+  }
+}
+
+SessionLog::~SessionLog() {
+  finish();
+  let_go();
+}
+
+SessionLog::State SessionLog::state() const {
+  std::lock_guard lock(shared_->guard);
+  return shared_->state;
+}
+
+Task<bool> SessionLog::write(Bytes output) {
+  Put put = this->put(output);
+  if (put == Put::full) {
+    auto waited = co_await rt::within(longest_wait, put_when_there_is_room(output));
+    if (!waited) give_up("", "The disk did not keep up with the session, so its log ends here.");
+    put = waited.value_or(Put::ended);
+  }
+  co_return put == Put::taken;
+}
+
+bool SessionLog::write_at_end(Bytes output) {
+  Put put = this->put(output);
+  if (put == Put::full)
+    give_up(" at the end", "The disk did not keep up with the end of the session, so its log ends early.");
+  return put == Put::taken;
+}
+
+Task<SessionLog::Put> SessionLog::put_when_there_is_room(Bytes& output) {
+  for (;;) {
+    Put put = this->put(output);
+    if (put != Put::full) co_return put;
+    co_await changed_->wait();
+  }
+}
+
+SessionLog::Put SessionLog::put(Bytes& output) {
+  std::lock_guard lock(shared_->guard);
+  if (shared_->order != Order::go_on || shared_->state.failure) return Put::ended;
+  shared_->room_wanted = shared_->queue.size() >= most_waiting;
+  if (shared_->room_wanted) return Put::full;
+  shared_->queue.push_back(std::move(output));
+  shared_->news.notify_one();
+  return Put::taken;
+}
+
+void SessionLog::give_up(std::string_view when, std::string reason) {
+  log.warn("[SessionLog] The disk did not keep up{}; the log ends here", when);
+  shared_->end_early(std::move(reason));
+  finish();
+}
+
+void SessionLog::finish() { end(Order::finish); }
+void SessionLog::stop() { end(Order::stop); }
+void SessionLog::discard() { end(Order::discard); }
+
+void SessionLog::end(Order order) {
+  std::lock_guard lock(shared_->guard);
+  shared_->order = std::max(shared_->order, order);
+  shared_->news.notify_one();
+  changed_->notify_all();
+}
+
+void SessionLog::let_go() {
+  std::lock_guard lock(shared_->guard);
+  shared_->changed = nullptr;
+}
+
+void SessionLog::Shared::end_early(std::string reason) {
+  std::lock_guard lock(guard);
+  if (!state.failure) state.failure = std::move(reason);
+  tell();
+}
+
+void SessionLog::Shared::run(std::move_only_function<Result<LogFile>()> open) {
+  auto set = [this](auto change) {
+    std::lock_guard lock(guard);
+    change();
+    tell();
+    return order;
+  };
+  if (auto file = open()) {
+    set([&] { state.file = file->path(); });
+    if (auto written = write_queue(*file); !written) {
+      log.warn("[SessionLog] Writing the log failed: {}", written.error().detail);
+      end_early(written.error().text);
+    }
+    if (set([&] { queue.clear(); }) == Order::discard) file->remove_if_empty();
+  } else {
+    end_early(file.error().text);
+  }
+  set([&] { state.done = true; });
+}
+
+Result<void> SessionLog::Shared::write_queue(LogFile& file) {
+  std::unique_lock lock(guard);
+  for (;;) {
+    if (queue.empty()) {
+      lock.unlock();
+      TRY(file.flush());
+      lock.lock();
+      news.wait(lock, [this] { return !queue.empty() || order != Order::go_on; });
+    }
+    if (order >= Order::stop) {
+      lock.unlock();
+      return file.flush();
+    }
+    if (queue.empty()) return {};
+
+    Bytes output = std::move(queue.front());
+    queue.pop_front();
+    if (std::exchange(room_wanted, false)) tell();
+    lock.unlock();
+    TRY(file.write(output));
+    lock.lock();
+    if (state.file.native() != file.path().native()) {
+      state.file = file.path();
+      tell();
+    }
+  }
+}
+
+}  // namespace vostel::ssh
