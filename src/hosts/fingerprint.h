@@ -1,0 +1,93 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "vault/entry_cipher.h"
+
+/// The host keys that the user has accepted, as records that synchronise between devices.
+namespace vostel::hosts {
+
+/// A host key that another one has replaced.
+struct FingerprintHistoryEntry {
+  std::string fingerprint;
+  std::optional<std::string> hostKeyType;
+  int64_t firstSeen, lastSeen;
+  int32_t seenCount;
+  int64_t replacedAt;
+};
+BOOST_DESCRIBE_STRUCT(FingerprintHistoryEntry, (),
+                      (fingerprint, hostKeyType, firstSeen, lastSeen, seenCount, replacedAt))
+
+/// What a record seals. The pages fill it; nothing here changes it.
+struct FingerprintDetails {
+  std::string hostname;
+  uint16_t port;
+  std::string fingerprint, algorithm;
+  std::optional<std::string> hostName, username, hostKeyType;
+  int64_t firstSeen, lastSeen;
+  int32_t seenCount;
+  std::optional<std::string> hostEntryId;
+};
+BOOST_DESCRIBE_STRUCT(FingerprintDetails, (),
+                      (hostname, port, fingerprint, algorithm, hostName, username, hostKeyType, firstSeen,
+                       lastSeen, seenCount, hostEntryId))
+struct DecryptedFingerprintPayload : FingerprintDetails {
+  record::OrDefault<std::vector<FingerprintHistoryEntry>> history;  ///< not written when empty
+  json::value to_json() const;
+};
+BOOST_DESCRIBE_STRUCT(DecryptedFingerprintPayload, (FingerprintDetails), (history))
+
+/// A fingerprint as the pages see it.
+struct DecryptedFingerprint {
+  std::string id;
+  std::optional<std::string> teamId;  ///< both as the record says, whatever it seals
+  DecryptedFingerprintPayload payload;
+  json::value to_json() const;
+};
+
+struct FingerprintEncryptInput : DecryptedFingerprintPayload {
+  std::string id, userId;
+  std::optional<std::string> teamId;
+};
+BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (DecryptedFingerprintPayload), (id, userId, teamId))
+
+struct EncryptedFingerprintRecord {
+  std::string id;
+  record::Nullable<std::string> userId, teamId;
+  std::string hostnameHash;  ///< the lookup value, see compute_lookup_hash
+  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+  int32_t cekVersion, dekVersion, schemaVersion;
+};
+BOOST_DESCRIBE_STRUCT(EncryptedFingerprintRecord, (),
+                      (id, userId, teamId, hostnameHash, encryptedCek, cekNonce, encryptedPayload,
+                       payloadNonce, payloadAad, cekVersion, dekVersion, schemaVersion))
+
+/// Where a host key was seen. The same server is another endpoint for each team.
+struct FingerprintEndpoint {
+  std::string hostname;  ///< taken as it stands
+  uint16_t port;
+  std::optional<std::string> team_id;  ///< never empty
+  bool operator==(const FingerprintEndpoint&) const = default;
+};
+FingerprintEndpoint endpoint_of(const DecryptedFingerprint& fingerprint);
+
+/// The value that an endpoint's record is filed under: 64 hexadecimal digits that tell nothing of it. The
+/// caller holds the key manager's lock.
+Result<std::string> compute_lookup_hash(const FingerprintEndpoint& endpoint,
+                                        const keys::KeyManagerState& keys,
+                                        const teams::TeamKeyManagerState& teams);
+
+/// The same for a team's record whose payload is open.
+Result<std::string> compute_hostname_hash(ByteView payload, std::string_view team_id,
+                                          const crypto::Key32& team_key);
+
+Result<DecryptedFingerprint> decrypt_fingerprint(const EncryptedFingerprintRecord& record,
+                                                 const vault::EntryCipher& cipher);
+
+/// Seals a new personal record. The lookup value is that of its endpoint.
+Result<EncryptedFingerprintRecord> encrypt_fingerprint(FingerprintEncryptInput input, std::string lookup_hash,
+                                                       int32_t dek_version, const vault::EntryCipher& cipher);
+
+}  // namespace vostel::hosts

@@ -1,0 +1,128 @@
+#include <algorithm>
+
+#include "base/log.h"
+#include "crypto/entry_seal.h"
+#include "hosts/command_groups.h"
+#include "hosts/state.h"
+
+namespace vostel::hosts {
+namespace {
+
+constexpr Log log{"vostel_lib::fingerprints::commands"};
+
+std::optional<std::string> unless_empty(std::optional<std::string> team_id) {
+  if (team_id == "") return {};
+  return team_id;
+}
+
+bool is_lookup_hash(std::string_view text) {
+  return text.size() == 64 &&
+         std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
+}
+
+Result<void> fingerprint_load(FingerprintManagerState& fingerprints, EncryptedFingerprintRecord record) {
+  if (!is_lookup_hash(record.hostnameHash))
+    return fail(fmt::format("Fingerprint {} has a malformed hostname hash", record.id));
+  fingerprints.load_encrypted(std::move(record));
+  return {};
+}
+
+using Opened = FingerprintManagerState::Opened;
+
+Task<Result<json::value>> fingerprint_get(FingerprintManagerState& fingerprints, keys::KeyManagerState& keys,
+                                          const teams::TeamKeyManagerState& teams, std::string hostname,
+                                          uint16_t port, std::optional<std::string> teamId) {
+  auto lock = co_await keys.lock();
+  if (!keys.session()) co_return fail("Not logged in");
+  FingerprintEndpoint endpoint{std::move(hostname), port, unless_empty(std::move(teamId))};
+  auto hash = CO_TRY(compute_lookup_hash(endpoint, keys, teams));
+  auto found = CO_TRY(fingerprints.get_by_host_with_team(hash, endpoint, vault::EntryCipher(keys, teams)));
+  log.info("[FingerprintManager] fingerprint_get: {}", found ? "Found fingerprint" : "No fingerprint found");
+  co_return found ? found->to_json() : nullptr;
+}
+
+Task<Result<json::array>> fingerprint_list_all(FingerprintManagerState& fingerprints,
+                                               keys::KeyManagerState& keys,
+                                               const teams::TeamKeyManagerState& teams) {
+  auto cipher = co_await vault::EntryCipher::current(keys, teams);
+  if (!cipher.user_id()) co_return fail("Not logged in");
+  json::array list;
+  for (auto& each : CO_TRY(co_await fingerprints.list_all(std::move(cipher))))
+    list.push_back(each->to_json());
+  log.info("[FingerprintManager] fingerprint_list_all: Returning {} fingerprints", list.size());
+  co_return list;
+}
+
+void fingerprint_remove(FingerprintManagerState& fingerprints, std::string id) {
+  log.info("[FingerprintManager] fingerprint_remove: Removing fingerprint with ID {}", id);
+  fingerprints.remove_by_id(id);
+}
+
+void fingerprint_clear_all(FingerprintManagerState& fingerprints) { fingerprints.clear_all(); }
+
+Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(keys::KeyManagerState& keys,
+                                                             const teams::TeamKeyManagerState& teams,
+                                                             FingerprintEncryptInput input) {
+  auto lock = co_await keys.lock();
+  if (!keys.session()) co_return fail("Not logged in");
+  if (auto team_id = unless_empty(input.teamId))
+    co_return fail(fmt::format("Team key manager not provided for team fingerprint (team: {})", *team_id));
+  auto hash = CO_TRY(compute_lookup_hash({input.hostname, input.port, {}}, keys, teams));
+  co_return encrypt_fingerprint(std::move(input), std::move(hash), keys.session()->dek_version,
+                                vault::EntryCipher(keys, teams));
+}
+
+Task<Result<std::string>> fingerprint_hostname_hash(keys::KeyManagerState& keys,
+                                                    const teams::TeamKeyManagerState& teams,
+                                                    std::string hostname, uint16_t port,
+                                                    std::optional<std::string> teamId,
+                                                    std::string expectedUserId) {
+  auto lock = co_await keys.lock();
+  CO_TRY(keys.require_user(expectedUserId));
+  co_return compute_lookup_hash({std::move(hostname), port, unless_empty(std::move(teamId))}, keys, teams);
+}
+
+Result<crypto::Sealed> read_sealed(std::string ciphertext, std::string nonce, std::string_view what) {
+  using Fault = crypto::SealedTextFault;
+  auto sealed = crypto::from_text({std::move(ciphertext), std::move(nonce)});
+  if (sealed) return std::move(*sealed);
+  if (sealed.error() == Fault::nonce_length) return fail(fmt::format("Invalid {} nonce length", what));
+  return fail(fmt::format("Base64 decoding failed: {}", crypto::base64_fault));
+}
+
+/// The lookup value for a team's record that a page is about to write, from what the record itself seals.
+Task<Result<std::string>> fingerprint_team_write_hostname_hash(
+    keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams, std::string teamId,
+    std::string encryptedCek, std::string cekNonce, std::string encryptedPayload, std::string payloadNonce,
+    std::string payloadAad, std::string expectedUserId) {
+  crypto::SealedEntry entry{
+      CO_TRY(read_sealed(std::move(encryptedCek), std::move(cekNonce), "CEK")),
+      CO_TRY(read_sealed(std::move(encryptedPayload), std::move(payloadNonce), "payload")),
+  };
+  auto lock = co_await keys.lock();
+  CO_TRY(keys.require_user(expectedUserId));
+  auto* team = teams.find(teamId);
+  if (!team)
+    co_return std::unexpected(
+        crypto::CryptoError{crypto::Kind::key_not_loaded, "Team key not loaded: " + teamId});
+  auto opened = CO_TRY(crypto::open_entry(entry, payloadAad, crypto::EntryOwner::team(team->key)));
+  co_return compute_hostname_hash(opened.payload, teamId, team->key);
+}
+
+}  // namespace
+
+void add_fingerprint_commands(desk::Commands& commands) {
+  commands.add("fingerprint_load", fingerprint_load, {"record"});
+  commands.add("fingerprint_get", fingerprint_get, {"hostname", "port", "teamId"});
+  commands.add("fingerprint_list_all", fingerprint_list_all);
+  commands.add("fingerprint_remove", fingerprint_remove, {"id"});
+  commands.add("fingerprint_clear_all", fingerprint_clear_all);
+  commands.add("fingerprint_encrypt", fingerprint_encrypt, {"input"});
+  commands.add("fingerprint_hostname_hash", fingerprint_hostname_hash,
+               {"hostname", "port", "teamId", "expectedUserId"});
+  commands.add("fingerprint_team_write_hostname_hash", fingerprint_team_write_hostname_hash,
+               {"teamId", "encryptedCek", "cekNonce", "encryptedPayload", "payloadNonce", "payloadAad",
+                "expectedUserId"});
+}
+
+}  // namespace vostel::hosts

@@ -1,0 +1,32 @@
+#include "hosts/folder.h"
+
+#include "keys/vault_error.h"
+#include "vault/payload_text.h"
+
+namespace vostel::hosts {
+namespace {
+
+struct FolderPayload {
+  std::string name;
+  int64_t createdAt;
+  record::OrDefault<int32_t, 1> schemaVersion;
+};
+BOOST_DESCRIBE_STRUCT(FolderPayload, (), (name, createdAt, schemaVersion))
+
+}  // namespace
+
+Result<Folder> decrypt_folder_entry(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher) {
+  auto opened = TRY(cipher.open(entry, vault::EntryKind::folder));
+  auto invalid = [](const Error& reason) {
+    return std::unexpected(
+        keys::VaultError{keys::VaultError::Kind::InvalidPayload, "Invalid JSON payload: " + reason.text});
+  };
+  auto document = record::parse_strict(as_text(opened.payload), record::wiped_storage());
+  if (!document) return invalid(document.error());
+  auto payload = record::from_json<FolderPayload>(*document);
+  if (!payload) return invalid(payload.error());
+  return Folder{std::move(payload->name), vault::PayloadMembers(*document).icon(), payload->createdAt,
+                payload->schemaVersion};
+}
+
+}  // namespace vostel::hosts

@@ -1,0 +1,46 @@
+#include "base/log.h"
+#include "hosts/command_groups.h"
+#include "hosts/folder.h"
+#include "rt/threads.h"
+
+namespace vostel::hosts {
+namespace {
+
+constexpr Log log{"vostel_lib::folders::commands"};
+
+Result<FolderSummary> open(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher) {
+  auto folder = decrypt_folder_entry(entry, cipher);
+  if (folder) return FolderSummary(entry.id, std::move(*folder));
+  log.error("[FolderManager] Folder {} can't be opened: {}", entry.id, folder.error().detail);
+  return std::unexpected(std::move(folder.error()));
+}
+
+Task<Result<FolderSummary>> folder_decrypt(keys::KeyManagerState& keys,
+                                           const teams::TeamKeyManagerState& teams,
+                                           vault::EncryptedEntry encryptedEntry) {
+  log.debug("[FolderManager] folder_decrypt: Decrypting folder {}", encryptedEntry.id);
+  co_return open(encryptedEntry, co_await vault::EntryCipher::current(keys, teams));
+}
+
+/// All or nothing: the first folder that doesn't open ends it.
+Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(
+    keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams,
+    std::vector<vault::EncryptedEntry> encryptedEntries) {
+  log.info("[FolderManager] folder_decrypt_batch: Decrypting {} folders", encryptedEntries.size());
+  auto open_all = [cipher = co_await vault::EntryCipher::current(keys, teams),
+                   entries = std::move(encryptedEntries)]() -> Result<std::vector<FolderSummary>> {
+    std::vector<FolderSummary> folders;
+    for (auto& entry : entries) folders.push_back(TRY(open(entry, cipher)));
+    return folders;
+  };
+  co_return co_await rt::run_blocking(std::move(open_all));
+}
+
+}  // namespace
+
+void add_folder_commands(desk::Commands& commands) {
+  commands.add("folder_decrypt", folder_decrypt, {"encryptedEntry"});
+  commands.add("folder_decrypt_batch", folder_decrypt_batch, {"encryptedEntries"});
+}
+
+}  // namespace vostel::hosts

@@ -1,0 +1,42 @@
+#include "hosts/host_info.h"
+
+#include <algorithm>
+
+namespace vostel::hosts {
+namespace {
+
+template <class T>
+std::optional<std::vector<T>> unless_empty(const std::vector<T>& list) {
+  if (list.empty()) return {};
+  return list;
+}
+
+size_t count_characters(std::string_view utf8) {
+  return static_cast<size_t>(std::ranges::count_if(utf8, [](char c) { return (c & 0xC0) != 0x80; }));
+}
+
+}  // namespace
+
+SshHostInfo build_host_summary(const SshHost& host, std::string host_id) {
+  SshHostInfo info{
+      .id = std::move(host_id),
+      .name = host.name,
+      .host = host.host,
+      .port = host.port,
+      .username = host.username,
+      .authType = host.authType,
+      .sshKeyId = host.sshKeyId,
+      .identityId = host.identityId,
+      .fido2KeyId = host.fido2KeyId,
+      .tags = host.tags,
+      .jumpHostIds = unless_empty(host.jumpHostIds),
+      .portForwards = unless_empty(host.portForwards),
+      .icon = host.icon,
+      .os = host.os,
+      .createdAt = host.createdAt,
+  };
+  if (host.password) info.passwordLength = count_characters(*host.password);
+  return info;
+}
+
+}  // namespace vostel::hosts

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "hosts/payload.h"
+
+namespace vostel::hosts {
+
+/// What lists and pickers show of a host. It holds no secret.
+struct SshHostInfo {
+  std::string id, name, host;
+  uint16_t port;
+  std::string username;
+  SshHostAuthType authType;
+  std::optional<std::string> sshKeyId, identityId, fido2KeyId;
+  std::optional<std::vector<std::string>> tags;
+  std::optional<std::vector<std::string>> jumpHostIds;  ///< this and the next one: never empty
+  std::optional<std::vector<json::object>> portForwards;
+  std::optional<std::string> icon;
+  std::optional<OsInfo> os;
+  int64_t createdAt;
+  std::optional<uint64_t> passwordLength;  ///< in characters
+};
+BOOST_DESCRIBE_STRUCT(SshHostInfo, (),
+                      (id, name, host, port, username, authType, sshKeyId, identityId, fido2KeyId, tags,
+                       jumpHostIds, portForwards, icon, os, createdAt, passwordLength))
+
+SshHostInfo build_host_summary(const SshHost& host, std::string host_id);
+
+/// A host as its page shows it.
+struct SshHostData {
+  SshHostInfo metadata;
+  std::optional<SecureString> password;  ///< only when it was asked for
+  std::optional<std::string> notes;
+};
+BOOST_DESCRIBE_STRUCT(SshHostData, (), (metadata, password, notes))
+
+}  // namespace vostel::hosts

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "record/record.h"
+
+namespace vostel::hosts {
+
+/// The operating system of a server, as it told it once.
+struct OsInfo {
+  std::string id;  ///< "debian", "alpine", …: 1 to 32 of a-z, 0-9, ".", "_" and "-"
+  std::optional<std::string> idLike, name, version, prettyName;
+  bool operator==(const OsInfo&) const = default;
+};
+BOOST_DESCRIBE_STRUCT(OsInfo, (), (id, idLike, name, version, prettyName))
+
+/// Takes what a server or a page says of a system, made fit to be shown. Nothing without a usable id.
+std::optional<OsInfo> os_info_from_json(const json::value& value);
+
+}  // namespace vostel::hosts

@@ -1,0 +1,148 @@
+#include "base/log.h"
+#include "crypto/entry_binding.h"
+#include "hosts/command_groups.h"
+#include "hosts/state.h"
+#include "hosts/update.h"
+
+namespace vostel::hosts {
+namespace {
+
+constexpr Log log{"vostel_lib::hosts::commands"};
+
+/// The sealed key that a host has, for who wants it to stay.
+struct KeptCekWrap {
+  std::string encryptedCek, cekNonce;
+};
+BOOST_DESCRIBE_STRUCT(KeptCekWrap, (), (encryptedCek, cekNonce))
+
+/// Where a host is to be sealed.
+struct Target {
+  std::string host_id;
+  std::optional<std::string> team_id, workspace_id;
+  std::optional<KeptCekWrap> kept_key;  ///< of personal hosts only
+
+  Target(std::string host_id, std::optional<std::string> team_id, std::optional<std::string> workspace_id,
+         std::optional<KeptCekWrap> kept_key)
+      : host_id(std::move(host_id)),
+        team_id(std::move(team_id)),
+        workspace_id(std::move(workspace_id)),
+        kept_key(std::move(kept_key)) {
+    if (this->team_id == "") this->team_id.reset();
+    if (this->team_id) this->kept_key.reset();
+  }
+};
+
+Result<void> check_host_team(const SshHost& host, const Target& target) {
+  if (host.teamId == target.team_id) return {};
+  log.warn("[HostManager] requested scope {} is not the host's {} - refusing to seal",
+           target.team_id.value_or("None"), host.teamId.value_or("None"));
+  return fail("Host is not in the requested team");
+}
+
+Result<std::string> build_host_payload_aad(const Target& target) {
+  bool names_workspace = target.workspace_id && !target.workspace_id->empty();
+  if (target.team_id) {
+    if (names_workspace) return fail("A team host is not in a personal workspace");
+    return TRY(crypto::team_binding(*target.team_id, target.host_id, "unknown"));
+  }
+  if (!names_workspace) return fail("A personal host names its personal workspace");
+  return crypto::bind_personal_workspace(TRY(crypto::personal_host_binding(target.host_id)),
+                                         *target.workspace_id);
+}
+
+Error in_detail(const vault::EntryFault& fault, const Target& target) {
+  using At = vault::EntryFault::At;
+  switch (fault.at) {
+    case At::entry_key_text:
+      return {"Invalid kept CEK"};
+    case At::entry_key_nonce_text:
+    case At::entry_key_nonce:
+      return {"Invalid kept CEK nonce"};
+    case At::entry_key: {
+      auto what = target.kept_key  ? "open the host's key"
+                  : target.team_id ? "wrap CEK with TEK"
+                                   : "wrap CEK with DEK";
+      return {fmt::format("Failed to {}: {}", what, fault.cause.description())};
+    }
+    default:  // no keys to seal with
+      return {fault.cause.detail};
+  }
+}
+
+Task<Result<vault::EncryptedEntry>> seal(HostManagerState& hosts, keys::KeyManagerState& keys,
+                                         const teams::TeamKeyManagerState& teams, SharedHost host,
+                                         Target target) {
+  auto payload = serialize_ssh_host(*host);
+  uint64_t epoch = hosts.epoch();
+  auto cipher = co_await vault::EntryCipher::current(keys, teams);
+  CO_TRY(vault::require_same_account(epoch, cipher.epoch()));
+
+  vault::EncryptedEntry entry{.id = target.host_id, .payloadAad = CO_TRY(build_host_payload_aad(target))};
+  if (target.team_id) entry.teamId = *target.team_id;
+  if (target.workspace_id) entry.personalWorkspaceId = *target.workspace_id;
+  if (target.kept_key) {
+    entry.encryptedCek = target.kept_key->encryptedCek;
+    entry.cekNonce = target.kept_key->cekNonce;
+  }
+  auto sealed = target.kept_key ? cipher.seal_again(std::move(entry), as_bytes(payload))
+                                : cipher.seal(std::move(entry), as_bytes(payload));
+  if (!sealed) co_return std::unexpected(in_detail(sealed.error(), target));
+  co_return std::move(*sealed);
+}
+
+Result<json::value> read_updates(std::string_view text) {
+  auto updates = record::parse(text, record::wiped_storage());
+  if (updates && updates->is_object()) return updates;
+  return fail("Failed to parse updates JSON: " +
+              (updates ? fmt::format("{} is no object", record::kind_name(*updates)) : updates.error().text));
+}
+
+Task<Result<vault::EncryptedEntry>> host_update_and_encrypt(
+    HostManagerState& hosts, keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams,
+    std::string hostId, SecureString updatesJson, std::optional<std::string> teamId,
+    std::optional<std::string> personalWorkspaceId, std::optional<KeptCekWrap> keepWrap) {
+  log.info("[HostManager] host_update_and_encrypt: Updating host: {} (team: {})", hostId,
+           teamId.value_or("None"));
+  auto updates = CO_TRY(read_updates(updatesJson));
+  auto host = hosts.find(hostId);
+  if (!host) {
+    log.error("[HostManager] host_update_and_encrypt: Host not found in cache: {}", hostId);
+    co_return fail(fmt::format("Host not found in cache: {}. Please load it first.", hostId));
+  }
+  Target target(hostId, std::move(teamId), std::move(personalWorkspaceId), std::move(keepWrap));
+  CO_TRY(check_host_team(*host, target));
+
+  auto changed = std::make_shared<SshHost>(*host);
+  apply_host_updates(*changed, updates.get_object());
+  std::erase(changed->jumpHostIds, hostId);
+  hosts.replace(hostId, changed);  // stays, even if it can't be sealed
+  co_return co_await seal(hosts, keys, teams, std::move(changed), std::move(target));
+}
+
+Task<Result<vault::EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, keys::KeyManagerState& keys,
+                                                       const teams::TeamKeyManagerState& teams,
+                                                       std::string hostId, std::optional<std::string> teamId,
+                                                       std::optional<std::string> personalWorkspaceId,
+                                                       std::optional<KeptCekWrap> keepWrap) {
+  log.info("[HostManager] host_get_encrypted: Getting encrypted entry for host: {}, team_id: {}", hostId,
+           teamId.value_or("None"));
+  auto host = hosts.find(hostId);
+  if (!host) {
+    log.error("[HostManager] host_get_encrypted: Host not found in cache: {}", hostId);
+    co_return fail("Host not found in cache: " + hostId);
+  }
+  Target target(std::move(hostId), std::move(teamId), std::move(personalWorkspaceId), std::move(keepWrap));
+  CO_TRY(check_host_team(*host, target));
+  co_return co_await seal(hosts, keys, teams, std::move(host), std::move(target));
+}
+
+}  // namespace
+
+void add_sealing_commands(desk::Commands& commands) {
+  commands.add("host_update_and_encrypt", host_update_and_encrypt,
+               {"hostId", "updatesJson", "teamId", "personalWorkspaceId", "keepWrap"});
+  commands.add("host_get_encrypted", host_get_encrypted,
+               {"hostId", "teamId", "personalWorkspaceId", "keepWrap"});
+}
+
+}  // namespace vostel::hosts

@@ -1,0 +1,170 @@
+#include "hosts/state.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "hosts/text.h"
+#include "rt/threads.h"
+
+namespace vostel::hosts {
+namespace {
+
+constexpr Log host_log{"vostel_lib::hosts::manager"};
+constexpr Log fingerprint_log{"vostel_lib::fingerprints::manager"};
+
+}  // namespace
+
+Result<void> HostManagerState::load_host_for_owner(uint64_t epoch, const std::string& host_id, SshHost host) {
+  if (auto same = vault::require_same_account(epoch, epoch_); !same) {
+    host_log.warn("[HostManager] load_host_for_owner: dropping {} decrypted for a previous account", host_id);
+    return same;
+  }
+  host_log.debug("[HostManager] load_host: Loading host into cache: {}", host_id);
+  hosts_.insert_or_assign(host_id, std::make_shared<const SshHost>(std::move(host)));
+  return {};
+}
+
+SharedHost HostManagerState::find(const std::string& host_id) const {
+  auto found = hosts_.find(host_id);
+  return found == hosts_.end() ? nullptr : found->second;
+}
+
+Result<void, keys::VaultError> HostManagerState::update_host_fingerprint(const std::string& host_id,
+                                                                         std::string fingerprint) {
+  auto host = find(host_id);
+  if (!host) {
+    host_log.error("[HostManager] update_host_fingerprint: Host not found in cache: {}", host_id);
+    return std::unexpected(
+        keys::VaultError{keys::VaultError::Kind::EntryNotFound, "Host not found: " + host_id});
+  }
+  host_log.info(
+      "[HostManager] update_host_fingerprint: Fingerprint updated successfully for host {}: {} -> {}",
+      host_id, host->serverFingerprint.value_or("None"), fingerprint);
+  auto changed = std::make_shared<SshHost>(*host);
+  changed->serverFingerprint = std::move(fingerprint);
+  replace(host_id, std::move(changed));
+  return {};
+}
+
+std::vector<std::string> HostManagerState::clear_endpoint_fingerprints(std::string_view hostname,
+                                                                       uint16_t port) {
+  auto endpoint = host_port_key(hostname, port);
+  std::vector<std::string> cleared;
+  for (auto& [id, host] : hosts_) {
+    if (host->teamId || !host->serverFingerprint || host_port_key(host->host, host->port) != endpoint)
+      continue;
+    auto changed = std::make_shared<SshHost>(*host);
+    changed->serverFingerprint.reset();
+    host = std::move(changed);
+    cleared.push_back(id);
+  }
+  std::ranges::sort(cleared);
+  return cleared;
+}
+
+bool HostManagerState::unload_host(const std::string& host_id) {
+  if (!hosts_.erase(host_id)) {
+    host_log.warn("[HostManager] unload_host: Host not found in cache: {}", host_id);
+    return false;
+  }
+  host_log.info("[HostManager] unload_host: Host {} unloaded from cache (auto-zeroized)", host_id);
+  return true;
+}
+
+void HostManagerState::clear_all() {
+  host_log.info("[HostManager] clear_all: Cleared all {} hosts from cache (auto-zeroized)", hosts_.size());
+  hosts_.clear();
+}
+
+void HostManagerState::clear(uint64_t epoch) {
+  clear_all();
+  epoch_ = epoch;
+}
+
+Task<Result<void>> HostManagerState::forget_host_key(uint64_t epoch, std::string hostname,
+                                                     uint16_t port) const {
+  if (!forget_host_key_) co_return Result<void>();
+  co_return co_await forget_host_key_(epoch, std::move(hostname), port);
+}
+
+void FingerprintManagerState::load_encrypted(EncryptedFingerprintRecord record) {
+  fingerprint_log.debug("[FingerprintManager] load_encrypted: Loading fingerprint {}", record.id);
+  auto hash = record.hostnameHash;
+  remove(hash);
+  if (auto former = hash_of_id_.find(record.id); former != hash_of_id_.end()) remove(former->second);
+  hash_of_id_.emplace(record.id, hash);
+  by_hash_.emplace(std::move(hash),
+                   Held{std::make_shared<const EncryptedFingerprintRecord>(std::move(record)), nullptr});
+}
+
+Result<FingerprintManagerState::Opened> FingerprintManagerState::get_by_host_with_team(
+    const std::string& lookup_hash, const FingerprintEndpoint& endpoint, const vault::EntryCipher& cipher) {
+  auto found = by_hash_.find(lookup_hash);
+  if (found == by_hash_.end()) return nullptr;
+  auto& [record, opened] = found->second;
+  if (!opened)
+    opened = std::make_shared<const DecryptedFingerprint>(TRY(decrypt_fingerprint(*record, cipher)));
+  if (endpoint_of(*opened) == endpoint) return opened;
+  fingerprint_log.warn(
+      "[FingerprintManager] Fingerprint {} is filed under another endpoint's lookup value; ignoring it",
+      opened->id);
+  return nullptr;
+}
+
+Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerState::list_all(
+    vault::EntryCipher cipher) {
+  std::vector<Held> to_open;
+  for (auto& [hash, held] : by_hash_)
+    if (!held.opened) to_open.push_back(held);
+  if (!to_open.empty()) {
+    auto open_all = [to_open = std::move(to_open), cipher = std::move(cipher)]() mutable {
+      for (auto& [record, opened] : to_open) {
+        auto fingerprint = decrypt_fingerprint(*record, cipher);
+        if (fingerprint)
+          opened = std::make_shared<const DecryptedFingerprint>(std::move(*fingerprint));
+        else
+          fingerprint_log.warn("[FingerprintManager] Skipping fingerprint {} - decryption failed: {}",
+                               record->id, fingerprint.error().text);
+      }
+      return std::move(to_open);
+    };
+    uint64_t epoch = epoch_;
+    auto opened_now = co_await rt::run_blocking(std::move(open_all));
+    CO_TRY(vault::require_same_account(epoch, epoch_));
+    for (auto& [record, opened] : opened_now)
+      if (auto held = by_hash_.find(record->hostnameHash);
+          held != by_hash_.end() && held->second.record == record)
+        held->second.opened = std::move(opened);
+  }
+  std::vector<Opened> all;
+  for (auto& [hash, held] : by_hash_)
+    if (held.opened) all.push_back(held.opened);
+  co_return all;
+}
+
+void FingerprintManagerState::remove(std::string lookup_hash) {
+  auto found = by_hash_.find(lookup_hash);
+  if (found == by_hash_.end()) return;
+  hash_of_id_.erase(found->second.record->id);
+  by_hash_.erase(found);
+}
+
+void FingerprintManagerState::remove_by_id(const std::string& record_id) {
+  if (auto found = hash_of_id_.find(record_id); found != hash_of_id_.end())
+    remove(found->second);
+  else
+    fingerprint_log.warn("[FingerprintManager] remove_by_id: Fingerprint {} not found in cache", record_id);
+}
+
+void FingerprintManagerState::clear_all() {
+  fingerprint_log.info("[FingerprintManager] clear: Clearing all fingerprints from both caches");
+  by_hash_.clear();
+  hash_of_id_.clear();
+}
+
+void FingerprintManagerState::clear(uint64_t epoch) {
+  clear_all();
+  epoch_ = epoch;
+}
+
+}  // namespace vostel::hosts
