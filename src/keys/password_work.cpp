@@ -1,9 +1,13 @@
 #include "keys/password_work.h"
 
+#include <boost/asio/strand.hpp>
+
+#include "rt/threads.h"
+
 namespace vostel::keys {
 
-rt::asio::strand<rt::asio::thread_pool::executor_type>& password_strand() {
-  static auto strand = rt::asio::make_strand(rt::blocking_pool().get_executor());
+rt::Executor password_strand() {
+  static const rt::Executor strand = rt::asio::make_strand(rt::blocking_pool().get_executor());
   return strand;
 }
 
