@@ -35,10 +35,10 @@ class PacketReader {
   size_t unread() const { return end_ - begin_; }
   Result<std::optional<Start>, std::string> read_start() const;
 
-  std::function<bool(const Start&)> wanted_;
   /// A block of this size in which no packet is in use any more.
   std::shared_ptr<uint8_t[]> free_block(size_t size);
 
+  std::function<bool(const Start&)> wanted_;
   std::vector<std::shared_ptr<uint8_t[]>> busy_blocks_;  ///< go round while much comes in
   std::shared_ptr<uint8_t[]> block_;
   size_t block_size_ = 0, begin_ = 0, end_ = 0;

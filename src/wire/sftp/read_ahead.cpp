@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint64_t first_window = 256 * 1024;
 constexpr uint64_t full_window = 2 * 1024 * 1024;
-constexpr uint64_t best_piece = 64 * 1024;
+constexpr uint64_t best_piece = 128 * 1024;
 constexpr uint32_t safe_piece = 32 * 1024;  // which every server gives at once
 
 }  // namespace

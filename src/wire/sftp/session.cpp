@@ -8,8 +8,9 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Requests that are queued together travel together, up to this size.
-constexpr size_t joined_packets = 16 * 1024;
+// Packets that are queued together travel together, up to this size. Copying them costs less than the changes of
+// thread that each write to the stream may take.
+constexpr size_t joined_packets = 256 * 1024;
 
 Failure channel_failure(std::string reason) { return {Failure::Kind::channel, std::move(reason)}; }
 
@@ -54,10 +55,12 @@ void Session::send(Request request) {
 
   while (waiting_.contains(next_id_)) ++next_id_;
   seal(request.packet, next_id_);
-  if (!outgoing_.empty() && outgoing_.back().bytes.size() + request.packet.size() <= joined_packets)
+  if (!outgoing_.empty() && outgoing_.back().bytes.size() + request.packet.size() <= joined_packets) {
     append(outgoing_.back().bytes, request.packet);
-  else
+    if (request.buffers) request.buffers->give_back(std::move(request.packet));
+  } else {
     outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
+  }
   queued_.ring();
 
   // An answer to an id that nobody waits for is dropped as it arrives.

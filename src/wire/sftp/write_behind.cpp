@@ -4,7 +4,7 @@ namespace vostel::wire::sftp {
 namespace {
 
 constexpr size_t full_window = 2 * 1024 * 1024;
-constexpr uint64_t best_piece = 128 * 1024;
+constexpr uint64_t best_piece = 64 * 1024;  // larger ones are answered too late over a slow line
 
 }  // namespace
 

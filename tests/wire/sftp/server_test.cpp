@@ -245,6 +245,7 @@ TEST(SftpServer, CancelledCallsLeaveNothingOpen) {
     }
     EXPECT_LT(finished, rounds);
     EXPECT_TRUE(co_await get(client, "file", 100'000) == content);
+    EXPECT_TRUE(co_await client->stat("file"));  // what was closed before is closed by now
     EXPECT_EQ(server.open_files(), before);
   }());
 }

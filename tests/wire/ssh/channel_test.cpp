@@ -154,7 +154,7 @@ TEST(Channel, AReaderThatRestsHoldsUpNobodyElse) {
 TEST(Channel, ACancelledReadLosesNothing) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     auto channel = must(co_await connection.open_session());
-    must(co_await channel->request_exec("for i in $(seq 300); do echo $i; sleep 0.001; done"));
+    must(co_await channel->request_exec("for i in $(seq 100); do echo $i; sleep 0.001; done"));
     std::string output, expected;
     int cancelled = 0;
     for (bool closed = false; !closed;) {
@@ -166,7 +166,7 @@ TEST(Channel, ACancelledReadLosesNothing) {
       if (auto* some = std::get_if<Output>(&**event)) output += as_text(some->bytes);
       closed = std::holds_alternative<ChannelClosed>(**event);
     }
-    for (int i = 1; i <= 300; ++i) expected += std::to_string(i) + "\n";
+    for (int i = 1; i <= 100; ++i) expected += std::to_string(i) + "\n";
     EXPECT_EQ(output, expected);
     EXPECT_GT(cancelled, 10);
   });

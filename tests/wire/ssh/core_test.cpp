@@ -48,6 +48,7 @@ void converse(Script script, Client client, ConnectionOptions options = {}) {
       auto connection = must(co_await Connection::over(std::move(near), std::move(options)));
       EXPECT_TRUE(must(co_await connection->sign_in("alice", NoProof{})).signed_in);
       co_await client(*connection);
+      (void)co_await connection->disconnect();  // not before all has gone out
     }
     while (!served) co_await rt::sleep_for(1ms);
   }(std::move(script), std::move(client), std::move(options)));

@@ -11,8 +11,6 @@ namespace {
 using test::Inetd;
 using testing::HasSubstr;
 
-const std::string here = std::filesystem::path(__FILE__).parent_path();
-
 /// The files that a server needs.
 struct Keys {
   Keys() {
@@ -22,9 +20,61 @@ struct Keys {
   test::TempFolder folder;
 };
 
+/// A server for one connection, on standard input; its arguments are its host key, the authorized keys, and
+/// perhaps the one algorithm with which user keys may sign. It gives back what a session is sent. The user
+/// "guest" needs no proof, "alice" has the key or the password "old", which has run out.
+constexpr const char* async_ssh = R"python(
+import asyncio
+import socket
+import sys
+import warnings
+
+warnings.simplefilter("ignore")  # the cipher library's own, about old ciphers
+import asyncssh
+
+
+class Server(asyncssh.SSHServer):
+    def begin_auth(self, username):
+        return username != "guest"
+
+    def password_auth_supported(self):
+        return True
+
+    def validate_password(self, username, password):
+        if password == "old":
+            raise asyncssh.PasswordChangeRequired("Choose a new one")
+        return False
+
+
+async def echo(process):
+    process.stdout.write(await process.stdin.read())
+    process.stdout.write_eof()
+    process.exit_with_signal("USR1", True, "as you wished")
+
+
+async def main():
+    host_key, authorized_keys, *algorithms = sys.argv[1:]
+    options = asyncssh.SSHServerConnectionOptions(
+        server_factory=Server,
+        server_host_keys=[host_key],
+        authorized_client_keys=authorized_keys,
+        process_factory=echo,
+        encoding=None,
+        **({"signature_algs": algorithms} if algorithms else {}),
+    )
+    loop = asyncio.get_running_loop()
+    _, connection = await loop.connect_accepted_socket(
+        lambda: asyncssh.SSHServerConnection(loop, options), socket.socket(fileno=0)
+    )
+    await connection.wait_closed()
+
+
+asyncio.run(main())
+)python";
+
 struct AsyncSsh : Keys {
   explicit AsyncSsh(std::string algorithm = {}) {
-    std::vector<std::string> command{"/usr/bin/python3", here + "/asyncssh_server.py", folder / "host",
+    std::vector<std::string> command{"/usr/bin/python3", "-c", async_ssh, folder / "host",
                                      folder / "user.pub"};
     if (!algorithm.empty()) command.push_back(algorithm);
     server.emplace(command);

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <fstream>
+#include <map>
+
+#include "support/backend.h"
+#include "support/sshd.h"
+
+namespace vostel::test {
+
+/// A page that works in terminals on one server, whose host "box" lies in a vault of its own.
+class TerminalPage {
+ public:
+  explicit TerminalPage(std::string sshd_config = {}) : server({.config = std::move(sshd_config)}) {
+    std::ifstream file(server.key());
+    auto key = backend.call("ssh_import_key", {{"content", std::string(std::istreambuf_iterator(file), {})}});
+    backend.call("vm_load_key_entry", {{"encryptedEntry", seal("key", {{"type", "ssh-key"},
+                                                                       {"label", "key"},
+                                                                       {"keyType", key.at("key_type")},
+                                                                       {"publicKey", key.at("public_key")},
+                                                                       {"fingerprint", key.at("fingerprint")},
+                                                                       {"privateKey", key.at("private_key")},
+                                                                       {"createdAt", 1}})}});
+    backend.call("host_load", {{"encryptedHost", seal("box", {{"name", "box"},
+                                                              {"host", "127.0.0.1"},
+                                                              {"port", server.port()},
+                                                              {"username", Sshd::user},
+                                                              {"authType", "publicKey"},
+                                                              {"sshKeyId", "key"},
+                                                              {"createdAt", 1}})}});
+  }
+
+  Sshd server;
+  Backend backend;
+  const std::string user_id{
+      backend.call("km_local_vault_create", {{"input", {{"password", ""}}}}).at("userId").as_string()};
+
+  /// The arguments that open a terminal with this session id.
+  static json::object to_box(const std::string& session, json::object more = {}) {
+    more["hostEntryId"] = "box";
+    more["sessionId"] = session;
+    more["connectionId"] = "c-" + session;
+    return {{"input", more}};
+  }
+
+  /// Opens a terminal. Throws when it can't be opened.
+  json::value connect(const std::string& session, json::object more = {}) {
+    auto answer =
+        backend.wait(backend.begin("ssh_connect_with_vault_entry", to_box(session, std::move(more))));
+    if (!answer) throw std::runtime_error(answer.error());
+    return json::parse(json::parse(*answer).as_string());
+  }
+
+  auto type(const std::string& session, std::string_view text) {
+    return backend.begin("ssh_send_data",
+                         {{"sessionId", session}, {"data", json::array(text.begin(), text.end())}});
+  }
+
+  /// All that the terminal prints from the last call on, up to this text.
+  std::string read_until(const std::string& session, std::string_view end) {
+    std::string& text = printed_[session];
+    while (!text.contains(end)) {
+      auto event = backend.next_event("ssh-data-" + session);
+      if (event.name.empty()) return std::exchange(text, {});
+      text += as_text(std::get<Bytes>(event.payload));
+    }
+    auto read = text.substr(0, text.find(end) + end.size());
+    text.erase(0, read.size());
+    return read;
+  }
+
+  /// What the page is told at the end of the terminal.
+  json::value end_of(const std::string& session) {
+    return backend.next_payload("ssh-disconnected-" + session);
+  }
+
+ private:
+  json::value seal(const std::string& id, const json::value& payload) {
+    auto entry = backend.call("km_create_vault_entry", {{"payloadJson", json::serialize(payload)},
+                                                        {"entryId", id},
+                                                        {"expectedUserId", user_id},
+                                                        {"personalWorkspaceId", user_id}});
+    entry.as_object()["id"] = id;
+    entry.as_object()["personalWorkspaceId"] = user_id;
+    return entry;
+  }
+
+  std::map<std::string, std::string> printed_;
+};
+
+}  // namespace vostel::test
