@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "support/sshd.h"
+#include "rt/threads.h"
 
 // What the measurements of the wire share: running OpenSSH's own programs beside vostel, in turns, and the
 // lines to print.

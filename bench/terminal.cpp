@@ -10,9 +10,9 @@
 
 #include "base/file.h"
 #include "peer.h"
+#include "rt/threads.h"
 #include "support/must.h"
 #include "support/process_stream.h"
-#include "support/run.h"
 #include "support/terminal_page.h"
 #include "wire/keys/key_file.h"
 #include "wire/ssh/connection.h"
@@ -95,15 +95,15 @@ void measure_echo() {
   test::TerminalPage page("ForceCommand stty -icanon && echo ready && sleep 1000");
   page.connect("echo");
   page.read_until("echo", "ready\r\n");
-  double ours = test::run(median_ms([&]() -> Task<> {
+  double ours = rt::run(median_ms([&]() -> Task<> {
     page.type("echo", "x");
     page.read_until("echo", "x");
     co_return;
   }));
-  std::string ssh = openssh(page.server, "exec ssh", "-tt") + "alice@127.0.0.1";
+  std::string ssh = openssh(page.server, "exec ssh", "-tt") + "alice@127.0.0.1 2>/dev/null";
   test::ProcessStream client({"/bin/sh", "-c", ssh});
-  double theirs = test::run(median_ms(client));
-  double bare = test::run(measure_bare_connection(page.server));
+  double theirs = rt::run(median_ms(client));
+  double bare = rt::run(measure_bare_connection(page.server));
   fmt::print("terminal-echo vostel {:.3f} ms openssh {:.3f} ms ratio {:.2f}\n", ours, theirs, theirs / ours);
   fmt::print("terminal-echo-above-round-trip vostel {:.3f} ms\n", ours - bare);
 }

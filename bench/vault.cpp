@@ -10,12 +10,12 @@
 #include "hosts/state.h"
 #include "peer.h"
 #include "support/must.h"
-#include "support/run.h"
 #include "vault/commands.h"
 #include "vault/entry_cipher.h"
 #include "vault/parked_copies.h"
 #include "vault/state.h"
 #include "wire/keys/key_file.h"
+#include "rt/threads.h"
 
 namespace vostel::bench {
 namespace {
@@ -126,5 +126,5 @@ Task<> measure() {
 
 int main() {
   spdlog::set_level(spdlog::level::warn);
-  vostel::test::run(vostel::bench::measure());
+  vostel::rt::run(vostel::bench::measure());
 }

@@ -36,7 +36,7 @@ try {
 `)
   await app.strike(`cat ${file}`, [keys.enter])
   // No shell minds this key, and the page hears it like any other.
-  const striking = spawn("xdotool", ["key", "--delay", "40", ...Array(2000).fill("Control_L")], {
+  const striking = spawn("xdotool", ["key", "--delay", "100", ...Array(2000).fill("Control_L")], {
     env: { ...process.env, DISPLAY: app.display },
   })
   const { total, longest, strokes } = await app.run<Record<string, number>>(`

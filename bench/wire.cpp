@@ -9,9 +9,9 @@
 #include "base/file.h"
 #include "peer.h"
 #include "support/must.h"
-#include "support/run.h"
 #include "wire/keys/key_file.h"
 #include "wire/ssh/connection.h"
+#include "rt/threads.h"
 
 namespace vostel::bench {
 namespace {
@@ -94,13 +94,13 @@ void measure_beside_openssh() {
     target.options.transport.algorithms.ciphers = {cipher};
     std::string ssh = openssh(server, "ssh", fmt::format("-c {} alice@127.0.0.1", cipher));
     compare_speed(
-        fmt::format("ssh-download-{}", name), transfer_size, [&] { test::run(download(target)); }, "openssh",
+        fmt::format("ssh-download-{}", name), transfer_size, [&] { rt::run(download(target)); }, "openssh",
         [&] { shell(fmt::format("{} 'head -c {} /dev/zero' >/dev/null", ssh, transfer_size)); });
     compare_speed(
-        fmt::format("ssh-upload-{}", name), transfer_size, [&] { test::run(upload(target)); }, "openssh",
+        fmt::format("ssh-upload-{}", name), transfer_size, [&] { rt::run(upload(target)); }, "openssh",
         [&] { shell(fmt::format("{} 'cat >/dev/null' <{}", ssh, empty_file(folder).string())); });
   }
-  test::run(rest(target));
+  rt::run(rest(target));
 }
 
 void measure_against(Target target) {
@@ -109,10 +109,10 @@ void measure_against(Target target) {
   };
   fmt::print("ssh-connect vostel {:.1f} ms\n",
              1000 * seconds([&] {
-               test::run([](const Target& target) -> Task<> { co_await connect(target); }(target));
+               rt::run([](const Target& target) -> Task<> { co_await connect(target); }(target));
              }));
-  speed("ssh-download", seconds([&] { test::run(download(target)); }));
-  speed("ssh-upload", seconds([&] { test::run(upload(target)); }));
+  speed("ssh-download", seconds([&] { rt::run(download(target)); }));
+  speed("ssh-upload", seconds([&] { rt::run(upload(target)); }));
 }
 
 }  // namespace

@@ -10,10 +10,10 @@
 #include "peer.h"
 #include "rt/signal.h"
 #include "support/must.h"
-#include "support/run.h"
 #include "wire/keys/key_file.h"
 #include "wire/sftp/client.h"
 #include "wire/ssh/connection.h"
+#include "rt/threads.h"
 
 namespace vostel::bench {
 namespace {
@@ -166,7 +166,7 @@ void measure() {
          {Direction{"upload", "put", upload}, Direction{"download", "get", download}})
       compare_speed(
           fmt::format("sftp-{}{}", name, suffix), size,
-          [&] { test::run(with_client({port, key}, work, file)); }, "openssh",
+          [&] { rt::run(with_client({port, key}, work, file)); }, "openssh",
           [&] { shell(fmt::format("echo '{} {} /dev/null' | {}", command, file, sftp)); }, rounds);
   }
 }

@@ -20,7 +20,14 @@
 #include "keys/state.h"
 #include "local_fs/commands.h"
 #include "settings/commands.h"
+#include "ssh/commands.h"
+#include "ssh/connector.h"
+#include "ssh/security_key_prompts.h"
+#include "ssh/session.h"
+#include "ssh/terminals.h"
+#include "ssh/update_gate.h"
 #include "teams/team_keys.h"
+#include "update/mandatory_gate.h"
 #include "vault/commands.h"
 #include "vault/parked_copies.h"
 #include "vault/state.h"
@@ -50,12 +57,35 @@ struct BackEnd::States {
         cache(executor, surroundings.folders.data, device_keys, keychain),
         key_manager(executor),
         account_switch(pending_export_keys),
-        vault(executor) {
+        vault(executor),
+        connections(executor),
+        known_hosts(surroundings.folders.data, device_keys, key_manager),
+        ssh_sessions(executor),
+        hid_worker(executor, surroundings.security_keys),
+        security_key_prompts(events, hid_worker, executor),
+        connector({
+            .events = events,
+            .settings = settings::Settings(files.settings()),
+            .accounts = key_manager,
+            .hosts = hosts,
+            .vault = vault,
+            .known_hosts = known_hosts,
+            .sign = std::bind_front(ssh::webauthn_sign_challenge, std::ref(hid_worker),
+                                    std::ref(security_key_prompts)),
+        }),
+        log_folders(surroundings.folders.data, device_keys),
+        session_logs(executor, {events, settings::Settings(files.settings()), key_manager, log_folders}),
+        terminals(executor, events, ssh_sessions, session_logs) {
+    account_switch.add(connections);
+    account_switch.add(ssh_sessions);
+    account_switch.add(terminals);
     account_switch.add(vault);
     account_switch.add(hosts);
     account_switch.add(fingerprints);
     account_switch.add(teams);
     hosts::add_parked_copies(parked_copies);
+    update_gate.ask = std::bind_front(&update::MandatoryGate::check_mandatory_update_gate, &mandatory_gate);
+    hosts.on_forget_host_key(std::bind_front(&ssh::KnownHostsStores::forget, &known_hosts));
     key_manager.on_account_switch(std::bind_front(&accounts::AccountSwitch::run, &account_switch));
     signed_in = {
         .lock = [this] { return key_manager.lock(); },
@@ -85,11 +115,24 @@ struct BackEnd::States {
   vault::ParkedCopies parked_copies;
   hosts::HostManagerState hosts;
   hosts::FingerprintManagerState fingerprints;
+  ssh::ConnectionManager connections;
+  ssh::KnownHostsStores known_hosts;
+  ssh::SshSessionManager ssh_sessions;
+  platform::HidWorker hid_worker;
+  ssh::SecurityKeyPrompts security_key_prompts;
+  ssh::Connector connector;
+  update::MandatoryGate mandatory_gate{surroundings.folders.data, surroundings.version};
+  ssh::UpdateGate update_gate;
+  ssh::LogFolders log_folders;
+  ssh::SessionLogRegistry session_logs;
+  ssh::Terminals terminals;
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          pending_export_keys, signed_in, teams, vault, parked_copies, hosts, fingerprints);
+          pending_export_keys, signed_in, teams, vault, parked_copies, hosts, fingerprints, connections,
+          known_hosts, ssh_sessions, hid_worker, security_key_prompts, connector, update_gate, log_folders,
+          session_logs, terminals);
   }
 };
 
@@ -97,8 +140,8 @@ BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
   for (auto add : {desk::add_window_commands, settings::add_commands, cache::add_commands, keys::add_commands,
-                   accounts::add_commands, vault::add_commands, hosts::add_commands, local_fs::add_commands,
-                   app::add_commands, add_link_commands})
+                   accounts::add_commands, vault::add_commands, hosts::add_commands, ssh::add_commands,
+                   local_fs::add_commands, app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(
@@ -124,8 +167,9 @@ BackEnd::~BackEnd() {
 Task<> BackEnd::end() {
   ending_.cancel();
   states_->vault.clear_all();  // no need to read any more keys
+  states_->hid_worker.close();
+  co_await states_->terminals.end_all();
   loop_.stop();
-  co_return;
 }
 
 void BackEnd::started(std::vector<std::string> arguments) {

@@ -10,6 +10,7 @@
 #include "net/https_client.h"
 #include "platform/folders.h"
 #include "platform/secret_store.h"
+#include "platform/security_key_port.h"
 #include "rt/loop.h"
 #include "rt/race.h"
 
@@ -22,12 +23,14 @@ class BackEnd {
   /// What surrounds it; tests bring their own.
   struct Surroundings {
     std::string identifier;  ///< of this build
+    std::string version;
     std::vector<std::string> link_schemes;
     platform::Folders folders;
     std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
     desk::Events::Deliver deliver;  ///< where events go
     net::HttpsClient::Options https = {};
+    std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
   };
   explicit BackEnd(Surroundings surroundings);
 

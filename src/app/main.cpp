@@ -63,6 +63,7 @@ int main(int count, char** given) {
   std::shared_ptr<desk::GtkDesk> windows = std::move(*desk);
   app::BackEnd back_end({
       .identifier = context.identifier,
+      .version = context.version,
       .link_schemes = context.deep_link_schemes,
       .folders = folders,
       .secrets = platform::open_secret_store(folders.local_data / "secrets"),

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "accounts/web_server.h"
 #include "app/environment.h"
 #include "base/clock.h"
 #include "base/encoding.h"
@@ -10,6 +9,7 @@
 #include "crypto/offline_permit.h"
 #include "support/backend.h"
 #include "support/must.h"
+#include "support/web_server.h"
 
 /// Accounts of a server, as pages and a small server use them.
 namespace vostel {
@@ -22,7 +22,7 @@ const std::string export_key(43, 'A');  // 32 zero bytes
 
 struct ServerAccount : testing::Test {
   test::WebServer server{[this](auto& request) { return answer(request); }};
-  test::Backend backend{server.certificate};
+  test::Backend backend{server.certificate()};
   crypto::SigningKey permits{crypto::Key32::random()};
   json::object encryption;  ///< what the server keeps of the data key
 

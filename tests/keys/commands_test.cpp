@@ -119,7 +119,7 @@ TEST_F(KeyManager, TakesAnAccountThroughItsLife) {
 }
 
 TEST_F(KeyManager, ChangesThePasswordOfWhoKnowsIt) {
-  record_server(server.origin() + "/vostel/");
+  record_server(server.url() + "/vostel/");
   auto old_key = new_export_key(), new_key = new_export_key();
   json::object change{{"newExportKey", new_key}, {"current", {{"exportKey", old_key}}}};
   EXPECT_EQ(error_of("km_rewrap_dek_with_export_key", change), "Not logged in");

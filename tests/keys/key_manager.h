@@ -1,26 +1,24 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
-#include <boost/asio/io_context.hpp>
-
 #include "base/encoding.h"
 #include "base/random.h"
 #include "cache/accounts.h"
 #include "cache/cache.h"
 #include "keys/commands.h"
 #include "keys/encryption_data.h"
-#include "keys/https_server.h"
 #include "keys/pending_export_keys.h"
 #include "net/https_client.h"
+#include "support/command_test.h"
 #include "support/must.h"
+#include "support/temp_folder.h"
+#include "support/web_server.h"
 
 namespace vostel::keys {
 
 using test::must;
 
 /// The key manager's commands with everything that they need, and a server that keeps one account's data.
-class KeyManager : public testing::Test {
+class KeyManager : public test::CommandTest {
  protected:
   KeyManager() {
     commands.share(state);
@@ -33,36 +31,6 @@ class KeyManager : public testing::Test {
       pending.clear_all_except(keep);
       co_return;
     });
-    server.answer = [this](auto& request) {
-      asked = std::string(request[test::http::field::authorization]) + " " + std::string(request.target());
-      test::HttpsServer::Response response(
-          server_data.is_null() ? test::http::status::internal_server_error : test::http::status::ok, 11);
-      response.body() = json::serialize(server_data);
-      return response;
-    };
-  }
-
-  template <class T>
-  T run(Task<T> task) {
-    std::optional<T> result;
-    auto keep = [&](Task<T> work) -> Task<> { result.emplace(co_await std::move(work)); };
-    rt::spawn(context.get_executor(), keep(std::move(task)));
-    while (!result) context.run_one();
-    return std::move(*result);
-  }
-
-  desk::Answer answer(std::string name, json::object arguments) {
-    return run(commands.call({"main"}, std::move(name), std::move(arguments)));
-  }
-  json::value call(std::string name, json::object arguments = {}) {
-    auto result = answer(name, std::move(arguments));
-    if (result) return json::parse(*result);
-    ADD_FAILURE() << name << ": " << result.error();
-    return nullptr;
-  }
-  std::string error_of(std::string name, json::object arguments = {}) {
-    auto result = answer(name, std::move(arguments));
-    return result ? "no error, but " + *result : result.error();
   }
 
   /// What the server would keep after a set-up or a new password, and hand out again.
@@ -80,7 +48,7 @@ class KeyManager : public testing::Test {
   /// Makes the server the one of account u1, with a session there.
   void record_server(std::optional<std::string> self_hosted_url = {}) {
     cache::AccountRegistryRow account{.userId = "u1",
-                                      .authOrigin = server.origin(),
+                                      .authOrigin = server.url(),
                                       .serverMode = self_hosted_url ? "standalone" : "cloud",
                                       .selfHostedUrl = self_hosted_url,
                                       .profile = cache::AccountProfile{.email = "a@b.c"},
@@ -89,7 +57,7 @@ class KeyManager : public testing::Test {
       return cache::write_account_registry(db, keys, account);
     })));
     must(keychain.change([&](cache::UnifiedVault& vault) -> Result<void> {
-      vault.servers[server.origin()]["u1"].token = SecureString("token");
+      vault.servers[server.url()]["u1"].token = SecureString("token");
       return {};
     }));
   }
@@ -104,18 +72,20 @@ class KeyManager : public testing::Test {
   }
 
   test::TempFolder folder;
-  boost::asio::io_context context{1};
   platform::MemorySecretStore secrets;
   cache::Keychain keychain{secrets, "vault"};
   cache::CachedDeviceKeys device_keys{context.get_executor(), keychain};
   cache::Cache cache{context.get_executor(), folder.path(), device_keys, keychain};
-  test::HttpsServer server{context.get_executor()};
+  json::value server_data;  ///< null: the server fails
+  std::string asked;        ///< the last request's authorization and path
+  test::WebServer server{[this](auto& request) {
+    asked =
+        std::string(request[boost::beast::http::field::authorization]) + " " + std::string(request.target());
+    return test::WebServer::Answer{server_data.is_null() ? 500u : 200u, json::serialize(server_data)};
+  }};
   net::HttpsClient https{{.trusted_certificate = server.certificate()}};
   KeyManagerState state{context.get_executor()};
   PendingExportKeyStore pending;
-  desk::Commands commands;
-  json::value server_data;  ///< null: the server fails
-  std::string asked;        ///< the last request's authorization and path
 };
 
 }  // namespace vostel::keys

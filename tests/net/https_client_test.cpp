@@ -4,11 +4,9 @@
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ssl.hpp>
-#include <cstdlib>
 
-#include "base/file.h"
 #include "rt/threads.h"
-#include "support/temp_folder.h"
+#include "support/server_tls.h"
 
 namespace vostel::net {
 namespace {
@@ -23,21 +21,12 @@ class Server {
  public:
   Server(const rt::Executor& executor, std::vector<std::string> answers)
       : answers_(std::move(answers)),
-        acceptor_(executor, tcp::endpoint(asio::ip::address_v4::loopback(), 0)) {
-    auto key = folder_ / "key.pem", certificate = folder_ / "cert.pem";
-    std::string make =
-        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN=localhost "
-        "-addext subjectAltName=DNS:localhost -keyout " +
-        key.string() + " -out " + certificate.string() + " 2>/dev/null";
-    EXPECT_EQ(std::system(make.c_str()), 0);
-    tls_.use_private_key_file(key, asio::ssl::context::pem);
-    tls_.use_certificate_file(certificate, asio::ssl::context::pem);
-    trusted = as_text(read_file(certificate).value());
-  }
+        acceptor_(executor, tcp::endpoint(asio::ip::address_v4::loopback(), 0)) {}
 
   Task<> serve() {
     while (next_ < answers_.size()) {
-      asio::ssl::stream<tcp::socket> stream(co_await acceptor_.async_accept(asio::use_awaitable), tls_);
+      asio::ssl::stream<tcp::socket> stream(co_await acceptor_.async_accept(asio::use_awaitable),
+                                            tls_.context);
       ++connections;
       constexpr auto waited = asio::as_tuple(asio::use_awaitable);
       if (auto [error] = co_await stream.async_handshake(asio::ssl::stream_base::server, waited); error)
@@ -58,14 +47,13 @@ class Server {
   std::string url() const {
     return "https://localhost:" + std::to_string(acceptor_.local_endpoint().port()) + "/a?b=c";
   }
-  std::string trusted;
+  const std::string& trusted() const { return tls_.certificate; }
   int connections = 0;
 
  private:
-  test::TempFolder folder_;
   std::vector<std::string> answers_;
   size_t next_ = 0;
-  asio::ssl::context tls_{asio::ssl::context::tls_server};
+  test::ServerTls tls_;
   tcp::acceptor acceptor_;
 };
 
@@ -79,7 +67,7 @@ TEST(HttpsClient, KeepsConnectionsAndShowsRedirects) {
     Server server(executor, {answer("200 OK", "one"), answer("302 Found\r\nLocation: https://other/", ""), "",
                              answer("200 OK", "two")});
     rt::spawn(executor, server.serve());
-    HttpsClient client({.trusted_certificate = server.trusted});
+    HttpsClient client({.trusted_certificate = server.trusted()});
     auto get = [&] { return client.send({.url = server.url()}); };
     auto first = co_await get();
     EXPECT_EQ(first ? as_text(first->body) : first.error().detail, "one");
@@ -101,7 +89,7 @@ TEST(HttpsClient, RefusesStrangersSilenceAndTooMuch) {
     rt::spawn(executor, server.serve());
     HttpsClient unaware;
     EXPECT_FALSE(co_await unaware.send({.url = server.url()}));
-    HttpsClient client({.silence_limit = 1s, .trusted_certificate = server.trusted});
+    HttpsClient client({.silence_limit = 1s, .trusted_certificate = server.trusted()});
     auto large = co_await client.send({.url = server.url(), .largest_answer = 9});
     EXPECT_EQ(large.error().text, "The server's answer is too large.");
     auto silent = co_await client.send({.url = server.url()});

@@ -50,11 +50,27 @@ TEST(Threads, WorkMayOutliveWhoeverStartedIt) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     for (int i = 0; i < 20; ++i) {
-      rt::spawn(executor, []() -> Task<> {
-        co_await rt::run_blocking([] { std::this_thread::sleep_for(20ms); });
-      }());
+      rt::spawn(executor,
+                []() -> Task<> { co_await rt::run_blocking([] { std::this_thread::sleep_for(20ms); }); }());
     }
     co_await rt::sleep_for(5ms);
+  }());
+}
+
+TEST(Threads, WorkThatHasBegunIsNeverCancelled) {
+  rt::run([]() -> Task<> {
+    for (int i = 0; i < 20; ++i) {
+      auto done = std::make_shared<std::atomic<bool>>();
+      auto work = [](auto done) -> Task<bool> {
+        co_await rt::run_blocking([=] {
+          std::this_thread::sleep_for(5ms);
+          *done = true;
+        });
+        co_return true;
+      };
+      (void)co_await rt::within(1ms, work(done));
+      EXPECT_TRUE(*done);
+    }
   }());
 }
 

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <memory>
+#include <optional>
+#include <set>
 #include <string>
 
 namespace vostel::tunnels {
@@ -24,6 +26,19 @@ TEST(Running, TakesOneIdAndKeepsTheOrderOfTheRest) {
   EXPECT_TRUE(take_forwards_by_id(running, "x").empty());
   EXPECT_EQ(ports(take_forwards_by_id(running, "a")), (std::vector{1, 3}));
   EXPECT_EQ(ports(running), (std::vector{2, 4}));
+}
+
+TEST(Running, ReleasesForwardsWithTheirLastSession) {
+  struct Forward {
+    int port;
+    std::optional<std::set<std::string>> sessions;
+  };
+  std::vector<Forward> running{{1, {}}, {2, {{"s"}}}, {3, std::set<std::string>()}};
+  auto released = split_released_forwards(running);
+  ASSERT_EQ(released.size(), 1);
+  EXPECT_EQ(released[0].port, 3);
+  EXPECT_EQ(running.size(), 2);
+  EXPECT_EQ(running[0].port, 1);
 }
 
 }  // namespace

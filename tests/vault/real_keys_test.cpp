@@ -7,6 +7,7 @@
 #include "support/sshd.h"
 #include "vault/entry.h"
 #include "wire/keys/key_file.h"
+#include "rt/threads.h"
 
 /// A vault with keys from other programs, as pages use it from one start to the next.
 namespace vostel {

@@ -4,6 +4,7 @@
 #include "support/sshd.h"
 #include "support/temp_folder.h"
 #include "vault/key_bundle.h"
+#include "rt/threads.h"
 
 /// What pages see of entries.
 namespace vostel::vault {

@@ -2,10 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <boost/asio/io_context.hpp>
-
 #include "crypto/entry_binding.h"
-#include "rt/visits.h"
+#include "support/command_test.h"
 #include "support/must.h"
 #include "vault/commands.h"
 #include "vault/entry_cipher.h"
@@ -18,7 +16,7 @@ namespace vostel::vault {
 using test::must;
 
 /// The vault's commands with account u1 signed in, who is the maintainer of team t1.
-class Vault : public testing::Test {
+class Vault : public test::CommandTest {
  protected:
   Vault() {
     commands.share(state);
@@ -33,21 +31,9 @@ class Vault : public testing::Test {
     });
     sign_in("u1");
   }
-  /// Ends when nothing on another thread works for the test any more.
-  ~Vault() override {
-    state.clear_all();
-    work.reset();
-    context.run();
-    while (boost::asio::use_service<rt::Visits>(context).under_way()) std::this_thread::yield();
-  }
-
-  template <class T>
-  T run(Task<T> task) {
-    std::optional<T> result;
-    auto keep = [&](Task<T> work) -> Task<> { result.emplace(co_await std::move(work)); };
-    rt::spawn(context.get_executor(), keep(std::move(task)));
-    while (!result) context.run_one();
-    return std::move(*result);
+  void TearDown() override {
+    state.clear_all();  // no need to read any more keys
+    CommandTest::TearDown();
   }
 
   void sign_in(std::string user_id) {
@@ -56,20 +42,6 @@ class Vault : public testing::Test {
       co_return true;
     }());
     teams.load("t1", {crypto::Key32::random(), 1, teams::Role::maintainer});
-  }
-
-  desk::Answer answer(std::string name, json::object arguments) {
-    return run(commands.call({"main"}, std::move(name), std::move(arguments)));
-  }
-  json::value call(std::string name, json::object arguments = {}) {
-    auto result = answer(name, std::move(arguments));
-    if (result) return json::parse(*result);
-    ADD_FAILURE() << name << ": " << result.error();
-    return nullptr;
-  }
-  std::string error_of(std::string name, json::object arguments = {}) {
-    auto result = answer(name, std::move(arguments));
-    return result ? "no error, but " + *result : result.error();
   }
 
   EncryptedEntry seal(std::string id, const json::value& payload, std::string type,
@@ -103,13 +75,10 @@ class Vault : public testing::Test {
     return std::string(as_text(must(EntryCipher(keys, teams).open(entry, kind)).payload));
   }
 
-  boost::asio::io_context context{1};
-  boost::asio::executor_work_guard<rt::Executor> work{context.get_executor()};
   keys::KeyManagerState keys{context.get_executor()};
   teams::TeamKeyManagerState teams;
   VaultManagerState state{context.get_executor()};
   ParkedCopies copies;
-  desk::Commands commands;
 };
 
 }  // namespace vostel::vault

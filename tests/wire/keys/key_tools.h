@@ -6,6 +6,7 @@
 #include "support/sshd.h"
 #include "support/temp_folder.h"
 #include "wire/keys/key_error.h"
+#include "rt/threads.h"
 
 namespace vostel::wire {
 

@@ -1,4 +1,5 @@
 #include "wire/ssh/channel.h"
+#include "rt/threads.h"
 
 #include <unistd.h>
 
@@ -14,7 +15,7 @@ using testing::HasSubstr;
 /// Runs a test's body with a connection to a server of its own.
 void with_connection(test::SshdOptions options, std::function<Task<>(Connection&, Sshd&)> body) {
   Sshd server(std::move(options));
-  test::run([](Sshd& server, auto& body) -> Task<> {
+  rt::run([](Sshd& server, auto& body) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
     co_await body(*connection, server);
   }(server, body));

@@ -5,7 +5,6 @@
 #include "base/file.h"
 #include "rt/race.h"
 #include "support/must.h"
-#include "support/run.h"
 #include "support/sshd.h"
 #include "wire/keys/key_file.h"
 #include "wire/ssh/connection.h"

@@ -1,4 +1,5 @@
 #include "wire/ssh/connection.h"
+#include "rt/threads.h"
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -53,7 +54,7 @@ TEST(Connection, FailuresToConnectHaveTheirKind) {
                {"nowhere.invalid", 22, Error::Kind::name_not_found},
                {"127.0.0.1", silent.port, Error::Kind::timed_out}};
   for (auto& [host, port, kind] : cases) {
-    auto connection = test::run(
+    auto connection = rt::run(
         Connection::connect(host, port, {.transport = {.identification_limit = std::chrono::seconds(1)}}));
     ASSERT_FALSE(connection);
     EXPECT_EQ(connection.error().kind, kind) << host << ": " << connection.error().with_causes();
@@ -62,7 +63,7 @@ TEST(Connection, FailuresToConnectHaveTheirKind) {
 
 TEST(Connection, CancelledConnectingHangsUp) {
   SilentPort silent;
-  test::run([](uint16_t port) -> Task<> {
+  rt::run([](uint16_t port) -> Task<> {
     EXPECT_FALSE(co_await rt::within(50ms, Connection::connect("127.0.0.1", port)));
   }(silent.port));
   EXPECT_TRUE(silent.hung_up());
@@ -70,7 +71,7 @@ TEST(Connection, CancelledConnectingHangsUp) {
 
 TEST(Connection, SaysGoodbye) {
   Sshd server;
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
     auto channel = must(co_await connection->open_session());
     must(co_await connection->disconnect("see you", "en"));
@@ -85,7 +86,7 @@ TEST(Connection, SaysGoodbye) {
 
 TEST(Connection, TheServersLastWordsAreKept) {
   Sshd server({.config = "MaxAuthTries 1"});
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());
     auto answer = co_await connection->sign_in("nobody-here", Key{PrivateKey::generate_ed25519()});
     if (answer) answer = co_await connection->sign_in("nobody-here", Key{PrivateKey::generate_ed25519()});
@@ -97,7 +98,7 @@ TEST(Connection, TheServersLastWordsAreKept) {
 
 TEST(Connection, ADropEndsEveryWait) {
   Sshd server;
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
     auto channel = must(co_await connection->open_session());
     must(co_await channel->request_exec("cat"));
@@ -112,7 +113,7 @@ TEST(Connection, ADropEndsEveryWait) {
 
 TEST(Connection, SilenceIsNoticedAndAnswersKeepItAlive) {
   Sshd server;
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server, {.keep_alive = std::chrono::seconds(1)});
     auto channel = must(co_await connection->open_session());
     co_await rt::sleep_for(5s);
@@ -125,7 +126,7 @@ TEST(Connection, SilenceIsNoticedAndAnswersKeepItAlive) {
 
 TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
   Sshd server;
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
     std::vector<std::unique_ptr<Channel>> channels;
     for (int i = 0; i < 9; ++i) {
@@ -147,7 +148,7 @@ TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
 
 TEST(Connection, DroppingItEndsEverythingAnywhere) {
   Sshd server;
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
     auto channel = must(co_await connection->open_session());
     connection = nullptr;

@@ -1,4 +1,5 @@
 #include "connecting.h"
+#include "rt/threads.h"
 #include "scripted_server.h"
 #include "support/process_stream.h"
 #include "wire/ssh/messages.h"
@@ -37,7 +38,7 @@ Task<> serve(std::unique_ptr<ByteStream> stream, Script script) {
 }
 
 void converse(Script script, Client client, ConnectionOptions options = {}) {
-  test::run([](Script script, Client client, ConnectionOptions options) -> Task<> {
+  rt::run([](Script script, Client client, ConnectionOptions options) -> Task<> {
     auto [near, far] = test::connected_streams();
     bool served = false;
     rt::spawn(co_await rt::asio::this_coro::executor, [](auto stream, Script script, bool& served) -> Task<> {

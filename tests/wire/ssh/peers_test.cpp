@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "connecting.h"
+#include "rt/threads.h"
 
 // Servers of other makers, for what OpenSSH doesn't do, and for what each does in its own way.
 namespace vostel::wire::ssh {
@@ -91,22 +92,22 @@ Task<SignInAnswer> sign_in(uint16_t port, std::string user, auto proof) {
 TEST(Peers, RsaKeysSignWithWhatTheServerTakes) {
   for (std::string algorithm : {"rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"}) {
     AsyncSsh server(algorithm);
-    EXPECT_TRUE(test::run(sign_in(server.port(), "alice", Key{read_key(server.folder / "user")})).signed_in)
+    EXPECT_TRUE(rt::run(sign_in(server.port(), "alice", Key{read_key(server.folder / "user")})).signed_in)
         << algorithm;
   }
 }
 
 TEST(Peers, SomeUsersNeedNoProofAndSomePasswordsAreOld) {
   AsyncSsh server;
-  EXPECT_TRUE(test::run(sign_in(server.port(), "guest", NoProof{})).signed_in);
-  auto answer = test::run(sign_in(server.port(), "alice", Password{SecureString::copy_of("old")}));
+  EXPECT_TRUE(rt::run(sign_in(server.port(), "guest", NoProof{})).signed_in);
+  auto answer = rt::run(sign_in(server.port(), "alice", Password{SecureString::copy_of("old")}));
   EXPECT_FALSE(answer.signed_in);
   EXPECT_EQ(answer.password_change, "Choose a new one");
 }
 
 TEST(Peers, AsyncSshSession) {
   AsyncSsh server;
-  test::run([](uint16_t port) -> Task<> {
+  rt::run([](uint16_t port) -> Task<> {
     auto connection = co_await connect(port);
     EXPECT_TRUE(must(co_await connection->sign_in("guest", NoProof{})).signed_in);
     auto channel = must(co_await connection->open_session());
@@ -142,7 +143,7 @@ struct Dropbear : Keys {
 
 TEST(Peers, DropbearSession) {
   Dropbear server;
-  test::run([](Dropbear& server) -> Task<> {
+  rt::run([](Dropbear& server) -> Task<> {
     auto connection = co_await connect(server.server->port());
     EXPECT_THAT(connection->server_identification(), HasSubstr("dropbear"));
     EXPECT_TRUE(must(co_await connection->sign_in("alice", Key{read_key(server.folder / "user")})).signed_in);

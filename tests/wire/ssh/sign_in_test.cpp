@@ -6,6 +6,7 @@
 #include <fstream>
 
 #include "connecting.h"
+#include "rt/threads.h"
 #include "wire/keys/blob.h"
 
 namespace vostel::wire::ssh {
@@ -49,8 +50,8 @@ TEST(SignIn, EveryKindOfKey) {
   make_key(folder / "stranger");
   Sshd server({.authorized_keys = authorized});
   for (auto& kind : kinds)
-    EXPECT_TRUE(test::run(sign_in(server.port(), Key{read_key(folder / kind)})).signed_in) << kind;
-  auto refused = test::run(sign_in(server.port(), Key{read_key(folder / "stranger")}));
+    EXPECT_TRUE(rt::run(sign_in(server.port(), Key{read_key(folder / kind)})).signed_in) << kind;
+  auto refused = rt::run(sign_in(server.port(), Key{read_key(folder / "stranger")}));
   EXPECT_FALSE(refused.signed_in);
   EXPECT_FALSE(refused.partial);
   EXPECT_THAT(refused.remaining, ElementsAre("publickey"));
@@ -66,14 +67,14 @@ TEST(SignIn, CertificatesCountForTheirAuthority) {
                  folder / (kind + ".pub")});
     auto certificate = must(Certificate::from_line(text_of(folder / (kind + "-cert.pub"))));
     auto key = read_key(folder / kind);
-    EXPECT_TRUE(test::run(sign_in(server.port(), Key{key, certificate})).signed_in) << kind;
-    EXPECT_FALSE(test::run(sign_in(server.port(), Key{key})).signed_in) << kind;
+    EXPECT_TRUE(rt::run(sign_in(server.port(), Key{key, certificate})).signed_in) << kind;
+    EXPECT_FALSE(rt::run(sign_in(server.port(), Key{key})).signed_in) << kind;
   }
 }
 
 TEST(SignIn, PasswordAndPrompts) {
   Sshd server({.password = "open sesame"});
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());
     auto sign_in = [&](auto proof) { return connection->sign_in(Sshd::user, std::move(proof)); };
 
@@ -90,7 +91,7 @@ TEST(SignIn, PasswordAndPrompts) {
     EXPECT_EQ(gave_up.error().text, "no answer today");
     EXPECT_TRUE(must(co_await sign_in(Password{SecureString::copy_of("open sesame")})).signed_in);
   }(server));
-  EXPECT_TRUE(test::run(sign_in(server.port(), answering("open sesame"))).signed_in);
+  EXPECT_TRUE(rt::run(sign_in(server.port(), answering("open sesame"))).signed_in);
 }
 
 TEST(SignIn, TwoFactorsAndABanner) {
@@ -99,7 +100,7 @@ TEST(SignIn, TwoFactorsAndABanner) {
   Sshd server({.config = "AuthenticationMethods publickey,keyboard-interactive\nBanner " +
                          (folder / "banner").string(),
                .password = "open sesame"});
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());
     auto first = must(co_await connection->sign_in(Sshd::user, Key{read_key(server.key())}));
     EXPECT_FALSE(first.signed_in);
@@ -193,7 +194,7 @@ TEST(SignIn, SecurityKeysSignElsewhere) {
                        co_await rt::sleep_for(1ms);  // somebody must touch it
                        co_return device.sign(data);
                      }};
-    EXPECT_TRUE(test::run(sign_in(server.port(), proof)).signed_in) << server.log();
+    EXPECT_TRUE(rt::run(sign_in(server.port(), proof)).signed_in) << server.log();
   }
 }
 
@@ -201,18 +202,18 @@ TEST(SignIn, NobodyIsAskedToSignWithAKeyThatTheServerRefuses) {
   Sshd server;
   SoftwareSecurityKey device(true);
   bool asked = false;
-  auto answer = test::run(
-      sign_in(server.port(), ForeignKey{device.public_key(), [&](auto, auto) -> Task<Result<Bytes>> {
-                                          asked = true;
-                                          co_return Bytes();
-                                        }}));
+  auto answer =
+      rt::run(sign_in(server.port(), ForeignKey{device.public_key(), [&](auto, auto) -> Task<Result<Bytes>> {
+                                                  asked = true;
+                                                  co_return Bytes();
+                                                }}));
   EXPECT_FALSE(answer.signed_in);
   EXPECT_FALSE(asked);
 }
 
 TEST(SignIn, ASignerRunsWhereTheCallerIsAndItsErrorComesBack) {
   Sshd server;
-  test::run([](Sshd& server) -> Task<> {
+  rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());
     auto here = co_await rt::asio::this_coro::executor;
     auto answer = co_await connection->sign_in(

@@ -6,6 +6,7 @@
 
 #include "base/random.h"
 #include "connecting.h"
+#include "rt/threads.h"
 #include "scripted_server.h"
 #include "support/process_stream.h"
 #include "wire/ssh/tcp_stream.h"
@@ -67,7 +68,7 @@ TEST(Transport, SpeaksEveryAlgorithmWithOtherPrograms) {
     TransportOptions options;
     options.algorithms.*list = {name};
     if (list == &Algorithms::macs) options.algorithms.ciphers = {"aes256-ctr"};
-    test::run([](uint16_t port, TransportOptions options, bool openssh) -> Task<> {
+    rt::run([](uint16_t port, TransportOptions options, bool openssh) -> Task<> {
       auto transport =
           must(co_await Transport::open(must(co_await connect_tcp("127.0.0.1", port)), std::move(options)));
       Bytes answer = co_await ask_for_service(*transport);
@@ -80,7 +81,7 @@ TEST(Transport, SpeaksEveryAlgorithmWithOtherPrograms) {
 
 TEST(Transport, ShowsTheHostKey) {
   Sshd server;
-  test::run([](const Sshd& server) -> Task<> {
+  rt::run([](const Sshd& server) -> Task<> {
     auto transport = must(co_await Transport::open(must(co_await connect_tcp("localhost", server.port()))));
     EXPECT_EQ(transport->host_key().line(), server.host_key());
   }(server));
@@ -90,7 +91,7 @@ TEST(Transport, ShowsTheHostKey) {
 TEST(Transport, ExchangesKeysUnderLoad) {
   for (std::string cipher : {"chacha20-poly1305@openssh.com", "aes256-gcm@openssh.com", "aes256-ctr"}) {
     Sshd server({.config = "RekeyLimit 700K"});
-    test::run([](const Sshd& server, std::string cipher) -> Task<> {
+    rt::run([](const Sshd& server, std::string cipher) -> Task<> {
       ConnectionOptions options;
       options.transport.algorithms.ciphers = {cipher};
       options.transport.rekey_bytes = 500'000;
@@ -134,7 +135,7 @@ Result<> converse(Script script, std::function<Task<Result<>>(Transport&)> then,
     co_return co_await then(*transport);
   };
   using namespace rt::asio::experimental::awaitable_operators;
-  return test::run(connect(std::move(client), std::move(options), then) && serve(std::move(server), script));
+  return rt::run(connect(std::move(client), std::move(options), then) && serve(std::move(server), script));
 }
 
 Task<Result<>> receive_one(Transport& transport) {
@@ -289,7 +290,7 @@ TEST(Transport, GivesTheServersReasonToLeave) {
 
 TEST(Transport, TellsWhatTheServerHasWhenNothingIsInCommon) {
   Sshd server({.config = "Ciphers aes128-gcm@openssh.com"});
-  test::run([](uint16_t port) -> Task<> {
+  rt::run([](uint16_t port) -> Task<> {
     auto transport = co_await Transport::open(must(co_await connect_tcp("127.0.0.1", port)));
     EXPECT_EQ(transport.error().kind, Error::Kind::no_common_algorithm);
     EXPECT_THAT(transport.error().text, HasSubstr("cipher in common; the server has aes128-gcm@openssh.com"));
@@ -305,7 +306,7 @@ TEST(Transport, RefusesUnknownAlgorithmsAtOnce) {
 }
 
 TEST(TcpStream, TellsWhyItCannotConnect) {
-  test::run([]() -> Task<> {
+  rt::run([]() -> Task<> {
     auto refused = co_await connect_tcp("127.0.0.1", 1);
     EXPECT_EQ(refused.error().kind, StreamError::Kind::refused);
     auto unknown = co_await connect_tcp("no-such-host.invalid", 22);

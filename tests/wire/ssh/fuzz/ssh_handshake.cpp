@@ -1,4 +1,4 @@
-#include "../../../support/run.h"
+#include "rt/threads.h"
 #include "wire/ssh/packet.h"
 #include "wire/ssh/transport.h"
 
@@ -50,7 +50,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   auto said = packets.take();
   auto words = data[0] & 0x80 ? to_bytes(ByteView(data + 1, size - 1)) : Bytes(said.begin(), said.end());
 
-  test::run([](Bytes words, ssh::TransportOptions options) -> Task<> {
+  rt::run([](Bytes words, ssh::TransportOptions options) -> Task<> {
     auto opened =
         co_await ssh::Transport::open(std::make_unique<Monologue>(std::move(words)), std::move(options));
     if (opened) __builtin_trap();  // nobody guesses a signature

@@ -1,20 +1,16 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ssl.hpp>
 #include <boost/beast/http.hpp>
 #include <boost/beast/ssl.hpp>
-#include <cstdlib>
 #include <functional>
 #include <thread>
 
-#include "base/file.h"
 #include "rt/task.h"
-#include "support/temp_folder.h"
+#include "support/server_tls.h"
 
 namespace vostel::test {
 
@@ -28,16 +24,6 @@ class WebServer {
   };
 
   explicit WebServer(std::function<Answer(const Request&)> answer) : answer_(std::move(answer)) {
-    TempFolder folder;
-    auto key = folder / "key.pem", pem = folder / "cert.pem";
-    std::string make =
-        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN=localhost "
-        "-addext subjectAltName=DNS:localhost -keyout " +
-        key.string() + " -out " + pem.string() + " 2>/dev/null";
-    EXPECT_EQ(std::system(make.c_str()), 0);
-    tls_.use_private_key_file(key, rt::asio::ssl::context::pem);
-    tls_.use_certificate_file(pem, rt::asio::ssl::context::pem);
-    certificate = as_text(read_file(pem).value());
     rt::spawn(context_.get_executor(), accept());
     thread_ = std::thread([this] { context_.run(); });
   }
@@ -47,7 +33,7 @@ class WebServer {
   }
 
   std::string url() const { return "https://localhost:" + std::to_string(acceptor_.local_endpoint().port()); }
-  std::string certificate;  ///< PEM
+  const std::string& certificate() const { return tls_.certificate; }  ///< what clients must trust
 
  private:
   using Socket = rt::asio::ip::tcp::socket;
@@ -60,7 +46,7 @@ class WebServer {
   Task<> serve(Socket socket) {
     namespace http = boost::beast::http;
     constexpr auto waited = rt::asio::as_tuple(rt::asio::use_awaitable);
-    rt::asio::ssl::stream<Socket> stream(std::move(socket), tls_);
+    rt::asio::ssl::stream<Socket> stream(std::move(socket), tls_.context);
     if (auto [error] = co_await stream.async_handshake(rt::asio::ssl::stream_base::server, waited); error)
       co_return;
     for (boost::beast::flat_buffer buffer;;) {
@@ -74,7 +60,7 @@ class WebServer {
   }
 
   std::function<Answer(const Request&)> answer_;
-  rt::asio::ssl::context tls_{rt::asio::ssl::context::tls_server};
+  ServerTls tls_;
   rt::asio::io_context context_{1};
   rt::asio::ip::tcp::acceptor acceptor_{context_, {rt::asio::ip::address_v4::loopback(), 0}};
   std::thread thread_;

@@ -1,0 +1,66 @@
+#include "road.h"
+#include "rt/threads.h"
+#include "ssh/commands.h"
+
+namespace vostel::ssh {
+namespace {
+
+class Certificates : public Road {
+ public:
+  Certificates() {
+    add_certificate_commands(commands);
+    for (auto* name : {"ca", "key", "other"}) test::make_key(folder / name);
+  }
+  /// Signs the key for this time: "+1h", "20200101:20200102", …
+  std::string sign(std::string validity) {
+    test::run_program({"ssh-keygen", "-q", "-s", folder / "ca", "-I", "id", "-n", "alice,bob", "-z",
+                       "18446744073709551615", "-V", validity, folder / "key.pub"});
+    return read_text(folder / "key-cert.pub");
+  }
+  std::string call(std::string name, json::object arguments) {
+    auto answer = run(commands.call({"main"}, std::move(name), std::move(arguments)));
+    return answer ? *answer : answer.error();
+  }
+  desk::Commands commands;
+};
+
+TEST_F(Certificates, AreDescribedAndChecked) {
+  auto described = json::parse(call("ssh_parse_certificate", {{"certificate", sign("always:forever")}}));
+  EXPECT_EQ(described.at("certType"), "user");
+  EXPECT_EQ(described.at("serial"), "18446744073709551615");
+  EXPECT_EQ(json::serialize(described.at("principals")), R"(["alice","bob"])");
+  EXPECT_EQ(call("ssh_parse_certificate", {{"certificate", "x"}}),
+            "Invalid certificate: Failed to parse OpenSSH certificate");
+
+  struct Case {
+    const char *validity, *key;
+    std::string valid, matches, expired, early;
+  };
+  for (auto& [validity, key, valid, matches, expired, early] : std::initializer_list<Case>{
+           {"always:forever", "key", "true", "true", "false", "false"},
+           {"20200101:20200102", "key", "false", "true", "true", "false"},
+           {"+1h:+2h", "other", "false", "false", "false", "true"},
+       }) {
+    auto checked = call(
+        "ssh_validate_certificate",
+        {{"certificate", sign(validity)}, {"publicKey", read_text(folder / (std::string(key) + ".pub"))}});
+    EXPECT_THAT(checked, testing::StartsWith(R"({"valid":)" + valid + R"(,"matchesKey":)" + matches + ","));
+    EXPECT_THAT(checked,
+                testing::EndsWith(R"(,"isExpired":)" + expired + R"(,"isNotYetValid":)" + early + "}"));
+  }
+}
+
+TEST_F(Certificates, LieBesideTheirKeys) {
+  auto companion_of = [&](const char* key) {
+    return call("ssh_check_companion_certificate", {{"keyFilePath", (folder / key).string()}});
+  };
+  EXPECT_EQ(companion_of("key"), "null");
+  auto text = sign("always:forever");
+  EXPECT_EQ(json::parse(companion_of("key")).at("content"), json::value(text));
+  must(write_file(folder / "other-cert.pub", as_bytes("x")));
+  EXPECT_EQ(companion_of("other"),
+            "Failed to parse companion certificate: Failed to parse OpenSSH certificate");
+}
+
+}  // namespace
+}  // namespace vostel::ssh

@@ -1,0 +1,191 @@
+#include "road.h"
+
+namespace vostel::ssh {
+namespace {
+
+class HostKeys : public Road {
+ protected:
+  HostKeys() {
+    answer = [this](const json::object& question) {
+      questions.push_back(question);
+      return accept;
+    };
+    add_key("key", server.key());
+  }
+
+  void set_policy(std::string_view policy) {
+    must(run(settings_file.change({{"sshHostKeyPolicy", policy}})));
+  }
+
+  /// Connects with a key, or with a password, and gives the error and what was asked.
+  std::string connect(bool with_password, std::optional<std::string> stored = {},
+                      std::optional<std::string> identity = {}) {
+    questions.clear();
+    auto target = host("box", server.port());
+    target.host = "LocalHost";
+    target.serverFingerprint = std::move(stored);
+    if (!with_password) {
+      target.authType = SshHostAuthType::publicKey;
+      target.sshKeyId = "key";
+    }
+    add(std::move(target));
+    auto input = to("box");
+    input.overrideIdentityId = std::move(identity);
+    return error_of(std::move(input));
+  }
+  std::string kind_asked() {
+    std::string kinds;
+    for (auto& question : questions)
+      kinds += (kinds.empty() ? "" : ", ") +
+               std::string(question.contains("kind") ? question.at("kind").as_string() : "changed");
+    return kinds;
+  }
+
+  Sshd server{{.password = "secret"}};
+  std::string fingerprint = must(wire::PublicKey::from_line(server.host_key())).fingerprint();
+  std::optional<bool> accept = true;
+  std::vector<json::object> questions;
+};
+
+TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
+  struct Case {
+    const char* policy;
+    bool with_password, stored;
+    const char* asked;
+    bool refused = false;
+  };
+  for (auto& [policy, with_password, stored, asked, refused] : std::initializer_list<Case>{
+           {"password", false, false, ""},
+           {"password", true, false, "firstUse"},
+           {"password", false, true, ""},
+           {"password", true, true, "firstUse"},
+           {"Always", false, false, ""},  // no such policy
+           {"always", false, false, "firstUse"},
+           {"always", false, true, "firstUse"},
+           {"refuse", true, false, "", true},
+           {"refuse", false, true, "firstUse"},
+       }) {
+    must(run(known_hosts.forget(keys.epoch(), "localhost", server.port())));
+    set_policy(policy);
+    auto error = connect(with_password, stored ? std::optional(fingerprint) : std::nullopt);
+    EXPECT_EQ(error,
+              refused
+                  ? "Failed to connect: Not connected: vostel does not know the host key of \"box\" yet, and "
+                    "Settings › SSH › New host keys refuses unknown keys. Its fingerprint is " +
+                        fingerprint + ". To trust it, choose another option there and connect again."
+                  : "")
+        << server.log();
+    EXPECT_EQ(kind_asked(), asked) << policy;
+    if (refused) continue;
+    // What was confirmed once is never asked about again.
+    EXPECT_EQ(hosts.find("box")->serverFingerprint, fingerprint);
+    EXPECT_EQ(connect(with_password), "");
+    EXPECT_EQ(kind_asked(), "");
+  }
+}
+
+TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
+  set_policy("refuse");
+  EXPECT_EQ(connect(false, "SHA256:old"), "");
+  ASSERT_EQ(kind_asked(), "changed");
+  auto& question = questions[0];
+  question.erase("questionId");
+  EXPECT_EQ(json::serialize(question), json::serialize(json::object{{"connectionId", "c1"},
+                                                                    {"hostId", "box"},
+                                                                    {"hostname", "LocalHost"},
+                                                                    {"hostName", "box"},
+                                                                    {"port", server.port()},
+                                                                    {"storedFingerprint", "SHA256:old"},
+                                                                    {"actualFingerprint", fingerprint},
+                                                                    {"actualHostKeyType", "ssh-ed25519"},
+                                                                    {"hop", nullptr}}));
+  EXPECT_EQ(take("ssh-fingerprint-updated-box").size(), 1);
+
+  accept = false;
+  must(run(known_hosts.forget(keys.epoch(), "localhost", server.port())));
+  EXPECT_EQ(connect(false, "SHA256:old"),
+            "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint");
+  EXPECT_EQ(hosts.find("box")->serverFingerprint, "SHA256:old");
+  accept = {};
+  EXPECT_EQ(connect(false, "SHA256:old"),
+            "Failed to connect: Fingerprint verification timeout: No user response within 2 seconds");
+  EXPECT_THAT(server.log(), HasSubstr("Fingerprint verification failed"));
+}
+
+TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {
+  add_identity("i", {.username = Sshd::user, .ssh_key_id = "key"});
+  accept = false;
+  EXPECT_EQ(connect(false, {}, "i"),
+            "Failed to connect: Not connected: you did not approve sending your identity's credentials to "
+            "this host");
+  EXPECT_EQ(questions[0].at("reason"), "notYetApproved");
+  accept = true;
+  EXPECT_EQ(connect(false, {}, "i"), "");
+  EXPECT_EQ(kind_asked(), "credential");
+  EXPECT_EQ(connect(false, {}, "i"), "");
+  EXPECT_EQ(kind_asked(), "");
+
+  // Who accepts the changed key means the identity too.
+  auto store = must(run(known_hosts.open(keys.epoch())));
+  must(run(store->change([&](KnownHosts& known) {
+    known.record_approval("box", "i", "localhost", server.port(), "SHA256:old");
+    return known.pin_seen("localhost", server.port(), "SHA256:old");
+  })));
+  EXPECT_EQ(connect(false, {}, "i"), "");
+  EXPECT_EQ(kind_asked(), "changed");
+  EXPECT_EQ(connect(false, {}, "i"), "");
+  EXPECT_EQ(kind_asked(), "");
+}
+
+TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
+  set_policy("always");
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(kind_asked(), "firstUse");
+
+  fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
+  auto good = must(read_file(file));
+  must(write_file(file, as_bytes("damaged")));
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(kind_asked(), "");
+  auto store = must(run(known_hosts.open(keys.epoch())));
+  must(run(store->change([](KnownHosts& known) { return known.pin_seen("other", 22, "SHA256:x"); })));
+
+  // After a restart as well.
+  KnownHostsStores again(folder.path(), device_keys, keys);
+  auto known = must(run(must(run(again.open(keys.epoch())))->load()));
+  EXPECT_TRUE(known.pin_is_confirmed("localhost", server.port(), fingerprint));
+  EXPECT_TRUE(known.pin("other", 22));
+
+  sign_in("u2");
+  EXPECT_FALSE(run(store->load()));
+  add_key("key", server.key());
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(kind_asked(), "firstUse");
+}
+
+TEST(KnownHosts, ForgetsAnAddressWithItsApprovals) {
+  KnownHosts known;
+  EXPECT_TRUE(known.pin_confirmed(" Box.example ", 22, "a"));
+  EXPECT_FALSE(known.pin_seen("box.example", 22, "a"));
+  EXPECT_TRUE(known.pin_is_confirmed("BOX.EXAMPLE", 22, "a"));
+  EXPECT_TRUE(known.pin_seen("box.example", 22, "b"));  // another key, that nobody has confirmed
+  EXPECT_FALSE(known.pin_is_confirmed("box.example", 22, "b"));
+  EXPECT_TRUE(known.pin_seen("box.example", 2222, "a"));
+  EXPECT_TRUE(known.record_approval("h", "i", "box.example", 22, "b"));
+  EXPECT_TRUE(known.record_approval("h", "j", "box.example", 2222, "a"));
+  EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "b"), HostKeyCheck::approved);
+  EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "c"), HostKeyCheck::hostKeyChanged);
+  EXPECT_EQ(known.check_approval("h", "i", "box.example", 23, "b"), HostKeyCheck::addressChanged);
+  EXPECT_EQ(record::to_text(known),
+            R"({"pins":{"box.example:22":{"fingerprint":"b"},"box.example:2222":{"fingerprint":"a"}},)"
+            R"("approvals":{"h\ni":{"endpoint":"box.example:22","fingerprint":"b"},)"
+            R"("h\nj":{"endpoint":"box.example:2222","fingerprint":"a"}}})");
+
+  EXPECT_TRUE(known.forget_endpoint("box.example", 22));
+  EXPECT_FALSE(known.forget_endpoint("box.example", 22));
+  EXPECT_EQ(known.check_approval("h", "i", "box.example", 22, "b"), HostKeyCheck::notYetApproved);
+  EXPECT_EQ(known.check_approval("h", "j", "box.example", 2222, "a"), HostKeyCheck::approved);
+}
+
+}  // namespace
+}  // namespace vostel::ssh

@@ -1,0 +1,160 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include "base/encoding.h"
+#include "rt/visits.h"
+#include "ssh/connector.h"
+#include "support/must.h"
+#include "support/sshd.h"
+#include "wire/keys/key_file.h"
+
+namespace vostel::ssh {
+
+using namespace std::chrono_literals;
+using hosts::SshHostAuthType;
+using test::must;
+using test::Sshd;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+inline std::string read_text(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
+
+/// All that a connection needs, with account u1 signed in and real servers at the other end.
+class Road : public testing::Test {
+ public:
+  Road() {
+    keys.on_account_switch([this](uint64_t epoch, std::optional<std::string>) -> Task<> {
+      connections.clear(epoch);
+      vault.clear(epoch);
+      hosts.clear(epoch);
+      co_return;
+    });
+    sign_in("u1");
+  }
+  /// Ends when nothing on another thread works for the test any more.
+  ~Road() override {
+    work.reset();
+    context.run();
+    while (boost::asio::use_service<rt::Visits>(context).under_way()) std::this_thread::yield();
+  }
+
+  template <class T>
+  T run(Task<T> task) {
+    std::optional<T> result;
+    auto keep = [&](Task<T> work) -> Task<> { result.emplace(co_await std::move(work)); };
+    rt::spawn(context.get_executor(), keep(std::move(task)));
+    while (!result) context.run_one();
+    return std::move(*result);
+  }
+
+  void sign_in(std::string user_id) {
+    run([&]() -> Task<bool> {
+      co_await keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
+      co_return true;
+    }());
+  }
+
+  /// A host of this id and name that signs in with the server's password "secret", unless told otherwise.
+  hosts::SshHost host(std::string name, uint16_t port) {
+    return {.name = std::move(name),
+            .host = "127.0.0.1",
+            .port = port,
+            .username = Sshd::user,
+            .authType = SshHostAuthType::password,
+            .password = std::make_shared<SecureString>("secret")};
+  }
+  void add(hosts::SshHost host) {
+    auto id = host.name;
+    must(hosts.load_host_for_owner(keys.epoch(), id, std::move(host)));
+  }
+
+  /// An SSH key in the vault.
+  void add_key(std::string id, vault::SshKeyPayload key, std::optional<std::string> team = {}) {
+    hold(std::move(id), std::move(key), std::move(team));
+  }
+  void add_key(std::string id, const fs::path& file) {
+    add_key(std::move(id), {.key_type = "ed25519", .private_key = SecureString(read_text(file))});
+  }
+  void add_identity(std::string id, vault::IdentityPayload identity, std::optional<std::string> team = {}) {
+    hold(std::move(id), std::move(identity), std::move(team));
+  }
+
+  Task<Result<HostConnection, ConnectError>> connect(ConnectInput input,
+                                                     Purpose purpose = Purpose::terminal) {
+    auto plan = CO_TRY(co_await connector.plan(std::move(input), purpose));
+    auto attempt = connections.register_connection("c1");
+    co_return co_await connector.connect(plan, attempt, "s1");
+  }
+  static ConnectInput to(std::string host) {
+    ConnectInput input;
+    input.hostEntryId = std::move(host);
+    return input;
+  }
+
+  /// Connects and gives the error's text, or none.
+  std::string error_of(ConnectInput input, Purpose purpose = Purpose::terminal) {
+    auto connected = run(connect(std::move(input), purpose));
+    return connected ? "" : connected.error().user_text();
+  }
+
+  /// Takes the payloads of all events of this name so far.
+  std::vector<json::value> take(std::string_view name) {
+    std::vector<json::value> taken;
+    std::erase_if(events_sent, [&](auto& event) {
+      if (event.name != name) return false;
+      taken.push_back(json::parse(std::get<std::string>(event.payload)));
+      return true;
+    });
+    return taken;
+  }
+
+  /// Answers the questions about host keys; without an answer they stay open.
+  std::function<std::optional<bool>(const json::object& question)> answer = [](auto&) {
+    return std::nullopt;
+  };
+
+  test::TempFolder folder;
+  std::vector<desk::Event> events_sent;
+  boost::asio::io_context context{1};
+  boost::asio::executor_work_guard<rt::Executor> work{context.get_executor()};
+  rt::Executor back_end = context.get_executor();
+
+  desk::Events events{[this](desk::Event event) { sent(std::move(event)); }};
+  settings::StoreFile settings_file{folder / "settings.local.json", back_end};
+  platform::MemorySecretStore secrets;
+  cache::Keychain keychain{secrets, "vostel"};
+  cache::CachedDeviceKeys device_keys{back_end, keychain};
+  keys::KeyManagerState keys{back_end};
+  vault::VaultManagerState vault{back_end};
+  hosts::HostManagerState hosts;
+  ConnectionManager connections{back_end, 2s};
+  KnownHostsStores known_hosts{folder.path(), device_keys, keys};
+  SignWithSecurityKey sign;
+  Connector connector{{.events = events,
+                       .settings = settings::Settings(settings_file),
+                       .accounts = keys,
+                       .hosts = hosts,
+                       .vault = vault,
+                       .known_hosts = known_hosts,
+                       .sign = [this](SecurityKeyRequest request) { return sign(std::move(request)); }}};
+
+ private:
+  void hold(std::string id, vault::DecryptedPayload payload, std::optional<std::string> team) {
+    must(vault.load_entry_for_owner(
+        keys.epoch(), id,
+        {std::move(team), std::make_shared<vault::DecryptedPayload>(std::move(payload)), crypto::Digest{}}));
+  }
+
+  void sent(desk::Event event) {
+    if (event.name == "ssh-fingerprint-mismatch-c1") {
+      auto question = json::parse(std::get<std::string>(event.payload)).as_object();
+      if (auto accept = answer(question))
+        must(connections.confirm_fingerprint("c1", std::string(question.at("hostId").as_string()),
+                                             std::string(question.at("questionId").as_string()), *accept));
+    }
+    events_sent.push_back(std::move(event));
+  }
+};
+
+}  // namespace vostel::ssh

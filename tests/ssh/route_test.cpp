@@ -1,0 +1,141 @@
+#include "road.h"
+#include "ssh/jump_route.h"
+
+namespace vostel::ssh {
+namespace {
+
+/// Three jump hosts, named a, b and c, before a host named "box", each a server of its own.
+class Routes : public Road {
+ public:
+  Routes() {
+    for (auto* name : {"a", "b", "c", "box"}) {
+      servers.emplace(name, test::SshdOptions{.password = "secret"});
+      auto server = host(name, servers.at(name).port());
+      if (name == std::string("box")) server.jumpHostIds = {"a", "b", "c"};
+      add(std::move(server));
+    }
+    answer = [this](const json::object& question) {
+      return question.at("hostId") != json::value(distrusted);
+    };
+  }
+  std::string label(std::string name) { return fmt::format("alice@127.0.0.1:{}", servers.at(name).port()); }
+
+  std::map<std::string, Sshd> servers;
+  std::string distrusted;
+};
+
+TEST_F(Routes, LeadThroughAllJumpHosts) {
+  auto connected = must(run(connect(to("box"))));
+  EXPECT_EQ(connected.connection().host_key().line(), servers.at("box").host_key());
+  std::string steps;
+  for (auto& step : take("ssh-jump-progress")) {
+    auto* hop = step.at("hop").if_object();
+    steps += fmt::format(
+        "{}{} {}; ", std::string_view(step.at("hostName").as_string()),
+        hop ? fmt::format(" {}/{}", hop->at("index").to_number<int>(), hop->at("count").to_number<int>())
+            : "",
+        std::string_view(step.at("stage").as_string()));
+  }
+  EXPECT_EQ(
+      steps,
+      "a 1/3 connecting; a 1/3 verified; a 1/3 signedIn; b 2/3 connecting; b 2/3 verified; b 2/3 signedIn; "
+      "c 3/3 connecting; c 3/3 verified; c 3/3 signedIn; box connecting; box verified; ");
+  must(run(connected.disconnect()));
+}
+
+TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
+  distrusted = "b";
+  EXPECT_EQ(error_of(to("box")),
+            fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): Not connected: you did not "
+                        "trust this host's key",
+                        label("b")));
+  EXPECT_THAT(servers.at("b").log(), testing::Not(HasSubstr("for alice")));  // nobody signed in
+  EXPECT_EQ(servers.at("c").log(), "");
+
+  distrusted.clear();
+  auto b = *hosts.find("b");
+  b.serverFingerprint = "SHA256:old";
+  must(run(known_hosts.forget(keys.epoch(), b.host, b.port)));
+  add(b);
+  EXPECT_EQ(error_of(to("box")), "");
+  EXPECT_EQ(take("ssh-fingerprint-updated-b").size(), 1);
+
+  b.password = std::make_shared<SecureString>("wrong");
+  add(b);
+  EXPECT_EQ(error_of(to("box")),
+            fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): Authentication failed: "
+                        "Keyboard-interactive authentication failed",
+                        label("b")));
+  auto box = *hosts.find("box");
+  box.jumpHostIds = {"a", "c"};
+  box.password = std::make_shared<SecureString>("wrong");
+  add(box);
+  EXPECT_EQ(
+      error_of(to("box")),
+      fmt::format("Failed to connect: Target \"box\" ({}, via a → c): Authentication failed", label("box")));
+}
+
+TEST_F(Routes, TellWhyAJumpHostOpensNoTunnel) {
+  Sshd closed({.config = "AllowTcpForwarding no", .password = "secret"});
+  add(host("a", closed.port()));
+  EXPECT_EQ(
+      error_of(to("box")),
+      fmt::format(
+          "Failed to connect: Jump host 1/3 \"a\" (alice@127.0.0.1:{}) could not open a tunnel to \"b\" "
+          "({}): forwarding is not allowed there (AllowTcpForwarding)",
+          closed.port(), label("b")));
+  add(host("a", 1));
+  EXPECT_THAT(error_of(to("box")), HasSubstr("\"a\" (alice@127.0.0.1:1): Failed to connect to SSH server: "));
+}
+
+TEST(JumpChain, PutsAJumpHostsOwnJumpHostsInFront) {
+  using Map = std::map<std::string, std::pair<std::vector<std::string>, std::string>>;  // jump hosts and team
+  auto route = [](const Map& map, std::string target) {
+    std::unordered_map<std::string, hosts::SharedHost> hosts;
+    for (auto& [id, way] : map)
+      hosts[id] = std::make_shared<hosts::SshHost>(
+          hosts::SshHost{.name = "<" + id + ">",
+                         .jumpHostIds = way.first,
+                         .teamId = way.second.empty() ? std::nullopt : std::optional(way.second)});
+    auto hops = resolve_jump_chain(hosts, target);
+    if (!hops) return hops.error().text;
+    std::string ids;
+    for (auto& hop : *hops) ids += hop.host_id;
+    return ids;
+  };
+  Map chain;
+  for (char id = 'a'; id < 'j'; ++id) chain[{id}] = {{std::string(1, char(id + 1))}, ""};
+  chain["j"] = {};
+  std::string
+      self = "\"<t>\" would be connected through itself. Check its jump hosts.",
+      twice =
+          "The route would go through \"<a>\" twice. Check the jump hosts of this host and of its first "
+          "jump host.",
+      long_way = "The route has more than 8 jump hosts.",
+      foreign =
+          "Jump host \"<a>\" is not in the team of the host that names it. A team host can only be "
+          "connected through hosts of the same team.";
+  struct Case {
+    Map map;
+    std::string target, expected;
+  };
+  for (auto& [map, target, expected] : std::initializer_list<Case>{
+           {{{"t", {}}}, "t", ""},
+           {{{"t", {{"a", "b"}, ""}}, {"a", {{"c"}, ""}}, {"b", {{"d"}, ""}}, {"c", {}}}, "t", "cab"},
+           {{{"t", {{"t"}, ""}}}, "t", self},
+           {{{"t", {{"a"}, ""}}, {"a", {{"t"}, ""}}}, "t", self},
+           {{{"t", {{"a", "a"}, ""}}, {"a", {}}}, "t", twice},
+           {{{"t", {{"a"}, ""}}, {"a", {{"b"}, ""}}, {"b", {{"a"}, ""}}}, "t", twice},
+           {chain, "b", "jihgfedc"},
+           {chain, "a", long_way},
+           {{{"t", {{"a"}, "x"}}, {"a", {}}}, "t", foreign},
+           {{{"t", {{"a"}, "x"}}, {"a", {{}, "y"}}}, "t", foreign},
+           {{{"t", {{"a"}, ""}}, {"a", {{}, "y"}}}, "t", "a"},
+       })
+    EXPECT_EQ(route(map, target), expected);
+  EXPECT_THAT(route({{"t", {{"gone"}, ""}}}, "t"),
+              testing::EndsWith("Edit the host and choose its jump hosts again. [gone]"));
+}
+
+}  // namespace
+}  // namespace vostel::ssh

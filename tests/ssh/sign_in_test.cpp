@@ -1,0 +1,113 @@
+#include "road.h"
+#include "rt/threads.h"
+
+namespace vostel::ssh {
+namespace {
+
+class SignIn : public Road {
+ protected:
+  SignIn() {
+    for (auto* name : {"ca", "user"}) test::make_key(folder / name);
+    test::run_program(
+        {"ssh-keygen", "-q", "-s", folder / "ca", "-I", "id", "-n", Sshd::user, folder / "user.pub"});
+    add_key("key", folder / "user");
+    add_key("certified", {.key_type = "ed25519",
+                          .private_key = SecureString(read_text(folder / "user")),
+                          .certificate = SecureString(read_text(folder / "user-cert.pub"))});
+    answer = [](auto&) { return true; };
+  }
+
+  /// An identity of the server's account.
+  void add_identity(std::string id, std::string_view password, std::optional<std::string> key = {}) {
+    Road::add_identity(std::move(id), {.username = Sshd::user,
+                                       .password = SecureString(std::string(password)),
+                                       .ssh_key_id = std::move(key)});
+  }
+
+  /// Signs in to a server that takes the user's key, or not, and has this configuration.
+  std::string sign_in(const std::string& config, bool knows_key, SshHostAuthType type,
+                      std::string entry = {}) {
+    Sshd server({.config = config,
+                 .password = "secret",
+                 .authorized_keys = knows_key ? read_text(folder / "user.pub") : ""});
+    auto target = host("box", server.port());
+    target.authType = type;
+    target.sshKeyId = target.identityId = std::move(entry);
+    add(std::move(target));
+    // A tunnel tells all causes.
+    auto error = error_of(to("box"), Purpose::tunnel);
+    constexpr std::string_view always = "Failed to connect: Authentication failed: ";
+    return error.starts_with(always) ? error.substr(always.size()) : error;
+  }
+};
+
+TEST_F(SignIn, GivesEachServerWhatItWants) {
+  using enum SshHostAuthType;
+  add_identity("wrong", "wrong");
+  add_identity("password", "secret");
+  add_identity("both", "secret", "key");
+  add_identity("certified both", "secret", "certified");
+  std::string ca = "TrustedUserCAKeys " + (folder / "ca.pub").string() + "\n",
+              not_offered = "Server does not offer a supported authentication method. Offered: ";
+  struct Case {
+    std::string config;
+    bool knows_key;
+    SshHostAuthType type;
+    std::string entry, error = {};
+  };
+  for (auto& [config, knows_key, type, entry, error] : std::initializer_list<Case>{
+           {"", false, password, ""},
+           {"PasswordAuthentication no", false, password, ""},
+           {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey"},
+           {"", false, identity, "wrong", "Keyboard-interactive authentication failed"},
+           {"AuthenticationMethods password", false, identity, "wrong", not_offered + "password"},
+           {"", true, publicKey, "key"},
+           {"", false, publicKey, "key", not_offered + "publickey, password, keyboard-interactive"},
+           {ca, false, publicKey, "certified"},
+           {"", true, publicKey, "certified"},  // the server trusts the key, but no authority
+           {"AuthenticationMethods publickey,password", true, identity, "both"},
+           {"AuthenticationMethods publickey,password", true, publicKey, "key", not_offered + "password"},
+           {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
+           {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
+       })
+    EXPECT_EQ(sign_in(config, knows_key, type, entry), error) << config << " with " << entry;
+}
+
+TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
+  test::run_program(
+      {"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "passphrase", "-f", folder / "encrypted"});
+  Sshd server({.authorized_keys = read_text(folder / "encrypted.pub")});
+  for (auto* passphrase : {"wrong", "passphrase"})
+    add_key(passphrase, {.key_type = "ed25519",
+                         .private_key = SecureString(read_text(folder / "encrypted")),
+                         .passphrase = SecureString(std::string(passphrase))});
+  auto connect = [&](std::string key) {
+    auto target = host("box", server.port());
+    target.authType = SshHostAuthType::publicKey;
+    target.sshKeyId = key;
+    add(std::move(target));
+    auto error = error_of(to("box"));
+    return std::tuple(error, take("ssh-key-decrypt-start").size(), take("ssh-key-decrypt-complete").size());
+  };
+  EXPECT_EQ(connect("wrong"), std::tuple("Failed to connect: Authentication failed", 1, 0));
+  EXPECT_EQ(connect("passphrase"), std::tuple("", 1, 1));
+  EXPECT_EQ(connect("passphrase"), std::tuple("", 0, 0));
+}
+
+TEST_F(SignIn, ConnectAsUsesTheIdentitysName) {
+  Sshd server({.password = "secret"});
+  add_identity("i", "secret");
+  auto target = host("box", server.port());
+  target.username = "nobody";
+  target.authType = SshHostAuthType::none;
+  add(std::move(target));
+  EXPECT_EQ(error_of(to("box")),
+            "Authentication failed: This host has no default credentials. Please set an override identity to "
+            "connect.");
+  auto input = to("box");
+  input.overrideIdentityId = "i";
+  EXPECT_EQ(error_of(input), "");
+}
+
+}  // namespace
+}  // namespace vostel::ssh

@@ -1,0 +1,181 @@
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "support/must.h"
+#include "support/terminal_page.h"
+
+/// Terminals as a page uses them, on a real server.
+namespace vostel {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+struct Terminals : testing::Test, test::TerminalPage {
+  using TerminalPage::TerminalPage;
+};
+
+TEST_F(Terminals, LastFromTheFirstKeyToTheExit) {
+  EXPECT_EQ(connect("s1"),
+            (json::object{{"connectionId", "c-s1"}, {"sessionId", "s1"}, {"sessionLog", nullptr}}));
+  EXPECT_EQ(backend.error_of("ssh_connect_with_vault_entry", to_box("s1")),
+            "SSH session 's1' is already open.");
+  EXPECT_EQ(backend.call("ssh_get_server_key", {{"sessionId", "s1"}}), json::string(server.host_key()));
+
+  backend.call("ssh_resize_terminal", {{"sessionId", "s1"}, {"cols", 91}, {"rows", 17}});
+  backend.wait(type("s1", "stty size; exit 3\r"));
+  read_until("s1", "17 91");
+  EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 3}, {"lost", nullptr}}));
+
+  auto session = json::object{{"sessionId", "s1"}};
+  auto history = backend.call("ssh_get_session_history", session);
+  std::string text;
+  for (auto& chunk : history.at("chunks").as_array())
+    for (auto& byte : chunk.as_array()) text += char(byte.as_int64());
+  EXPECT_THAT(text, HasSubstr("17 91"));
+  EXPECT_EQ(history.at("ended").at("exitStatus"), 3);
+  backend.call("ssh_clear_session_history", session);
+  EXPECT_EQ(backend.call("ssh_get_session_history", session).at("chunks"), json::array());
+
+  EXPECT_EQ(backend.wait(type("s1", "x")).error(),
+            "Channel error: Failed to send data: Session not found: s1");
+  EXPECT_EQ(backend.error_of("ssh_resize_terminal", {{"sessionId", "s1"}, {"cols", 1}, {"rows", 1}}),
+            "Channel error: Failed to resize terminal: Session not found: s1");
+  backend.call("ssh_disconnect", session);
+  for (std::string command : {"ssh_disconnect", "ssh_get_session_history", "ssh_clear_session_history"})
+    EXPECT_EQ(backend.error_of(command, session), "SSH session 's1' not found.");
+}
+
+TEST_F(Terminals, TakeKeysAndSizesInTheirOrder) {
+  connect("s1");
+  // The program prints each size that it finds when it has read a line.
+  backend.wait(type("s1", "echo rea''dy; while read line; do echo \"<$line $(stty size)>\"; done\r"));
+  read_until("s1", "ready\r\n");
+  for (int i = 1; i <= 50; i++) {
+    backend.begin("ssh_resize_terminal", {{"sessionId", "s1"}, {"cols", 100 + i}, {"rows", i}});
+    for (char letter : "k" + std::to_string(i)) type("s1", {&letter, 1});
+    type("s1", "\r");
+    EXPECT_THAT(read_until("s1", ">"), HasSubstr(fmt::format("<k{} {} {}>", i, i, 100 + i)));
+  }
+  std::string keys;
+  for (int i = 0; i < 500; i++) keys += char('a' + i % 26);
+  for (char letter : keys) type("s1", {&letter, 1});
+  type("s1", "\r");
+  EXPECT_THAT(read_until("s1", ">"), HasSubstr("<" + keys));
+
+  backend.call("ssh_disconnect", {{"sessionId", "s1"}});
+  EXPECT_EQ(end_of("s1"), nullptr);
+}
+
+TEST_F(Terminals, GiveASlowPageAllThatWasPrinted) {
+  connect("s1");
+  constexpr size_t count = 3'000'000;
+  backend.wait(type("s1", "stty -echo; head -c 3000000 /dev/zero | tr '\\0' x; exit\r"));
+  size_t received = 0, pieces = 0;
+  while (received < count && !HasFailure()) {
+    auto event = backend.next_event("ssh-data-s1");
+    auto& bytes = std::get<Bytes>(event.payload);
+    received += size_t(std::ranges::count(bytes, 'x'));
+    if (++pieces % 8 == 0) std::this_thread::sleep_for(5ms);
+    backend.call("ssh_ack_output", {{"sessionId", "s1"}, {"bytes", bytes.size()}});
+  }
+  EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 0}, {"lost", nullptr}}));
+}
+
+TEST_F(Terminals, TellWhyTheyWereLost) {
+  connect("s1");
+  connect("s2");
+  server.drop_connections();
+  for (std::string session : {"s1", "s2"}) {
+    auto end = end_of(session);
+    EXPECT_EQ(end.at("exitStatus"), nullptr);
+    EXPECT_THAT((std::set<std::string_view>{"ended", "reset"}),
+                testing::Contains(end.at("lost").at("kind").as_string()));
+  }
+}
+
+TEST_F(Terminals, AreLoggedByteForByte) {
+  backend.call("store.set",
+               {{"file", "settings.local.json"}, {"values", {{"sessionLogsByUser", {{user_id, true}}}}}});
+  auto log = connect("s1").at("sessionLog");
+  EXPECT_EQ(log.at("state"), "on");
+  EXPECT_EQ(backend.next_payload("ssh-session-log"), log);
+  EXPECT_EQ(backend.call("ssh_session_logs"), json::array{log});
+  EXPECT_EQ(connect("s2", {{"sessionLog", "off"}}).at("sessionLog"), nullptr);
+
+  backend.wait(type("s1", "seq 10000; exit\r"));
+  auto printed = read_until("s1", "9999\r\n10000\r\n");
+  log.as_object()["state"] = "closed";
+  EXPECT_EQ(backend.next_payload("ssh-session-log"), log);
+  end_of("s1");
+  EXPECT_EQ(backend.call("ssh_session_logs"), json::array());
+  fs::path path(std::string_view(log.at("path").as_string()));
+  EXPECT_THAT(path.filename().string(), testing::StartsWith("box_"));
+  EXPECT_THAT(as_text(test::must(read_file(path))), testing::StartsWith(printed));
+
+  auto folder = backend.call("session_log_folder");
+  EXPECT_EQ(folder,
+            (json::object{{"path", path.parent_path().string()}, {"custom", false}, {"private", true}}));
+  backend.desk().take_record();
+  backend.call("session_log_open_folder");
+  EXPECT_EQ(backend.desk().take_record(), std::vector{"open file://" + path.parent_path().string()});
+}
+
+TEST_F(Terminals, LeaveWholeLogsBehindAtTheEndOfTheProgram) {
+  auto log = connect("s1", {{"sessionLog", "on"}}).at("sessionLog");
+  backend.wait(type("s1", "echo la''st; sleep 100\r"));
+  read_until("s1", "last");
+  auto begun = std::chrono::steady_clock::now();
+  backend.restart();
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 2s);
+  EXPECT_THAT(as_text(test::must(read_file(std::string(log.at("path").as_string())))), HasSubstr("last"));
+}
+
+TEST_F(Terminals, EndWithTheirShellWhateverItLeavesBehind) {
+  connect("s1");
+  type("s1", "sleep 100 & exit 2\r");
+  EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 2}, {"lost", nullptr}}));
+}
+
+/// A page that has stopped drawing must not hold up what ends its terminal.
+TEST_F(Terminals, AreClosedAtOnceWhenNobodyDraws) {
+  connect("s1");
+  backend.call("ssh_ack_output", {{"sessionId", "s1"}, {"bytes", 0}});
+  backend.wait(type("s1", "yes\r"));
+  std::this_thread::sleep_for(1s);
+  auto begun = std::chrono::steady_clock::now();
+  backend.call("ssh_disconnect", {{"sessionId", "s1"}});
+  EXPECT_EQ(end_of("s1"), nullptr);
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 2s);
+}
+
+TEST_F(Terminals, ArePutOnRecordWhereTheUserWants) {
+  auto own = backend.call("session_log_folder");
+  EXPECT_EQ(backend.call("session_log_choose_folder"), nullptr) << "the user changed their mind";
+  fs::path chosen = backend.folder() / "my logs";
+  fs::create_directory(chosen);
+  backend.desk().files.push_back({chosen});
+  EXPECT_EQ(backend.call("session_log_choose_folder").at("path"), json::string(chosen.string()));
+  auto log = connect("s1", {{"sessionLog", "on"}}).at("sessionLog");
+  EXPECT_EQ(fs::path(std::string_view(log.at("path").as_string())).parent_path(), chosen);
+  EXPECT_EQ(backend.call("session_log_reset_folder"), own);
+
+  backend.call("km_logout");
+  EXPECT_EQ(end_of("s1"), nullptr) << "it was another account's";
+  EXPECT_EQ(backend.error_of("session_log_folder"), "Sign in to change where session logs go.");
+}
+
+struct TerminalsOfAShortShell : Terminals {
+  TerminalsOfAShortShell() : Terminals("ForceCommand exit 7") {}
+};
+
+TEST_F(TerminalsOfAShortShell, AreNotLeftOver) {
+  connect("s1");
+  EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 7}, {"lost", nullptr}}));
+  EXPECT_EQ(backend.wait(type("s1", "x")).error(),
+            "Channel error: Failed to send data: Session not found: s1");
+}
+
+}  // namespace
+}  // namespace vostel

@@ -1,0 +1,100 @@
+#include "road.h"
+#include "ssh/end_reason.h"
+#include "ssh/imported_key.h"
+#include "ssh/os_detect.h"
+#include "vault/payload_text.h"
+
+namespace vostel::ssh {
+namespace {
+
+// What hosts and files say, read into records.
+
+TEST(EndReasons, TellWhatHappened) {
+  using Kind = wire::ssh::Error::Kind;
+  struct Case {
+    Kind kind;
+    std::string words, expected;
+  };
+  std::string long_words(300, 'x');
+  for (auto& [kind, words, expected] : std::initializer_list<Case>{
+           {Kind::timed_out, "", R"({"kind":"timedOut"})"},
+           {Kind::unreachable, "", R"({"kind":"unreachable"})"},
+           {Kind::reset, "", R"({"kind":"reset"})"},
+           {Kind::closed, "", R"({"kind":"ended"})"},
+           {Kind::refused, "", R"({"kind":"other"})"},
+           {Kind::disconnected, " bye\n\x1b\xff ", "{\"kind\":\"closedByHost\",\"message\":\"bye\uFFFD\"}"},
+           {Kind::disconnected, long_words,
+            R"({"kind":"closedByHost","message":")" + long_words.substr(100) + "\"}"},
+       })
+    EXPECT_EQ(record::to_text(classify_end_reason({kind, "", nullptr, 2, words})), expected);
+}
+
+TEST(OsDetection, ReadsWhatSystemsSayOfThemselves) {
+  std::string debian =
+      "ID=debian\nNAME='Debian GNU/Linux'\n# ID=x\nPRETTY_NAME=\"Debian \\$12\"\n VERSION_ID=\"12\"\n";
+  struct Case {
+    std::string output, expected;
+  };
+  auto uname = [](std::string text) { return "\n__VOSTEL_UNAME__\n" + text + "\n"; };
+  for (
+      auto& [output, expected] : std::initializer_list<Case>{
+          {debian + uname("Linux 6.1.0-9-amd64"),
+           R"({"id":"debian","name":"Debian GNU/Linux","version":"12","prettyName":"Debian $12"})"},
+          {debian + uname("Linux 6.8.4-2-PVE"),
+           R"-({"id":"proxmox","idLike":"debian","name":"Proxmox VE","prettyName":"Proxmox VE (Debian $12)"})-"},
+          {"ID=Arch\nID_LIKE=", R"({"id":"arch"})"},
+          {"ID='two words'" + uname("Linux 6.1-unraid"),
+           R"({"id":"unraid","idLike":"linux","name":"Unraid","prettyName":"Unraid"})"},
+          {uname("Linux 6.1"), R"({"id":"linux","name":"Linux","prettyName":"Linux"})"},
+          {uname("FreeBSD 14.0-RELEASE"),
+           R"({"id":"freebsd","name":"FreeBSD","version":"14.0-RELEASE","prettyName":"FreeBSD"})"},
+          {uname("MINGW64_NT-10.0 3.4"),
+           R"({"id":"windows","name":"Windows","version":"3.4","prettyName":"Windows"})"},
+          {uname("Plan9 4"), "null"},
+          {"", "null"},
+      }) {
+    auto found = parse_os_release(output);
+    EXPECT_EQ(found ? record::to_text(*found) : "null", expected);
+  }
+  EXPECT_EQ(record::to_text(*parse_windows_ver("\r\nMicrosoft Windows [Version 10.0.1]\r\n")),
+            R"({"id":"windows","name":"Windows","version":"10.0.1","prettyName":"Windows 10.0.1"})");
+  EXPECT_EQ(parse_windows_ver("ver: not found"), std::nullopt);
+}
+
+TEST_F(Road, AsksAHostForItsSystem) {
+  Sshd server({.password = "secret"});
+  add(host("box", server.port()));
+  answer = [](auto&) { return true; };
+  auto connected = must(run(connect(to("box"))));
+  auto found = must(run(detect_os(connected.connection(), "s1")));
+  ASSERT_TRUE(found);
+  EXPECT_EQ(found->prettyName, parse_os_release(read_text("/etc/os-release"))->prettyName);
+}
+
+TEST_F(Road, SealsAnImportedKey) {
+  teams::TeamKeyManagerState teams;
+  teams.load("t1", {crypto::Key32::random(), 1, teams::Role::maintainer});
+  test::make_key(folder / "key");
+  auto seal = [&](std::string label, std::optional<std::string> team) {
+    return run(seal_imported_key_entry(keys, teams,
+                                       {.user_id = "u1",
+                                        .label = std::move(label),
+                                        .team_id = std::move(team),
+                                        .personal_workspace_id = "u1",
+                                        .schema_version = 3},
+                                       must(wire::import_key(read_text(folder / "key"), {})), 7));
+  };
+  EXPECT_EQ(seal(" ", {}).error().text, "The key needs a label");
+  for (auto& team : {std::optional<std::string>(), std::optional<std::string>("t1")}) {
+    auto sealed = must(seal(" box ", team));
+    auto opened = must(vault::EntryCipher(keys, teams).open(sealed.entry, vault::EntryKind::ssh_key));
+    auto payload = must(vault::parse_shared_payload(opened.payload));
+    EXPECT_EQ(std::get<vault::SshKeyPayload>(payload).label, "box");
+    EXPECT_EQ(std::get<vault::SshKeyPayload>(payload).comment, "test");
+    EXPECT_THAT(as_text(opened.payload), HasSubstr(R"("createdAt":7,"fingerprint":"SHA256:)"));
+    EXPECT_THAT(as_text(opened.payload), HasSubstr(R"("hasPassphrase":false)"));
+  }
+}
+
+}  // namespace
+}  // namespace vostel::ssh

@@ -1,7 +1,0 @@
-#pragma once
-
-#include "rt/threads.h"
-
-namespace vostel::test {
-using rt::run;
-}  // namespace vostel::test
