@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "base/log.h"
 #include "rt/threads.h"
@@ -68,6 +69,21 @@ struct PasswordAnswers {
   }
 };
 
+Task<Answered<std::vector<SecureString>>> answer_prompts(std::shared_ptr<PasswordAnswers> answers,
+                                                         Prompts request) {
+  co_return answers->answer(request);
+}
+
+Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityKeyRequest request,
+                                             std::string algorithm, Bytes data) {
+  request.challenge = std::move(data);
+  auto signature = co_await sign(std::move(request));
+  if (!signature) co_return wire::ssh::fail(Error::Kind::signer, std::move(signature.error().text));
+  auto blob = convert_sk_signature(algorithm, *signature);
+  if (!blob) co_return wire::ssh::fail(Error::Kind::signer, std::move(blob.error().text));
+  co_return std::move(*blob);
+}
+
 /// One sign-in at one server.
 class SignIn {
  public:
@@ -128,13 +144,8 @@ class SignIn {
 
   Task<Answered<SignInAnswer>> keyboard_interactive() {
     auto answers = std::make_shared<PasswordAnswers>(credential_.password);
-    auto reply = [](std::shared_ptr<PasswordAnswers> answers,
-                    Prompts request) -> Task<Answered<std::vector<SecureString>>> {
-      co_return answers->answer(request);
-    };
     auto answer = co_await connection_.sign_in(
-        credential_.username,
-        wire::ssh::KeyboardInteractive{[=](Prompts request) { return reply(answers, std::move(request)); }});
+        credential_.username, wire::ssh::KeyboardInteractive{std::bind_front(answer_prompts, answers)});
     if (!answer && answers->gave_up) co_return answer;
     if (!answer)
       co_return std::unexpected(std::move(answer.error())
@@ -196,21 +207,10 @@ class SignIn {
                                .application = key.key.application(),
                                .verify_required = key.verify_required,
                                .session_id = context_.session_id};
-    auto sign = [](SignWithSecurityKey sign, SecurityKeyRequest request,
-                   std::string algorithm) -> Task<Answered<Bytes>> {
-      auto signature = co_await sign(std::move(request));
-      auto blob = signature ? convert_sk_signature(algorithm, *signature)
-                            : std::unexpected(std::move(signature.error()));
-      if (!blob) co_return wire::ssh::fail(Error::Kind::signer, std::move(blob.error().text));
-      co_return std::move(*blob);
-    };
     auto answer = co_await connection_.sign_in(
         credential_.username,
-        wire::ssh::ForeignKey{key.key, [=, signer = context_.sign](std::string algorithm, Bytes data) {
-                                auto filled = request;
-                                filled.challenge = std::move(data);
-                                return sign(signer, std::move(filled), std::move(algorithm));
-                              }});
+        wire::ssh::ForeignKey{key.key,
+                              std::bind_front(sign_with_security_key, context_.sign, std::move(request))});
     if (!answer) {
       auto text = answer.error().with_causes();
       log.error("[SSH Auth] [FIDO2] Authentication failed: {}", text);

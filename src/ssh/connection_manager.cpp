@@ -1,7 +1,5 @@
 #include "ssh/connection_manager.h"
 
-#include <fmt/std.h>
-
 #include "base/log.h"
 
 namespace vostel::ssh {

@@ -40,7 +40,7 @@ std::unexpected<ConnectError> failed(Kind kind, std::string reason) {
 
 std::unexpected<ConnectError> connection_failed(const ConnectPlan& plan, Error error) {
   log.error("[SSH] Connection failed: {}", error.detail);
-  // A terminal's page gets the short form; all others have no log at hand.
+  // Only a terminal's page is spared the causes.
   return failed(Kind::connection, plan.purpose == Purpose::terminal ? error.text : error.detail);
 }
 

@@ -37,68 +37,47 @@ enum class Lack {
   user_for_security_key,
 };
 
-/// What is told of a lack: in the log, to the user, and to the user of a file session where that differs. {0}
-/// is what the entry should be, {1} its id, {2} its type of key.
+constexpr std::string_view authentication = "Authentication failed: ", key_type = "Invalid key type: ";
+
+/// What is told of a lack. {0} is what the entry should be, {1} its id, {2} its type of key.
 struct LackTexts {
   Lack lack;
   Kind kind;
-  std::string_view log, text, sftp_text;
+  std::string_view log;
+  std::string_view prefix, text;    ///< for the user
+  std::string_view sftp_text = {};  ///< for the user of a file session, where that differs
 };
 
 constexpr auto lacks = std::to_array<LackTexts>({
     {Lack::default_credential, Kind::unusable, "Host has no default credentials and no override provided",
-     "Authentication failed: This host has no default credentials. Please set an override identity to "
-     "connect.",
-     "This host has no default credentials. Please set an override identity to connect."},
-    {Lack::password, Kind::unusable, "Password auth selected but no password found",
-     "Authentication failed: Password authentication requires password field", "Password required"},
-    {Lack::key_id, Kind::unusable, "PublicKey auth selected but no ssh_key_id found",
-     "Authentication failed: PublicKey authentication requires ssh_key_id field",
-     "PublicKey authentication requires ssh_key_id"},
-    {Lack::identity_id, Kind::unusable, "Identity auth selected but no identity_id found",
-     "Authentication failed: Identity authentication requires identity_id field",
-     "Identity authentication requires identity_id"},
-    {Lack::security_key_id,
-     Kind::unusable,
-     "Fido2Key auth selected but no fido2_key_id found",
-     "Authentication failed: FIDO2 authentication requires fido2_key_id field",
-     {}},
-    {Lack::entry, Kind::not_loaded, "{0} entry not loaded: {1}",
-     "Authentication failed: {0} entry not loaded: {1}. Load it first with vm_load_entry.",
-     "{0} not loaded: {1}. Load it first."},
+     authentication, "This host has no default credentials. Please set an override identity to connect."},
+    {Lack::password, Kind::unusable, "Password auth selected but no password found", authentication,
+     "Password authentication requires password field", "Password required"},
+    {Lack::key_id, Kind::unusable, "PublicKey auth selected but no ssh_key_id found", authentication,
+     "PublicKey authentication requires ssh_key_id field", "PublicKey authentication requires ssh_key_id"},
+    {Lack::identity_id, Kind::unusable, "Identity auth selected but no identity_id found", authentication,
+     "Identity authentication requires identity_id field", "Identity authentication requires identity_id"},
+    {Lack::security_key_id, Kind::unusable, "Fido2Key auth selected but no fido2_key_id found",
+     authentication, "FIDO2 authentication requires fido2_key_id field"},
+    {Lack::entry, Kind::not_loaded, "{0} entry not loaded: {1}", authentication,
+     "{0} entry not loaded: {1}. Load it first with vm_load_entry.", "{0} not loaded: {1}. Load it first."},
     {Lack::entry_of_team, Kind::refused, "{0} {1} is not an entry of the host's team, refused",
-     "Authentication failed: This team host uses a key or identity that is not in this team. Edit the host "
-     "to "
-     "copy it into the team, or use Connect as with your own identity.",
+     authentication,
      "This team host uses a key or identity that is not in this team. Edit the host to copy it into the "
-     "team, "
-     "or use Connect as with your own identity."},
-    {Lack::ssh_key, Kind::unusable, "Entry {1} is not an SSH Key",
-     "Invalid key type: Entry {1} is not an SSH Key", "Entry {1} is not an SSH Key"},
-    {Lack::identity, Kind::unusable, "Entry {1} is not an Identity",
-     "Invalid key type: Entry {1} is not an Identity", "Entry {1} is not an Identity"},
-    {Lack::private_key, Kind::unusable, "FIDO2 key {1} has no private key",
+     "team, or use Connect as with your own identity."},
+    {Lack::ssh_key, Kind::unusable, "Entry {1} is not an SSH Key", key_type, "Entry {1} is not an SSH Key"},
+    {Lack::identity, Kind::unusable, "Entry {1} is not an Identity", key_type,
+     "Entry {1} is not an Identity"},
+    {Lack::private_key, Kind::unusable, "FIDO2 key {1} has no private key", "",
      "FIDO2 key type '{2}' requires hardware authentication (not yet supported)",
      "FIDO2 key type '{2}' is not supported for SFTP"},
-    {Lack::security_key,
-     Kind::unusable,
-     "Key {1} is not a FIDO2 key type: {2}",
-     "Key type '{2}' is not a FIDO2 key. Expected 'sk-ed25519' or 'sk-ecdsa'.",
-     {}},
-    {Lack::key_handle,
-     Kind::unusable,
-     "FIDO2 key {1} has no key_handle",
-     "Authentication failed: FIDO2 key is missing key handle (credential ID)",
-     {}},
-    {Lack::application,
-     Kind::unusable,
-     "Failed to extract FIDO2 application ID for {1}",
-     "Authentication failed: FIDO2 key has an invalid application ID",
-     {}},
-    {Lack::user_for_security_key,
-     Kind::unusable,
-     "FIDO2 authentication is not supported for SFTP",
-     {},
+    {Lack::security_key, Kind::unusable, "Key {1} is not a FIDO2 key type: {2}", "",
+     "Key type '{2}' is not a FIDO2 key. Expected 'sk-ed25519' or 'sk-ecdsa'."},
+    {Lack::key_handle, Kind::unusable, "FIDO2 key {1} has no key_handle", authentication,
+     "FIDO2 key is missing key handle (credential ID)"},
+    {Lack::application, Kind::unusable, "Failed to extract FIDO2 application ID for {1}", authentication,
+     "FIDO2 key has an invalid application ID"},
+    {Lack::user_for_security_key, Kind::unusable, "FIDO2 authentication is not supported for SFTP", "",
      "FIDO2 hardware key authentication is not supported for SFTP. SFTP requires non-interactive "
      "authentication. Please use a regular SSH key or password."},
 });
@@ -116,8 +95,9 @@ struct Search {
       return fmt::vformat(text, fmt::make_format_args(label, id, key_type));
     };
     log.error("[SSH] {}", fill(row.log));
-    auto text = purpose == Purpose::sftp ? row.sftp_text : row.text;
-    return std::unexpected(CredentialError{row.kind, fill(text)});
+    bool for_sftp = purpose == Purpose::sftp;
+    auto text = for_sftp && !row.sftp_text.empty() ? row.sftp_text : row.text;
+    return std::unexpected(CredentialError{row.kind, (for_sftp ? "" : std::string(row.prefix)) + fill(text)});
   }
 
   Found<vault::SharedPayload> entry(std::string_view label, const std::string& id) const {
@@ -226,13 +206,13 @@ Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& h
   bool attended = purpose == Purpose::terminal || purpose == Purpose::tunnel;
   if (credential.security_key && attended) return {};
   policy_log.warn("[SSH] Host of team {} needs a hardware key - refusing", *host.teamId);
-  std::string_view advice =
-      !attended
-          ? "SFTP cannot sign in with a FIDO2 security key yet, so its hosts are open in the terminal only."
-      : credential.from == AuthType::identity ? "An identity cannot sign in with a FIDO2 security key yet: "
-                                                "set the host itself to sign in with its "
-                                                "FIDO2 key."
-                                              : "Sign in with a FIDO2 security key.";
+  std::string_view advice = "Sign in with a FIDO2 security key.";
+  if (!attended)
+    advice = "SFTP cannot sign in with a FIDO2 security key yet, so its hosts are open in the terminal only.";
+  else if (credential.from == AuthType::identity)
+    advice =
+        "An identity cannot sign in with a FIDO2 security key yet: set the host itself to sign in with its "
+        "FIDO2 key.";
   return fail(fmt::format("\"{}\" belongs to a team whose organization takes hardware keys only. {}",
                           host.name, advice));
 }

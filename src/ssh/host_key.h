@@ -25,6 +25,7 @@ struct HostKeyTarget {
   bool has_stored_password;  ///< whether a stored password will go to it
 };
 
+/// The policy as the log names it.
 std::string_view log_text(settings::HostKeyPolicy policy);
 
 /// Decides about a server's key before anything secret goes there. A refusal is a sentence for the user. What
@@ -38,8 +39,8 @@ struct HostKeyContext {
   hosts::HostManagerState& hosts;
   ConnectionManager::Attempt& attempt;
   std::shared_ptr<const KnownHostsStore> known_hosts;  ///< null: only the hosts' own fingerprints count
-  std::map<std::string, std::string>
-      identities;  ///< that sign in instead of the hosts' own credentials, by host
+  /// That sign in instead of the hosts' own credentials, by host.
+  std::map<std::string, std::string> identities;
   settings::HostKeyPolicy policy;
 
   Task<Result<void>> verify_host_key(const HostKeyTarget& target, const wire::PublicKey& key);

@@ -34,12 +34,13 @@ struct OwnerOnlyFile {
   bool is_private;  ///< false on a file system that keeps no permissions
 };
 
-/// Makes a new file that only the owner can read; an existing name is the error EEXIST. Where the file system
-/// keeps no permissions it fails unless that is allowed.
 struct OwnerOnlyError {
   int error_number;  ///< 0: the folder can't keep the file private
   operator Error() const;
 };
+
+/// Makes a new file that only the owner can read; an existing name is the error EEXIST. Where the file system
+/// keeps no permissions it fails unless that is allowed.
 Result<OwnerOnlyFile, OwnerOnlyError> create_owner_only_file(const fs::path& path, bool allow_unprotected);
 
 struct LogLimits {

@@ -24,25 +24,25 @@ void OutputFlow::sent(size_t bytes) {
 }
 
 void OutputFlow::acknowledge(uint64_t bytes) {
-  acknowledges_ = true;
+  if (page_ == Page::silent) page_ = Page::answering;
   unacknowledged_ -= bytes == 0 ? unacknowledged_ : std::min(bytes, unacknowledged_);
   changed_.notify_all();
 }
 
 Task<bool> OutputFlow::wait_for_page() {
-  if (!acknowledges_ || unacknowledged_ <= busy) co_return true;
+  if (page_ != Page::answering || unacknowledged_ <= busy) co_return true;
   if (unacknowledged_ > window) co_return (co_await rt::within(longest_wait, at_most(window))).has_value();
   if (last_piece_ < small_piece) co_await rt::within(a_moment, at_most(busy));
   co_return true;
 }
 
 Task<bool> OutputFlow::at_most(uint64_t bytes) {
-  while (acknowledges_ && unacknowledged_ > bytes) co_await changed_.wait();
+  while (page_ == Page::answering && unacknowledged_ > bytes) co_await changed_.wait();
   co_return true;
 }
 
-void OutputFlow::let_go() {
-  acknowledges_ = false;
+void OutputFlow::page_left() {
+  page_ = Page::gone;
   changed_.notify_all();
 }
 

@@ -23,16 +23,17 @@ class OutputFlow {
   /// False when a page that used to acknowledge has stopped.
   Task<bool> wait_for_page();
 
-  /// Nobody is to be waited for any more.
-  void let_go();
+  /// The page doesn't look any more: nothing waits for it from now on.
+  void page_left();
 
  private:
+  enum class Page { silent, answering, gone };
   Task<bool> at_most(uint64_t bytes);
 
   rt::Signal changed_;
   uint64_t unacknowledged_ = 0;
   size_t last_piece_ = 0;
-  bool acknowledges_ = false;
+  Page page_ = Page::silent;
 };
 
 }  // namespace vostel::ssh

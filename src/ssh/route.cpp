@@ -21,10 +21,11 @@ Task<> close_jump_sessions(std::span<const std::unique_ptr<Connection>> connecti
   for (auto& connection : connections | std::views::reverse) (void)co_await connection->disconnect("", "en");
 }
 
-/// Takes leave of the servers of a way that isn't gone to its end. `text` tells the last one why.
-Task<> turn_back(Connections connections, std::string text) {
-  (void)co_await connections.back()->disconnect(std::move(text), "en");
-  co_await close_jump_sessions(std::span(connections).first(connections.size() - 1));
+/// Takes leave of everybody on a way that isn't gone to its end. `text` tells the last server why, if it was
+/// reached.
+Task<> turn_back(Connections jump_hosts, std::unique_ptr<Connection> last, std::string text) {
+  if (last) (void)co_await last->disconnect(std::move(text), "en");
+  co_await close_jump_sessions(jump_hosts);
 }
 
 /// "alice@box:22"
@@ -71,11 +72,12 @@ class RouteWalk {
   Task<Result<HostConnection>> run() {
     for (auto& server : route_) {
       tell(server, JumpStage::connecting);
-      connections().push_back(CO_TRY(co_await connect(server)));
-      auto trusted = co_await options_.check_host_key(server.target, connections().back()->host_key());
+      last_ = CO_TRY(co_await connect(server));
+      auto trusted = co_await options_.check_host_key(server.target, last_->host_key());
       if (!trusted) co_return give_up(server, trusted.error().text, "Fingerprint verification failed");
       tell(server, JumpStage::verified);
       CO_TRY(co_await sign_in(server));
+      connections().push_back(std::move(last_));
       if (server.target.hop) tell(server, JumpStage::signedIn);
     }
     result_.context_ = context(route_.back());
@@ -85,7 +87,7 @@ class RouteWalk {
  private:
   using Connected = Result<std::unique_ptr<Connection>>;
 
-  /// The servers that are connected, in the order of the way.
+  /// To the servers where the user is signed in, in the order of the way.
   Connections& connections() { return result_.connections_; }
 
   Task<Connected> connect(const RouteServer& server) {
@@ -97,8 +99,8 @@ class RouteWalk {
     auto channel = co_await connections().back()->open_tcp(host.host, host.port);
     if (channel)
       co_return reached(server, co_await Connection::over(std::move(*channel), std::move(options)));
-    auto& last = route_[connections().size() - 1];
-    co_return give_up(fmt::format("{} could not open a tunnel to \"{}\" ({}): {}", describe(route_, last),
+    auto& before = route_[connections().size() - 1];
+    co_return give_up(fmt::format("{} could not open a tunnel to \"{}\" ({}): {}", describe(route_, before),
                                   host.name, route_host_label(server),
                                   describe_channel_open_failure(channel.error())));
   }
@@ -111,7 +113,7 @@ class RouteWalk {
 
   Task<Result<void>> sign_in(const RouteServer& server) {
     auto context = options_.sign_in(server);
-    auto parsed = co_await authenticate_user(*connections().back(), server.credential, context);
+    auto parsed = co_await authenticate_user(*last_, server.credential, context);
     if (!parsed) {
       auto error = std::move(parsed.error()).within("Authentication failed");
       auto refused = give_up(server, error.with_causes());
@@ -138,8 +140,7 @@ class RouteWalk {
 
   /// The user need not wait until the servers have heard of it.
   std::unexpected<Error> give_up(std::string error, std::string goodbye = {}) {
-    if (!connections().empty())
-      rt::spawn(executor_, turn_back(std::exchange(connections(), {}), std::move(goodbye)));
+    rt::spawn(executor_, turn_back(std::exchange(connections(), {}), std::move(last_), std::move(goodbye)));
     return fail(error, error);
   }
 
@@ -147,6 +148,7 @@ class RouteWalk {
   const Route& route_;
   RouteOptions options_;
   HostConnection result_;
+  std::unique_ptr<Connection> last_;  ///< to the server that is being dealt with
 };
 
 HostConnection::~HostConnection() {

@@ -89,7 +89,7 @@ Result<void> channel_error(std::string_view tried, Result<void> result) {
   return fail("Channel error: Failed to " + std::string(tried) + ": " + result.error().text);
 }
 
-Task<Result<void>> ssh_send_data(Terminals& terminals, std::string sessionId, Bytes data) {
+Task<Result<void>> ssh_send_data(Terminals& terminals, std::string sessionId, SecretBytes data) {
   co_return channel_error("send data",
                           co_await terminals.send_session_data(std::move(sessionId), std::move(data)));
 }

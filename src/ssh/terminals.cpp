@@ -13,24 +13,27 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 constexpr Log log{"vostel_lib::ssh::commands"};
-constexpr Log session_log{"vostel_lib::ssh::session"};
+constexpr Log sessions_log{"vostel_lib::ssh::session"};
 
 constexpr size_t most_ended = 8;
 
-/// What a shell has told of its end. Some hosts leave parts of it out, or a program that the shell has left
-/// behind keeps the terminal open: so nothing is waited for longer than a moment.
+/// What a shell has told of its end. That news may overtake output on a slow line, some hosts leave a part of
+/// it out, and a program that the shell has left behind may keep the terminal open. So more is waited for,
+/// but not in silence, and not for ever.
 class ShellEnd {
  public:
-  static constexpr auto longest = 1s;
-
   bool begun() const { return begun_at_.has_value(); }
   bool complete() const {
     return begun() && ((output_ended_ && (status_ || signalled_)) || time_left() <= Clock::duration::zero());
   }
-  Clock::duration time_left() const { return *begun_at_ + longest - Clock::now(); }
+  Clock::duration time_left() const {
+    return std::min(heard_at_ + longest_silence, *begun_at_ + longest_wait) - Clock::now();
+  }
 
   void note(const wire::ssh::ChannelEvent& event) {
-    if (!begun_at_) begun_at_ = Clock::now();
+    heard_at_ = Clock::now();
+    if (std::holds_alternative<wire::ssh::Output>(event)) return;
+    if (!begun_at_) begun_at_ = heard_at_;
     if (auto* exit = std::get_if<wire::ssh::ExitStatus>(&event)) status_ = exit->code;
     output_ended_ |= std::holds_alternative<wire::ssh::EndOfOutput>(event);
     signalled_ |= std::holds_alternative<wire::ssh::ExitSignal>(event);
@@ -39,7 +42,10 @@ class ShellEnd {
   SessionEnd session_end() const { return {signalled_ ? record::Nullable<uint32_t>() : status_, {}}; }
 
  private:
+  static constexpr auto longest_silence = 1s, longest_wait = 10s;
+
   std::optional<Clock::time_point> begun_at_;
+  Clock::time_point heard_at_;
   bool output_ended_ = false, signalled_ = false;
   record::Nullable<uint32_t> status_;
 };
@@ -71,7 +77,7 @@ Task<> Terminals::run_output_pump(std::string session_id, std::shared_ptr<Termin
 }
 
 Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& terminal,
-                                 std::shared_ptr<SessionLog> log) {
+                                 std::shared_ptr<SessionLog> feed) {
   wire::ssh::Channel& shell = *terminal.session->shell;
   const std::string event_name = "ssh-data-" + session_id;
   ShellEnd end;
@@ -83,7 +89,7 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
       if (!event) break;
     } else {
       if (!co_await terminal.flow.wait_for_page() && !std::exchange(warned, true))
-        ssh::log.warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session_id);
+        log.warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session_id);
       event = co_await shell.next();
     }
 
@@ -93,20 +99,19 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
       co_return result;
     }
     if (std::holds_alternative<wire::ssh::ChannelClosed>(**event)) break;
+    end.note(**event);
     auto* output = std::get_if<wire::ssh::Output>(&**event);
-    if (!output) {
-      end.note(**event);
-      continue;
-    }
+    if (!output) continue;
 
-    Bytes for_log = log ? output->bytes : Bytes();
+    Bytes for_log = feed ? output->bytes : Bytes();
     terminal.session->history.push(output->bytes);
     if (watchers_.printed) watchers_.printed(session_id, output->bytes);
     terminal.flow.sent(output->bytes.size());
     events_.emit_bytes(event_name, std::move(output->bytes));
-    if (log &&
-        !(end.begun() ? log->write_at_end(std::move(for_log)) : co_await log->write(std::move(for_log))))
-      log = nullptr;
+    if (!feed) continue;
+    bool goes_on =
+        end.begun() ? feed->write_at_end(std::move(for_log)) : co_await feed->write(std::move(for_log));
+    if (!goes_on) feed = nullptr;
   }
   co_return end.session_end();
 }
@@ -122,11 +127,16 @@ bool Terminals::end_session(const std::string& session_id, const Terminal& termi
   std::erase_if(ended_, [&](auto& other) { return other.session_id == session_id; });
   if (ended_.size() >= most_ended) ended_.pop_front();
   ended_.push_back({session_id, std::move(terminal.session->history), end});
-  session_log.info(
+  sessions_log.info(
       "[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {}, "
       "remaining: {})",
       session_id, record::to_text(end.exitStatus), record::to_text(end.lost), sessions_.size());
   return true;
+}
+
+void Terminals::clear(uint64_t) {
+  ended_.clear();
+  for (auto& [id, terminal] : terminals_) terminal->flow.page_left();
 }
 
 Task<> Terminals::end_all(std::chrono::milliseconds limit) {
@@ -134,7 +144,7 @@ Task<> Terminals::end_all(std::chrono::milliseconds limit) {
   for (auto& [id, terminal] : terminals_) {
     terminal->session->closed.cancel();
     terminal->session->shell->close();
-    terminal->flow.let_go();
+    terminal->flow.page_left();
   }
   co_await rt::within(limit / 2, all_ended());
   co_await logs_.close_session_logs_on_quit(deadline - Clock::now());
@@ -163,7 +173,7 @@ Task<Result<void>> Terminals::send(std::string session_id, Send send, std::strin
   co_return Result<void>();
 }
 
-Task<Result<void>> Terminals::send_session_data(std::string session_id, Bytes data) {
+Task<Result<void>> Terminals::send_session_data(std::string session_id, SecretBytes data) {
   return send(
       std::move(session_id),
       [data = std::move(data)](wire::ssh::Channel& shell) { return shell.write(data); },
@@ -184,13 +194,20 @@ void Terminals::acknowledge(const std::string& session_id, uint64_t bytes) {
 }
 
 Task<Result<void>> Terminals::remove_session(std::string session_id) {
+  auto removed = co_await remove(session_id);
+  if (watchers_.stop_session_bound_forwards) co_await watchers_.stop_session_bound_forwards(session_id);
+  co_return removed;
+}
+
+Task<Result<void>> Terminals::remove(const std::string& session_id) {
   auto session = sessions_.take(session_id);
   if (!session) {
     bool forgotten = std::erase_if(ended_, [&](auto& ended) { return ended.session_id == session_id; }) > 0;
     co_return forgotten ? Result<void>() : not_found(session_id);
   }
-  session_log.info("[SessionManager] remove_session: Removed SSH session {} (remaining: {})", session_id,
-                   sessions_.size());
+  if (auto found = terminals_.find(session_id); found != terminals_.end()) found->second->flow.page_left();
+  sessions_log.info("[SessionManager] remove_session: Removed SSH session {} (remaining: {})", session_id,
+                    sessions_.size());
   auto left = co_await disconnect_session(std::move(session));
   if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
   co_return Result<void>();

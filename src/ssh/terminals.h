@@ -38,7 +38,7 @@ class Terminals {
 
   /// What the page sends: what is typed and how large the terminal is reach the shell in the order of the
   /// calls. The errors have no words yet on what was tried.
-  Task<Result<void>> send_session_data(std::string session_id, Bytes data);
+  Task<Result<void>> send_session_data(std::string session_id, SecretBytes data);
   Task<Result<void>> resize(std::string session_id, uint32_t columns, uint32_t rows);
   /// See OutputFlow::acknowledge().
   void acknowledge(const std::string& session_id, uint64_t bytes);
@@ -50,7 +50,7 @@ class Terminals {
   Result<void> clear_history(const std::string& session_id);
 
   /// For the account switch; the session manager closes the sessions.
-  void clear(uint64_t) { ended_.clear(); }
+  void clear(uint64_t epoch);
 
   /// Ends all terminals, without a word to their hosts, and their logs: for the end of the program.
   Task<> end_all(std::chrono::milliseconds limit = std::chrono::seconds(2));
@@ -71,9 +71,10 @@ class Terminals {
 
   Task<> run_output_pump(std::string session_id, std::shared_ptr<Terminal> terminal,
                          std::shared_ptr<SessionLog> log);
-  Task<SessionEnd> pump(const std::string& session_id, Terminal& terminal, std::shared_ptr<SessionLog> log);
+  Task<SessionEnd> pump(const std::string& session_id, Terminal& terminal, std::shared_ptr<SessionLog> feed);
   bool end_session(const std::string& session_id, const Terminal& terminal, const SessionEnd& end);
   Task<bool> all_ended();
+  Task<Result<void>> remove(const std::string& session_id);
   template <class Send>
   Task<Result<void>> send(std::string session_id, Send send, std::string_view failure);
 

@@ -6,6 +6,7 @@ namespace {
 
 class Attempts : public Road {
  public:
+  Attempts() { must(run(settings_file.change({{"sshHostKeyPolicy", "always"}}))); }
   /// Cancels what is connecting in a moment.
   void cancel_soon() {
     rt::spawn(back_end, [](ConnectionManager& connections) -> Task<> {
@@ -17,7 +18,7 @@ class Attempts : public Road {
 
 TEST_F(Attempts, AreCancelledWhereverTheyStand) {
   test::Inetd silent({"/bin/sleep", "60"});
-  Sshd server({.password = "secret"});
+  Sshd server({.authorized_keys = user_key()});
   add(host("silent", silent.port()));
   add(host("box", server.port()));
   auto began = std::chrono::steady_clock::now();
@@ -74,7 +75,7 @@ TEST_F(Attempts, TakeTheAnswerToTheOpenQuestionOnly) {
 }
 
 TEST_F(Attempts, EndWithTheirAccount) {
-  Sshd server({.password = "secret"});
+  Sshd server({.authorized_keys = user_key()});
   add(host("box", server.port()));
   answer = [&](auto&) {
     rt::spawn(back_end, [](Road& road) -> Task<> { co_await road.keys.end_session(); }(*this));

@@ -119,6 +119,8 @@ TEST_F(Credentials, OfATeamThatTakesHardwareKeysOnly) {
           "only.";
   auto box = host("box", 22);
   box.teamId = "t";
+  box.authType = SshHostAuthType::password;
+  box.password = std::make_shared<SecureString>("x");
   EXPECT_EQ(error(box, Purpose::terminal, {"other"}), "");
   EXPECT_EQ(error(box, Purpose::terminal, {"other", "t"}), refused + "Sign in with a FIDO2 security key.");
   EXPECT_EQ(error(box, Purpose::sftp, {"t"}), refused + terminal_only);

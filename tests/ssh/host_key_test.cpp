@@ -10,7 +10,6 @@ class HostKeys : public Road {
       questions.push_back(question);
       return accept;
     };
-    add_key("key", server.key());
   }
 
   void set_policy(std::string_view policy) {
@@ -24,9 +23,9 @@ class HostKeys : public Road {
     auto target = host("box", server.port());
     target.host = "LocalHost";
     target.serverFingerprint = std::move(stored);
-    if (!with_password) {
-      target.authType = SshHostAuthType::publicKey;
-      target.sshKeyId = "key";
+    if (with_password) {
+      target.authType = SshHostAuthType::password;
+      target.password = std::make_shared<SecureString>("secret");
     }
     add(std::move(target));
     auto input = to("box");
@@ -41,7 +40,7 @@ class HostKeys : public Road {
     return kinds;
   }
 
-  Sshd server{{.password = "secret"}};
+  Sshd server{{.password = "secret", .authorized_keys = user_key()}};
   std::string fingerprint = must(wire::PublicKey::from_line(server.host_key())).fingerprint();
   std::optional<bool> accept = true;
   std::vector<json::object> questions;
@@ -113,7 +112,7 @@ TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
 }
 
 TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {
-  add_identity("i", {.username = Sshd::user, .ssh_key_id = "key"});
+  add_identity("i", {.username = Sshd::user, .ssh_key_id = "user"});
   accept = false;
   EXPECT_EQ(connect(false, {}, "i"),
             "Failed to connect: Not connected: you did not approve sending your identity's credentials to "
@@ -158,7 +157,7 @@ TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
 
   sign_in("u2");
   EXPECT_FALSE(run(store->load()));
-  add_key("key", server.key());
+  add_key("user", folder / "user");
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "firstUse");
 }

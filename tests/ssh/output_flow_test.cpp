@@ -1,8 +1,7 @@
-#include "rt/threads.h"
 #include "ssh/output_flow.h"
+#include "rt/threads.h"
 
 #include <gtest/gtest.h>
-
 
 namespace vostel::ssh {
 namespace {
@@ -14,7 +13,7 @@ using namespace std::chrono_literals;
 std::chrono::steady_clock::duration wait_after(std::vector<size_t> pieces, std::optional<uint64_t> first,
                                                std::optional<uint64_t> acknowledged = {}) {
   return rt::run([](std::vector<size_t> pieces, std::optional<uint64_t> first,
-                      std::optional<uint64_t> acknowledged) -> Task<std::chrono::steady_clock::duration> {
+                    std::optional<uint64_t> acknowledged) -> Task<std::chrono::steady_clock::duration> {
     auto executor = co_await rt::asio::this_coro::executor;
     OutputFlow flow(executor);
     if (first) flow.acknowledge(*first);

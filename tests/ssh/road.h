@@ -31,6 +31,8 @@ class Road : public testing::Test {
       co_return;
     });
     sign_in("u1");
+    test::make_key(folder / "user");
+    add_key("user", folder / "user");
   }
   /// Ends when nothing on another thread works for the test any more.
   ~Road() override {
@@ -55,14 +57,17 @@ class Road : public testing::Test {
     }());
   }
 
-  /// A host of this id and name that signs in with the server's password "secret", unless told otherwise.
+  /// For servers that take the key "user".
+  std::string user_key() const { return read_text(folder / "user.pub"); }
+
+  /// A host of this id and name that signs in with the key "user".
   hosts::SshHost host(std::string name, uint16_t port) {
     return {.name = std::move(name),
             .host = "127.0.0.1",
             .port = port,
             .username = Sshd::user,
-            .authType = SshHostAuthType::password,
-            .password = std::make_shared<SecureString>("secret")};
+            .authType = SshHostAuthType::publicKey,
+            .sshKeyId = "user"};
   }
   void add(hosts::SshHost host) {
     auto id = host.name;

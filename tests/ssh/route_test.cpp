@@ -9,11 +9,12 @@ class Routes : public Road {
  public:
   Routes() {
     for (auto* name : {"a", "b", "c", "box"}) {
-      servers.emplace(name, test::SshdOptions{.password = "secret"});
+      servers.emplace(name, test::SshdOptions{.authorized_keys = user_key()});
       auto server = host(name, servers.at(name).port());
       if (name == std::string("box")) server.jumpHostIds = {"a", "b", "c"};
       add(std::move(server));
     }
+    must(run(settings_file.change({{"sshHostKeyPolicy", "always"}})));
     answer = [this](const json::object& question) {
       return question.at("hostId") != json::value(distrusted);
     };
@@ -60,15 +61,17 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
   EXPECT_EQ(error_of(to("box")), "");
   EXPECT_EQ(take("ssh-fingerprint-updated-b").size(), 1);
 
-  b.password = std::make_shared<SecureString>("wrong");
+  test::make_key(folder / "other");
+  add_key("other", folder / "other");
+  b.sshKeyId = "other";
   add(b);
   EXPECT_EQ(error_of(to("box")),
             fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): Authentication failed: "
-                        "Keyboard-interactive authentication failed",
+                        "Server does not offer a supported authentication method. Offered: publickey",
                         label("b")));
   auto box = *hosts.find("box");
   box.jumpHostIds = {"a", "c"};
-  box.password = std::make_shared<SecureString>("wrong");
+  box.sshKeyId = "other";
   add(box);
   EXPECT_EQ(
       error_of(to("box")),
@@ -76,7 +79,7 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
 }
 
 TEST_F(Routes, TellWhyAJumpHostOpensNoTunnel) {
-  Sshd closed({.config = "AllowTcpForwarding no", .password = "secret"});
+  Sshd closed({.config = "AllowTcpForwarding no", .authorized_keys = user_key()});
   add(host("a", closed.port()));
   EXPECT_EQ(
       error_of(to("box")),

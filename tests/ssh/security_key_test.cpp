@@ -1,9 +1,9 @@
 #include "ssh/security_key.h"
 
 #include "road.h"
+#include "rt/threads.h"
 #include "ssh/fido2_commands.h"
 #include "ssh/security_key_prompts.h"
-#include "rt/threads.h"
 #include "support/backend.h"
 #include "support/software_key.h"
 

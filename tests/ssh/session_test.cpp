@@ -30,8 +30,7 @@ class Sessions : public Road {
 
 /// One that doesn't answer any more holds up nobody.
 TEST_F(Sessions, EndTogetherWithTheirAccount) {
-  Sshd silent({.password = "secret"}), server({.password = "secret"});
-  answer = [](auto&) { return true; };
+  Sshd silent({.authorized_keys = user_key()}), server({.authorized_keys = user_key()});
   add(host("silent", silent.port()));
   add(host("box", server.port()));
   auto kept = open("silent");

@@ -7,10 +7,9 @@ namespace {
 class SignIn : public Road {
  protected:
   SignIn() {
-    for (auto* name : {"ca", "user"}) test::make_key(folder / name);
+    test::make_key(folder / "ca");
     test::run_program(
         {"ssh-keygen", "-q", "-s", folder / "ca", "-I", "id", "-n", Sshd::user, folder / "user.pub"});
-    add_key("key", folder / "user");
     add_key("certified", {.key_type = "ed25519",
                           .private_key = SecureString(read_text(folder / "user")),
                           .certificate = SecureString(read_text(folder / "user-cert.pub"))});
@@ -27,11 +26,10 @@ class SignIn : public Road {
   /// Signs in to a server that takes the user's key, or not, and has this configuration.
   std::string sign_in(const std::string& config, bool knows_key, SshHostAuthType type,
                       std::string entry = {}) {
-    Sshd server({.config = config,
-                 .password = "secret",
-                 .authorized_keys = knows_key ? read_text(folder / "user.pub") : ""});
+    Sshd server({.config = config, .password = "secret", .authorized_keys = knows_key ? user_key() : ""});
     auto target = host("box", server.port());
     target.authType = type;
+    target.password = std::make_shared<SecureString>("secret");
     target.sshKeyId = target.identityId = std::move(entry);
     add(std::move(target));
     // A tunnel tells all causes.
@@ -45,7 +43,7 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
   using enum SshHostAuthType;
   add_identity("wrong", "wrong");
   add_identity("password", "secret");
-  add_identity("both", "secret", "key");
+  add_identity("both", "secret", "user");
   add_identity("certified both", "secret", "certified");
   std::string ca = "TrustedUserCAKeys " + (folder / "ca.pub").string() + "\n",
               not_offered = "Server does not offer a supported authentication method. Offered: ";
@@ -61,12 +59,12 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
            {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey"},
            {"", false, identity, "wrong", "Keyboard-interactive authentication failed"},
            {"AuthenticationMethods password", false, identity, "wrong", not_offered + "password"},
-           {"", true, publicKey, "key"},
-           {"", false, publicKey, "key", not_offered + "publickey, password, keyboard-interactive"},
+           {"", true, publicKey, "user"},
+           {"", false, publicKey, "user", not_offered + "publickey, password, keyboard-interactive"},
            {ca, false, publicKey, "certified"},
            {"", true, publicKey, "certified"},  // the server trusts the key, but no authority
            {"AuthenticationMethods publickey,password", true, identity, "both"},
-           {"AuthenticationMethods publickey,password", true, publicKey, "key", not_offered + "password"},
+           {"AuthenticationMethods publickey,password", true, publicKey, "user", not_offered + "password"},
            {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
            {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
        })

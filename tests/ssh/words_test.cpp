@@ -62,9 +62,8 @@ TEST(OsDetection, ReadsWhatSystemsSayOfThemselves) {
 }
 
 TEST_F(Road, AsksAHostForItsSystem) {
-  Sshd server({.password = "secret"});
+  Sshd server({.authorized_keys = user_key()});
   add(host("box", server.port()));
-  answer = [](auto&) { return true; };
   auto connected = must(run(connect(to("box"))));
   auto found = must(run(detect_os(connected.connection(), "s1")));
   ASSERT_TRUE(found);

@@ -1,0 +1,47 @@
+#include "update/mandatory_gate.h"
+
+#include "base/clock.h"
+#include "base/log.h"
+#include "rt/threads.h"
+#include "update/version.h"
+
+namespace vostel::update {
+namespace {
+
+constexpr Log log{"vostel_lib::update::mandatory_gate"};
+
+constexpr size_t largest_file = 16 << 20;
+
+std::optional<StoredPendingUpdate> find_pending_update(const fs::path& path) {
+  auto file = read_file(path, largest_file);
+  if (!file) {
+    if (file.error().kind != FileError::Kind::absent)
+      log.warn("[Update] Failed to read update-state file for mandatory gate: {}", file.error().reason);
+    return {};
+  }
+  auto pending = read_pending_update(as_text(*file));
+  if (pending) return std::move(*pending);
+  log.warn("[Update] Failed to parse update-state file for mandatory gate: {}", pending.error().text);
+  return {};
+}
+
+bool is_due(const StoredPendingUpdate& update) {
+  if (!update.installScheduled || update.installMode != "deadline") return false;
+  auto due = update.deadlineAt ? update.deadlineAt : update.downloadedAt;
+  return !due || *due <= now_ms();
+}
+
+}  // namespace
+
+Task<Result<void>> MandatoryGate::check_mandatory_update_gate(std::string work) const {
+  auto update = co_await rt::run_blocking([file = file_] { return find_pending_update(file); });
+  // The pages clear the record only some time after the update has been installed.
+  if (!update || !is_due(*update) || compare_versions(running_, update->targetVersion) >= 0)
+    co_return Result<void>();
+  co_return fail(
+      fmt::format("A mandatory update to version {} is ready to install. Finish current work and let the "
+                  "update install before starting a new {}.",
+                  update->targetVersion, work));
+}
+
+}  // namespace vostel::update

@@ -1,0 +1,43 @@
+#include "update/version.h"
+
+#include <algorithm>
+
+namespace vostel::update {
+namespace {
+
+/// Takes the text up to `end`, and `end` with it, off `rest`.
+std::string_view take_until(std::string_view& rest, char end) {
+  size_t length = std::min(rest.find(end), rest.size());
+  auto taken = rest.substr(0, length);
+  rest.remove_prefix(std::min(length + 1, rest.size()));
+  return taken;
+}
+
+/// Numbers count by their value and stand before words.
+std::weak_ordering compare_parts(std::string_view a, std::string_view b) {
+  auto is_number = [](std::string_view part) {
+    return std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
+  };
+  if (is_number(a) != is_number(b))
+    return is_number(a) ? std::weak_ordering::less : std::weak_ordering::greater;
+  if (is_number(a) && a.size() != b.size()) return a.size() <=> b.size();
+  return a <=> b;
+}
+
+std::weak_ordering compare_lists(std::string_view a, std::string_view b) {
+  while (!a.empty() && !b.empty())
+    if (auto order = compare_parts(take_until(a, '.'), take_until(b, '.')); order != 0) return order;
+  return !a.empty() <=> !b.empty();
+}
+
+}  // namespace
+
+std::weak_ordering compare_versions(std::string_view a, std::string_view b) {
+  a = take_until(a, '+');  // what follows tells builds apart, not versions
+  b = take_until(b, '+');
+  if (auto order = compare_lists(take_until(a, '-'), take_until(b, '-')); order != 0) return order;
+  if (a.empty() || b.empty()) return a.empty() <=> b.empty();
+  return compare_lists(a, b);
+}
+
+}  // namespace vostel::update
