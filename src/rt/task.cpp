@@ -1,6 +1,7 @@
 #include "rt/task.h"
 
 #include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -21,16 +22,21 @@ Task<> detail::run_on(Executor executor, Task<> task) {
 
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void(std::exception_ptr)>(
       [&](auto resume) {
-        auto cancelled = asio::get_associated_cancellation_slot(resume);
+        // Where asio itself brings a cancellation to another executor, it may arrive after the task's end,
+        // and at a signal that is gone. This one stays until nobody can emit it any more.
+        auto cancel = std::make_shared<asio::cancellation_signal>();
+        if (auto cancelled = asio::get_associated_cancellation_slot(resume); cancelled.is_connected())
+          cancelled.assign(
+              [=](asio::cancellation_type type) { asio::post(executor, [=] { cancel->emit(type); }); });
         auto come_back = [home = asio::make_work_guard(home), resume = std::move(resume),
-                          visit = std::move(visit)](std::exception_ptr error) mutable {
+                          visit = std::move(visit), cancel](std::exception_ptr error) mutable {
           asio::post(home.get_executor(),
                      [resume = std::move(resume), error]() mutable { std::move(resume)(error); });
           home.reset();
           visit.reset();
         };
         asio::co_spawn(executor, std::move(task),
-                       asio::bind_cancellation_slot(cancelled, std::move(come_back)));
+                       asio::bind_cancellation_slot(cancel->slot(), std::move(come_back)));
       },
       asio::use_awaitable);
 }

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <atomic>
+#include <boost/asio/strand.hpp>
 #include <thread>
 
 #include "rt/loop.h"
@@ -45,7 +46,9 @@ asio::thread_pool& blocking_pool() {
 }
 
 Task<> detail::run_work(std::move_only_function<void()> work) {
-  co_await run_on(blocking_pool().get_executor(), [](std::move_only_function<void()> work) -> Task<> {
+  // A task's cancellation comes to its executor. On the bare pool that might be another thread, in the midst
+  // of the work.
+  co_await run_on(asio::make_strand(blocking_pool()), [](std::move_only_function<void()> work) -> Task<> {
     work();
     co_return;
   }(std::move(work)));
