@@ -9,11 +9,11 @@
 #include "base/file.h"
 #include "peer.h"
 #include "rt/signal.h"
+#include "rt/threads.h"
 #include "support/must.h"
 #include "wire/keys/key_file.h"
 #include "wire/sftp/client.h"
 #include "wire/ssh/connection.h"
-#include "rt/threads.h"
 
 namespace vostel::bench {
 namespace {

@@ -12,7 +12,10 @@ add_compile_options(-pthread -fPIE)
 add_link_options(-fuse-ld=lld -pie -pthread -Wl,--gdb-index)
 
 if(VOSTEL_SANITIZE)
-  add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+  # The browser engine has no run-time types and borrows the standard library's functions from our executable, where
+  # the check "vptr" would call its objects broken.
+  add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined
+                      -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
 endif()
 if(VOSTEL_FUZZ)
@@ -20,12 +23,13 @@ if(VOSTEL_FUZZ)
 endif()
 
 # A precompiled header changes its time stamp, not its meaning: without these settings nothing that uses it
-# would ever come from the compiler cache.
+# would ever come from the compiler cache. The compiler's own list of what a file depends on saves the cache from
+# preprocessing it, which takes as long as compiling.
 find_program(CCACHE ccache)
 if(CCACHE)
   set(cached ${CMAKE_COMMAND} -E env
       CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
-      CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+      CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1 ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${cached})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${cached})
   add_compile_options($<$<COMPILE_LANGUAGE:CXX>:SHELL:-Xclang$<SEMICOLON>-fno-pch-timestamp>)

@@ -3,7 +3,6 @@
 #include "accounts/command_groups.h"
 #include "base/log.h"
 #include "cache/device_state.h"
-#include "cache/nullable.h"
 #include "cache/restore.h"
 
 namespace vostel::accounts {
@@ -26,7 +25,7 @@ Task<Result<LocalStartupState>> cache_get_local_startup_state(cache::Cache& cach
   return cache.use([&keychain](cache::Database& db,
                                const crypto::DeviceKeys& keys) -> cache::CacheResult<LocalStartupState> {
     auto state = TRY(cache::load_device_state(db, keys, keychain));
-    return LocalStartupState{cache::or_null(std::move(state.activeUserId)), state.tampered,
+    return LocalStartupState{record::Nullable(std::move(state.activeUserId)), state.tampered,
                              TRY(cache::load_local_accounts(db, keys))};
   });
 }

@@ -5,11 +5,11 @@
 #include "accounts/command_groups.h"
 #include "accounts/local_vault.h"
 #include "base/clock.h"
+#include "base/text.h"
 #include "cache/accounts.h"
 #include "cache/restore.h"
 #include "crypto/account_keys.h"
 #include "crypto/recovery.h"
-#include "crypto/text.h"
 #include "keys/session_key.h"
 
 namespace vostel::accounts {
@@ -46,7 +46,7 @@ using crypto::DeviceKeys;
 
 /// A name of blanks is none.
 std::optional<std::string> tidy(std::optional<std::string> name) {
-  if (name) name = std::string(crypto::trimmed(*name));
+  if (name) name = std::string(trimmed(*name));
   if (name && name->empty()) name.reset();
   return name;
 }

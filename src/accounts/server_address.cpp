@@ -4,7 +4,7 @@
 
 #include <boost/url.hpp>
 
-#include "crypto/text.h"
+#include "base/text.h"
 
 namespace vostel::accounts {
 namespace {
@@ -35,7 +35,7 @@ Result<ServerDescription> check_server_mode(std::string_view auth_url, std::stri
   if (server_mode != "standalone" && server_mode != "cloud")
     return fail("Unknown server mode: " + server_mode);
   auto origin = TRY(origin_of(auth_url));
-  if (self_hosted_url && crypto::trimmed(*self_hosted_url).empty()) self_hosted_url.reset();
+  if (self_hosted_url && trimmed(*self_hosted_url).empty()) self_hosted_url.reset();
 
   if (server_mode == "cloud") {
     if (self_hosted_url) return fail("A cloud account has no self-hosted URL");

@@ -1,7 +1,6 @@
 #include "accounts/active_account.h"
 #include "accounts/command_groups.h"
 #include "base/log.h"
-#include "cache/nullable.h"
 #include "cache/restore.h"
 #include "keys/session_key.h"
 

@@ -6,7 +6,6 @@
 #include "cache/carried_rows.h"
 #include "cache/local_accounts.h"
 #include "cache/local_vaults.h"
-#include "cache/nullable.h"
 #include "cache/schema.h"
 
 namespace vostel::cache {
@@ -63,10 +62,10 @@ CacheResult<AccountListEntry> new_entry(Database& db, std::string_view user_id,
 }
 
 void fill_in(AccountListEntry& entry, AccountRegistryRow account) {
-  entry.profile = or_null(std::move(account.profile));
+  entry.profile = record::Nullable(std::move(account.profile));
   entry.serverMode = std::move(account.serverMode);
   entry.authOrigin = std::move(account.authOrigin);
-  entry.selfHostedUrl = or_null(std::move(account.selfHostedUrl));
+  entry.selfHostedUrl = record::Nullable(std::move(account.selfHostedUrl));
   entry.updatedAt = account.updatedAt;
 }
 
@@ -149,7 +148,7 @@ CacheResult<std::vector<AccountListEntry>> list_accounts(Database& db, const cry
     entry.remembered = account.remembered;
     entry.hasOfflineSession = account.hasOfflineSession;
     entry.offlineExpiresAt = account.offlineExpiresAt;
-    entry.personalSyncMode = or_null(TRY(read_personal_sync_mode(db, account.userId)));
+    entry.personalSyncMode = record::Nullable(TRY(read_personal_sync_mode(db, account.userId)));
     if (auto recorded = registry.extract(account.userId)) fill_in(entry, std::move(recorded.mapped()));
     entries.push_back(std::move(entry));
   }
@@ -159,7 +158,7 @@ CacheResult<std::vector<AccountListEntry>> list_accounts(Database& db, const cry
   std::ranges::sort(recorded, std::greater(), &AccountRegistryRow::updatedAt);
   for (auto& account : recorded) {
     auto entry = TRY(new_entry(db, account.userId, active_user));
-    entry.personalSyncMode = or_null(TRY(read_personal_sync_mode(db, account.userId)));
+    entry.personalSyncMode = record::Nullable(TRY(read_personal_sync_mode(db, account.userId)));
     fill_in(entry, std::move(account));
     entries.push_back(std::move(entry));
   }

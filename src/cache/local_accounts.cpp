@@ -2,7 +2,6 @@
 
 #include "base/clock.h"
 #include "base/log.h"
-#include "cache/nullable.h"
 
 namespace vostel::cache {
 namespace {
@@ -39,7 +38,8 @@ CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(Database& db,
       continue;
     }
     bool offline = TRY(exists(db, "Failed to check offline session", "offline_sessions", row.userId));
-    accounts.push_back({row.userId, offline, or_null(row.offlineExpiresAt), row.remembered, row.status});
+    accounts.push_back(
+        {row.userId, offline, record::Nullable(row.offlineExpiresAt), row.remembered, row.status});
   }
   return accounts;
 }

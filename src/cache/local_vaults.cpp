@@ -4,7 +4,6 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "cache/accounts.h"
-#include "cache/nullable.h"
 #include "crypto/account_keys.h"
 
 namespace vostel::cache {
@@ -153,7 +152,7 @@ CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(Database& db, cons
       log.warn("[LocalVault] Skipping the local vault of {}: {}", row.userId, vault.error().description());
       continue;
     }
-    vaults.push_back({vault->userId, or_null(std::move(vault->displayName)), vault->has_password(),
+    vaults.push_back({vault->userId, record::Nullable(std::move(vault->displayName)), vault->has_password(),
                       vault->recoveryConfirmed, vault->createdAt, vault->updatedAt});
   }
   return vaults;

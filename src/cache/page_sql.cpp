@@ -9,8 +9,8 @@
 
 #include "base/encoding.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "cache/guards.h"
-#include "crypto/text.h"
 
 namespace vostel::cache {
 namespace {
@@ -142,7 +142,7 @@ json::value to_json(const SqlView& value, const json::storage_ptr& storage) {
       return std::isfinite(number) ? json::value(number) : nullptr;
     }
     json::value operator()(std::string_view text) const {
-      return crypto::is_utf8(as_bytes(text)) ? json::value(text, storage) : nullptr;
+      return is_utf8(as_bytes(text)) ? json::value(text, storage) : nullptr;
     }
     json::value operator()(ByteView blob) const { return json::value(to_base64(blob), storage); }
   } convert{storage};
@@ -214,7 +214,7 @@ Result<SqlBatchStatement> SqlBatchStatement::from_json(const json::value& value)
 }
 
 CacheResult<void> validate_sql(std::string_view text) {
-  std::string_view sql = crypto::trimmed(text);
+  std::string_view sql = trimmed(text);
   std::string mask = masked(sql);
   if (std::ranges::none_of(statement_kinds, [&](auto kind) { return mask.starts_with(kind); })) {
     log.warn("[CacheCommands] validate_sql: Blocked non-DML statement");
@@ -232,7 +232,7 @@ CacheResult<void> validate_sql(std::string_view text) {
     if (at == mask.npos) return {};
     position = after;
 
-    std::string_view rest = crypto::trimmed(sql.substr(after));
+    std::string_view rest = trimmed(sql.substr(after));
     bool upserts = mask[at] == 'U' && mask.substr(mask.size() - rest.size(), 3) == "SET";
     if (upserts) continue;
     std::string name = TRY(table_name(rest));

@@ -7,8 +7,7 @@
 #include <span>
 
 #include "base/log.h"
-#include "cache/nullable.h"
-#include "crypto/text.h"
+#include "base/text.h"
 
 namespace vostel::cache {
 namespace {
@@ -22,7 +21,7 @@ using Written = FullSyncSnapshotResult;
 
 constexpr std::string_view cloud = "cloud";
 
-bool is_blank(const std::optional<std::string>& text) { return !text || crypto::trimmed(*text).empty(); }
+bool is_blank(const std::optional<std::string>& text) { return !text || trimmed(*text).empty(); }
 std::optional<std::string_view> unless_blank(const std::optional<std::string>& text) {
   if (is_blank(text)) return std::nullopt;
   return *text;
@@ -137,9 +136,9 @@ class Application {
 
   CacheResult<Written> run() {
     Written written{.scope = team_ ? "team" : "global",
-                    .scopeId = cache::or_null(team_ ? snapshot_.teamId : std::nullopt),
+                    .scopeId = record::Nullable(team_ ? snapshot_.teamId : std::nullopt),
                     .syncTimestamp = snapshot_.syncTimestamp,
-                    .snapshotCursor = cache::or_null(snapshot_.snapshotCursor)};
+                    .snapshotCursor = record::Nullable(snapshot_.snapshotCursor)};
     TRY(fill_keep_list());
     TRY(clear_scope());
     for (auto& table : entry_tables) written.*table.written = TRY(insert_entries(table));
@@ -232,7 +231,7 @@ class Application {
       for (auto& entry : snapshot_.*table.entries)
         if (auto team = unless_blank(entry.teamId)) teams.insert(*team);
     for (auto& key : snapshot_.teamKeys)
-      if (!crypto::trimmed(key.teamId).empty()) teams.insert(key.teamId);
+      if (!trimmed(key.teamId).empty()) teams.insert(key.teamId);
 
     TRY(upsert_sync_state(snapshot_.userId, "user"));
     for (auto team : teams) TRY(upsert_sync_state(team, "team"));
@@ -285,7 +284,7 @@ void drop_foreign_personal_entries(FullSyncSnapshotPayload& snapshot) {
 
 CacheResult<FullSyncSnapshotResult> apply_full_sync_snapshot(Database& db,
                                                              const FullSyncSnapshotPayload& snapshot) {
-  if (crypto::trimmed(snapshot.userId).empty())
+  if (trimmed(snapshot.userId).empty())
     return refuse(Kind::InvalidState, "Full sync snapshot is missing userId");
   std::string scope = describe_scope(snapshot);
   log.info("[CacheCommands] cache_apply_full_sync_snapshot: BEGIN IMMEDIATE {}", scope);

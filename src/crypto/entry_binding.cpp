@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/log.h"
-#include "crypto/text.h"
+#include "base/text.h"
 
 namespace vostel::crypto {
 namespace {

@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/encoding.h"
+#include "base/text.h"
 #include "crypto/fields.h"
 #include "crypto/key_pairs.h"
 #include "crypto/seal.h"
-#include "crypto/text.h"
 
 namespace vostel::crypto {
 namespace {

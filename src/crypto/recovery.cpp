@@ -3,10 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/encoding.h"
+#include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 #include "crypto/recovery_words.h"
-#include "crypto/text.h"
 
 namespace vostel::crypto {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/text.h"
 #include "crypto/hash.h"
-#include "crypto/text.h"
 #include "crypto/word_list.h"
 
 namespace vostel::crypto {

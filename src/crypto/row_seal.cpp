@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/encoding.h"
+#include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
-#include "crypto/text.h"
 
 namespace vostel::crypto {
 namespace {

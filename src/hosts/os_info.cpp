@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "crypto/text.h"
+#include "base/text.h"
 #include "hosts/text.h"
 #include "vault/payload_text.h"
 
@@ -26,7 +26,7 @@ std::optional<OsInfo> os_info_from_json(const json::value& value) {
 
   auto shown = [&](std::string_view key) -> std::optional<std::string> {
     auto prefix = printable_prefix(members.text(key).value_or(""), longest_text);
-    std::string text(crypto::trimmed(prefix));
+    std::string text(trimmed(prefix));
     if (text.empty()) return {};
     return text;
   };

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "crypto/text.h"
+#include "base/text.h"
 #include "vault/payload_text.h"
 
 namespace vostel::hosts {
@@ -118,7 +118,7 @@ std::vector<std::string> read_jump_host_ids(const json::array& ids) {
   std::vector<std::string> found;
   for (auto& item : ids) {
     auto* text = item.if_string();
-    std::string id(text ? crypto::trimmed(*text) : "");
+    std::string id(text ? trimmed(*text) : "");
     if (!id.empty() && std::ranges::find(found, id) == found.end()) found.push_back(std::move(id));
   }
   return found;

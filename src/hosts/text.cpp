@@ -2,12 +2,12 @@
 
 #include <fmt/format.h>
 
-#include "crypto/text.h"
+#include "base/text.h"
 
 namespace vostel::hosts {
 
 std::string normalized(std::string_view name) {
-  std::string text(crypto::trimmed(name));
+  std::string text(trimmed(name));
   for (char& c : text)
     if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
   return text;

@@ -1,7 +1,7 @@
 #include "hosts/update.h"
 
 #include "base/log.h"
-#include "crypto/text.h"
+#include "base/text.h"
 #include "hosts/icon_update.h"
 
 namespace vostel::hosts {
@@ -56,7 +56,7 @@ void set_notes(SshHost& host, const json::value& value) {
   auto* text = value.if_string();
   if (!text && !value.is_null()) return keep_existing("notes is neither a string nor null");
   host.notes.reset();
-  if (text && !crypto::trimmed(*text).empty()) host.notes = std::string(*text);
+  if (text && !trimmed(*text).empty()) host.notes = std::string(*text);
 }
 
 void set_jump_hosts(SshHost& host, const json::value& value) {

@@ -1,7 +1,7 @@
 #include "base/log.h"
+#include "base/text.h"
 #include "crypto/entry_binding.h"
 #include "crypto/entry_seal.h"
-#include "crypto/text.h"
 #include "keys/command_groups.h"
 #include "keys/state.h"
 #include "keys/vault_error.h"
@@ -89,7 +89,7 @@ Result<SecureString, VaultError> open_settings_record(const EncryptedSettingsRec
     auto& [at, cause] = opened.error();
     return refuse(at == crypto::EntryError::At::key ? Crypto : VaultDecryptionFailed, cause.description());
   }
-  if (!crypto::is_utf8(opened->payload)) return refuse(InvalidPayload, "Invalid UTF-8 in decrypted payload");
+  if (!is_utf8(opened->payload)) return refuse(InvalidPayload, "Invalid UTF-8 in decrypted payload");
   return SecureString::copy_of(as_text(opened->payload));
 }
 

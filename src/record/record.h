@@ -45,6 +45,7 @@ namespace vostel::record {
 template <class T>
 struct Nullable : std::optional<T> {
   using std::optional<T>::optional;
+  Nullable(std::optional<T> value) : std::optional<T>(std::move(value)) {}
 };
 
 /// Takes a missing key as the default value.

@@ -1,6 +1,6 @@
 #include "base/clock.h"
 #include "base/file.h"
-#include "crypto/text.h"
+#include "base/text.h"
 #include "rt/threads.h"
 #include "ssh/commands.h"
 #include "vault/certificate_metadata.h"
@@ -51,8 +51,7 @@ Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certifi
   if (!file && file.error().kind == FileError::Kind::absent)
     co_return record::Nullable<CompanionCertificate>();
   if (!file) co_return fail("Failed to read certificate file: " + file.error().reason);
-  if (!crypto::is_utf8(*file))
-    co_return fail("Failed to read certificate file: stream did not contain valid UTF-8");
+  if (!is_utf8(*file)) co_return fail("Failed to read certificate file: stream did not contain valid UTF-8");
   std::string content(as_text(*file));
   auto metadata = vault::parse_certificate_metadata(content);
   if (!metadata) co_return fail("Failed to parse companion certificate: " + metadata.error().text);

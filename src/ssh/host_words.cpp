@@ -2,7 +2,7 @@
 
 #include <unicode/unistr.h>
 
-#include "crypto/text.h"
+#include "base/text.h"
 #include "hosts/text.h"
 
 namespace vostel::ssh {
@@ -14,8 +14,8 @@ std::string valid_text(std::string_view bytes) {
 
 std::string host_words(std::string_view words, size_t limit) {
   auto printable = hosts::printable_prefix(valid_text(words), words.size());
-  auto first = hosts::printable_prefix(crypto::trimmed(printable), limit);
-  return std::string(crypto::trimmed(first));
+  auto first = hosts::printable_prefix(trimmed(printable), limit);
+  return std::string(trimmed(first));
 }
 
 }  // namespace vostel::ssh

@@ -1,7 +1,7 @@
 #include "ssh/imported_key.h"
 
+#include "base/text.h"
 #include "crypto/entry_binding.h"
-#include "crypto/text.h"
 #include "ssh/connector.h"
 #include "vault/payload_text.h"
 
@@ -49,7 +49,7 @@ Task<Result<SealedKeyEntry>> seal_imported_key_entry(keys::KeyManagerState& keys
                                                      SealKeyRequest request, wire::ImportedKey key,
                                                      int64_t created_at) {
   auto cipher = CO_TRY(co_await vault::EntryCipher::for_user(request.user_id, keys, teams));
-  std::string label(crypto::trimmed(request.label));
+  std::string label(trimmed(request.label));
   if (label.empty()) co_return fail("The key needs a label");
 
   vault::EncryptedEntry entry{.id = new_id()};

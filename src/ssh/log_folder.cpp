@@ -6,8 +6,8 @@
 #include <cerrno>
 
 #include "base/log.h"
+#include "base/text.h"
 #include "crypto/hash.h"
-#include "crypto/text.h"
 #include "ssh/connector.h"
 #include "ssh/log_file.h"
 
@@ -88,7 +88,7 @@ Result<LogFolder::Ready> LogFolder::create_log_folder() const {
 }
 
 Result<SessionLogFolder> LogFolder::choose(const fs::path& folder) const {
-  if (!crypto::is_utf8(as_bytes(folder.native())))
+  if (!is_utf8(as_bytes(folder.native())))
     return fail(
         "vostel cannot keep the name of that folder. Choose a folder whose path has no unusual characters.");
   TRY(validate_log_folder(folder));

@@ -6,7 +6,7 @@
 #include <ranges>
 
 #include "base/log.h"
-#include "crypto/text.h"
+#include "base/text.h"
 #include "rt/race.h"
 #include "ssh/host_words.h"
 
@@ -89,12 +89,12 @@ std::string unquoted(std::string_view value) {
 std::map<std::string_view, std::string> read_members(std::string_view text) {
   std::map<std::string_view, std::string> members;
   while (!text.empty()) {
-    auto line = crypto::trimmed(take_until(text, "\n"));
+    auto line = trimmed(take_until(text, "\n"));
     if (line.starts_with('#') || !line.contains('=')) continue;
     auto key = take_until(line, "=");
     bool is_name = std::ranges::all_of(
         key, [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_'; });
-    if (!key.empty() && is_name) members[key] = unquoted(crypto::trimmed(line));
+    if (!key.empty() && is_name) members[key] = unquoted(trimmed(line));
   }
   return members;
 }
@@ -142,10 +142,10 @@ Task<Result<std::string>> detect_remote_os(wire::ssh::Connection& connection, st
 
 std::optional<OsInfo> parse_os_release(std::string_view output) {
   size_t end = output.find(marker);
-  auto uname = crypto::trimmed(end == output.npos ? "" : output.substr(end + marker.size()));
+  auto uname = trimmed(end == output.npos ? "" : output.substr(end + marker.size()));
   auto release = take_until(uname, "\n");
   auto kernel = take_until(release, " \t\r");
-  release = crypto::trimmed(release);
+  release = trimmed(release);
 
   auto members = read_members(output.substr(0, end));
   if (auto base = os_info(members["ID"], members["ID_LIKE"], members["NAME"], members["VERSION_ID"],
@@ -166,12 +166,12 @@ std::optional<OsInfo> parse_os_release(std::string_view output) {
 std::optional<OsInfo> parse_windows_ver(std::string_view output) {
   constexpr std::string_view before_version = "[Version ";
   while (!output.empty()) {
-    auto line = crypto::trimmed(take_until(output, "\n"));
+    auto line = trimmed(take_until(output, "\n"));
     if (!line.starts_with("Microsoft Windows")) continue;
     std::string_view version;
     if (size_t start = line.find(before_version); start != line.npos) {
       auto rest = line.substr(start + before_version.size());
-      if (rest.contains(']')) version = crypto::trimmed(take_until(rest, "]"));
+      if (rest.contains(']')) version = trimmed(take_until(rest, "]"));
     }
     return os_info("windows", {}, "Windows", version, fmt::format("Windows {}", version));
   }
@@ -183,7 +183,7 @@ Task<Result<record::Nullable<OsInfo>>> detect_os(wire::ssh::Connection& connecti
   auto found = parse_os_release(output);
   if (found) {
     log.info("[OsDetect] Session {} runs {} ({})", session_id, found->id, found->version.value_or("-"));
-  } else if (!crypto::trimmed(output).empty()) {
+  } else if (!trimmed(output).empty()) {
     log.info("[OsDetect] Session {}: no system found", session_id);
   } else {
     found = parse_windows_ver(CO_TRY(co_await detect_remote_os(connection, windows_probe)));

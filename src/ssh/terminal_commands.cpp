@@ -1,7 +1,7 @@
 #include "ssh/terminal_commands.h"
 
 #include "base/log.h"
-#include "crypto/text.h"
+#include "base/text.h"
 #include "ssh/connector.h"
 #include "ssh/terminals.h"
 #include "ssh/update_gate.h"
@@ -43,7 +43,7 @@ Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& l
                                                            std::string session_id) {
   auto* owner = accounts.session();
   if (!owner || accounts.epoch() != plan.epoch) co_return std::nullopt;
-  bool has_name = !crypto::trimmed(plan.host->name).empty();
+  bool has_name = !trimmed(plan.host->name).empty();
   co_return co_await logs.start({
       .session_id = std::move(session_id),
       .label = has_name ? plan.host->name : plan.host->host,

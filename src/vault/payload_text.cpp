@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <array>
 
-#include "crypto/text.h"
+#include "base/text.h"
 
 namespace vostel::vault {
 
@@ -15,7 +15,7 @@ Result<json::value, keys::VaultError> read_payload(ByteView payload) {
   auto invalid = [](std::string reason) {
     return std::unexpected(keys::VaultError{Kind::InvalidPayload, std::move(reason)});
   };
-  if (!crypto::is_utf8(payload)) return invalid("Invalid UTF-8 in decrypted payload");
+  if (!is_utf8(payload)) return invalid("Invalid UTF-8 in decrypted payload");
   auto value = record::parse(as_text(payload), record::wiped_storage());
   if (!value) return invalid("Failed to parse payload JSON: " + value.error().text);
   return std::move(*value);

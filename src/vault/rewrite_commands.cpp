@@ -1,6 +1,6 @@
 #include "base/log.h"
+#include "base/text.h"
 #include "crypto/entry_binding.h"
-#include "crypto/text.h"
 #include "vault/command_groups.h"
 #include "vault/entry_cipher.h"
 #include "vault/moved_payload.h"
@@ -82,7 +82,7 @@ Result<EntryKind> kind_of(const EncryptedEntry& entry, const std::optional<std::
 }
 
 Result<SecureString> merge_payload_updates(ByteView payload, std::string_view updates) {
-  if (!crypto::is_utf8(payload)) return fail("Decrypted payload is not valid UTF-8");
+  if (!is_utf8(payload)) return fail("Decrypted payload is not valid UTF-8");
   auto read = [](std::string_view text, std::string_view what) -> Result<json::value> {
     auto value = record::parse(text, record::wiped_storage());
     if (value && value->is_object()) return std::move(*value);

@@ -8,9 +8,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// Packets that are queued together travel together, up to this size. Copying them costs less than the changes of
-// thread that each write to the stream may take.
-constexpr size_t joined_packets = 256 * 1024;
+// Packets that are queued together are written together, up to this size. Copying them costs less than the
+// changes of thread that each write to the stream may take.
+constexpr size_t joined_packets = 1024 * 1024;
+
+constexpr size_t small_packet = 4 * 1024;
 
 Failure channel_failure(std::string reason) { return {Failure::Kind::channel, std::move(reason)}; }
 
@@ -55,12 +57,7 @@ void Session::send(Request request) {
 
   while (waiting_.contains(next_id_)) ++next_id_;
   seal(request.packet, next_id_);
-  if (!outgoing_.empty() && outgoing_.back().bytes.size() + request.packet.size() <= joined_packets) {
-    append(outgoing_.back().bytes, request.packet);
-    if (request.buffers) request.buffers->give_back(std::move(request.packet));
-  } else {
-    outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
-  }
+  outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
   queued_.ring();
 
   // An answer to an id that nobody waits for is dropped as it arrives.
@@ -74,16 +71,27 @@ void Session::send(Request request) {
 }
 
 Task<> Session::write(std::shared_ptr<Session> self) {
+  auto& queue = self->outgoing_;
+  Bytes joined;
   while (!self->ended_) {
-    if (self->outgoing_.empty()) {
+    if (queue.empty()) {
       co_await self->queued_.wait();
       continue;
     }
-    Outgoing next = std::move(self->outgoing_.front());
-    self->outgoing_.pop_front();
-    auto written = co_await self->stream_->write(next.bytes);
+    Outgoing first = std::move(queue.front());
+    queue.pop_front();
+    joined.clear();
+    while (!queue.empty() &&
+           first.bytes.size() + joined.size() + queue.front().bytes.size() <= joined_packets) {
+      if (joined.empty()) append(joined, first.bytes);
+      append(joined, queue.front().bytes);
+      queue.front().recycle();
+      queue.pop_front();
+    }
+    auto written = co_await self->stream_->write(joined.empty() ? first.bytes : joined);
     if (!written) self->end(channel_failure(written.error().reason));
-    if (next.buffers) next.buffers->give_back(std::move(next.bytes));
+    if (first.bytes.size() < small_packet) joined = {};  // no upload goes on that would need the memory again
+    first.recycle();
   }
 }
 

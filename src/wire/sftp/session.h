@@ -114,6 +114,9 @@ class Session : public std::enable_shared_from_this<Session> {
   struct Outgoing {
     Bytes bytes;
     std::shared_ptr<Buffers> buffers;
+    void recycle() {
+      if (buffers) buffers->give_back(std::move(bytes));
+    }
   };
   std::deque<Outgoing> outgoing_;
   Bell queued_;

@@ -3,31 +3,43 @@
 namespace vostel::wire::sftp {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr size_t full_window = 2 * 1024 * 1024;
-constexpr uint64_t best_piece = 64 * 1024;  // larger ones are answered too late over a slow line
+// The writer is woken when there is room for a few pieces, not for each.
+constexpr size_t worth_waking = 256 * 1024;
+
+// Large pieces cost less, but over a slow line they are answered too late. So they grow while answers come
+// soon.
+constexpr uint64_t first_piece = 32 * 1024;
+constexpr uint64_t largest_piece = 128 * 1024;
+constexpr auto soon = std::chrono::seconds(1);
 
 }  // namespace
 
 WriteBehind::WriteBehind(std::shared_ptr<Handle> handle, bool in_turn)
     : handle_(std::move(handle)),
-      piece_(std::min(handle_->session()->offer().longest_write, best_piece)),
-      window_(in_turn ? 0 : full_window) {}
+      window_(in_turn ? 0 : full_window),
+      piece_(std::min(first_piece, handle_->session()->offer().longest_write)) {}
 
 Task<Result<void, Failure>> WriteBehind::write(std::shared_ptr<WriteBehind> self, ByteView bytes) {
   const Handle& handle = *self->handle_;
   while (!bytes.empty()) {
-    ByteView piece = bytes.first(std::min(bytes.size(), self->piece_));
-    while (!CO_TRY(self->reserve(piece.size()))) co_await self->answer_.wait();
-
-    auto answered = [weak = self->weak_from_this(), size = piece.size()](Result<Packet, Failure> answer) {
-      if (auto self = weak.lock()) self->answered(size, std::move(answer));
+    size_t size = CO_TRY(self->reserve(bytes.size()));
+    if (size == 0) {
+      co_await self->answer_.wait();
+      continue;
+    }
+    auto answered = [weak = self->weak_from_this(), size,
+                     sent = Clock::now()](Result<Packet, Failure> answer) {
+      if (auto self = weak.lock()) self->answered(size, sent, std::move(answer));
     };
-    handle.session()->post(
-        {.packet = packet_in(self->buffers_->take(), Type::write, handle.name(), self->offset_, piece),
-         .answered = std::move(answered),
-         .buffers = self->buffers_});
-    self->offset_ += piece.size();
-    bytes = bytes.subspan(piece.size());
+    handle.session()->post({.packet = packet_in(self->buffers_->take(), Type::write, handle.name(),
+                                                self->offset_, bytes.first(size)),
+                            .answered = std::move(answered),
+                            .buffers = self->buffers_});
+    self->offset_ += size;
+    bytes = bytes.subspan(size);
   }
   co_return Result<void, Failure>();
 }
@@ -43,20 +55,23 @@ Task<Result<void, Failure>> WriteBehind::settle(std::shared_ptr<WriteBehind> sel
   }
 }
 
-Result<bool, Failure> WriteBehind::reserve(size_t size) {
+Result<size_t, Failure> WriteBehind::reserve(size_t bytes) {
   std::lock_guard lock(guard_);
   if (failure_) return std::unexpected(*failure_);
-  if (unanswered_ > 0 && unanswered_ + size > window_) return false;
+  size_t size = std::min(bytes, piece_);
+  if (unanswered_ > 0 && unanswered_ + size > window_) return 0;
   unanswered_ += size;
-  return true;
+  return size;
 }
 
-void WriteBehind::answered(size_t size, Result<Packet, Failure> answer) {
+void WriteBehind::answered(size_t size, Clock::time_point sent, Result<Packet, Failure> answer) {
   std::lock_guard lock(guard_);
   if (answer) unanswered_ -= size;
   auto done = answer ? read_ok(*answer) : std::unexpected(answer.error());
   if (!done && !failure_) failure_ = done.error();
-  answer_.ring();
+  if (Clock::now() - sent < soon)
+    piece_ = std::min({2 * piece_, largest_piece, handle_->session()->offer().longest_write});
+  if (failure_ || unanswered_ == 0 || unanswered_ + worth_waking <= window_) answer_.ring();
 }
 
 }  // namespace vostel::wire::sftp

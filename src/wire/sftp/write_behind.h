@@ -18,16 +18,17 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   static Task<Result<void, Failure>> settle(std::shared_ptr<WriteBehind> self);
 
  private:
-  /// Takes room for a piece under way. False when there is none yet.
-  Result<bool, Failure> reserve(size_t size);
-  void answered(size_t size, Result<Packet, Failure> answer);
+  /// How many of these bytes may go out as the next piece; 0 while too many are unanswered.
+  Result<size_t, Failure> reserve(size_t bytes);
+  void answered(size_t size, std::chrono::steady_clock::time_point sent, Result<Packet, Failure> answer);
 
   std::shared_ptr<Handle> handle_;
   uint64_t offset_ = 0;
-  size_t piece_, window_;
+  size_t window_;
   std::shared_ptr<Buffers> buffers_ = std::make_shared<Buffers>();
 
-  std::mutex guard_;  // over the next two
+  std::mutex guard_;  // over the next three
+  size_t piece_;
   size_t unanswered_ = 0;
   std::optional<Failure> failure_;
   Bell answer_;

@@ -1,4 +1,4 @@
-#include "crypto/text.h"
+#include "base/text.h"
 
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
@@ -7,7 +7,7 @@
 
 #include <algorithm>
 
-namespace vostel::crypto {
+namespace vostel {
 
 bool is_utf8(ByteView bytes) {
   for (size_t at = 0; at < bytes.size();) {
@@ -49,4 +49,4 @@ std::string decomposed(std::string_view text) {
   return U_SUCCESS(status) ? result : std::string(text);
 }
 
-}  // namespace vostel::crypto
+}  // namespace vostel

@@ -4,7 +4,7 @@
 
 #include "base/bytes.h"
 
-namespace vostel::crypto {
+namespace vostel {
 
 bool is_utf8(ByteView bytes);
 
@@ -17,4 +17,4 @@ std::string_view trimmed(std::string_view text);
 /// Unicode's compatibility decomposition (NFKD): what looks like the same text becomes the same bytes.
 std::string decomposed(std::string_view text);
 
-}  // namespace vostel::crypto
+}  // namespace vostel
