@@ -1,14 +1,15 @@
 #pragma once
 
 #include <fmt/format.h>
+#include <sys/resource.h>
 
 #include <chrono>
 #include <functional>
 #include <string>
 #include <vector>
 
-#include "support/sshd.h"
 #include "rt/threads.h"
+#include "support/sshd.h"
 
 // What the measurements of the wire share: running OpenSSH's own programs beside vostel, in turns, and the
 // lines to print.
@@ -39,17 +40,50 @@ inline double seconds(const std::function<void()>& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
+/// What this process has computed, or the programs that it started and that have ended.
+inline double processor_seconds(__rusage_who who) {
+  rusage usage;
+  getrusage(who, &usage);
+  auto in_seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) / 1e6; };
+  return in_seconds(usage.ru_utime) + in_seconds(usage.ru_stime);
+}
+
+/// The least that each of two rivals took.
+struct Compared {
+  struct Best {
+    double time = 1e9, processor = 1e9;
+    void measure(const std::function<void()>& work, __rusage_who who) {
+      double before = processor_seconds(who);
+      time = std::min(time, seconds(work));
+      processor = std::min(processor, processor_seconds(who) - before);
+    }
+  };
+  std::string name, peer;
+  Best ours, theirs;
+};
+
 /// Runs both in turns and prints their speed: "NAME vostel 900 MB/s PEER 737 MB/s ratio 1.22". Each one's
 /// best time counts, since whatever else the machine does only adds to it.
-inline void compare_speed(const std::string& name, uint64_t bytes, const std::function<void()>& ours,
-                          const std::string& peer, const std::function<void()>& theirs, int rounds = 3) {
-  double our_time = 1e9, their_time = 1e9;
+inline Compared compare_speed(const std::string& name, uint64_t bytes, const std::function<void()>& ours,
+                              const std::string& peer, const std::function<void()>& theirs, int rounds = 3) {
+  Compared result{name, peer};
   for (int i = 0; i < rounds; ++i) {
-    our_time = std::min(our_time, seconds(ours));
-    their_time = std::min(their_time, seconds(theirs));
+    result.ours.measure(ours, RUSAGE_SELF);
+    result.theirs.measure(theirs, RUSAGE_CHILDREN);
   }
+  double our_time = result.ours.time, their_time = result.theirs.time;
   fmt::print("{} vostel {:.0f} MB/s {} {:.0f} MB/s ratio {:.2f}\n", name, bytes / our_time / 1e6, peer,
              bytes / their_time / 1e6, their_time / our_time);
+  std::fflush(stdout);
+  return result;
+}
+
+/// Prints what both have computed, which tells more than the speed when the machine is busy. Only fair where
+/// all of our work is done in this process.
+inline void print_processor_time(const Compared& result) {
+  double ours = result.ours.processor, theirs = result.theirs.processor;
+  fmt::print("{}-processor vostel {:.2f} s {} {:.2f} s ratio {:.2f}\n", result.name, ours, result.peer,
+             theirs, theirs / ours);
   std::fflush(stdout);
 }
 

@@ -8,10 +8,10 @@
 
 #include "base/file.h"
 #include "peer.h"
+#include "rt/threads.h"
 #include "support/must.h"
 #include "wire/keys/key_file.h"
 #include "wire/ssh/connection.h"
-#include "rt/threads.h"
 
 namespace vostel::bench {
 namespace {
@@ -93,12 +93,12 @@ void measure_beside_openssh() {
                               Case{"chacha20-poly1305", "chacha20-poly1305@openssh.com"}}) {
     target.options.transport.algorithms.ciphers = {cipher};
     std::string ssh = openssh(server, "ssh", fmt::format("-c {} alice@127.0.0.1", cipher));
-    compare_speed(
+    print_processor_time(compare_speed(
         fmt::format("ssh-download-{}", name), transfer_size, [&] { rt::run(download(target)); }, "openssh",
-        [&] { shell(fmt::format("{} 'head -c {} /dev/zero' >/dev/null", ssh, transfer_size)); });
-    compare_speed(
+        [&] { shell(fmt::format("{} 'head -c {} /dev/zero' >/dev/null", ssh, transfer_size)); }));
+    print_processor_time(compare_speed(
         fmt::format("ssh-upload-{}", name), transfer_size, [&] { rt::run(upload(target)); }, "openssh",
-        [&] { shell(fmt::format("{} 'cat >/dev/null' <{}", ssh, empty_file(folder).string())); });
+        [&] { shell(fmt::format("{} 'cat >/dev/null' <{}", ssh, empty_file(folder).string())); }));
   }
   rt::run(rest(target));
 }

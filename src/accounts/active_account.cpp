@@ -35,6 +35,14 @@ Task<Result<record::Nullable<std::string>>> cache_get_active_user_id(cache::Cach
   co_return CO_TRY(co_await cache_get_local_startup_state(cache, keychain)).activeUserId;
 }
 
+Task<Result<void>> write_active_user(cache::Cache& cache, cache::Keychain& keychain,
+                                     std::optional<std::string> user_id) {
+  return cache.use(
+      [&keychain, user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
+        return cache::write_device_state(db, keys, keychain, user_id);
+      });
+}
+
 Task<Result<void>> cache_set_active_user_pending(keys::KeyManagerState& state, cache::Cache& cache,
                                                  cache::Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_pending called for user_id={}", userId);
@@ -68,18 +76,11 @@ Task<Result<void>> cache_clear_active_user(cache::Cache& cache, cache::Keychain&
 
 }  // namespace
 
-Task<Result<void>> write_active_user(cache::Cache& cache, cache::Keychain& keychain,
-                                     std::optional<std::string> user_id) {
-  return cache.use(
-      [&keychain, user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
-        return cache::write_device_state(db, keys, keychain, user_id);
-      });
-}
-
 Task<Result<bool>> sign_in_restored(keys::KeyManagerState& state, cache::Cache& cache,
                                     cache::Keychain& keychain, keys::Session session, uint64_t epoch) {
   auto lock = co_await state.lock();
   auto* open = state.session();
+  if (!open) CO_TRY(state.require_epoch(epoch));
   if (open && open->user_id != session.user_id && state.epoch() != epoch) co_return false;
   // The session comes last because it can't fail: no vault stays open behind an error.
   CO_TRY(co_await write_active_user(cache, keychain, session.user_id));

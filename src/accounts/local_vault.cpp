@@ -26,26 +26,28 @@ Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string us
   co_return vault;
 }
 
-Task<Result<void>> refuse_server_account(cache::Cache& cache, std::string user_id) {
-  auto recorded = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::read_registry_entry(db, keys, user_id);
-  }));
-  if (recorded) co_return fail("This account now has a server. Sign in to it there to open its vault.");
-  co_return Result<void>();
-}
-
 Result<void> require_no_other(const keys::KeyManagerState& state, std::string_view user_id) {
   if (state.session() && state.session()->user_id != user_id)
     return fail("Another account's vault is open. Lock it first.");
   return {};
 }
 
+Task<Result<LocalVaultPtr>> load_vault_to_open(keys::KeyManagerState& state, cache::Cache& cache,
+                                               std::string user_id) {
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(require_no_other(state, user_id));
+  }
+  auto recorded = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
+    return cache::read_registry_entry(db, keys, user_id);
+  }));
+  if (recorded) co_return fail("This account now has a server. Sign in to it there to open its vault.");
+  co_return co_await load_local_vault(cache, std::move(user_id));
+}
+
 Result<void> check_new_password(const TypedPassword& password) {
-  constexpr int shortest = 8;
-  auto begins_character = [](char byte) { return (byte & 0xC0) != 0x80; };
-  if (password && !password->empty() && std::ranges::count_if(password->view(), begins_character) < shortest)
-    return fail(fmt::format("A password needs at least {} characters", shortest));
-  return {};
+  if (!password || password->empty()) return {};
+  return crypto::check_new_password(*password);
 }
 
 Task<Result<crypto::Key32>> open_data_key(LocalVaultPtr vault, TypedPassword password) {

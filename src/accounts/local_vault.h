@@ -17,11 +17,13 @@ using LocalVaultPtr = std::shared_ptr<const LocalVault>;  ///< shared with the w
 
 Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string user_id);
 
-/// An account that has moved to a server is no longer opened as a local vault.
-Task<Result<void>> refuse_server_account(cache::Cache& cache, std::string user_id);
-
 /// Under the lock of `state`: only one account is open at a time. The same one again is fine.
 Result<void> require_no_other(const keys::KeyManagerState& state, std::string_view user_id);
+
+/// The vault of somebody who wants to open it. Refused while another account is open, and for an account that
+/// has moved to a server.
+Task<Result<LocalVaultPtr>> load_vault_to_open(keys::KeyManagerState& state, cache::Cache& cache,
+                                               std::string user_id);
 
 /// The passwords of these functions are as somebody typed them: an empty one is none.
 using TypedPassword = std::optional<SecureString>;

@@ -108,12 +108,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(keys::KeyManagerState& sta
 
 Task<Result<void>> km_local_vault_unlock(keys::KeyManagerState& state, cache::Cache& cache,
                                          LocalVaultUnlockInput input) {
-  {
-    auto lock = co_await state.lock();
-    CO_TRY(require_no_other(state, input.userId));
-  }
-  CO_TRY(co_await refuse_server_account(cache, input.userId));
-  auto vault = CO_TRY(co_await load_local_vault(cache, input.userId));
+  auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.password)));
 
   auto lock = co_await state.lock();

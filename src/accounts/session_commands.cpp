@@ -21,6 +21,15 @@ constexpr Log log{"vostel_lib::cache::secure_state"};
 using cache::Database;
 using crypto::DeviceKeys;
 
+/// Runs a group of statements for an account while nobody can sign in as another.
+template <class Group>
+auto use_for(keys::KeyManagerState& state, cache::Cache& cache, std::string user_id, Group group)
+    -> decltype(cache.use(std::move(group))) {
+  auto lock = co_await state.lock();
+  CO_TRY(state.require_user_or_signed_out(user_id));
+  co_return co_await cache.use(std::move(group));
+}
+
 Task<Result<void>> cache_store_local_user_state(keys::KeyManagerState& state, cache::Cache& cache,
                                                 std::string userId,
                                                 std::optional<std::string> selectedTeamIdsJson,

@@ -55,12 +55,7 @@ Task<Result<void>> km_local_vault_change_password(keys::KeyManagerState& state, 
 
 Task<Result<void>> km_local_vault_recover(keys::KeyManagerState& state, cache::Cache& cache,
                                           LocalVaultRecoverInput input) {
-  {
-    auto lock = co_await state.lock();
-    CO_TRY(require_no_other(state, input.userId));
-  }
-  CO_TRY(co_await refuse_server_account(cache, input.userId));
-  auto vault = CO_TRY(co_await load_local_vault(cache, input.userId));
+  auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   CO_TRY(check_new_password(input.newPassword));
   auto data_key = crypto::open_recovery_key(input.recoveryKeyMnemonic, vault->record.recovery);
   if (!data_key) co_return fail("This recovery key does not open this vault", data_key.error().description());

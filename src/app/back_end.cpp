@@ -76,13 +76,13 @@ struct BackEnd::States {
         log_folders(surroundings.folders.data, device_keys),
         session_logs(executor, {events, settings::Settings(files.settings()), key_manager, log_folders}),
         terminals(executor, events, ssh_sessions, session_logs) {
-    account_switch.add(connections);
-    account_switch.add(ssh_sessions);
-    account_switch.add(terminals);
     account_switch.add(vault);
     account_switch.add(hosts);
     account_switch.add(fingerprints);
     account_switch.add(teams);
+    account_switch.add(connections);
+    account_switch.add(ssh_sessions);
+    account_switch.add(terminals);
     hosts::add_parked_copies(parked_copies);
     update_gate.ask = std::bind_front(&update::MandatoryGate::check_mandatory_update_gate, &mandatory_gate);
     hosts.on_forget_host_key(std::bind_front(&ssh::KnownHostsStores::forget, &known_hosts));

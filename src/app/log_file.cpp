@@ -24,9 +24,17 @@ class LevelWord final : public spdlog::custom_flag_formatter {
   std::unique_ptr<custom_flag_formatter> clone() const override { return std::make_unique<LevelWord>(); }
 };
 
+/// The message without line ends and the like: what a server says must not pass for lines of ours.
+class OneLine final : public spdlog::custom_flag_formatter {
+  void format(const spdlog::details::log_msg& line, const std::tm&, spdlog::memory_buf_t& out) override {
+    for (char c : line.payload) out.push_back(static_cast<uint8_t>(c) < ' ' || c == '\x7f' ? ' ' : c);
+  }
+  std::unique_ptr<custom_flag_formatter> clone() const override { return std::make_unique<OneLine>(); }
+};
+
 std::unique_ptr<spdlog::formatter> line_format() {
   auto format = std::make_unique<spdlog::pattern_formatter>();
-  format->add_flag<LevelWord>('*').set_pattern("[%Y-%m-%d][%H:%M:%S][%*][%n] %v");
+  format->add_flag<LevelWord>('*').add_flag<OneLine>('v').set_pattern("[%Y-%m-%d][%H:%M:%S][%*][%n] %v");
   return format;
 }
 

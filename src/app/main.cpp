@@ -1,6 +1,6 @@
-#include <malloc.h>
-
+#include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <iostream>
 
 #include "app/back_end.h"
@@ -11,6 +11,7 @@
 #include "front/assets.h"
 #include "platform/deep_links.h"
 #include "platform/single_instance.h"
+#include "rt/threads.h"
 
 using namespace vostel;
 
@@ -19,23 +20,51 @@ namespace {
 constexpr Log log_to{"vostel_lib"};
 constexpr int failed_start = 101;
 
+/// This device's secrets. The store is opened at its first use: to find out whether a secret service runs can
+/// take longer than the page takes to appear.
+class LateSecretStore final : public platform::SecretStore {
+ public:
+  explicit LateSecretStore(fs::path folder) : folder_(std::move(folder)) {}
+
+  Result<std::optional<SecureString>> read(const std::string& name) override { return store().read(name); }
+  Result<void> write(const std::string& name, const SecureString& text) override {
+    return store().write(name, text);
+  }
+  Result<void> remove(const std::string& name) override { return store().remove(name); }
+
+ private:
+  platform::SecretStore& store() {
+    std::call_once(opened_, [this] { store_ = platform::open_secret_store(folder_); });
+    return *store_;
+  }
+
+  fs::path folder_;
+  std::once_flag opened_;
+  std::unique_ptr<platform::SecretStore> store_;
+};
+
 void register_links(const desk::ApplicationContext& context) {
   for (auto& scheme : context.deep_link_schemes)
     if (auto done = platform::register_link_scheme(context.identifier, scheme); !done)
       log_to.warn("[Setup] Failed to register deep-link schemes: {}", done.error().text);
 }
 
-}  // namespace
+/// Ends the process at once. Some threads live on until then, and may be using what static destructors would
+/// take away.
+[[noreturn]] void leave(int code) {
+  std::fflush(nullptr);
+  std::_Exit(code);
+}
 
-int main(int count, char** given) {
-  std::vector<std::string> arguments(given + 1, given + count);
+/// The program from its start to its end. Gives the exit code.
+int run(std::vector<std::string> arguments) {
   // A WebDriver starts the program with this word, and several of them may run at once.
   bool automation = std::erase(arguments, "--automation") != 0;
 
   auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
   auto folders = platform::Folders::of(context.identifier);
+  (void)make_private_folder(folders.data);  // before anybody makes one that others can enter
 
-  std::function<void(platform::SingleInstance::Arguments)> started;
   std::unique_ptr<platform::SingleInstance> instance;
   std::promise<app::BackEnd*> back_end_ready;
   if (!automation) {
@@ -48,7 +77,6 @@ int main(int count, char** given) {
 
   auto log_file = app::log_file_name(std::chrono::system_clock::now());
   app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
-  app::prune_old_logs(folders.logs, log_file);
 
   auto desk = desk::GtkDesk::create({
       .context = context,
@@ -58,7 +86,7 @@ int main(int count, char** given) {
   });
   if (!desk) {
     std::cerr << desk.error().text << '\n';
-    return failed_start;
+    leave(failed_start);
   }
   std::shared_ptr<desk::GtkDesk> windows = std::move(*desk);
   app::BackEnd back_end({
@@ -66,19 +94,27 @@ int main(int count, char** given) {
       .version = context.version,
       .link_schemes = context.deep_link_schemes,
       .folders = folders,
-      .secrets = platform::open_secret_store(folders.local_data / "secrets"),
+      .secrets = std::make_shared<LateSecretStore>(folders.local_data / "secrets"),
       .desk = windows,
       .deliver = [&](desk::Event event) { windows->deliver(std::move(event)); },
   });
   back_end_ready.set_value(&back_end);
   back_end.started(arguments);
-  if (!automation) register_links(context);
 
   if (auto opened = windows->open(context.main_window); !opened) {
     std::cerr << opened.error().text << '\n';
-    return failed_start;
+    leave(failed_start);
   }
+  // What the page needn't wait for.
+  boost::asio::post(rt::blocking_pool(), [=] {
+    app::prune_old_logs(folders.logs, log_file);
+    if (!automation) register_links(context);
+  });
   int code = windows->run();
   instance.reset();
   return code;
 }
+
+}  // namespace
+
+int main(int count, char** arguments) { leave(run({arguments + 1, arguments + count})); }

@@ -106,9 +106,9 @@ Result<void, FileError> make_private_folder(const fs::path& path) {
 
   struct stat status;
   if (::lstat(path.c_str(), &status) != 0) return std::unexpected(from_errno());
-  if (!S_ISDIR(status.st_mode)) return std::unexpected(from_errno(ENOTDIR));
-  if (status.st_uid != ::geteuid() || (status.st_mode & 022) != 0)
-    return std::unexpected(FileError{FileError::Kind::forbidden, "others can write to this folder"});
+  if (!S_ISDIR(status.st_mode) || status.st_uid != ::geteuid() || (status.st_mode & 022) != 0)
+    return std::unexpected(
+        FileError{FileError::Kind::forbidden, path.string() + " is not a private folder of this user"});
   return {};
 }
 

@@ -127,6 +127,7 @@ Task<std::shared_ptr<CacheConnection>> Cache::open_patiently(DeviceKeys keys) {
 }
 
 Task<Result<void>> Cache::require_available() {
+  if (open_) co_return Result<void>();
   if (CO_TRY(co_await init()) == CacheInitStatus::degraded) co_return fail("Cache unavailable");
   co_return Result<void>();
 }

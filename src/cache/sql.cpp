@@ -135,6 +135,10 @@ Result<Database, SqlFault> Database::open(const fs::path& path, Mode mode) {
   int result = sqlite3_open_v2(path.c_str(), &handle, flags, nullptr);
   db.handle_.reset(handle);
   if (result != SQLITE_OK) return std::unexpected(fault_of(handle));
+  // SQLite lets everybody read a new file. The journals follow the database; some file systems have no
+  // rights.
+  std::error_code ignored;
+  fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write, ignored);
 
   auto authorize = [](void* shared, int action, const char* first, const char* second, const char* database,
                       const char*) {

@@ -11,7 +11,6 @@ namespace vostel::crypto {
 namespace {
 
 constexpr size_t shortest_export_key = 32;
-constexpr size_t shortest_password = 8;
 
 Result<std::string, CryptoError> wrap_binding(std::string_view user_id, int64_t version) {
   if (user_id.empty() || user_id.find_first_of("|:") != user_id.npos)
@@ -23,10 +22,6 @@ Result<std::string, CryptoError> wrap_binding(std::string_view user_id, int64_t 
 Result<Key32, CryptoError> key_from_export_key(ByteView export_key) {
   if (export_key.empty()) return refuse(Kind::key_derivation_failed, "exportKey must not be empty");
   return derive_key(export_key, label::vault_kek);
-}
-
-size_t count_characters(std::string_view utf8) {
-  return std::ranges::count_if(utf8, [](char byte) { return (byte & 0xC0) != 0x80; });
 }
 
 }  // namespace
@@ -66,12 +61,19 @@ Result<Key32, CryptoError> unwrap_for_session(const Sealed& wrapped, const Key32
   return open_key(wrapped, session_key, label::key_wrap);
 }
 
+Result<void> check_new_password(std::string_view password) {
+  constexpr int shortest = 8;
+  auto begins_character = [](char byte) { return (byte & 0xC0) != 0x80; };
+  if (std::ranges::count_if(password, begins_character) < shortest)
+    return fail(fmt::format("A password needs at least {} characters", shortest));
+  return {};
+}
+
 Result<VaultLock> lock_vault(const Key32& data_key, const std::optional<SecureString>& password,
                              std::string_view user_id, const Key32& device_key, Argon2Cost cost) {
   if (!password)
     return DeviceLock{seal(data_key, device_key, fmt::format(label::vault_device_wrap, user_id))};
-  if (count_characters(*password) < shortest_password)
-    return fail(fmt::format("A password needs at least {} characters", shortest_password));
+  TRY(check_new_password(*password));
   auto salt = random_array<std::tuple_size_v<Salt>>();
   auto key = TRY(derive_from_password(*password, salt, cost));
   return PasswordLock{seal(data_key, key, fmt::format(label::vault_password_wrap, user_id)), salt, cost};

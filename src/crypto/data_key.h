@@ -40,6 +40,10 @@ using VaultLock = std::variant<PasswordLock, DeviceLock>;
 /// What new passwords of local vaults cost.
 inline constexpr Argon2Cost local_vault_cost{.memory_kib = 262144, .passes = 3, .lanes = 2};
 
+/// Refuses a new password that is too short. lock_vault() does so, too; ask first when something slow comes
+/// before it.
+Result<void> check_new_password(std::string_view password);
+
 /// Both run Argon2id when there is a password: for the blocking pool. `device_key` is
 /// DeviceKeys::local_vault.
 Result<VaultLock> lock_vault(const Key32& data_key, const std::optional<SecureString>& password,

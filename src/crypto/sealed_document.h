@@ -20,8 +20,7 @@ inline constexpr DocumentKind session_log_folder_document{label::session_log_fol
 class SealedDocument {
  public:
   /// `device_key` is the one of DeviceKeys for this kind. `bound_to` names the account, and for agents the
-  /// file: a
-  /// `..._file` text of crypto/labels.h, filled in.
+  /// file: a `..._file` text of crypto/labels.h, filled in.
   SealedDocument(const DocumentKind& kind, const Key32& device_key, std::string bound_to);
 
   Bytes seal(const json::value& contents) const;  ///< the whole file

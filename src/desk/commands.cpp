@@ -14,12 +14,16 @@ constexpr Log log{"vostel_lib::commands"};
 Task<Answer> Commands::call(Caller caller, std::string name, json::value payload) const {
   auto found = bodies_.find(name);
   if (found == bodies_.end()) co_return std::unexpected("Command " + name + " not found");
+  auto cancellation = co_await rt::asio::this_coro::cancellation_state;
+  auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
     co_return co_await found->second({std::move(caller), name, std::move(payload)});
   } catch (const std::exception& error) {
+    if (cancelled()) throw;
     // A page would wait for ever for an answer that never comes.
     log.error("[Commands] {}: ended by an exception: {}", name, error.what());
   } catch (...) {
+    if (cancelled()) throw;
     log.error("[Commands] {}: ended by an exception", name);
   }
   co_return std::unexpected("Command " + name + " failed because of an internal error");

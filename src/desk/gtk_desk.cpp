@@ -1,6 +1,9 @@
 #include "desk/gtk_desk.h"
 
+#include <glib-unix.h>
 #include <libsoup/soup.h>
+
+#include <csignal>
 
 #include "base/log.h"
 #include "desk/origin.h"
@@ -94,9 +97,20 @@ GtkDesk::GtkDesk(Options options)
   if (options_.automation) allow_automation();
 }
 
-GtkDesk::~GtkDesk() { g_main_loop_unref(loop_); }
+GtkDesk::~GtkDesk() {
+  for (auto source : signals_)
+    if (source) g_source_remove(source);
+  g_main_loop_unref(loop_);
+}
 
 int GtkDesk::run() {
+  // So end the desktop session, and the terminal that we were started from.
+  auto asked_to_end = [](void* desk) -> gboolean {
+    static_cast<GtkDesk*>(desk)->quit(0);
+    return G_SOURCE_CONTINUE;
+  };
+  signals_ = {g_unix_signal_add(SIGTERM, asked_to_end, this), g_unix_signal_add(SIGINT, asked_to_end, this),
+              g_unix_signal_add(SIGHUP, asked_to_end, this)};
   g_main_loop_run(loop_);
   places_.save();
   // Now and not with this object: open questions still hold tasks of the back end.

@@ -36,7 +36,8 @@ class GtkDesk : public Desk {
   static Result<std::unique_ptr<GtkDesk>> create(Options options);
   ~GtkDesk() override;
 
-  /// Runs the windows until quit() is called, closes them and gives its code. Once.
+  /// Runs the windows until quit() is called, closes them and gives its code. Once. A signal that asks the
+  /// process to end is a quit(0); more of them change nothing for as long as this object lives.
   int run();
 
   Task<std::optional<size_t>> ask(Question question) override;
@@ -68,6 +69,7 @@ class GtkDesk : public Desk {
   GObjectRef<WebKitSettings> settings_;
   std::vector<std::shared_ptr<PageWindow>> open_;
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
+  std::array<unsigned, 3> signals_{};
   int exit_code_ = 0;
 };
 

@@ -21,6 +21,8 @@ constexpr Log log{"vostel_lib::desk"};
 constexpr size_t piece_size = 512 * 1024;
 constexpr int most_in_flight = 4;
 
+constexpr int most_revivals = 10;  // then it's the page itself that can't live
+
 constexpr double border = 5;  // pixels at the edge of a frameless window by which it's resized
 
 GdkRGBA to_rgba(Colour colour) {
@@ -171,9 +173,11 @@ void PageWindow::watch_view() {
     if (Log::enabled(Log::Level::debug)) log_first_paint(view);
     self->desk_.new_page(self->label());
   };
-  auto died = [](WebKitWebView*, WebKitWebProcessTerminationReason reason, PageWindow* self) {
+  auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason reason, PageWindow* self) {
     log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
               static_cast<int>(reason));
+    // Without its page a frameless window couldn't even be closed.
+    if (self->revivals_++ < most_revivals) webkit_web_view_reload(view);
   };
   // The menu offers going back and reloading, which would lose what the page holds.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,

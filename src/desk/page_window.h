@@ -61,6 +61,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
 
   std::deque<std::shared_ptr<const std::string>> outbox_;
   int in_flight_ = 0;
+  int revivals_ = 0;  // of a page whose process had ended by itself
 };
 
 }  // namespace vostel::desk

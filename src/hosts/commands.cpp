@@ -14,7 +14,7 @@ Task<Result<SshHostInfo>> host_load(HostManagerState& hosts, keys::KeyManagerSta
                                     const teams::TeamKeyManagerState& teams,
                                     vault::EncryptedEntry encryptedHost) {
   log.debug("[HostManager] host_load: Loading host {} (team: {})", encryptedHost.id,
-            encryptedHost.teamId.value_or("None"));
+            vault::in_log(encryptedHost.teamId));
   auto cipher = co_await vault::EntryCipher::current(keys, teams);
   auto host = decrypt_host_entry(encryptedHost, cipher);
   if (!host) {

@@ -35,7 +35,7 @@ struct Target {
 Result<void> check_host_team(const SshHost& host, const Target& target) {
   if (host.teamId == target.team_id) return {};
   log.warn("[HostManager] requested scope {} is not the host's {} - refusing to seal",
-           target.team_id.value_or("None"), host.teamId.value_or("None"));
+           vault::in_log(target.team_id), vault::in_log(host.teamId));
   return fail("Host is not in the requested team");
 }
 
@@ -90,20 +90,14 @@ Task<Result<vault::EncryptedEntry>> seal(HostManagerState& hosts, keys::KeyManag
   co_return std::move(*sealed);
 }
 
-Result<json::value> read_updates(std::string_view text) {
-  auto updates = record::parse(text, record::wiped_storage());
-  if (updates && updates->is_object()) return updates;
-  return fail("Failed to parse updates JSON: " +
-              (updates ? fmt::format("{} is no object", record::kind_name(*updates)) : updates.error().text));
-}
-
 Task<Result<vault::EncryptedEntry>> host_update_and_encrypt(
     HostManagerState& hosts, keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams,
     std::string hostId, SecureString updatesJson, std::optional<std::string> teamId,
     std::optional<std::string> personalWorkspaceId, std::optional<KeptCekWrap> keepWrap) {
   log.info("[HostManager] host_update_and_encrypt: Updating host: {} (team: {})", hostId,
-           teamId.value_or("None"));
-  auto updates = CO_TRY(read_updates(updatesJson));
+           vault::in_log(teamId));
+  auto updates = record::parse(updatesJson, record::wiped_storage());
+  if (!updates) co_return fail("Failed to parse updates JSON: " + updates.error().text);
   auto host = hosts.find(hostId);
   if (!host) {
     log.error("[HostManager] host_update_and_encrypt: Host not found in cache: {}", hostId);
@@ -113,7 +107,7 @@ Task<Result<vault::EncryptedEntry>> host_update_and_encrypt(
   CO_TRY(check_host_team(*host, target));
 
   auto changed = std::make_shared<SshHost>(*host);
-  apply_host_updates(*changed, updates.get_object());
+  if (auto* members = updates->if_object()) apply_host_updates(*changed, *members);
   std::erase(changed->jumpHostIds, hostId);
   hosts.replace(hostId, changed);  // stays, even if it can't be sealed
   co_return co_await seal(hosts, keys, teams, std::move(changed), std::move(target));
@@ -125,7 +119,7 @@ Task<Result<vault::EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, 
                                                        std::optional<std::string> personalWorkspaceId,
                                                        std::optional<KeptCekWrap> keepWrap) {
   log.info("[HostManager] host_get_encrypted: Getting encrypted entry for host: {}, team_id: {}", hostId,
-           teamId.value_or("None"));
+           vault::in_log(teamId));
   auto host = hosts.find(hostId);
   if (!host) {
     log.error("[HostManager] host_get_encrypted: Host not found in cache: {}", hostId);

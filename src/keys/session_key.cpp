@@ -67,6 +67,9 @@ Task<Result<crypto::Key32>> sek_load_session(cache::Keychain& keychain, std::str
   co_return std::move(*data_key);
 }
 
+namespace {
+
+/// Deletes the account's session key: no remembered session of it opens any more. An absent key is fine.
 Task<Result<void>> forget_session_key(cache::Cache& cache, cache::Keychain& keychain, std::string user_id) {
   auto owner = CO_TRY(co_await read_account_slot(cache, user_id));
   auto deleted = co_await rt::run_blocking(
@@ -75,8 +78,6 @@ Task<Result<void>> forget_session_key(cache::Cache& cache, cache::Keychain& keyc
   log.error("[SEK Manager] Failed to remove SEK of user {}: {}", user_id, deleted.error().text);
   co_return fail("Automatic unlock could not be turned off: " + deleted.error().text);
 }
-
-namespace {
 
 Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache,
                                            cache::Keychain& keychain, std::string userId) {

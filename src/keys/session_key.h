@@ -21,7 +21,4 @@ Task<Result<cache::AccountSlotOwner>> read_account_slot(cache::Cache& cache, std
 Task<Result<crypto::Key32>> sek_load_session(cache::Keychain& keychain, std::string user_id,
                                              cache::AccountSlotOwner owner, SekSession session);
 
-/// Deletes the account's session key: no remembered session of it opens any more. An absent key is fine.
-Task<Result<void>> forget_session_key(cache::Cache& cache, cache::Keychain& keychain, std::string user_id);
-
 }  // namespace vostel::keys

@@ -109,7 +109,7 @@ Task<Result<HttpResponse>> HttpsClient::send(HttpRequest request) {
   std::string target(url->encoded_path().empty() ? "/" : std::string_view(url->encoded_path()));
   if (url->has_query()) target += "?" + std::string(url->encoded_query());
   http::request<http::vector_body<uint8_t>> message(request.method, target, 11);
-  message.set(http::field::host, url->has_port() ? place : host);
+  message.set(http::field::host, std::string_view(url->encoded_host_and_port()));
   for (auto& [name, value] : request.headers) message.set(name, value);
   message.body() = std::move(request.body);
   message.prepare_payload();

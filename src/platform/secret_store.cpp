@@ -22,6 +22,14 @@ SecretStoreError take(GError* error) {
   return taken;
 }
 
+SecretStoreError unavailable(std::string reason) {
+  return {SecretStoreError::Kind::unavailable, std::move(reason)};
+}
+SecretStoreError locked() { return unavailable("The secret service stayed locked."); }
+
+// Where a person dismisses the service's question, libsecret reports neither an error nor that nothing was
+// done. Taken at its word, a locked store would look empty, and a new device's secrets would replace the old
+// ones.
 class ServiceStore final : public SecretStore {
  public:
   /// Whether a secret service answers on this desktop.
@@ -37,12 +45,18 @@ class ServiceStore final : public SecretStore {
   }
 
   Result<std::optional<SecureString>> read(const std::string& name) override {
-    GError* error = nullptr;
-    char* text = secret_password_lookup_sync(&schema, nullptr, &error, "name", name.c_str(), nullptr);
-    if (error) return std::unexpected(take(error));
-    if (!text) return std::nullopt;
-    auto copy = SecureString::copy_of(text);
-    secret_password_free(text);
+    GList* found = TRY(search(name));
+    // Some services don't say what is in a collection before it is open.
+    if (!found && TRY(unlock_collection())) found = TRY(search(name));
+    if (!found) return std::nullopt;
+
+    SecretValue* value = secret_item_get_secret(SECRET_ITEM(found->data));
+    g_list_free_full(found, g_object_unref);
+    if (!value) return std::unexpected(locked());
+    gsize size = 0;
+    const char* text = secret_value_get(value, &size);
+    auto copy = SecureString::copy_of({text, size});
+    secret_value_unref(value);
     return copy;
   }
 
@@ -55,6 +69,10 @@ class ServiceStore final : public SecretStore {
     g_hash_table_unref(attributes);
     secret_value_unref(value);
     if (error) return std::unexpected(take(error));
+
+    auto kept = read(name);
+    if (!kept) return std::unexpected(std::move(kept.error()));
+    if (*kept != text) return std::unexpected(unavailable("The secret service did not keep the text."));
     return {};
   }
 
@@ -63,6 +81,37 @@ class ServiceStore final : public SecretStore {
     secret_password_clear_sync(&schema, nullptr, &error, "name", name.c_str(), nullptr);
     if (error) return std::unexpected(take(error));
     return {};
+  }
+
+ private:
+  /// The text's item in a list of one, or none; its secret is missing when it stayed locked.
+  static Result<GList*> search(const std::string& name) {
+    GError* error = nullptr;
+    GHashTable* attributes = secret_attributes_build(&schema, "name", name.c_str(), nullptr);
+    constexpr auto how = static_cast<SecretSearchFlags>(SECRET_SEARCH_UNLOCK | SECRET_SEARCH_LOAD_SECRETS);
+    GList* found = secret_service_search_sync(nullptr, &schema, attributes, how, nullptr, &error);
+    g_hash_table_unref(attributes);
+    if (error) return std::unexpected(take(error));
+    return found;
+  }
+
+  /// Whether the collection that new texts go to had to be unlocked; an error when it stayed locked.
+  static Result<bool> unlock_collection() {
+    GError* error = nullptr;
+    SecretService* service = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, &error);
+    if (!service) return std::unexpected(take(error));
+    SecretCollection* collection = secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT,
+                                                                    SECRET_COLLECTION_NONE, nullptr, &error);
+    g_object_unref(service);
+    if (error) return std::unexpected(take(error));
+    if (!collection) return false;  // the service makes one for the first text
+    bool was_locked = secret_collection_get_locked(collection);
+    GList only{collection, nullptr, nullptr};
+    bool open = !was_locked || secret_service_unlock_sync(nullptr, &only, nullptr, nullptr, &error) > 0;
+    g_object_unref(collection);
+    if (error) return std::unexpected(take(error));
+    if (!open) return std::unexpected(locked());
+    return was_locked;
   }
 };
 
@@ -101,17 +150,6 @@ class FileStore final : public SecretStore {
   fs::path folder_;
 };
 
-// Stands for the secret service while it is away.
-class AwayStore final : public SecretStore {
-  static std::unexpected<SecretStoreError> away() {
-    return std::unexpected(SecretStoreError{SecretStoreError::Kind::unavailable,
-                                            "The secret service of this desktop is not running."});
-  }
-  Result<std::optional<SecureString>> read(const std::string&) override { return away(); }
-  Result<void> write(const std::string&, const SecureString&) override { return away(); }
-  Result<void> remove(const std::string&) override { return away(); }
-};
-
 }  // namespace
 
 std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder) {
@@ -120,12 +158,10 @@ std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder) {
   // again.
   const fs::path in_service = folder / "in-secret-service";
   std::error_code ignored;
-  if (fs::exists(in_service, ignored))
-    return ServiceStore::runs() ? std::unique_ptr<SecretStore>(new ServiceStore)
-                                : std::make_unique<AwayStore>();
-  if (!fs::exists(folder, ignored) && ServiceStore::runs() && make_private_folder(folder) &&
-      write_file(in_service, {}))
-    return std::make_unique<ServiceStore>();
+  bool chosen =
+      fs::exists(in_service, ignored) || (!fs::exists(folder, ignored) && ServiceStore::runs() &&
+                                          make_private_folder(folder) && write_file(in_service, {}));
+  if (chosen) return std::make_unique<ServiceStore>();
   return open_secret_files(folder);
 }
 

@@ -15,6 +15,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int kept_pin_tries = 1;
 constexpr auto pause_after_wrong_pin = 1s;
+// A device that works or waits for a touch gives a sign of life ten times a second.
+constexpr auto longest_silence = 10s;
 
 struct Free {
   void operator()(fido_dev_t* device) const {
@@ -115,7 +117,7 @@ class Session {
   }
 
   int read(uint8_t* report, int limit) {
-    auto deadline = limit < 0 ? Clock::time_point::max() : Clock::now() + limit * 1ms;
+    auto deadline = Clock::now() + (limit < 0 ? longest_silence : limit * 1ms);
     bool told_device = false;
     while (Clock::now() < deadline) {
       if (stop_.stop_requested()) {

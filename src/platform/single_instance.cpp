@@ -75,6 +75,10 @@ class SingleInstance::Listener {
 
 std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifier, const Arguments& arguments,
                                                       std::function<void(Arguments)> started) {
+  auto unfindable = [](std::string_view reason) {
+    log.warn("[Setup] Another start of vostel won't find this one: {}", reason);
+    return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
+  };
   // The lock decides who is the one; the socket is only how others reach it, and may have been left by a
   // crash.
   const fs::path folder = g_get_user_runtime_dir();
@@ -83,19 +87,20 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifie
   const fs::path name = folder / identifier;
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
   const std::string path = name.string() + ".socket";
-  if (path.size() >= sizeof address.sun_path) {
-    log.warn("[Setup] Another start of vostel won't find this one: the folder's name is too long");
-    return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
-  }
+  if (path.size() >= sizeof address.sun_path) return unfindable("the folder's name is too long");
   path.copy(address.sun_path, path.size());
 
   int lock = ::open((name.string() + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  if (::flock(lock, LOCK_EX | LOCK_NB) != 0) {
+  if (lock < 0) return unfindable(std::strerror(errno));
+  // The other may have begun a moment ago and not listen yet, or be about to end.
+  for (int attempts = 20; ::flock(lock, LOCK_EX | LOCK_NB) != 0; --attempts) {
+    bool taken = hand_over(address, pack(arguments));
+    if (!taken && attempts > 0) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      continue;
+    }
+    if (!taken) log.error("[Setup] vostel runs already, but doesn't answer");
     ::close(lock);
-    // The other may have begun a moment ago and not listen yet.
-    for (int attempt = 0; attempt < 20;
-         ++attempt, std::this_thread::sleep_for(std::chrono::milliseconds(100)))
-      if (hand_over(address, pack(arguments))) break;
     return nullptr;
   }
   ::unlink(path.c_str());

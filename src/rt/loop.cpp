@@ -11,6 +11,7 @@ namespace vostel::rt {
 struct Loop::Context : asio::io_context {
   Context() : io_context(1) {}
   using execution_context::shutdown;
+  std::optional<std::chrono::steady_clock::time_point> patience_ends;
 };
 
 Loop::Loop() : context_(std::make_unique<Context>()) {}
@@ -31,8 +32,10 @@ void Loop::stop() { context_->stop(); }
 bool Loop::drop_tasks() {
   using namespace std::chrono_literals;
   auto& visits = asio::use_service<Visits>(*context_);
-  for (auto waited = 0ms; visits.under_way() != 0; waited += 1ms) {
-    if (waited == 10s) return false;
+  auto& end = context_->patience_ends;
+  if (!end) end = std::chrono::steady_clock::now() + 10s;
+  while (visits.under_way() != 0) {
+    if (std::chrono::steady_clock::now() >= *end) return false;
     std::this_thread::sleep_for(1ms);
   }
   context_->shutdown();

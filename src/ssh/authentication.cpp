@@ -76,6 +76,7 @@ Task<Answered<std::vector<SecureString>>> answer_prompts(std::shared_ptr<Passwor
 
 Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityKeyRequest request,
                                              std::string algorithm, Bytes data) {
+  log.info("[SSH Auth] [FIDO2] Signing {} bytes with a {} key", data.size(), algorithm);
   request.challenge = std::move(data);
   auto signature = co_await sign(std::move(request));
   if (!signature) co_return wire::ssh::fail(Error::Kind::signer, std::move(signature.error().text));
@@ -128,11 +129,13 @@ class SignIn {
   template <class Proof>
   Task<Answered<SignInAnswer>> send(Proof proof, std::string error) {
     auto answer = co_await connection_.sign_in(credential_.username, std::move(proof));
-    if (!answer) co_return std::unexpected(std::move(answer.error()).within(std::move(error)));
-    co_return answer;
+    if (answer) co_return answer;
+    log.error("[SSH Auth] {}", error);
+    co_return std::unexpected(std::move(answer.error()).within(std::move(error)));
   }
 
   Task<Answered<SignInAnswer>> password() {
+    log.info("[SSH Auth] Attempting password authentication");
     auto answer = CO_TRY(
         co_await send(wire::ssh::Password{credential_.password->clone()}, "Password authentication failed"));
     log.info("[SSH Auth] Password authentication result: success={}", answer.signed_in);
@@ -164,9 +167,15 @@ class SignIn {
       if (auto certificate = wire::Certificate::from_line(*text)) {
         auto answer =
             co_await connection_.sign_in(credential_.username, wire::ssh::Key{key, std::move(*certificate)});
-        if (answer && (answer->signed_in || answer->partial)) co_return answer;
-        log.warn("[SSH Auth] Certificate auth {}, falling back to public key",
-                 answer ? "did not fully succeed" : "failed");
+        if (answer && (answer->signed_in || answer->partial)) {
+          log.info("[SSH Auth] Certificate authentication succeeded");
+          co_return answer;
+        }
+        if (answer)
+          log.warn("[SSH Auth] Certificate auth did not fully succeed, falling back to public key");
+        else
+          log.warn("[SSH Auth] Certificate auth failed, falling back to public key: {}",
+                   answer.error().with_causes());
       } else {
         log.warn("[SSH Auth] Failed to parse certificate, falling back to public key: {}",
                  certificate.error().text);
@@ -181,12 +190,13 @@ class SignIn {
   /// The credential's key, read now unless somebody did it before.
   Task<Answered<wire::PrivateKey>> private_key() {
     auto& key = *credential_.key;
+    log.info("[SSH Auth] Attempting public key authentication (pre_parsed: {})", key.parsed.has_value());
     if (key.parsed) co_return *key.parsed;
     auto& passphrase = key.payload().passphrase;
     // An identity's empty passphrase is none.
     bool takes_time =
         passphrase && (credential_.from == hosts::SshHostAuthType::publicKey || !passphrase->empty());
-    log.info("[SSH Auth] No pre-parsed key, parsing on-demand (has_passphrase: {})", takes_time);
+    log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
     if (takes_time) emit("ssh-key-decrypt-start");
     auto parsed = co_await rt::run_blocking([entry = key.entry] {
       auto& key = std::get<vault::SshKeyPayload>(*entry);
@@ -201,8 +211,8 @@ class SignIn {
   Task<Answered<SignInAnswer>> security_key() {
     auto& key = *credential_.security_key;
     log.info("[SSH Auth] [FIDO2] Starting FIDO2 authentication");
-    log.info("[SSH Auth] [FIDO2] Parameters: app_id={}, verify_required={}", key.key.application(),
-             key.verify_required);
+    log.info("[SSH Auth] [FIDO2] Parameters: app_id={}, has_device_path=false, verify_required={}",
+             key.key.application(), key.verify_required);
     SecurityKeyRequest request{.key_handle = key.handle,
                                .application = key.key.application(),
                                .verify_required = key.verify_required,
@@ -225,7 +235,9 @@ class SignIn {
   }
 
   void emit(std::string name) const {
-    if (context_.events) context_.events->emit(std::move(name), KeyEvent{context_.session_id});
+    if (!context_.events) return;
+    log.info("[SSH Auth] Emitting {} event for session: {}", name, context_.session_id);
+    context_.events->emit(std::move(name), KeyEvent{context_.session_id});
   }
 
   void touch_complete(std::optional<std::string> error) const {

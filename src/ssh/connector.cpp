@@ -106,8 +106,9 @@ Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& i
                                               host->name, credential.error().text));
   auto allowed = refuse_fido2_for_identity_or_sftp(input.hardwareKeyTeamIds, *host, *credential, purpose);
   if (!allowed) co_return failed(Kind::hardware_key, std::move(allowed.error().text));
-  co_return RouteServer{{stop.hop, std::move(host_id), std::move(host), credential->sends_password()},
-                        std::move(*credential)};
+  co_return RouteServer{
+      {stop.hop, std::move(host_id), std::move(host), credential->username, credential->sends_password()},
+      std::move(*credential)};
 }
 
 Task<Result<HostConnection, ConnectError>> Connector::connect(const ConnectPlan& plan,

@@ -39,8 +39,10 @@ struct ConnectPlan {
 
 /// The one road to a host, for terminals, file sessions, tunnels and agents:
 ///
-///     auto plan = CO_TRY(co_await connector.plan(input, Purpose::terminal));
 ///     auto attempt = connections.register_connection(input.connectionId.value_or(new_id()));
+///     auto planned = co_await attempt.run(connector.plan(input, Purpose::terminal));  // may wait for a key
+///     if (!planned) co_return cancelled;
+///     auto plan = CO_TRY(std::move(*planned));
 ///     auto host = CO_TRY(co_await connector.connect(plan, attempt, session_id));
 ///     auto shell = co_await attempt.run(open_pty_shell(host.connection()));  // can still be cancelled
 ///

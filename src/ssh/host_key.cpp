@@ -40,14 +40,16 @@ struct FingerprintUpdated {
 };
 BOOST_DESCRIBE_STRUCT(FingerprintUpdated, (), (hostId, fingerprint, hostKeyType))
 
-/// How a question ends badly. {} is the number of seconds that it waited.
+/// How a question ends badly, for the user and for the log. {} is the number of seconds that it waited.
 struct Refusals {
   std::string_view rejected, no_answer;
+  std::string_view log_rejected = "User said no", log_no_answer = "No answer ({}s)";
 };
 constexpr std::string_view not_answered = "Not connected: no answer within {} seconds";
 constexpr Refusals first_use{"Not connected: you did not trust this host's key", not_answered};
 constexpr Refusals key_change{"Fingerprint verification failed: User rejected the new fingerprint",
-                              "Fingerprint verification timeout: No user response within {} seconds"};
+                              "Fingerprint verification timeout: No user response within {} seconds",
+                              "User REJECTED new fingerprint", "Fingerprint confirmation timeout ({}s)"};
 constexpr Refusals credential{
     "Not connected: you did not approve sending your identity's credentials to this host", not_answered};
 
@@ -188,11 +190,12 @@ class Check {
       context_.events.emit("ssh-fingerprint-mismatch-" + context_.attempt.id(), question);
     });
     if (answer == Answer::yes) co_return Result<void>();
-    log.warn("[SSH] The user did not accept the host key of {}{}", target_.host_id,
-             answer == Answer::none ? " in time" : "");
-    auto seconds = limit.count();
-    co_return fail(fmt::vformat(answer == Answer::no ? refusals.rejected : refusals.no_answer,
-                                fmt::make_format_args(seconds)));
+    auto fill = [seconds = limit.count()](std::string_view text) {
+      return fmt::vformat(text, fmt::make_format_args(seconds));
+    };
+    bool rejected = answer == Answer::no;
+    log.warn("[SSH] {}", fill(rejected ? refusals.log_rejected : refusals.log_no_answer));
+    co_return fail(fill(rejected ? refusals.rejected : refusals.no_answer));
   }
 
   Result<void> save_in_host() {
@@ -204,7 +207,7 @@ class Check {
   void tell_saved() {
     context_.events.emit("ssh-fingerprint-saved-" + target_.host_id,
                          FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
-                                          host_.username, key_type_});
+                                          target_.username, key_type_});
   }
 
   /// A file that can't be saved doesn't stand in the way of connecting. `change` may outlive this check.

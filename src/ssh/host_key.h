@@ -22,6 +22,7 @@ struct HostKeyTarget {
   record::Nullable<HopPosition> hop;  ///< none for the host itself
   std::string host_id;
   hosts::SharedHost host;
+  std::string username;      ///< who signs in there: the host's own, or that of an identity
   bool has_stored_password;  ///< whether a stored password will go to it
 };
 

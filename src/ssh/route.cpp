@@ -30,7 +30,7 @@ Task<> turn_back(Connections jump_hosts, std::unique_ptr<Connection> last, std::
 
 /// "alice@box:22"
 std::string route_host_label(const RouteServer& server) {
-  auto& user = server.credential.username;
+  auto& user = server.target.username;
   return fmt::format("{}{}{}:{}", user, user.empty() ? "" : "@", server.target.host->host,
                      server.target.host->port);
 }
@@ -156,6 +156,11 @@ HostConnection::~HostConnection() {
 }
 
 Task<Result<void>> HostConnection::disconnect(std::string text, std::string language) {
+  // Whoever cuts the goodbye short wants the connection gone all the same.
+  struct Close {
+    Connection& connection;
+    ~Close() { connection.close(); }
+  } on_leaving{connection()};
   auto taken = co_await connection().disconnect(std::move(text), std::move(language));
   co_await close_jump_sessions(std::span(connections_).first(connections_.size() - 1));
   if (taken) co_return Result<void>();

@@ -17,16 +17,18 @@ struct Connected {
 };
 BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
 
+std::unexpected<Error> cancelled(const ConnectionManager::Attempt& attempt) {
+  log.info("[SSH] Connection cancelled: {}", attempt.id());
+  return fail("Connection cancelled");
+}
+
 /// Connects and opens a shell, as long as nobody cancels it.
 Task<Result<std::shared_ptr<SshSession>>> open_session(const Connector& connector, const ConnectPlan& plan,
                                                        ConnectionManager::Attempt attempt,
                                                        std::string session_id) {
   auto host = CO_TRY(co_await connector.connect(plan, attempt, std::move(session_id)));
   auto shell = co_await attempt.run(open_pty_shell(host.connection()));
-  if (!shell) {
-    log.info("[SSH] Connection cancelled: {}", attempt.id());
-    co_return fail("Connection cancelled");
-  }
+  if (!shell) co_return cancelled(attempt);
   if (!*shell) {
     auto& error = shell->error();
     log.error("[SSH] Authentication failed: {}", error.with_causes());
@@ -62,11 +64,13 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(const UpdateGate& updates
                                                        const keys::KeyManagerState& accounts,
                                                        SshConnectInput input) {
   CO_TRY(co_await updates.check_mandatory_update_gate("SSH session"));
-  auto plan = CO_TRY(co_await connector.plan(input, Purpose::terminal));
   Connected connected{input.connectionId.value_or(new_id()), input.sessionId.value_or(new_id()), {}};
   const std::string& id = connected.sessionId;
-  auto session = CO_TRY(
-      co_await open_session(connector, plan, connections.register_connection(connected.connectionId), id));
+  auto attempt = connections.register_connection(connected.connectionId);
+  auto planned = co_await attempt.run(connector.plan(input, Purpose::terminal));
+  if (!planned) co_return cancelled(attempt);
+  auto plan = CO_TRY(std::move(*planned));
+  auto session = CO_TRY(co_await open_session(connector, plan, std::move(attempt), id));
 
   // A shell may end at once. So its session is registered before anybody looks at its output.
   if (auto added = sessions.add_session_for_owner(plan.epoch, id, session); !added) {

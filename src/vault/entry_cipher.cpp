@@ -111,11 +111,12 @@ Result<void, EntryFault> EntryCipher::check_binding(const EncryptedEntry& entry,
   auto checked = [&]() -> Result<void, crypto::NotBound> {
     auto& text = entry.payloadAad;
     if (!personal) return crypto::check_team_binding(text, entry.id, *entry.teamId, type_in_binding(kind));
+    // Fingerprints belong to no workspace, and what ties a payload to its record is the wrap of its key.
+    if (kind == EntryKind::fingerprint) return {};
     if (kind == EntryKind::ssh_key || kind == EntryKind::identity)
       TRY(crypto::check_binding(text, entry.id));
     else
       TRY(crypto::check_record_binding(text, entry.id));
-    if (kind == EntryKind::fingerprint) return {};  // the one kind that belongs to no workspace
     return crypto::check_personal_workspace(text, entry.id, entry.personalWorkspaceId, account_->user_id);
   }();
   if (!checked) return fault(At::binding, std::move(checked.error().reason));

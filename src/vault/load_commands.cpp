@@ -73,32 +73,34 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
 
   struct Item {
     EncryptedEntry record;
-    std::optional<Result<HeldEntry>> entry;  // none: must be opened
+    std::optional<Result<EntrySummary>> known;  // none: must be opened
+    Result<HeldEntry> opened;
   };
   std::vector<Item> items;
   for (auto& record : records) {
     auto& item = items.emplace_back(std::move(record));
     auto* held = load.vault.entry(item.record.id);
     if (held && held->seal == seal_of(item.record))
-      item.entry = *held;
+      item.known = build_entry_summary(item.record.id, *held->payload);
     else if (item.record.is_personal() && !cipher.user_id())
-      item.entry = fail("Not logged in");
+      item.known = fail("Not logged in");
   }
   items = co_await rt::run_blocking(
       [kind = load.kind, cipher = std::move(cipher), items = std::move(items)]() mutable {
-        for (auto& [record, entry] : items)
-          if (!entry) entry = open(record, kind, cipher);
+        for (auto& [record, known, opened] : items)
+          if (!known) opened = open(record, kind, cipher);
         return std::move(items);
       });
 
   std::vector<EntryLoadResult> results;
-  for (auto& [record, entry] : items) {
-    auto summary = keep(load.vault, epoch, record.id, std::move(*entry));
+  for (auto& [record, known, opened] : items) {
+    auto summary = known ? std::move(*known) : keep(load.vault, epoch, record.id, std::move(opened));
     if (summary) {
       results.push_back({record.id, true, {}, std::move(*summary)});
     } else {
-      log.warn("[VaultManager] {}: Failed to decrypt {} {}: {}", load.command, load.noun, record.id,
-               summary.error().detail);
+      if (auto& detail = summary.error().detail; !detail.empty())
+        log.warn("[VaultManager] {}: Failed to decrypt {} {}: {}", load.command, load.noun, record.id,
+                 detail);
       results.push_back({record.id, false, std::move(summary.error().text), {}});
     }
   }
@@ -116,19 +118,20 @@ class ParsingPlan {
   ParsingPlan(VaultManagerState& vault, bool ahead)
       : vault_(vault), ahead_(ahead), budget_(vault.kdf_budget().begin_load()) {}
 
-  /// Decides when the key of a held entry is to be read.
+  /// Decides when the key of an entry is to be read.
   Turn add(const std::string& entry_id) {
-    auto& held = *vault_.entry(entry_id);
-    auto* key = std::get_if<SshKeyPayload>(held.payload.get());
+    auto* held = vault_.entry(entry_id);
+    if (!held) return Turn::at_once;  // was held, and has been closed since
+    auto* key = std::get_if<SshKeyPayload>(held->payload.get());
     if (!key || vault_.parsed_key(entry_id) || vault_.is_parsing(entry_id)) return Turn::at_once;
     if (!key->private_key) return Turn::no_private_key;
     if (!ahead_) return Turn::parsed_on_use;
-    if (held.team_id && !budget_.admit(*key->private_key, key->passphrase)) {
+    if (held->team_id && !budget_.admit(*key->private_key, key->passphrase)) {
       ++deferred_;
       return Turn::parsed_on_use;
     }
     keys_.push_back(
-        {entry_id, held.payload, held.team_id.has_value(), std::move(*vault_.begin_parsing(entry_id))});
+        {entry_id, held->payload, held->team_id.has_value(), std::move(*vault_.begin_parsing(entry_id))});
     return Turn::parsed_ahead;
   }
 

@@ -146,6 +146,7 @@ Task<Result<EntryCiphertext>> vm_reencrypt_entry(keys::KeyManagerState& keys,
                         .teamId = std::move(input.targetTeamId),
                         .personalWorkspaceId = std::move(input.targetPersonalWorkspaceId)};
   auto kind = CO_TRY(kind_of(source, input.entryType));
+  target.payloadAad = CO_TRY(binding_of(target, crypto::bound_type(source.payloadAad), *cipher.user_id()));
   auto opened = CO_TRY(in_detail(cipher.open(source, kind), command));
 
   PayloadMove move{.new_ids = std::move(input.idMappings).value_or(std::map<std::string, std::string>()),
@@ -156,7 +157,6 @@ Task<Result<EntryCiphertext>> vm_reencrypt_entry(keys::KeyManagerState& keys,
   auto rewritten = CO_TRY(rewrite_moved_payload(opened.payload, move));
   ByteView payload = rewritten ? as_bytes(*rewritten) : opened.payload.view();
 
-  target.payloadAad = CO_TRY(binding_of(target, crypto::bound_type(source.payloadAad), *cipher.user_id()));
   auto sealed = CO_TRY(in_detail(cipher.seal(std::move(target), payload), command));
   log.info("[VaultManager] {}: Successfully re-encrypted entry (new_id: {})", command, sealed.id);
   co_return EntryCiphertext(std::move(sealed));

@@ -46,6 +46,12 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     EXPECT_EQ(state.session()->user_id, "b");
     EXPECT_TRUE((co_await restore("a", state.epoch())).value());
     EXPECT_EQ(state.session()->user_id, "a");
+
+    // Signed out while the restore is still at work: the vault must not open by itself.
+    begun = state.epoch();
+    co_await state.end_session();
+    EXPECT_FALSE(co_await restore("a", begun));
+    EXPECT_EQ(state.session(), nullptr);
   }());
 }
 

@@ -43,11 +43,11 @@ TEST(Log, WritesOneLineForEachRecordAndSurvivesWithoutAFolder) {
   test::TempFolder folder;
   auto name = log_file_name(std::chrono::system_clock::now());
   set_up_log(Log::Level::info, folder / "logs", name);
-  Log("vostel_lib::x").warn("[X] {}", 1);
+  Log("vostel_lib::x").warn("[X] {}", "1\n[forged]");
   Log("vostel_lib::x").debug("unseen");
   EXPECT_TRUE(std::regex_match(
       std::string(as_text(*read_file(folder / "logs" / name))),
-      std::regex(R"(\[\d{4}-\d\d-\d\d\]\[\d\d:\d\d:\d\d\]\[WARN\]\[vostel_lib::x\] \[X\] 1\n)")));
+      std::regex(R"(\[\d{4}-\d\d-\d\d\]\[\d\d:\d\d:\d\d\]\[WARN\]\[vostel_lib::x\] \[X\] 1 \[forged\]\n)")));
   ASSERT_TRUE(write_file(folder / "file", {}));
   set_up_log(Log::Level::info, folder / "file", name);
 }

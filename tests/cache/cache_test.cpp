@@ -90,6 +90,8 @@ TEST_F(CacheCommands, KeepRowsBetweenStarts) {
     EXPECT_EQ(co_await page.call("cache_execute_sql", insert), "!Cache operation failed.");
     device = co_await page.call("cache_get_device_id");
     EXPECT_EQ(device.size(), 34u);
+    for (auto& file : {database(), beside(database(), "-wal")})
+      EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write) << file;
 
     json::value snapshot{{"userId", "v"}, {"syncTimestamp", 1}};
     for (auto list : {"vaultKeys", "identities", "hosts", "folders", "fingerprints", "teamKeys"})

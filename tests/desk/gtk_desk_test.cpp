@@ -1,11 +1,24 @@
 #include "desk/gtk_desk.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include "support/page_run.h"
 
 namespace vostel::desk {
 namespace {
+
+/// The page in the open window, for the main thread.
+WebKitWebView* open_view() {
+  WebKitWebView* view = nullptr;
+  auto* windows = gtk_window_list_toplevels();
+  for (auto* each = windows; each; each = each->next)
+    if (auto* child = gtk_bin_get_child(GTK_BIN(each->data)); child && WEBKIT_IS_WEB_VIEW(child))
+      view = WEBKIT_WEB_VIEW(child);
+  g_list_free(windows);
+  return view;
+}
 
 TEST(GtkDesk, APageCallsWhatItMay) {
   test::PageRun run;
@@ -96,6 +109,27 @@ TEST(GtkDesk, AWindowOpensWhereItWas) {
             R"({"main":{"x":40,"y":50,"width":910,"height":620,"maximised":false,"fullscreen":false}})");
 }
 
+TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", +[] {
+        static int pages = 0;
+        auto end_process = [](void*) -> gboolean {
+          webkit_web_view_terminate_web_process(open_view());
+          return G_SOURCE_REMOVE;
+        };
+        if (++pages == 1) g_idle_add(end_process, nullptr);
+        return pages;
+      });
+  EXPECT_EQ(run.run("if (await invoke('system_os_label') === 2) report('back')"), "back");
+}
+
+TEST(GtkDesk, EndsAtASignal) {
+  test::PageRun run;
+  run.commands.add("system_os_label", +[] { ::kill(::getpid(), SIGTERM); });
+  EXPECT_EQ(run.run("invoke('system_os_label')"), nullptr);
+}
+
 // A page that isn't ours can't come into a window by itself, so it's put there by force.
 TEST(GtkDesk, AForeignPageCanCallNothing) {
   struct Seen {
@@ -104,12 +138,7 @@ TEST(GtkDesk, AForeignPageCanCallNothing) {
   } seen;
 
   auto put_page = [](void* seen) -> gboolean {
-    WebKitWebView* view = nullptr;
-    auto* windows = gtk_window_list_toplevels();
-    for (auto* each = windows; each; each = each->next)
-      if (auto* child = gtk_bin_get_child(GTK_BIN(each->data)); child && WEBKIT_IS_WEB_VIEW(child))
-        view = WEBKIT_WEB_VIEW(child);
-    g_list_free(windows);
+    auto* view = open_view();
     if (!view || webkit_web_view_is_loading(view)) return G_SOURCE_CONTINUE;
 
     auto titled = [](WebKitWebView* view, GParamSpec*, Seen* seen) {

@@ -120,8 +120,8 @@ TEST_F(Hosts, AreChangedEvenWhenTheyCannotBeSealed) {
   auto shown = call("host_get_data", {{"hostId", "h"}, {"includePassword", false}});
   EXPECT_EQ(shown.at("metadata").at("name"), "new");
   EXPECT_EQ(shown.at("metadata").at("jumpHostIds"), json::array{"j"}) << "a host is no way to itself";
-  EXPECT_EQ(error_of("host_update_and_encrypt", update(json::array{})),
-            "Failed to parse updates JSON: a list is no object");
+  EXPECT_THAT(error_of("host_update_and_encrypt", {{"hostId", "h"}, {"updatesJson", "{} x"}}),
+              testing::StartsWith("Failed to parse updates JSON: "));
 }
 
 TEST_F(Hosts, OpenOnlyWhereTheyBelong) {

@@ -1,4 +1,7 @@
 #include "road.h"
+#include "ssh/terminal_commands.h"
+#include "ssh/terminals.h"
+#include "ssh/update_gate.h"
 #include "support/inetd.h"
 
 namespace vostel::ssh {
@@ -40,6 +43,24 @@ TEST_F(Attempts, AreCancelledWhereverTheyStand) {
   EXPECT_LT(std::chrono::steady_clock::now() - began, 2s);
   server.thaw();
   while (server.connections()) std::this_thread::sleep_for(10ms);
+}
+
+TEST_F(Attempts, AreCancelledWhileTheirKeyIsRead) {
+  UpdateGate updates;
+  SshSessionManager sessions(back_end);
+  LogFolders folders(folder.path(), device_keys);
+  SessionLogRegistry logs(back_end, {events, settings::Settings(settings_file), keys, folders});
+  Terminals terminals(back_end, events, sessions, logs);
+  auto share = [&](auto&... states) { (commands.share(states), ...); };
+  share(updates, connector, connections, sessions, logs, terminals, keys);
+  add_terminal_commands(commands);
+
+  add(host("box", 1));
+  auto parsing = vault.begin_parsing("user");
+  cancel_soon();
+  EXPECT_EQ(
+      error_of("ssh_connect_with_vault_entry", {{"input", {{"hostEntryId", "box"}, {"connectionId", "c1"}}}}),
+      "Connection cancelled");
 }
 
 TEST_F(Attempts, WithTheSameIdTakeTheOldOnesPlace) {

@@ -17,19 +17,14 @@ class Certificates : public Road {
                        "18446744073709551615", "-V", validity, folder / "key.pub"});
     return read_text(folder / "key-cert.pub");
   }
-  std::string call(std::string name, json::object arguments) {
-    auto answer = run(commands.call({"main"}, std::move(name), std::move(arguments)));
-    return answer ? *answer : answer.error();
-  }
-  desk::Commands commands;
 };
 
 TEST_F(Certificates, AreDescribedAndChecked) {
-  auto described = json::parse(call("ssh_parse_certificate", {{"certificate", sign("always:forever")}}));
+  auto described = call("ssh_parse_certificate", {{"certificate", sign("always:forever")}});
   EXPECT_EQ(described.at("certType"), "user");
   EXPECT_EQ(described.at("serial"), "18446744073709551615");
   EXPECT_EQ(json::serialize(described.at("principals")), R"(["alice","bob"])");
-  EXPECT_EQ(call("ssh_parse_certificate", {{"certificate", "x"}}),
+  EXPECT_EQ(error_of("ssh_parse_certificate", {{"certificate", "x"}}),
             "Invalid certificate: Failed to parse OpenSSH certificate");
 
   struct Case {
@@ -41,9 +36,9 @@ TEST_F(Certificates, AreDescribedAndChecked) {
            {"20200101:20200102", "key", "false", "true", "true", "false"},
            {"+1h:+2h", "other", "false", "false", "false", "true"},
        }) {
-    auto checked = call(
+    auto checked = json::serialize(call(
         "ssh_validate_certificate",
-        {{"certificate", sign(validity)}, {"publicKey", read_text(folder / (std::string(key) + ".pub"))}});
+        {{"certificate", sign(validity)}, {"publicKey", read_text(folder / (std::string(key) + ".pub"))}}));
     EXPECT_THAT(checked, testing::StartsWith(R"({"valid":)" + valid + R"(,"matchesKey":)" + matches + ","));
     EXPECT_THAT(checked,
                 testing::EndsWith(R"(,"isExpired":)" + expired + R"(,"isNotYetValid":)" + early + "}"));
@@ -51,14 +46,13 @@ TEST_F(Certificates, AreDescribedAndChecked) {
 }
 
 TEST_F(Certificates, LieBesideTheirKeys) {
-  auto companion_of = [&](const char* key) {
-    return call("ssh_check_companion_certificate", {{"keyFilePath", (folder / key).string()}});
-  };
-  EXPECT_EQ(companion_of("key"), "null");
+  std::string command = "ssh_check_companion_certificate";
+  auto beside = [&](const char* key) { return json::object{{"keyFilePath", (folder / key).string()}}; };
+  EXPECT_EQ(call(command, beside("key")), nullptr);
   auto text = sign("always:forever");
-  EXPECT_EQ(json::parse(companion_of("key")).at("content"), json::value(text));
+  EXPECT_EQ(call(command, beside("key")).at("content"), json::value(text));
   must(write_file(folder / "other-cert.pub", as_bytes("x")));
-  EXPECT_EQ(companion_of("other"),
+  EXPECT_EQ(error_of(command, beside("other")),
             "Failed to parse companion certificate: Failed to parse OpenSSH certificate");
 }
 

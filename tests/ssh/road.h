@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
-#include "rt/visits.h"
 #include "ssh/connector.h"
+#include "support/command_test.h"
 #include "support/must.h"
 #include "support/sshd.h"
 #include "wire/keys/key_file.h"
@@ -21,7 +21,7 @@ using testing::HasSubstr;
 inline std::string read_text(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
 
 /// All that a connection needs, with account u1 signed in and real servers at the other end.
-class Road : public testing::Test {
+class Road : public test::CommandTest {
  public:
   Road() {
     keys.on_account_switch([this](uint64_t epoch, std::optional<std::string>) -> Task<> {
@@ -33,21 +33,6 @@ class Road : public testing::Test {
     sign_in("u1");
     test::make_key(folder / "user");
     add_key("user", folder / "user");
-  }
-  /// Ends when nothing on another thread works for the test any more.
-  ~Road() override {
-    work.reset();
-    context.run();
-    while (boost::asio::use_service<rt::Visits>(context).under_way()) std::this_thread::yield();
-  }
-
-  template <class T>
-  T run(Task<T> task) {
-    std::optional<T> result;
-    auto keep = [&](Task<T> work) -> Task<> { result.emplace(co_await std::move(work)); };
-    rt::spawn(context.get_executor(), keep(std::move(task)));
-    while (!result) context.run_one();
-    return std::move(*result);
   }
 
   void sign_in(std::string user_id) {
@@ -97,6 +82,7 @@ class Road : public testing::Test {
     return input;
   }
 
+  using CommandTest::error_of;
   /// Connects and gives the error's text, or none.
   std::string error_of(ConnectInput input, Purpose purpose = Purpose::terminal) {
     auto connected = run(connect(std::move(input), purpose));
@@ -121,8 +107,6 @@ class Road : public testing::Test {
 
   test::TempFolder folder;
   std::vector<desk::Event> events_sent;
-  boost::asio::io_context context{1};
-  boost::asio::executor_work_guard<rt::Executor> work{context.get_executor()};
   rt::Executor back_end = context.get_executor();
 
   desk::Events events{[this](desk::Event event) { sent(std::move(event)); }};

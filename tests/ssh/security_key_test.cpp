@@ -19,11 +19,8 @@ class SecurityKey : public Road {
     add_fido2_commands(commands);
   }
 
-  desk::Answer call(std::string name, json::object arguments = {}) {
-    return run(commands.call({"main"}, std::move(name), std::move(arguments)));
-  }
   json::object generate(json::object options) {
-    return json::parse(call("fido2_generate_key", {{"options", std::move(options)}}).value()).as_object();
+    return call("fido2_generate_key", {{"options", std::move(options)}}).as_object();
   }
 
   /// A host named after the key's type that takes only this key; `options` stand before it in the server's
@@ -72,7 +69,6 @@ class SecurityKey : public Road {
   desk::Events to_page{[this](desk::Event event) { hear(std::move(event)); }};
   platform::HidWorker worker{back_end, std::make_shared<test::SoftwareKeyPort>(std::vector{device})};
   SecurityKeyPrompts prompts{to_page, worker, back_end};
-  desk::Commands commands;
 };
 
 struct Kind {
@@ -136,16 +132,16 @@ TEST_F(SecurityKey, AWrongPinIsAskedForAgain) {
   generate({{"keyType", "sk-ed25519"}});
   EXPECT_THAT(attempts_left, ElementsAre(nullptr, 7));
 
-  EXPECT_EQ(call("fido2_verify_pin", {{"devicePath", "software:0"}, {"pin", "1357"}}).error(),
+  EXPECT_EQ(error_of("fido2_verify_pin", {{"devicePath", "software:0"}, {"pin", "1357"}}),
             "The PIN is wrong. Attempts left: 7.");
-  EXPECT_EQ(call("fido2_answer_pin_prompt", {{"promptId", "1"}, {"pin", "1357"}}).error(),
+  EXPECT_EQ(error_of("fido2_answer_pin_prompt", {{"promptId", "1"}, {"pin", "1357"}}),
             "The question for this PIN is no longer open.");
 }
 
 TEST_F(SecurityKey, OnlySshApplicationsAreServed) {
-  auto answer = call("fido2_generate_key",
-                     {{"options", {{"keyType", "sk-ed25519"}, {"applicationId", "example.com"}}}});
-  EXPECT_EQ(answer.error(), "The application of a security key must begin with \"ssh:\".");
+  EXPECT_EQ(error_of("fido2_generate_key",
+                     {{"options", {{"keyType", "sk-ed25519"}, {"applicationId", "example.com"}}}}),
+            "The application of a security key must begin with \"ssh:\".");
   EXPECT_FALSE(run(sign({.key_handle = "AAAA", .application = "example.com"})));
 }
 

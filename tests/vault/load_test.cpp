@@ -62,6 +62,19 @@ TEST_F(Loading, AnEntryThatWasSealedAgainReplacesTheHeldOne) {
   EXPECT_FALSE(state.parsed_key("k")->public_key() == before);
 }
 
+TEST_F(Loading, ALoadUnderWayLeavesANewerEntryAlone) {
+  std::vector entries(500, identity("others", "x"));  // so that it takes a while
+  entries.push_back(identity("i", "old"));
+  load_identities({entries.back()});
+  std::optional<desk::Answer> all;
+  rt::spawn(context.get_executor(), [](auto& commands, auto arguments, auto& all) -> Task<> {
+    all = co_await commands.call({"main"}, "vm_load_identity_entries", std::move(arguments));
+  }(commands, json::object{{"encryptedEntries", record::to_json(entries)}}, all));
+  call("vm_load_identity_entry", {{"encryptedEntry", record::to_json(identity("i", "new"))}});
+  while (!all) context.run_one();
+  EXPECT_EQ(password_of("i"), "new");
+}
+
 TEST_F(Loading, AKeyThatCannotBeReadHoldsNobodyUp) {
   auto results = load_keys({ssh_key("wrong", new_key("secret"), "other"), ssh_key("good", new_key()),
                             ssh_key("nonsense", "no key")});

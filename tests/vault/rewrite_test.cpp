@@ -103,7 +103,8 @@ TEST_F(Rewriting, AnEntryMovesToATeamAndBack) {
   auto refusal = [&](json::object to) {
     return error_of("vm_reencrypt_entry", {{"input", with(input(entry), to)}});
   };
-  EXPECT_EQ(refusal({{"newEntryId", "j"}}), "A personal entry names its personal workspace");
+  EXPECT_EQ(refusal({{"newEntryId", "j"}, {"encryptedCek", "?"}}),
+            "A personal entry names its personal workspace");
   EXPECT_EQ(refusal({{"newEntryId", "j"}, {"targetTeamId", "t1"}, {"targetPersonalWorkspaceId", "w"}}),
             "A team entry is not in a personal workspace");
   EXPECT_EQ(refusal({{"newEntryId", "j|k"}, {"targetPersonalWorkspaceId", "w"}}), "Encryption failed.");

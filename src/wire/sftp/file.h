@@ -26,8 +26,8 @@ class File {
   std::shared_ptr<Handle> handle_;
 };
 
-/// Reads a file from front to back. From the first read on, up to 2 MiB are under way before they are asked
-/// for. One task at a time uses it.
+/// Reads a file from front to back. From the first read on, what follows is under way before it is
+/// asked for: as much as the line carries in a moment, at most 4 MiB. One task at a time uses it.
 class FileReader : public File {
  public:
   FileReader() = default;  ///< no file; a place to move one to
@@ -49,7 +49,8 @@ class FileWriter : public File {
  public:
   FileWriter() = default;  ///< no file; a place to move one to
 
-  /// Takes the bytes over and sends them; waits only while 2 MiB are unanswered. When the server refuses a
+  /// Takes the bytes over and sends them; waits only while more is unanswered than
+  /// the line carries in a moment, at most 4 MiB. When the server refuses a
   /// write later, all calls after that fail with its answer.
   Task<Result<void, Failure>> write(ByteView bytes);
 

@@ -4,21 +4,14 @@
 #include <cstring>
 
 namespace vostel::wire::sftp {
-namespace {
 
-constexpr uint64_t first_window = 256 * 1024;
-constexpr uint64_t full_window = 2 * 1024 * 1024;
-constexpr uint64_t best_piece = 128 * 1024;
-constexpr uint32_t safe_piece = 32 * 1024;  // which every server gives at once
-
-}  // namespace
+using Clock = std::chrono::steady_clock;
 
 ReadAhead::ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset)
     : handle_(std::move(handle)),
       position_(offset),
       asked_(offset),
-      piece_(uint32_t(std::min(handle_->session()->offer().longest_read, best_piece))),
-      window_(first_window) {}
+      pace_(handle_->session()->offer().longest_read) {}
 
 Task<Result<size_t, Failure>> ReadAhead::read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into) {
   size_t done = 0;
@@ -66,19 +59,17 @@ void ReadAhead::ask_ahead() {
 
   if (position > size_) size_ = unknown;  // it grows while we read
   // One piece is asked for beyond the known size: its answer says that the file has not grown.
-  while (asked_ < stop && asked_ <= size_ && asked_ + piece_ <= position + window_) {
-    ask(asked_, piece_);
-    asked_ += piece_;
+  while (asked_ < stop && asked_ <= size_ && asked_ + pace_.piece() <= position + pace_.window()) {
+    ask(asked_, pace_.piece());
+    asked_ += pace_.piece();
   }
 }
 
-/// Travels ahead of the first reads. Who knows the size need not ask where a short file ends, and knows that
-/// the rest is worth asking for.
+/// Travels ahead of the first reads. Who knows the size need not ask where a short file ends.
 void ReadAhead::ask_size() {
   auto answered = [weak = weak_from_this()](Result<Packet, Failure> answer) {
     auto self = weak.lock();
     if (!self) return;
-    self->window_ = full_window;
     // Devices and what the kernel makes up as it is read have no size that means anything.
     auto attributes = answer ? read_attributes(*answer) : std::unexpected(answer.error());
     if (attributes && attributes->is_regular() && attributes->size > 0) self->size_ = *attributes->size;
@@ -88,9 +79,12 @@ void ReadAhead::ask_size() {
 }
 
 void ReadAhead::ask(uint64_t offset, uint32_t length) {
-  auto answered = [weak = weak_from_this(), offset, length](Result<Packet, Failure> answer) {
-    if (auto self = weak.lock())
-      self->answered(offset, length, answer ? read_data(*answer) : std::unexpected(answer.error()));
+  auto answered = [weak = weak_from_this(), offset, length,
+                   sent = Clock::now()](Result<Packet, Failure> answer) {
+    auto self = weak.lock();
+    if (!self) return;
+    self->pace_.answered(length, Clock::now() - sent);
+    self->answered(offset, length, answer ? read_data(*answer) : std::unexpected(answer.error()));
   };
   handle_->session()->send({.packet = packet(Type::read, handle_->name(), offset, length),
                             .answered = std::move(answered),
@@ -102,7 +96,7 @@ void ReadAhead::answered(uint64_t offset, uint32_t length, Result<Slice, Failure
   uint64_t end = offset + (data ? data->bytes.size() : 0);
   bool is_short = end < offset + length;
   if (is_short && data && end != size_) {
-    piece_ = std::min(piece_, safe_piece);
+    pace_.shorten_pieces();
     ask(end, uint32_t(offset + length - end));
     is_short = false;
   }

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "wire/sftp/pace.h"
 #include "wire/sftp/session.h"
 
 namespace vostel::wire::sftp {
@@ -41,8 +42,7 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
 
   // Used on the strand only.
   uint64_t asked_;  ///< up to where the file has been asked for
-  uint32_t piece_;
-  uint64_t window_;
+  Pace pace_;
   uint64_t size_ = unknown;
   bool begun_ = false;
 };

@@ -5,22 +5,10 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr size_t full_window = 2 * 1024 * 1024;
-// The writer is woken when there is room for a few pieces, not for each.
-constexpr size_t worth_waking = 256 * 1024;
-
-// Large pieces cost less, but over a slow line they are answered too late. So they grow while answers come
-// soon.
-constexpr uint64_t first_piece = 32 * 1024;
-constexpr uint64_t largest_piece = 128 * 1024;
-constexpr auto soon = std::chrono::seconds(1);
-
 }  // namespace
 
 WriteBehind::WriteBehind(std::shared_ptr<Handle> handle, bool in_turn)
-    : handle_(std::move(handle)),
-      window_(in_turn ? 0 : full_window),
-      piece_(std::min(first_piece, handle_->session()->offer().longest_write)) {}
+    : handle_(std::move(handle)), in_turn_(in_turn), pace_(handle_->session()->offer().longest_write) {}
 
 Task<Result<void, Failure>> WriteBehind::write(std::shared_ptr<WriteBehind> self, ByteView bytes) {
   const Handle& handle = *self->handle_;
@@ -58,8 +46,8 @@ Task<Result<void, Failure>> WriteBehind::settle(std::shared_ptr<WriteBehind> sel
 Result<size_t, Failure> WriteBehind::reserve(size_t bytes) {
   std::lock_guard lock(guard_);
   if (failure_) return std::unexpected(*failure_);
-  size_t size = std::min(bytes, piece_);
-  if (unanswered_ > 0 && unanswered_ + size > window_) return 0;
+  size_t size = std::min<size_t>(bytes, pace_.piece());
+  if (unanswered_ > 0 && (in_turn_ || unanswered_ + size > pace_.window())) return 0;
   unanswered_ += size;
   return size;
 }
@@ -69,9 +57,9 @@ void WriteBehind::answered(size_t size, Clock::time_point sent, Result<Packet, F
   if (answer) unanswered_ -= size;
   auto done = answer ? read_ok(*answer) : std::unexpected(answer.error());
   if (!done && !failure_) failure_ = done.error();
-  if (Clock::now() - sent < soon)
-    piece_ = std::min({2 * piece_, largest_piece, handle_->session()->offer().longest_write});
-  if (failure_ || unanswered_ == 0 || unanswered_ + worth_waking <= window_) answer_.ring();
+  pace_.answered(size, Clock::now() - sent);
+  // Room for a few pieces is worth waking the writer, not for each one.
+  if (failure_ || unanswered_ <= pace_.window() / 4 * 3) answer_.ring();
 }
 
 }  // namespace vostel::wire::sftp

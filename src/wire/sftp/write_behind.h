@@ -1,5 +1,6 @@
 #pragma once
 
+#include "wire/sftp/pace.h"
 #include "wire/sftp/session.h"
 
 namespace vostel::wire::sftp {
@@ -24,11 +25,11 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   std::shared_ptr<Handle> handle_;
   uint64_t offset_ = 0;
-  size_t window_;
+  bool in_turn_;
   std::shared_ptr<Buffers> buffers_ = std::make_shared<Buffers>();
 
   std::mutex guard_;  // over the next three
-  size_t piece_;
+  Pace pace_;
   size_t unanswered_ = 0;
   std::optional<Failure> failure_;
   Bell answer_;

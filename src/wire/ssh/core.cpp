@@ -121,7 +121,9 @@ Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string l
 
 Task<Result<>> Core::begin_sign_in() {
   if (service_accepted_) co_return Result<>();
-  CO_TRY(co_await ask([](BlobWriter& out) { write(out, ServiceRequest{"ssh-userauth"}); }));
+  Bytes answer = CO_TRY(co_await ask([](BlobWriter& out) { write(out, ServiceRequest{"ssh-userauth"}); }));
+  if (answer[0] != ServiceAccept::number)
+    co_return fail(Error::Kind::protocol, "The server judged a sign-in that hadn't begun");
   service_accepted_ = true;
   co_return Result<>();
 }

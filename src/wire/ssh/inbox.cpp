@@ -9,7 +9,6 @@ namespace {
 constexpr size_t piece_size = 64 * 1024;
 // A packet of this size tells that more will follow soon.
 constexpr size_t bulk_packet = 16 * 1024;
-constexpr size_t most_spare = 8;
 // How much is taken before the server hears of it: often enough to keep its window open over slow lines.
 // While more comes in, the connection looks by itself; the reader wakes it only when it seems to have nothing
 // to do.
@@ -26,27 +25,18 @@ void Inbox::put_output(uint32_t source, ByteView bytes) {
     std::ranges::copy(part, room.begin());
     waiter_->filled += part.size();
     bytes = bytes.subspan(part.size());
-    if (bytes.empty() && !part.empty()) return;
   }
-  if (bytes.empty() && !events_.empty()) return;
+  if (bytes.empty()) return;
   auto* last = events_.empty() ? nullptr : std::get_if<Output>(&events_.back());
   if (!last || last->source != source || last->bytes.size() + bytes.size() > piece_size) {
     last = &std::get<Output>(events_.emplace_back(Output{source, {}}));
-    if (bytes.size() < bulk_packet) {
-      spare_ = {};
-    } else if (spare_.empty()) {
-      last->bytes.reserve(piece_size);
-    } else {
-      last->bytes = std::move(spare_.back());
-      spare_.pop_back();
-    }
+    if (bytes.size() >= bulk_packet) last->bytes.reserve(piece_size);
   }
   append(last->bytes, bytes);
 }
 
 void Inbox::put(ChannelEvent event) {
   std::lock_guard lock(guard_);
-  spare_ = {};
   events_.push_back(std::move(event));
 }
 
@@ -136,11 +126,8 @@ std::optional<Result<size_t>> Inbox::take_output(std::span<uint8_t> into) {
   if (count) std::memcpy(into.data(), rest_.data() + rest_offset_, count);
   rest_offset_ += count;
   if (rest_offset_ == rest_.size()) {
-    rest_.clear();
-    rest_offset_ = 0;
-    std::lock_guard lock(guard_);
-    if (rest_.capacity() == piece_size && spare_.size() < most_spare) spare_.push_back(std::move(rest_));
     rest_ = {};
+    rest_offset_ = 0;
   }
   return count;
 }

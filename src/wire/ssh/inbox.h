@@ -62,7 +62,6 @@ class Inbox {
   std::deque<ChannelEvent> events_;
   std::optional<Error> end_;
   std::shared_ptr<Waiter> waiter_;
-  std::vector<Bytes> spare_;  ///< pieces to fill again while a transfer goes on: new memory is slow
 
   // The reader's own.
   Bytes rest_;              ///< of an output that take_output() has given away in part,

@@ -12,17 +12,23 @@ using namespace std::chrono_literals;
 
 /// Bulk data waits while more than this is on its way out.
 constexpr size_t most_waiting = 256 * 1024;
+/// A server that makes this side answer without reading the answers is sent away.
+constexpr size_t most_unread = 1024 * 1024;
 /// A connection that rests for so long gives its buffers back.
 constexpr auto rest = 1s;
 
 constexpr size_t longest_greeting = 8192;
 constexpr int most_greetings = 1024;
 
+Error too_slow(std::chrono::seconds limit, std::string_view what) {
+  return {Error::Kind::timed_out,
+          fmt::format("The server took more than {} seconds to {}", limit.count(), what)};
+}
+
 Task<Result<>> limited(std::chrono::seconds limit, Task<Result<>> task, std::string_view what) {
   auto result = co_await rt::within(limit, std::move(task));
   if (result) co_return std::move(*result);
-  co_return fail(Error::Kind::timed_out,
-                 fmt::format("The server took more than {} seconds to {}", limit.count(), what));
+  co_return std::unexpected(too_slow(limit, what));
 }
 
 }  // namespace
@@ -43,12 +49,19 @@ Task<> Transport::Core::write(std::shared_ptr<Core> self) {
   };
   while (!core.ended_) {
     if (core.writer_.size() == 0) {
-      auto [woken] = co_await wait(std::chrono::steady_clock::now() + rest);
+      auto [woken] = co_await wait(Clock::now() + rest);
       if (woken || core.writer_.size() > 0) continue;  // a message may have come just after the time was up
       batch = {};
       core.writer_.take();
-      auto [woken_later] = co_await wait(core.keys_made_ + core.options_.rekey_time);
-      if (!woken_later) core.renew_keys();
+      bool asked = core.exchanging_keys();
+      auto limit = core.options_.key_exchange_limit;
+      auto [woken_later] =
+          co_await wait(asked ? core.keys_asked_for_ + limit : core.keys_made_ + core.options_.rekey_time);
+      if (woken_later) continue;
+      if (!asked)
+        core.renew_keys();
+      else if (core.server_init_.empty())  // or receive() looks at the time
+        core.end(too_slow(limit, "exchange keys"));
       continue;
     }
     batch = core.writer_.take(std::move(batch));
@@ -83,7 +96,7 @@ Task<Result<>> Transport::Core::fill() {
   size_t count = CO_TRY(co_await stream_->read_some(reader_.room()));
   if (count == 0) co_return fail(Error::Kind::closed, "The server closed the connection");
   reader_.filled(count);
-  last_heard = std::chrono::steady_clock::now();
+  last_heard = Clock::now();
   co_return Result<>();
 }
 
@@ -143,10 +156,11 @@ Task<Result<ByteView>> Transport::Core::receive_own(std::optional<uint8_t> expec
       continue;
     }
     uint8_t number = (*message)[0];
-    if (number == expected.value_or(number)) co_return *message;
+    if (expected ? number == *expected : number > new_keys_number && number <= last_key_exchange_number)
+      co_return *message;
     if (number == Disconnect::number) co_return std::unexpected(disconnected(*message));
     bool meaningless = number == ignore_number || number == debug_number || number == Unimplemented::number;
-    if (!meaningless || (strict_ && session_id.empty()))
+    if (!meaningless || (strict_ && keys_made_ == Clock::time_point()))
       co_return fail(Error::Kind::protocol,
                      fmt::format("The server sent message {} in the middle of a key exchange", number));
   }
@@ -184,16 +198,22 @@ void Transport::Core::finish_message(ByteView data) {
   if (ended_) return;
   if (exchanging_keys()) {
     BlobWriter(held_).u32(uint32_t(message_.size() + data.size())).bytes(message_).bytes(data);
-    return;
+  } else {
+    writer_.add(message_, data);
+    if (writer_.bytes_under_these_keys() >= options_.rekey_bytes) renew_keys();
   }
-  writer_.add(message_, data);
-  something_to_write_.cancel();
-  if (writer_.bytes_under_these_keys() >= options_.rekey_bytes) renew_keys();
+  wake_writer();
 }
 
 void Transport::Core::send_own(ByteView message) {
   if (ended_) return;
   writer_.add(message);
+  wake_writer();
+}
+
+void Transport::Core::wake_writer() {
+  if (writer_.size() + held_.size() > most_unread)
+    end({Error::Kind::protocol, "The server asks and asks, and doesn't read the answers"});
   something_to_write_.cancel();
 }
 

@@ -63,12 +63,14 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
   Bytes session_id;
   std::string server_identification;
   std::vector<std::string> signature_algorithms;
-  std::chrono::steady_clock::time_point last_heard;
+  using Clock = std::chrono::steady_clock;
+  Clock::time_point last_heard;
 
  private:
   /// Waits for more bytes.
   Task<Result<>> fill();
 
+  void wake_writer();
   /// Sends at once even while keys are exchanged.
   void send_own(ByteView message);
   template <class Message>
@@ -117,7 +119,8 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
   Bytes own_init_;     ///< from our first message of a key exchange to our last
   Bytes server_init_;  ///< from the server's first message of a key exchange to its last
   Bytes held_;         ///< messages that wait for new keys, each as a string
-  std::chrono::steady_clock::time_point keys_made_;
+  Clock::time_point keys_asked_for_;
+  Clock::time_point keys_made_;  ///< none until the first key exchange is over
   bool strict_ = false;
   bool signed_in_ = false;
   bool compress_after_sign_in_ = false, decompress_after_sign_in_ = false;

@@ -31,6 +31,7 @@ void Transport::Core::begin_key_exchange() {
   if (session_id.empty())
     init.key_exchanges.insert(init.key_exchanges.end(), std::begin(client_signs), std::end(client_signs));
   own_init_ = init.write();
+  keys_asked_for_ = Clock::now();
   send_own(own_init_);
 }
 
@@ -55,12 +56,12 @@ Task<Result<>> Transport::Core::exchange_keys() {
   send_own(new_keys);
   change_keys(writer_, agreed.out, secrets, Direction::out);
   own_init_.clear();
-  keys_made_ = std::chrono::steady_clock::now();
   release_held_messages();
 
   CO_TRY(co_await receive_own(new_keys_number));
   change_keys(reader_, agreed.in, secrets, Direction::in);
   server_init_.clear();
+  keys_made_ = Clock::now();
   co_return Result<>();
 }
 

@@ -73,6 +73,8 @@ TEST(Core, BreachesOfTheProtocolEndTheConnection) {
       {"an answer without a request", bytes_of(ChannelSuccess{0})},
       {"a channel opened twice", bytes_of(ChannelOpenConfirmation{0, 8, 1, 1})},
       {"a verdict that nobody waits for", bytes_of(SignInSuccess{})},
+      {"questions without an end whose answers it doesn't read", bytes_of(ChannelOpen{"x", 1, 1, 1}),
+       60'000},
   };
   for (auto& [what, message, times] : cases)
     converse(
@@ -148,6 +150,27 @@ TEST(Core, AChannelThatOpensTooLateIsClosed) {
         co_await rt::sleep_for(1s);
       },
       {.channel_limit = std::chrono::seconds(1)});
+}
+
+TEST(Core, ASuccessThatNobodyAskedForIsNone) {
+  rt::run([]() -> Task<> {
+    auto [near, far] = test::connected_streams();
+    bool served = false;
+    rt::spawn(co_await rt::asio::this_coro::executor, [](auto stream, bool& served) -> Task<> {
+      ScriptedServer server(std::move(stream));
+      co_await server.open();
+      EXPECT_EQ(co_await server.receive(), bytes_of(ServiceRequest{"ssh-userauth"}));
+      co_await server.send(bytes_of(SignInSuccess{}));
+      EXPECT_THROW(co_await server.receive(), std::runtime_error);  // no password comes
+      served = true;
+    }(std::move(far), served));
+    {
+      auto connection = must(co_await Connection::over(std::move(near)));
+      auto answer = co_await connection->sign_in("alice", Password{SecureString("secret")});
+      EXPECT_EQ(answer.error().kind, Error::Kind::protocol);
+    }
+    while (!served) co_await rt::sleep_for(1ms);
+  }());
 }
 
 TEST(Core, ASignInWithoutAnAnswerEndsTheConnection) {

@@ -21,6 +21,7 @@ class ScriptedServer {
   PrivateKey host_key = PrivateKey::generate_ed25519();
   bool strict = true;
   bool signs_wrongly = false;
+  Bytes before_new_keys;  ///< a message out of place
 
   Task<> send_raw(ByteView bytes) { test::must(co_await stream_->write(bytes)); }
 
@@ -98,6 +99,7 @@ class ScriptedServer {
     Bytes reply;
     BlobWriter(reply).u8(31).string(host_key.public_key().blob()).string(share).string(signature);
     co_await send(reply);
+    if (!before_new_keys.empty()) co_await send(before_new_keys);
     co_await send(Bytes{21});
     change_keys(writer_, Direction::out, secret, exchange_hash);
 

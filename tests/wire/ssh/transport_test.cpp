@@ -214,6 +214,12 @@ const Fault faults[] = {
        co_await server.exchange_keys();
      },
      Error::Kind::protocol},
+    {"sends something between a strict key exchange and its keys",
+     [](ScriptedServer& server) -> Task<> {
+       server.before_new_keys = Bytes{ignore_number, 0, 0, 0, 0};
+       co_await server.open();
+     },
+     Error::Kind::protocol},
     {"signs wrongly",
      [](ScriptedServer& server) -> Task<> {
        server.signs_wrongly = true;
@@ -257,6 +263,17 @@ TEST(Transport, EndsWhenTheServer) {
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().kind, fault.kind) << result.error().with_causes();
   }
+}
+
+TEST(Transport, EndsWhenTheServerNeverMakesNewKeys) {
+  auto send_and_receive = [](Transport& transport) -> Task<Result<>> {
+    transport.send([](BlobWriter& out) { out.u8(90); });
+    return receive_one(transport);
+  };
+  auto result = converse([](ScriptedServer& server) { return server.open(); }, send_and_receive,
+                         {.key_exchange_limit = 2s, .rekey_bytes = 0});
+  ASSERT_FALSE(result);
+  EXPECT_EQ(result.error().kind, Error::Kind::timed_out) << result.error().with_causes();
 }
 
 TEST(Transport, TakesMeaninglessMessagesInAKeyExchangeThatIsNotStrict) {
