@@ -153,7 +153,7 @@ void measure() {
     int rounds;
   };
   for (auto [suffix, port, size, rounds] :
-       {Line{"", server.port(), transfer_size, 5}, Line{"-50ms", distant.port(), transfer_size / 2, 1}}) {
+       {Line{"", server.port(), transfer_size, 5}, Line{"-50ms", distant.port(), transfer_size / 2, 2}}) {
     std::string file = empty_file(folder, size);
     // Of two values for one option the first one counts.
     std::string sftp =

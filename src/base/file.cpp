@@ -92,8 +92,11 @@ Result<fs::path, FileError> set_aside(const fs::path& path) {
   for (int number = 1;; ++number) {
     fs::path aside = path;
     aside += ".broken-" + std::to_string(number);
-    if (::renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, aside.c_str(), RENAME_NOREPLACE) == 0) return aside;
-    if (errno != EEXIST) return std::unexpected(from_errno());
+    // Renaming with RENAME_NOREPLACE would be one step, but not every file system can.
+    struct stat taken;
+    if (::lstat(aside.c_str(), &taken) == 0) continue;
+    if (::rename(path.c_str(), aside.c_str()) != 0) return std::unexpected(from_errno());
+    return aside;
   }
 }
 

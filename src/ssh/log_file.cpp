@@ -117,8 +117,9 @@ std::string log_file_stem(std::string_view label, const std::tm& local_time) {
          std::string(time.data(), std::strftime(time.data(), time.size(), "%Y-%m-%d_%H%M%S", &local_time));
 }
 
-LogDescriptor::~LogDescriptor() {
-  if (fd_ >= 0) ::close(fd_);
+int LogDescriptor::close() {
+  int fd = std::exchange(fd_, -1);
+  return fd < 0 || ::close(fd) == 0 || errno == EINTR ? 0 : errno;
 }
 
 OwnerOnlyError::operator Error() const {
@@ -172,6 +173,7 @@ Result<std::string> LogFile::begin_part(const std::string& stem) {
 Result<void> LogFile::write(ByteView bytes) {
   if (size_ > 0 && size_ + bytes.size() > limits_.part_size) {
     TRY(flush());
+    TRY(close());
     TRY(begin_part(fmt::format("{}_part{}", name_, ++part_)));
   }
   size_ += bytes.size();
@@ -185,6 +187,11 @@ Result<void> LogFile::flush() {
   auto written = write_all(file_.get(), buffer_);
   buffer_.clear();
   return written;
+}
+
+Result<void> LogFile::close() {
+  if (int error = file_.close()) return std::unexpected(log_io_error(error));
+  return {};
 }
 
 void LogFile::remove_if_empty() {

@@ -22,8 +22,9 @@ class LogDescriptor {
     std::swap(fd_, other.fd_);
     return *this;
   }
-  ~LogDescriptor();
+  ~LogDescriptor() { close(); }
   int get() const { return fd_; }
+  int close();  ///< gives the error's number, or 0
 
  private:
   int fd_;
@@ -59,6 +60,8 @@ class LogFile {
   /// Writes a piece, which is never cut in two. What is small may wait in memory for flush().
   Result<void> write(ByteView bytes);
   Result<void> flush();
+  /// The end of the part, after flush(). A disk on the network may tell only now that it is full.
+  Result<void> close();
 
   const fs::path& path() const { return path_; }  ///< of the part that is written now
   void remove_if_empty();

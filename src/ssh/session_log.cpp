@@ -137,7 +137,9 @@ void SessionLog::Shared::run(std::move_only_function<Result<LogFile>()> open) {
   };
   if (auto file = open()) {
     set([&] { state.file = file->path(); });
-    if (auto written = write_queue(*file); !written) {
+    auto written = write_queue(*file);
+    if (written) written = file->close();
+    if (!written) {
       log.warn("[SessionLog] Writing the log failed: {}", written.error().detail);
       end_early(written.error().text);
     }

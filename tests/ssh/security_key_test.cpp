@@ -109,7 +109,7 @@ TEST_F(SecurityKey, ACancelledSignInEndsItsPrompt) {
   auto server = serve(generate({{"keyType", "sk-ed25519"}}));
   device.touch_by_hand();
   when_asked_to_touch = [&] { rt::spawn(back_end, cancel_soon()); };
-  EXPECT_NE(error_of(to("sk-ed25519")), "");
+  EXPECT_EQ(error_of(to("sk-ed25519")), "Connection cancelled");
   EXPECT_TRUE(device.wait_until_blinking(false));
 
   std::thread user;

@@ -105,6 +105,7 @@ TEST_F(SignIn, ConnectAsUsesTheIdentitysName) {
   auto input = to("box");
   input.overrideIdentityId = "i";
   EXPECT_EQ(error_of(input), "");
+  EXPECT_EQ(take("ssh-fingerprint-saved-box").at(0).at("username"), Sshd::user);
 }
 
 }  // namespace

@@ -1,11 +1,8 @@
 #include "wire/sftp/write_behind.h"
 
 namespace vostel::wire::sftp {
-namespace {
 
 using Clock = std::chrono::steady_clock;
-
-}  // namespace
 
 WriteBehind::WriteBehind(std::shared_ptr<Handle> handle, bool in_turn)
     : handle_(std::move(handle)), in_turn_(in_turn), pace_(handle_->session()->offer().longest_write) {}
