@@ -35,14 +35,18 @@ Task<std::unique_ptr<Connection>> connect(const Target& target) {
   co_return connection;
 }
 
-Task<> download(const Target& target) {
-  auto connection = co_await connect(target);
-  auto channel = must(co_await connection->open_session());
-  must(co_await channel->request_exec(fmt::format("head -c {} /dev/zero", transfer_size)));
+Task<> download(Connection& connection, uint64_t size) {
+  auto channel = must(co_await connection.open_session());
+  must(co_await channel->request_exec(fmt::format("head -c {} /dev/zero", size)));
   Bytes part(256 * 1024);
   uint64_t count = 0;
   for (size_t more = 1; more > 0; count += more) more = must(co_await channel->read_some(part));
-  if (count != transfer_size) throw std::runtime_error("Not everything arrived");
+  if (count != size) throw std::runtime_error("Not everything arrived");
+}
+
+Task<> download(const Target& target) {
+  auto connection = co_await connect(target);
+  co_await download(*connection, transfer_size);
 }
 
 Task<> upload(const Target& target) {
@@ -56,7 +60,8 @@ Task<> upload(const Target& target) {
   if (must(co_await channel->read_some(answer)) != 5) throw std::runtime_error("Not everything arrived");
 }
 
-/// How much memory a signed-in connection with an open terminal keeps while nothing happens.
+/// How much memory a signed-in connection with an open terminal keeps while nothing happens, after busier
+/// times.
 Task<> rest(const Target& target) {
   using namespace std::chrono_literals;
   constexpr int count = 50;
@@ -73,6 +78,7 @@ Task<> rest(const Target& target) {
     must(co_await channels.back()->request_pty({}));
     must(co_await channels.back()->request_shell());
     must(co_await channels.back()->answered());
+    co_await download(*connections.back(), 8 << 20);
     if (i > 0 && i < count) continue;
     co_await rt::sleep_for(3s);
     if (i == 0) before = in_use();  // the first one also pays for what all share

@@ -21,6 +21,6 @@ export default defineConfig({
   test: {
     include: ["src/**/*.test.ts", "e2e/**/*.test.ts"],
     setupFiles: ["stand-in/node.ts"],
-    testTimeout: 30_000,
+    testTimeout: 120_000,
   },
 })

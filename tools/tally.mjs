@@ -1,6 +1,6 @@
 // Adds up what the test runners have left in a folder, prints "N passed, N failed", exits with 1 unless all
 // passed. A runner that left nothing, or a program that ended without telling its results, counts as failed.
-import { existsSync, readFileSync } from "node:fs"
+import { readFileSync } from "node:fs"
 import { join } from "node:path"
 
 const folder = process.argv[2]
@@ -15,14 +15,6 @@ function add(what, { passed = 0, failed = 0, skipped = 0 }, ended_well) {
   total.skipped += skipped
 }
 
-function gtest_counts(program) {
-  if (!existsSync(join(folder, program))) return { passed: 0 }
-  const cases = JSON.parse(read(program)).testsuites.flatMap((suite) => suite.testsuite)
-  const skipped = cases.filter((test) => test.result !== "COMPLETED").length
-  const failed = cases.filter((test) => test.failures).length
-  return { passed: cases.length - failed - skipped, failed, skipped }
-}
-
 function collect(name, report) {
   try {
     report(read(name))
@@ -31,9 +23,8 @@ function collect(name, report) {
   }
 }
 
-collect("ctest.xml", (text) => {
-  for (const [, name, status] of text.matchAll(/<testcase name="([^"]+)".*? status="([^"]+)"/g))
-    add(name, gtest_counts(`test_${name}.json`), status === "run")
+collect("programs.json", (text) => {
+  for (const { name, ...counts } of JSON.parse(text)) add(name, counts, true)
 })
 collect("types", (status) =>
   add("types of the pages", { passed: status.trim() === "0" ? 1 : 0 }, status.trim() === "0"),

@@ -34,6 +34,8 @@ export const keys = {
 export class App {
   private processes: ChildProcess[] = []
   private session = ""
+  /** The X display that the window is on. */
+  display = ""
 
   private constructor(
     readonly home: string,
@@ -69,6 +71,14 @@ export class App {
     await this.command("POST", `/element/${field}/value`, { text })
   }
 
+  /** Puts the text into the field with this label by way of the clipboard: for what nobody types. */
+  async paste(label: string, text: string) {
+    await this.run("await __VOSTEL__.invoke('clipboard-manager.write_text', { text: args[0] })", text)
+    const field = await this.find(named(label, "self::input or self::textarea"))
+    await this.command("POST", `/element/${field}/click`, {})
+    await this.strike([keys.control, "v"])
+  }
+
   /** Chooses an option of the list with this label. */
   async choose(label: string, option: string) {
     const found = await this.find(`${named(label, "self::select")}/option[normalize-space()="${option}"]`)
@@ -92,8 +102,8 @@ export class App {
   }
 
   /** Waits until the text stands somewhere on the page. */
-  async sees(text: string | RegExp, seconds = 10) {
-    await until(seconds, `${text} never came; the page says:`, async () => {
+  async sees(text: string | RegExp) {
+    await until(`${text} never came; the page says:`, async () => {
       const page = await this.text()
       return { done: typeof text === "string" ? page.includes(text) : text.test(page), state: page }
     })
@@ -118,14 +128,14 @@ export class App {
   }
 
   private async find(xpath: string): Promise<string> {
-    return until(10, `nothing matches ${xpath}; the page says:`, async () => {
+    return until(`nothing matches ${xpath}; the page says:`, async () => {
       const [found] = await this.command("POST", "/elements", { using: "xpath", value: xpath })
       return { done: found?.[elementKey], state: found ? "" : await this.text() }
     })
   }
 
   private async open() {
-    const display = await this.startDisplay()
+    this.display = await this.startDisplay()
     const folder = (name: string) => {
       const path = join(this.home, name)
       mkdirSync(path, { recursive: true, mode: 0o700 })
@@ -135,7 +145,7 @@ export class App {
     this.start("WebKitWebDriver", [`--port=${port}`], {
       PATH: process.env.PATH,
       LANG: "C.UTF-8",
-      DISPLAY: display,
+      DISPLAY: this.display,
       GDK_BACKEND: "x11",
       NO_AT_BRIDGE: "1",
       DBUS_SESSION_BUS_ADDRESS: "disabled:",
@@ -150,7 +160,7 @@ export class App {
 
     const driver = `http://127.0.0.1:${port}/session`
     const options = { binary: program, args: ["--automation"] }
-    const created = await until(10, "WebKitWebDriver didn't start:", () =>
+    const created = await until("WebKitWebDriver didn't start:", () =>
       request("POST", driver, {
         capabilities: { alwaysMatch: { "webkitgtk:browserOptions": options } },
       }).then(

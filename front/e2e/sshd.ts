@@ -41,7 +41,7 @@ export class Sshd {
     ]
     writeFileSync(join(this.folder, "config"), options.join("\n"))
     this.server = spawn("/usr/sbin/sshd", ["-D", "-f", join(this.folder, "config")], { stdio: "ignore" })
-    await until(10, "sshd doesn't listen", async () => ({ done: await this.listens(), state: "" }))
+    await until("sshd doesn't listen", async () => ({ done: await this.listens(), state: "" }))
   }
 
   async [Symbol.asyncDispose]() {

@@ -19,16 +19,14 @@ async function createVault(app: App): Promise<string> {
   return words
 }
 
-test("from the first start to a shell, but not to a host whose key has changed", async () => {
+test.concurrent("from the first start to a shell, but not to a host whose key has changed", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
 
   await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
   await app.choose("Sign in with", "Key")
-  await app.choose("Key", "Add a key …")
-  await app.type("Private key", server.key)
-  await app.press("Add key")
+  await app.paste("Private key", server.key)
   await app.press("Save and connect")
   await app.sees(/[$#]\s*$/)
   await app.strike("echo $((6 * 7)) things", [keys.enter])
@@ -43,7 +41,7 @@ test("from the first start to a shell, but not to a host whose key has changed",
   await app.sees("User rejected the new fingerprint")
 })
 
-test("a vault opens with its password, and without it only with the recovery words", async () => {
+test.concurrent("a vault opens with its password, and without it only with the recovery words", async () => {
   await using app = await App.start()
   const words = await createVault(app)
   await app.type("Address", "root@web-1.example.com")
@@ -53,14 +51,14 @@ test("a vault opens with its password, and without it only with the recovery wor
   await app.restart()
   await app.type("Password", "a wrong one")
   await app.press("Unlock")
-  await app.sees("The password may be incorrect")
+  await app.sees("Wrong password")
   await app.type("Password", password)
   await app.press("Unlock")
   await app.sees("root@web-1.example.com")
 
   await app.strike([keys.control, keys.shift, "l"])
   await app.press("Lost the password?")
-  await app.type("24 words", words)
+  await app.paste("24 words", words)
   await app.type("New password", "another horse")
   await app.press("Recover")
   await app.sees("root@web-1.example.com")

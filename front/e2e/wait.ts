@@ -1,12 +1,11 @@
 import { createServer } from "node:net"
 
+/** Seconds. Other tests run at the same time, and computers are slow at times. */
+const patience = 40
+
 /** Asks again and again until it's done. */
-export async function until<T>(
-  seconds: number,
-  complaint: string,
-  ask: () => Promise<{ done: T; state: string }>,
-) {
-  const end = Date.now() + seconds * 1000
+export async function until<T>(complaint: string, ask: () => Promise<{ done: T; state: string }>) {
+  const end = Date.now() + patience * 1000
   for (;;) {
     const { done, state } = await ask()
     if (done) return done

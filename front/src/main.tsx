@@ -11,6 +11,7 @@ import { start } from "./vault/store"
 applyTheme()
 createRoot(document.getElementById("root")!).render(<App />)
 
-// The window shows itself with its first page on it, and in any case soon.
+// The window shows itself with its first page on it, in its own letters, and in any case soon.
+const ready = Promise.allSettled([start(), document.fonts.load('13px "Inter Variable"')])
 const soon = new Promise((resolve) => setTimeout(resolve, 300))
-Promise.race([start(), soon]).then(() => call("window.show"))
+Promise.race([ready, soon]).then(() => call("window.show"))

@@ -138,8 +138,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
     return { userId, recoveryKeyMnemonic: [...words, ...words].join(" ") }
   },
   km_local_vault_unlock({ input: { userId, password = "" } }) {
-    if (vaults.find((vault) => vault.userId === userId)?.password !== password)
-      throw "Decryption failed. The password may be incorrect."
+    if (vaults.find((vault) => vault.userId === userId)?.password !== password) throw "Wrong password"
   },
   km_local_vault_restore_session: () => ({ success: false, reason: "no_remembered_session" }),
   km_local_vault_confirm_recovery({ userId }) {

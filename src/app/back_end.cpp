@@ -80,6 +80,7 @@ struct BackEnd::States {
     account_switch.add(hosts);
     account_switch.add(fingerprints);
     account_switch.add(teams);
+    account_switch.add(known_hosts);
     account_switch.add(connections);
     account_switch.add(ssh_sessions);
     account_switch.add(terminals);

@@ -103,6 +103,9 @@ class KnownHostsStores {
   /// Forgets an address for good: for HostManagerState::on_forget_host_key.
   Task<Result<void>> forget(uint64_t epoch, std::string hostname, uint16_t port);
 
+  /// Lets go of the former account's pins.
+  void clear(uint64_t) { open_.reset(); }
+
  private:
   fs::path folder_;
   cache::CachedDeviceKeys& device_keys_;

@@ -14,6 +14,7 @@ import type {
   RememberedSession,
   Seal,
   SealedEntry,
+  SecurityKey,
   SessionLog,
   SqlResult,
   SqlStatement,
@@ -56,9 +57,14 @@ interface Vault {
 }
 
 interface Entries {
-  km_create_vault_entry(args: { payloadJson: string; entryId: string; expectedUserId: string }): Seal
+  km_create_vault_entry(args: {
+    payloadJson: string
+    entryId: string
+    expectedUserId: string
+    personalWorkspaceId: string
+  }): Seal
   vm_update_entry(args: {
-    input: Seal & { entryId: string; entryType: string; updatesJson: string; expectedUserId: string }
+    input: SealedEntry & { entryId: string; updatesJson: string; expectedUserId: string }
   }): Seal
   vm_load_key_entries(args: { encryptedEntries: SealedEntry[]; skipParsing?: boolean }): EntryLoadResult[]
   vm_load_key_entry(args: { encryptedEntry: SealedEntry }): EntrySummary
@@ -76,7 +82,7 @@ interface Hosts {
   host_update_and_encrypt(args: {
     hostId: string
     updatesJson: string
-    keepWrap?: Pick<Seal, "encryptedCek" | "cekNonce">
+    personalWorkspaceId: string
   }): SealedEntry
 }
 
@@ -88,12 +94,16 @@ interface Keys {
     comment?: string
     passphrase?: string
   }): GeneratedKey
+  /** Makes the pair inside a security key, which waits for a touch. */
+  fido2_generate_key(args: { options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string } }): SecurityKey
+  /** Without a PIN the user gives up. */
+  fido2_answer_pin_prompt(args: { promptId: string; pin?: string }): null
 }
 
 interface Terminals {
   ssh_connect_with_vault_entry(args: { input: ConnectInput }): string
   ssh_cancel_connection(args: { connectionId: string }): null
-  ssh_confirm_fingerprint(args: { connectionId: string; hostId: string; accept: boolean }): null
+  ssh_confirm_fingerprint(args: { connectionId: string; questionId: string; accept: boolean }): null
   ssh_send_data(args: { sessionId: string; data: number[] }): null
   ssh_resize_terminal(args: { sessionId: string; cols: number; rows: number }): null
   ssh_ack_output(args: { sessionId: string; bytes: number }): null

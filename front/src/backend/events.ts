@@ -1,11 +1,12 @@
-import type { HostKeyQuestion, JumpProgress, SessionEnd, SessionLog } from "./records"
+import type { HostKeyQuestion, JumpProgress, PinQuestion, SessionEnd, SessionLog } from "./records"
 
 /** The back end's events and what they carry. Names that end with an id concern that one object. */
 export interface Events {
   [output: `ssh-data-${string}`]: Uint8Array
   [end: `ssh-disconnected-${string}`]: SessionEnd | null
   [question: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
-  "fido2-touch-required": { sessionId: string; message: string; deviceName: string | null }
+  "fido2-pin-required": PinQuestion
+  "fido2-touch-required": { sessionId: string; message: string; deviceName: string }
   "fido2-touch-complete": { sessionId: string; success: boolean; error?: string }
   "ssh-jump-progress": JumpProgress
   "ssh-session-log": SessionLog

@@ -146,6 +146,28 @@ export interface GeneratedKey {
   comment: string
 }
 
+/** A key pair that lives in a security key. */
+export interface SecurityKey {
+  keyType: string
+  publicKey: string
+  privateKey: string
+  fingerprint: string
+  keyHandle: string
+  applicationId: string
+  deviceInfo: { name: string; aaguid: string | null }
+  verifyRequired: boolean
+  pinEnforcedByKey: boolean
+}
+
+/** A security key wants its PIN. */
+export interface PinQuestion {
+  promptId: string
+  sessionId: string
+  deviceName: string
+  /** Set after a wrong PIN. */
+  attemptsRemaining: number | null
+}
+
 export interface ConnectInput {
   hostEntryId: string
   connectionId: string
@@ -184,6 +206,7 @@ export interface JumpProgress {
 export interface HostKeyQuestion {
   kind?: "firstUse" | "credential"
   connectionId: string
+  questionId: string
   hostId: string
   hostname: string
   hostName: string

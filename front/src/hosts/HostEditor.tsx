@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react"
 
+import { type NewKey, makeKey } from "../keys/newKey"
 import { ConfirmButton } from "../ui/ConfirmButton"
 import { Field, Form, Group } from "../ui/Form"
 import { Panel } from "../ui/Panel"
@@ -7,7 +8,7 @@ import { useAction } from "../ui/useAction"
 import { showTerminal } from "../window/store"
 import { FolderSelect } from "./FolderSelect"
 import { JumpHosts } from "./JumpHosts"
-import { type SignIn, SignInFields } from "./SignInFields"
+import { SignInFields, signInWithKey } from "./SignInFields"
 import { parseAddress } from "./address"
 import { type HostDraft, deleteHost, readHost, saveHost, useHosts } from "./store"
 import { useHostsView } from "./view"
@@ -20,35 +21,35 @@ const blank: HostDraft = {
   authType: "password",
   jumpHostIds: [],
   tags: [],
-  notes: "",
   folderId: null,
 }
 
 export function HostEditor({ id, close }: { id: string | null; close: () => void }) {
   const host = useHosts(({ hosts }) => (id ? hosts.get(id) : undefined))
-  const [draft, setDraft] = useState<HostDraft | null>(id ? null : blank)
-  const set = (change: Partial<HostDraft>) => setDraft((draft) => draft && { ...draft, ...change })
+  const [draft, setDraft] = useState<HostDraft>({ ...blank, ...host })
+  const [newKey, setNewKey] = useState<NewKey | null>(null)
+  const set = (change: Partial<HostDraft>) => setDraft((draft) => ({ ...draft, ...change }))
 
-  useEffect(() => {
-    if (!host) return
-    readHost(host.id).then(({ notes = "" }) => {
-      const { name, port, username, authType, sshKeyId, identityId, fido2KeyId } = host
-      const { jumpHostIds = [], tags = [], folderId } = host
-      const signIn: SignIn = { authType, sshKeyId, identityId, fido2KeyId }
-      setDraft({ name, host: host.host, port, username, ...signIn, jumpHostIds, tags, notes, folderId })
-    })
-  }, [id])
+  const notes = useAction(async () => set({ notes: (await readHost(id!)).notes ?? "" }))
+  useEffect(() => void (id && notes.run()), [id])
 
   const remove = useAction(async () => {
     await deleteHost(id!)
     close()
   })
-  if (!draft) return <Panel title={host?.name ?? ""} close={close} children={null} />
 
   const save = async () => {
     const address = parseAddress(draft.host)
     if (!address.host) throw "A host needs an address."
-    const saved = await saveHost(id, { ...draft, ...address, name: draft.name.trim() || address.host })
+    let whole = { ...draft, ...address, name: draft.name.trim() || address.host }
+    if (newKey) {
+      whole = { ...whole, ...signInWithKey(await makeKey(newKey)) }
+      set(whole)
+      setNewKey(null)
+    }
+    if (whole.authType === "publicKey" && !whole.sshKeyId) throw "Choose a key to sign in with."
+    if (whole.authType === "identity" && !whole.identityId) throw "Choose an identity to sign in with."
+    const saved = await saveHost(id, whole)
     useHostsView.setState({ chosen: saved })
     close()
     return saved
@@ -97,7 +98,13 @@ export function HostEditor({ id, close }: { id: string | null; close: () => void
             />
           </div>
         </Group>
-        <SignInFields value={draft} change={set} stored={host?.passwordLength} />
+        <SignInFields
+          value={draft}
+          change={set}
+          newKey={newKey}
+          changeKey={setNewKey}
+          stored={host?.passwordLength}
+        />
         <Field label="Name">
           <input
             placeholder={parseAddress(draft.host).host || "As the address"}
@@ -119,9 +126,13 @@ export function HostEditor({ id, close }: { id: string | null; close: () => void
           />
         </Field>
         <Field label="Notes">
-          <textarea rows={3} value={draft.notes} onChange={(event) => set({ notes: event.target.value })} />
+          <textarea
+            rows={3}
+            value={draft.notes ?? ""}
+            onChange={(event) => set({ notes: event.target.value })}
+          />
         </Field>
-        {remove.error && <p role="alert">{remove.error}</p>}
+        {(notes.error || remove.error) && <p role="alert">{notes.error || remove.error}</p>}
       </Form>
     </Panel>
   )

@@ -47,6 +47,7 @@ export function HostLine({ id, line, chosen, choose, open, edit }: HostLineProps
         className="plain"
         tabIndex={-1}
         aria-label={`Edit ${name}`}
+        title="F2"
         onClick={(event) => {
           event.stopPropagation()
           edit()

@@ -49,8 +49,8 @@ export function HostsPage() {
       PageUp: () => choose(active - 15),
       Enter: () => line && open(line),
       F2: () => line && change(line),
-      Escape: () => useHostsView.setState({ query: "" }),
     }
+    if (query) acts.Escape = () => useHostsView.setState({ query: "" })
     if (!query && line?.kind === "folder") {
       acts.ArrowLeft = () => toggleFolder(line.folder.id, false)
       acts.ArrowRight = () => toggleFolder(line.folder.id, true)

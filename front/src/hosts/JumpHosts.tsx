@@ -60,6 +60,7 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
           if (event.key === "Enter") add(found[active]!.id)
           else if (event.key === "ArrowDown") setActive((active + 1) % found.length)
           else if (event.key === "ArrowUp") setActive((active + found.length - 1) % found.length)
+          else if (event.key === "Escape") setQuery("")
           else return
           event.preventDefault()
         }}

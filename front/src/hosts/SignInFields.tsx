@@ -1,40 +1,51 @@
-import { useState } from "react"
+import type { Dispatch, SetStateAction } from "react"
 
-import { AddKey } from "../keys/AddKey"
+import { NewKeyFields } from "../keys/NewKeyFields"
+import { type NewKey, blankKey } from "../keys/newKey"
 import { isSecurityKey, useKeys } from "../keys/store"
 import { Field } from "../ui/Form"
 import type { HostDraft } from "./store"
 
 export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">
 
+/** How to sign in with a key of the vault, or with one that is still to be chosen. */
+export function signInWithKey(id: string | null): SignIn {
+  const key = id ? useKeys.getState().keys.get(id) : undefined
+  return key && isSecurityKey(key)
+    ? { authType: "fido2Key", fido2KeyId: id, sshKeyId: null }
+    : { authType: "publicKey", sshKeyId: id, fido2KeyId: null }
+}
+
 interface SignInFieldsProps {
   value: SignIn
   change: (change: SignIn) => void
+  /** The key to be made with the host, if there is one. */
+  newKey: NewKey | null
+  changeKey: Dispatch<SetStateAction<NewKey | null>>
   /** The length of the password that is stored. */
   stored: number | undefined
 }
 
 /** How to sign in: with a password, a key, or an identity that holds either. */
-export function SignInFields({ value, change, stored }: SignInFieldsProps) {
+export function SignInFields({ value, change, newKey, changeKey, stored }: SignInFieldsProps) {
   const { keys, identities } = useKeys()
-  const [adding, setAdding] = useState(false)
   const { authType } = value
-  const withKey = authType === "publicKey" || authType === "fido2Key"
-  const keyId = authType === "fido2Key" ? value.fido2KeyId : value.sshKeyId
 
+  const way = authType === "fido2Key" ? "publicKey" : authType
+  const chooseWay = (chosen: SignIn["authType"]) => {
+    if (chosen === way) return // the web view may tell a choice twice
+    changeKey(chosen === "publicKey" && keys.size === 0 ? blankKey : null)
+    change(chosen === "publicKey" ? signInWithKey(null) : { authType: chosen })
+  }
   const chooseKey = (id: string) => {
-    const key = keys.get(id)
-    if (key && isSecurityKey(key)) change({ authType: "fido2Key", fido2KeyId: id, sshKeyId: null })
-    else change({ authType: "publicKey", sshKeyId: id || null, fido2KeyId: null })
+    changeKey(id === "new" ? blankKey : null)
+    change(signInWithKey(id === "new" ? null : id || null))
   }
 
   return (
     <>
       <Field label="Sign in with">
-        <select
-          value={withKey ? "publicKey" : authType}
-          onChange={(event) => change({ authType: event.target.value as SignIn["authType"] })}
-        >
+        <select value={way} onChange={(event) => chooseWay(event.target.value as SignIn["authType"])}>
           <option value="password">Password</option>
           <option value="publicKey">Key</option>
           <option value="identity">Identity</option>
@@ -50,14 +61,11 @@ export function SignInFields({ value, change, stored }: SignInFieldsProps) {
           />
         </Field>
       )}
-      {withKey && (
+      {way === "publicKey" && (
         <Field label="Key">
           <select
-            value={adding ? "add" : (keyId ?? "")}
-            onChange={(event) => {
-              setAdding(event.target.value === "add")
-              chooseKey(event.target.value === "add" ? "" : event.target.value)
-            }}
+            value={newKey ? "new" : (value.fido2KeyId ?? value.sshKeyId ?? "")}
+            onChange={(event) => chooseKey(event.target.value)}
           >
             <option value="">Choose a key</option>
             {[...keys.values()].map((key) => (
@@ -65,17 +73,12 @@ export function SignInFields({ value, change, stored }: SignInFieldsProps) {
                 {key.label}
               </option>
             ))}
-            <option value="add">Add a key …</option>
+            <option value="new">Another one</option>
           </select>
         </Field>
       )}
-      {withKey && adding && (
-        <AddKey
-          added={(id) => {
-            setAdding(false)
-            chooseKey(id)
-          }}
-        />
+      {way === "publicKey" && newKey && (
+        <NewKeyFields value={newKey} change={(change) => changeKey((key) => key && { ...key, ...change })} />
       )}
       {authType === "identity" && (
         <Field label="Identity">

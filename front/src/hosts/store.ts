@@ -2,6 +2,7 @@ import { create } from "zustand"
 
 import { type Folder as FolderInfo, type HostData, type HostInfo, call } from "../backend"
 import { type Row, deleteEntry, placeEntries, readEntries, sealEntry, writeEntry } from "../vault/entries"
+import { inOrder } from "./tree"
 
 export interface Host extends HostInfo {
   folderId: string | null
@@ -14,6 +15,7 @@ export interface Folder extends FolderInfo {
 
 interface Hosts {
   userId: string
+  /** In the order of their names. */
   hosts: ReadonlyMap<string, Host>
   folders: ReadonlyMap<string, Folder>
   /** Entries that couldn't be opened, with the back end's reason. */
@@ -28,42 +30,29 @@ export const useHosts = create<Hosts>(() => nothing)
 /** Opens all hosts of a vault, and tells in the store what went wrong. */
 export async function loadHosts(userId: string) {
   useHosts.setState({ ...nothing, userId }, true)
-  const problems = await openHosts(userId).then(
-    () => [],
-    (reason) => [String(reason)],
-  )
-  if (useHosts.getState().userId === userId)
-    useHosts.setState(({ unreadable }) => ({ loading: false, unreadable: [...unreadable, ...problems] }))
+  const state = await openHosts(userId).catch((reason) => ({ unreadable: [String(reason)] }))
+  if (useHosts.getState().userId === userId) useHosts.setState({ ...state, loading: false })
 }
 
-/** The hosts appear as they are opened, since the back end takes them one at a time. */
-async function openHosts(userId: string) {
+async function openHosts(userId: string): Promise<Partial<Hosts>> {
   const [folderRows, hostRows] = await Promise.all([
     readEntries("folder", userId),
     readEntries("host", userId),
   ])
-  const opened = await call("folder_decrypt_batch", { encryptedEntries: folderRows })
+  const [opened, loaded] = await Promise.all([
+    call("folder_decrypt_batch", { encryptedEntries: folderRows }),
+    Promise.allSettled(hostRows.map((row) => call("host_load", { encryptedHost: row }))),
+  ])
   const parents = new Map(folderRows.map((row) => [row.id, row.parentId ?? null]))
-  const folders = new Map(
-    opened.map((folder) => [folder.id, { ...folder, parentId: parents.get(folder.id) ?? null }]),
+  const hosts = loaded.flatMap((result, index) =>
+    result.status === "fulfilled" ? placed(result.value, hostRows[index]!) : [],
   )
-  if (useHosts.getState().userId !== userId) return
-  useHosts.setState({ folders })
-
-  const atOnce = 250
-  for (let begin = 0; begin < hostRows.length; begin += atOnce) {
-    const part = hostRows.slice(begin, begin + atOnce)
-    const results = await Promise.allSettled(part.map((row) => call("host_load", { encryptedHost: row })))
-    if (useHosts.getState().userId !== userId) return
-    useHosts.setState(({ hosts, unreadable }) => {
-      const more = new Map(hosts)
-      const failed = [...unreadable]
-      results.forEach((result, index) => {
-        if (result.status === "fulfilled") more.set(result.value.id, placed(result.value, part[index]!))
-        else failed.push(String(result.reason))
-      })
-      return { hosts: more, unreadable: failed }
-    })
+  return {
+    folders: new Map(
+      opened.map((folder) => [folder.id, { ...folder, parentId: parents.get(folder.id) ?? null }]),
+    ),
+    hosts: inOrder(hosts),
+    unreadable: loaded.flatMap((result) => (result.status === "rejected" ? String(result.reason) : [])),
   }
 }
 
@@ -75,7 +64,7 @@ const placed = (info: HostInfo, row: Pick<Row, "folderId" | "lastUsedAt">): Host
   lastUsedAt: row.lastUsedAt ?? null,
 })
 
-/** What the editor changes of a host. An absent password leaves the stored one. */
+/** What the editor changes of a host. Of an absent password, or absent notes, the stored ones stay. */
 export interface HostDraft {
   name: string
   host: string
@@ -88,7 +77,7 @@ export interface HostDraft {
   fido2KeyId?: string | null
   jumpHostIds: string[]
   tags: string[]
-  notes: string
+  notes?: string
   folderId: string | null
 }
 
@@ -98,16 +87,14 @@ export async function saveHost(id: string | null, { folderId, ...draft }: HostDr
   const old = id ? hosts.get(id) : undefined
   const hostId = id ?? crypto.randomUUID()
   const entry = old
-    ? await call("host_update_and_encrypt", { hostId, updatesJson: JSON.stringify(draft) })
-    : await sealEntry(
-        "host",
-        userId,
+    ? await call("host_update_and_encrypt", {
         hostId,
-        { ...draft, createdAt: Date.now(), schemaVersion: 1 },
-        { folderId },
-      )
-  if (old) await writeEntry("host", userId, entry, { folderId })
+        updatesJson: JSON.stringify(draft),
+        personalWorkspaceId: userId,
+      })
+    : await sealEntry(userId, hostId, { ...draft, createdAt: Date.now(), schemaVersion: 1 })
   const info = await call("host_load", { encryptedHost: entry })
+  await writeEntry("host", userId, entry, { folderId })
   putHost(placed(info, { folderId, lastUsedAt: old?.lastUsedAt ?? null }))
   return hostId
 }
@@ -136,14 +123,15 @@ export async function hostUsed(id: string) {
 }
 
 function putHost(host: Host) {
-  useHosts.setState(({ hosts }) => ({ hosts: new Map(hosts).set(host.id, host) }))
+  useHosts.setState(({ hosts }) => ({ hosts: inOrder([...new Map(hosts).set(host.id, host).values()]) }))
 }
 
 export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
   const { userId, folders } = useHosts.getState()
   const folderId = id ?? crypto.randomUUID()
   const createdAt = (id && folders.get(id)?.createdAt) || Date.now()
-  await sealEntry("folder", userId, folderId, { name, createdAt, schemaVersion: 1 }, { parentId })
+  const entry = await sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 })
+  await writeEntry("folder", userId, entry, { parentId })
   useHosts.setState({ folders: new Map(folders).set(folderId, { id: folderId, name, createdAt, parentId }) })
   return folderId
 }

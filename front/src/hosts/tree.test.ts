@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import type { Folder, Host } from "./store"
-import { type Line, foundLines, treeLines } from "./tree"
+import { type Line, foundLines, inOrder, treeLines } from "./tree"
 
 const host = (name: string, folderId: string | null = null, more: Partial<Host> = {}): Host => ({
   id: name,
@@ -33,7 +33,7 @@ test("the tree has folders first, numbers in order, and nothing of closed folder
     host("lost", "gone"),
   ]
   const all = folders(["prod", null], ["archive", "prod"])
-  expect(shown(treeLines(hosts, all, new Set()))).toEqual([
+  expect(shown(treeLines(inOrder(hosts).values(), all, new Set()))).toEqual([
     "prod/2",
     " archive/1",
     "  old",
@@ -42,7 +42,7 @@ test("the tree has folders first, numbers in order, and nothing of closed folder
     "web-2",
     "web-10",
   ])
-  expect(shown(treeLines(hosts, all, new Set(["prod"])))[1]).toBe("lost")
+  expect(shown(treeLines(inOrder(hosts).values(), all, new Set(["prod"])))[1]).toBe("lost")
 })
 
 test("folders inside each other still show what is in them", () => {
@@ -50,10 +50,15 @@ test("folders inside each other still show what is in them", () => {
   expect(shown(lines)).toEqual(["a/1", " web", "b/0"])
 })
 
-test("a search finds all words anywhere, the last used first", () => {
-  const hosts = [host("web-1"), host("web-2", "prod", { lastUsedAt: 5 }), host("db", null, { tags: ["Web"] })]
-  const find = (query: string) => shown(foundLines(hosts, folders(["prod", null]), query))
-  expect(find("web")).toEqual(["web-2", "db", "web-1"])
-  expect(find("prod WEB")).toEqual(["web-2"])
+test("a search finds all words anywhere, the one that is named so first, then the last used", () => {
+  const hosts = [
+    host("web-1"),
+    host("web-10", "prod", { lastUsedAt: 5 }),
+    host("db", null, { tags: ["Web"] }),
+  ]
+  const find = (query: string) => shown(foundLines(inOrder(hosts).values(), folders(["prod", null]), query))
+  expect(find("web")).toEqual(["web-10", "db", "web-1"])
+  expect(find("web-1")).toEqual(["web-1", "web-10"])
+  expect(find("prod WEB")).toEqual(["web-10"])
   expect(find("root@db")).toEqual(["db"])
 })

@@ -7,6 +7,10 @@ export type Line =
 
 const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare
 
+/** Hosts by their ids, in the order of their names. */
+export const inOrder = (hosts: Iterable<Host>): ReadonlyMap<string, Host> =>
+  new Map([...hosts].sort((a, b) => byName(a.name, b.name)).map((host) => [host.id, host]))
+
 /** Folders first, each with what is in it if it's open. */
 export function treeLines(
   hosts: Iterable<Host>,
@@ -30,31 +34,31 @@ export function treeLines(
       lines.push({ kind: "folder", folder, depth, open, count: count(folder.id) })
       if (open) add(folder.id, depth + 1)
     }
-    for (const host of (hostsIn.get(parent) ?? []).sort((a, b) => byName(a.name, b.name)))
-      lines.push({ kind: "host", host, depth })
+    for (const host of hostsIn.get(parent) ?? []) lines.push({ kind: "host", host, depth })
   }
   add(null, 0)
   return lines
 }
 
-/** The hosts that have every word of the query somewhere, the ones used last first. */
+/** The hosts that have every word of the query somewhere: first the one with just that name, then those used last. */
 export function foundLines(
   hosts: Iterable<Host>,
   folders: ReadonlyMap<string, Folder>,
   query: string,
 ): Line[] {
   const words = query.toLowerCase().split(/\s+/).filter(Boolean)
-  const lines: Line[] = []
+  const found: Host[] = []
   for (const host of hosts) {
     const folder = host.folderId ? (folders.get(host.folderId)?.name ?? "") : ""
     const text = [host.name, `${host.username}@${host.host}:${host.port}`, folder, ...(host.tags ?? [])]
       .join("\n")
       .toLowerCase()
-    if (words.every((word) => text.includes(word))) lines.push({ kind: "host", host, depth: 0 })
+    if (words.every((word) => text.includes(word))) found.push(host)
   }
-  const used = (line: Line) => (line.kind === "host" ? (line.host.lastUsedAt ?? 0) : 0)
-  const name = (line: Line) => (line.kind === "host" ? line.host.name : "")
-  return lines.sort((a, b) => used(b) - used(a) || byName(name(a), name(b)))
+  const isMeant = (host: Host) => Number(host.name.toLowerCase() === query.trim().toLowerCase())
+  return found
+    .sort((a, b) => isMeant(b) - isMeant(a) || (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0))
+    .map((host) => ({ kind: "host", host, depth: 0 }))
 }
 
 /** Whether a folder lies somewhere in another one. */

@@ -7,28 +7,24 @@ import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { type IdentityPayload, deleteIdentity, saveIdentity, useKeys } from "./store"
 
-const blank: IdentityPayload = { label: "", username: "", sshKeyId: null, notes: "" }
-
 /** A user name with a password or a key, for hosts that are signed in to in the same way. */
 export function IdentityEditor({ id, close }: { id: string | null; close: () => void }) {
   const identity = useKeys(({ identities }) => (id ? identities.get(id) : undefined))
   const keys = useKeys(({ keys }) => keys)
-  const [draft, setDraft] = useState<IdentityPayload | null>(id ? null : blank)
-  const set = (change: Partial<IdentityPayload>) => setDraft((draft) => draft && { ...draft, ...change })
+  const { label = "", username = "" } = identity ?? {}
+  const [draft, setDraft] = useState<IdentityPayload>({ label, username })
+  const set = (change: Partial<IdentityPayload>) => setDraft((draft) => ({ ...draft, ...change }))
 
-  useEffect(() => {
-    if (!identity) return
-    const { label, username = "" } = identity
-    call("vm_get_entry_data", { entryId: identity.entryId, includeSensitive: false }).then(
-      ({ sshKeyId = null, notes = "" }) => setDraft({ label, username, sshKeyId, notes }),
-    )
-  }, [id])
+  const rest = useAction(async () => {
+    const { sshKeyId, notes } = await call("vm_get_entry_data", { entryId: id!, includeSensitive: false })
+    set({ sshKeyId: sshKeyId ?? null, notes: notes ?? "" })
+  })
+  useEffect(() => void (id && rest.run()), [id])
 
   const remove = useAction(async () => {
     await deleteIdentity(id!)
     close()
   })
-  if (!draft) return <Panel title={identity?.label ?? ""} close={close} children={null} />
 
   const save = async () => {
     if (!draft.username.trim()) throw "An identity needs a user name."
@@ -80,9 +76,13 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
           />
         </Field>
         <Field label="Notes">
-          <textarea rows={3} value={draft.notes} onChange={(event) => set({ notes: event.target.value })} />
+          <textarea
+            rows={3}
+            value={draft.notes ?? ""}
+            onChange={(event) => set({ notes: event.target.value })}
+          />
         </Field>
-        {remove.error && <p role="alert">{remove.error}</p>}
+        {(rest.error || remove.error) && <p role="alert">{rest.error || remove.error}</p>}
       </Form>
     </Panel>
   )

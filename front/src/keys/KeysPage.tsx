@@ -1,10 +1,12 @@
 import { useState } from "react"
 
 import type { EntrySummary } from "../backend"
+import { Form } from "../ui/Form"
 import { Panel } from "../ui/Panel"
-import { AddKey } from "./AddKey"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
+import { NewKeyFields } from "./NewKeyFields"
+import { blankKey, makeKey } from "./newKey"
 import { useKeys } from "./store"
 import "../hosts/Hosts.css"
 import "./Keys.css"
@@ -56,12 +58,21 @@ export function KeysPage() {
         {list("identity", "Identities", identities)}
       </section>
       {shown?.kind === "key" && !shown.id && (
-        <Panel title="Add a key" close={close}>
-          <AddKey added={(id) => setShown({ kind: "key", id })} />
-        </Panel>
+        <AddKey added={(id) => setShown({ kind: "key", id })} close={close} />
       )}
       {shown?.kind === "key" && shown.id && <KeyDetails key={shown.id} id={shown.id} close={close} />}
       {shown?.kind === "identity" && <IdentityEditor key={shown.id} id={shown.id} close={close} />}
     </main>
+  )
+}
+
+function AddKey({ added, close }: { added: (id: string) => void; close: () => void }) {
+  const [key, setKey] = useState(blankKey)
+  return (
+    <Panel title="Add a key" close={close}>
+      <Form submit="Add key" onSubmit={async () => added(await makeKey(key))}>
+        <NewKeyFields value={key} change={(change) => setKey((key) => ({ ...key, ...change }))} />
+      </Form>
+    </Panel>
   )
 }

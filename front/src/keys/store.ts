@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import { type EntrySummary, type SealedEntry, call } from "../backend"
+import { type EntrySummary, type SealedEntry, type SecurityKey, call } from "../backend"
 import { deleteEntry, readEntries, readEntry, sealEntry, writeEntry } from "../vault/entries"
 
 interface Keys {
@@ -44,33 +44,27 @@ export const forgetKeys = () => useKeys.setState(nothing, true)
 
 export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-") ?? false
 
-/** What a key's sealed entry says. */
-export interface KeyPayload {
+/** What a key's sealed entry says. What a change leaves out stays as it is stored. */
+export interface KeyPayload extends Partial<SecurityKey> {
   label: string
   keyType: string
   publicKey: string
   fingerprint: string
   privateKey: string
-  passphrase?: string | undefined
-  originalPrivateKey?: string | null
-  originalFormat?: string | null
-  comment?: string | null
-  certificate?: string | undefined
+  passphrase?: string
+  originalPrivateKey?: string
+  originalFormat?: string
+  comment?: string
+  certificate?: string
 }
 
 export interface IdentityPayload {
   label: string
   username: string
-  /** An absent one leaves the stored one. */
-  password?: string | null
-  sshKeyId: string | null
-  notes: string
+  password?: string | undefined
+  sshKeyId?: string | null
+  notes?: string
 }
-
-export const addKey = (payload: KeyPayload) => save("keys", null, { type: "ssh-key", ...payload })
-export const changeKey = (id: string, changes: Partial<KeyPayload>) => save("keys", id, changes)
-export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
-  save("identity", id, id ? payload : { type: "identity", ...payload })
 
 /** What differs between the two kinds of entries that the back end's vault manager holds. */
 const kinds = {
@@ -78,28 +72,34 @@ const kinds = {
   identity: { list: "identities", type: "identity", load: "vm_load_identity_entry" },
 } as const
 
-async function save(kind: keyof typeof kinds, id: string | null, content: object): Promise<string> {
-  const { list, type, load } = kinds[kind]
+export const addKey = (payload: KeyPayload) => add("keys", payload)
+export const changeKey = (id: string, changes: Partial<KeyPayload>) => change("keys", id, changes)
+export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
+  id ? change("identity", id, payload) : add("identity", payload)
+
+async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
+  const { type } = kinds[kind]
+  const entry = { type, ...payload, createdAt: Date.now() }
+  return put(kind, await sealEntry(useKeys.getState().userId, crypto.randomUUID(), entry))
+}
+
+async function change(kind: keyof typeof kinds, entryId: string, changes: object): Promise<string> {
   const { userId } = useKeys.getState()
-  const entryId = id ?? crypto.randomUUID()
-  let encryptedEntry: SealedEntry
-  if (id) {
-    const old = await readEntry(kind, userId, id)
-    const input = {
-      ...old,
-      entryId,
-      entryType: type,
-      updatesJson: JSON.stringify(content),
-      expectedUserId: userId,
-    }
-    encryptedEntry = { ...old, ...(await call("vm_update_entry", { input })) }
-    await writeEntry(kind, userId, encryptedEntry)
-  } else {
-    encryptedEntry = await sealEntry(kind, userId, entryId, { ...content, createdAt: Date.now() })
-  }
+  const old = await readEntry(kind, userId, entryId)
+  const updatesJson = JSON.stringify(changes)
+  const seal = await call("vm_update_entry", {
+    input: { ...old, entryId, updatesJson, expectedUserId: userId },
+  })
+  return put(kind, { ...old, ...seal })
+}
+
+/** Opens the entry before it's written: what can't be opened must not get into the database. */
+async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry): Promise<string> {
+  const { list, load } = kinds[kind]
   const summary = await call(load, { encryptedEntry })
-  useKeys.setState((state) => ({ [list]: new Map(state[list]).set(entryId, summary) }))
-  return entryId
+  await writeEntry(kind, useKeys.getState().userId, encryptedEntry)
+  useKeys.setState((state) => ({ [list]: new Map(state[list]).set(summary.entryId, summary) }))
+  return summary.entryId
 }
 
 export const deleteKey = (id: string) => remove("keys", id)

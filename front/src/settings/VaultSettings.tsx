@@ -16,12 +16,18 @@ export function VaultSettings({ userId }: { userId: string }) {
       <h2>Vault</h2>
       <Name vault={vault} />
       {vault.hasPassword && <OpensItself userId={userId} />}
-      <Password key={String(vault.hasPassword)} vault={vault} />
-      <Words vault={vault} />
       <div className="form-actions">
-        <button onClick={() => locking.run()}>Lock</button>
+        <button title="Ctrl+Shift+L" onClick={() => locking.run()}>
+          Lock
+        </button>
         {locking.error && <p role="alert">{locking.error}</p>}
       </div>
+
+      <h2>Password</h2>
+      <Password key={String(vault.hasPassword)} vault={vault} />
+
+      <h2>Recovery words</h2>
+      <Words vault={vault} />
     </>
   )
 }
@@ -86,7 +92,7 @@ function Password({ vault }: { vault: LocalVault }) {
   return (
     <Form submit={vault.hasPassword ? "Change password" : "Set password"} onSubmit={change}>
       {vault.hasPassword && (
-        <Field label="Password">
+        <Field label="Old password">
           <input type="password" value={current} onChange={(event) => setCurrent(event.target.value)} />
         </Field>
       )}
@@ -125,7 +131,7 @@ function Words({ vault: { userId, hasPassword, recoveryConfirmed } }: { vault: L
     setPassword("")
   }
   return (
-    <Form submit="New recovery words" onSubmit={make}>
+    <Form submit="Make new ones" onSubmit={make}>
       {!recoveryConfirmed && <p role="alert">You haven't confirmed that you kept the recovery words.</p>}
       {hasPassword && (
         <Field label="Password">

@@ -1,3 +1,4 @@
+import { SecurityKeyWish } from "../keys/SecurityKeyWish"
 import { useAction } from "../ui/useAction"
 import { HostKey } from "./HostKey"
 import { type Phase, type Tab, cancelConnecting } from "./sessions"
@@ -13,12 +14,16 @@ export function Connecting({ tab, phase }: { tab: Tab; phase: Progress }) {
 
   const hosts = new Map(phase.steps.map((step) => [step.hostId, step]))
   return (
-    <section className="connecting" aria-live="polite">
+    <section
+      className={`connecting ${phase.wish ? "asks" : ""}`}
+      aria-live="polite"
+      onKeyDown={(event) => event.key === "Escape" && cancel.run()}
+    >
       <h1>Connecting to {tab.name}</h1>
       {hosts.size > 0 && (
         <ol>
           {[...hosts.values()].map(({ hostId, hostName, hop, stage }) => (
-            <li key={hostId} className={stage}>
+            <li key={hostId} data-stage={stage}>
               {hostName}
               <small>
                 {hop && `jump host ${hop.index} of ${hop.count}, `}
@@ -28,14 +33,10 @@ export function Connecting({ tab, phase }: { tab: Tab; phase: Progress }) {
           ))}
         </ol>
       )}
-      {phase.touch && <p className="touch">{phase.touch}</p>}
+      {phase.wish && <SecurityKeyWish wish={phase.wish} />}
       {cancel.error && <p role="alert">{cancel.error}</p>}
       <div className="form-actions">
-        <button
-          autoFocus
-          onClick={() => cancel.run()}
-          onKeyDown={(event) => event.key === "Escape" && cancel.run()}
-        >
+        <button autoFocus onClick={() => cancel.run()}>
           Cancel
         </button>
       </div>

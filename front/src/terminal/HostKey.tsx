@@ -10,9 +10,10 @@ export function HostKey({ id, question }: { id: string; question: HostKeyQuestio
 
   return (
     <section
-      className={`connecting host-key ${changed ? "changed" : ""}`}
+      className={`connecting asks ${changed ? "changed" : ""}`}
       role="alertdialog"
       aria-label={title}
+      onKeyDown={(event) => event.key === "Escape" && run(false)}
     >
       <h1>{title}</h1>
       <p>{stake}</p>

@@ -115,7 +115,8 @@ export class Screen {
     if (this.live) call("ssh_resize_terminal", { sessionId: this.sessionId, cols, rows }).catch(() => {})
   }
 
-  /** The host may send on as its output is drawn; one answer does for all that was drawn meanwhile. */
+  /** The host may send on as its output is drawn; one answer does for all that was drawn meanwhile. Answers
+   *  that are rarer bring the output in larger pieces, and keys have to wait for those. */
   private acknowledge(bytes: number) {
     if (!this.unacknowledged) setTimeout(() => this.sendAcknowledgement())
     this.unacknowledged += bytes

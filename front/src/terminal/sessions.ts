@@ -10,6 +10,7 @@ import {
   on,
 } from "../backend"
 import { hostUsed, useHosts } from "../hosts/store"
+import { type Wish, hearSecurityKey } from "../keys/securityKey"
 import { Screen } from "./screen"
 
 /** A terminal's tab. Connecting again keeps the tab and its screen, and begins a new session. */
@@ -24,7 +25,7 @@ export interface Tab {
 }
 
 export type Phase =
-  | { at: "connecting"; steps: JumpProgress[]; question: HostKeyQuestion | null; touch: string | null }
+  | { at: "connecting"; steps: JumpProgress[]; question: HostKeyQuestion | null; wish: Wish | null }
   | { at: "open" }
   | { at: "failed"; reason: string }
   | { at: "ended"; end: SessionEnd | null }
@@ -59,7 +60,7 @@ export function openTerminal(hostId: string): string {
   return id
 }
 
-const connecting = (): Phase => ({ at: "connecting", steps: [], question: null, touch: null })
+const connecting = (): Phase => ({ at: "connecting", steps: [], question: null, wish: null })
 
 export async function connect(id: string) {
   const tab = find(id)
@@ -75,20 +76,13 @@ export async function connect(id: string) {
         ? { phase: { ...phase, ...news(phase) } as Phase }
         : {},
     )
-  // A security key's events name what is being opened, which may be the connection or the session.
-  const isOurs = ({ sessionId: id }: { sessionId: string }) => id === sessionId || id === connectionId
   const listening = [
     on("ssh-jump-progress", (step) => {
       if (step.connectionId === connectionId)
         progress(({ steps }) => ({ steps: [...steps, step], question: null }))
     }),
     on(`ssh-fingerprint-mismatch-${connectionId}`, (question) => progress(() => ({ question }))),
-    on("fido2-touch-required", (touch) => {
-      if (isOurs(touch)) progress(() => ({ touch: touch.message }))
-    }),
-    on("fido2-touch-complete", (touch) => {
-      if (isOurs(touch)) progress(() => ({ touch: null }))
-    }),
+    hearSecurityKey([connectionId, sessionId], (wish) => progress(() => ({ wish }))),
   ]
 
   const screen = screenOf(id)
@@ -129,9 +123,13 @@ export async function connect(id: string) {
 export async function answerHostKey(id: string, accept: boolean) {
   const tab = find(id)
   if (tab?.phase.at !== "connecting" || !tab.phase.question) return
-  const { hostId } = tab.phase.question
-  change(id, { phase: { ...tab.phase, question: null } })
-  await call("ssh_confirm_fingerprint", { connectionId: tab.connectionId, hostId, accept })
+  const { question } = tab.phase
+  const { connectionId, questionId } = question
+  await call("ssh_confirm_fingerprint", { connectionId, questionId, accept })
+  // The next question may have come before this one's answer has returned.
+  change(id, ({ phase }) =>
+    phase.at === "connecting" && phase.question === question ? { phase: { ...phase, question: null } } : {},
+  )
 }
 
 /** Ends whatever the tab does, and the tab. */

@@ -18,6 +18,7 @@ export function VirtualList({ count, rowHeight, active, row, id, label }: Virtua
   useLayoutEffect(() => {
     const list = frame.current!
     const look = () => setView({ top: list.scrollTop, height: list.clientHeight })
+    look()
     const resized = new ResizeObserver(look)
     resized.observe(list)
     list.addEventListener("scroll", look, { passive: true })

@@ -20,31 +20,35 @@ const sealColumns = [
   "payloadAad",
 ] as const satisfies (keyof Seal)[]
 
+const placeColumns: Record<Kind, (keyof Place)[]> = {
+  host: ["folderId", "lastUsedAt"],
+  folder: ["parentId"],
+  identity: [],
+  keys: [],
+}
+const readColumns = (kind: Kind) =>
+  ["id", "teamId", "personalWorkspaceId", ...sealColumns, ...placeColumns[kind]].join(", ")
+
 /** Rows with this source exist only on this device: no server could give them back. */
 const source = "device"
 
 const run = (sql: string, params: SqlValue[]) => call("cache_execute_sql", { sql, params, method: "run" })
 
 export async function readEntries(kind: Kind, userId: string): Promise<Row[]> {
-  const sql = `SELECT * FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ?`
+  const sql = `SELECT ${readColumns(kind)} FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ?`
   const { rows } = await call("cache_execute_sql", { sql, params: [userId], method: "all" })
   return rows as unknown as Row[]
 }
 
 export async function readEntry(kind: Kind, userId: string, id: string): Promise<Row> {
-  const sql = `SELECT * FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`
+  const sql = `SELECT ${readColumns(kind)} FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`
   const { rows } = await call("cache_execute_sql", { sql, params: [userId, id], method: "get" })
   if (!rows[0]) throw "This entry is no longer there."
   return rows[0] as unknown as Row
 }
 
 /** Writes a new entry, or over the one that has its id. Of a place that isn't named, the old one stays. */
-export async function writeEntry(
-  kind: Kind,
-  userId: string,
-  entry: Seal & { id: string },
-  place: Place = {},
-) {
+export async function writeEntry(kind: Kind, userId: string, entry: SealedEntry, place: Place = {}) {
   const now = Date.now()
   const changing: Record<string, SqlValue> = { ...place, updatedAt: now }
   for (const column of sealColumns) changing[column] = entry[column]
@@ -53,6 +57,7 @@ export async function writeEntry(
     cacheOwnerUserId: userId,
     userId,
     source,
+    personalWorkspaceId: entry.personalWorkspaceId,
     createdAt: now,
     ...changing,
   }
@@ -82,17 +87,14 @@ export async function deleteEntry(kind: Kind, userId: string, id: string) {
   await run(`DELETE FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`, [userId, id])
 }
 
-/** Seals a new entry, or an old one anew, and writes it. */
-export async function sealEntry(
-  kind: Kind,
-  userId: string,
-  id: string,
-  payload: object,
-  place?: Place,
-): Promise<SealedEntry> {
-  const payloadJson = JSON.stringify(payload)
-  const seal = await call("km_create_vault_entry", { payloadJson, entryId: id, expectedUserId: userId })
-  const entry = { id, teamId: null, personalWorkspaceId: null, ...seal }
-  await writeEntry(kind, userId, entry, place)
-  return entry
+/** Seals a new entry, or an old one anew. It's kept nowhere until it's written. */
+export async function sealEntry(userId: string, entryId: string, payload: object): Promise<SealedEntry> {
+  const personalWorkspaceId = userId // a local vault is one workspace
+  const seal = await call("km_create_vault_entry", {
+    payloadJson: JSON.stringify(payload),
+    entryId,
+    expectedUserId: userId,
+    personalWorkspaceId,
+  })
+  return { id: entryId, teamId: null, personalWorkspaceId, ...seal }
 }

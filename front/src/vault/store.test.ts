@@ -20,11 +20,21 @@ test("from a new computer to a locked vault and back", async () => {
 
   await lock()
   expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
-  await expect(unlock(shown.userId, "wrong")).rejects.toContain("incorrect")
+  await expect(unlock(shown.userId, "wrong")).rejects.toBe("Wrong password")
   expect(openVault()).toBeUndefined()
   await unlock(shown.userId, "correct horse")
   expect(openVault()?.displayName).toBe("Work")
 
   await start()
   expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
+})
+
+test("a lost session key leaves the password", async () => {
+  const { invoke } = window.__VOSTEL__
+  window.__VOSTEL__.invoke = (command, ...rest) =>
+    command === "km_local_vault_restore_session"
+      ? Promise.reject("SEK not found in keychain")
+      : invoke(command, ...rest)
+  await start()
+  expect(stage()).toMatchObject({ at: "unlock" })
 })

@@ -36,8 +36,9 @@ export async function start() {
     const last = vaults.find((vault) => vault.userId === activeUserId) ?? vaults[0]
     if (!last) return go({ at: "create" })
     if (!last.hasPassword) return await unlock(last.userId)
-    const restored = await call("km_local_vault_restore_session", { userId: last.userId })
-    go({ at: restored.success ? "open" : "unlock", userId: last.userId })
+    // Whatever keeps it from opening by itself, the password still opens it.
+    const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)
+    go({ at: restored?.success ? "open" : "unlock", userId: last.userId })
   } catch (reason) {
     go({ at: "broken", reason: String(reason) })
   }

@@ -4,7 +4,11 @@ import { type Tab, useSessions } from "../terminal/sessions"
 import { closeTab, pages, show, useView } from "./store"
 import "./Tabs.css"
 
-const titles = { hosts: "Hosts", keys: "Keys", settings: "Settings" }
+const titles = {
+  hosts: ["Hosts", "Ctrl+Shift+H"],
+  keys: ["Keys", "Ctrl+Shift+K"],
+  settings: ["Settings", "Ctrl+,"],
+} as const
 
 export function Tabs() {
   const shown = useView(({ shown }) => shown)
@@ -18,9 +22,10 @@ export function Tabs() {
           className="tab"
           role="tab"
           aria-selected={shown === page}
+          title={titles[page][1]}
           onMouseDown={(event) => press(event, () => show(page))}
         >
-          {titles[page]}
+          {titles[page][0]}
         </div>
       ))}
       <hr />
@@ -58,6 +63,6 @@ function press(event: MouseEvent, act: () => void) {
 }
 
 function lamp({ phase }: Tab) {
-  if (phase.at === "connecting") return phase.question || phase.touch ? "asks" : "waits"
+  if (phase.at === "connecting") return phase.question || phase.wish ? "asks" : "waits"
   return phase.at === "open" ? "on" : "off"
 }

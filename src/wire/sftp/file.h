@@ -49,9 +49,8 @@ class FileWriter : public File {
  public:
   FileWriter() = default;  ///< no file; a place to move one to
 
-  /// Takes the bytes over and sends them; waits only while more is unanswered than
-  /// the line carries in a moment, at most 4 MiB. When the server refuses a
-  /// write later, all calls after that fail with its answer.
+  /// Takes the bytes over and sends them; waits only while more is unanswered than the line carries in a
+  /// moment, at most 4 MiB. When the server refuses a write later, all calls after that fail with its answer.
   Task<Result<void, Failure>> write(ByteView bytes);
 
   /// Ends when every write has been answered and, if the server can tell, the file is on its disk.

@@ -52,7 +52,7 @@ auto choose(std::string_view what, const std::vector<std::string>& client,
       if (auto* row = find(table, name)) return row;
   return fail(Error::Kind::no_common_algorithm,
               fmt::format("The server and this client have no {} in common; the server has {}", what,
-                          server.empty() ? "none" : join_names(server)));
+                          server.empty() ? "none" : printable(join_names(server))));
 }
 
 constexpr KeyExchangeInit::Names KeyExchangeInit::* lists[] = {

@@ -12,8 +12,8 @@ constexpr size_t bulk_packet = 16 * 1024;
 // How much is taken before the server hears of it: often enough to keep its window open over slow lines.
 // While more comes in, the connection looks by itself; the reader wakes it only when it seems to have nothing
 // to do.
-constexpr uint32_t worth_telling = 128 * 1024;
-constexpr uint32_t worth_waking = worth_telling;
+constexpr uint32_t worth_telling = 64 * 1024;
+constexpr uint32_t worth_waking = 2 * worth_telling;
 
 }  // namespace
 

@@ -24,7 +24,7 @@ Result<SignInAnswer> verdict(Core& core, ByteView message) {
     case SignInFailure::number: {
       auto failure = read_members<SignInFailure>(in);
       answer.partial = failure.partial_success;
-      answer.remaining = split_names(failure.remaining_methods);
+      answer.remaining = split_names(printable(failure.remaining_methods));
       break;
     }
     default:

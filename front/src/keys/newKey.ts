@@ -1,0 +1,54 @@
+import { call } from "../backend"
+import { addKey } from "./store"
+
+export const sources = {
+  file: "An existing key",
+  ed25519: "A new Ed25519 pair",
+  rsa: "A new RSA pair",
+  "sk-ed25519": "A security key (Ed25519)",
+  "sk-ecdsa": "A security key (ECDSA)",
+}
+
+/** A key that isn't in the vault yet. */
+export interface NewKey {
+  source: keyof typeof sources
+  label: string
+  /** The rest is for an existing one. */
+  privateKey: string
+  passphrase: string
+  certificate: string
+}
+
+export const blankKey: NewKey = { source: "file", label: "", privateKey: "", passphrase: "", certificate: "" }
+
+/** Makes the pair, or takes the existing one, and puts it into the vault. Gives the id that it has there. */
+export async function makeKey({ source, label, privateKey, ...rest }: NewKey): Promise<string> {
+  switch (source) {
+    case "ed25519":
+    case "rsa": {
+      const pair = await call("ssh_generate_keypair", { keyType: source, comment: label })
+      return addKey({ label: label || "New key", ...pair })
+    }
+    case "sk-ed25519":
+    case "sk-ecdsa": {
+      const pair = await call("fido2_generate_key", { options: { keyType: source, comment: label } })
+      return addKey({ label: label || pair.deviceInfo.name, ...pair })
+    }
+    case "file": {
+      const passphrase = rest.passphrase || undefined
+      const key = await call("ssh_import_key", { content: privateKey, passphrase })
+      return addKey({
+        label: label || key.comment || key.key_type,
+        keyType: key.key_type,
+        publicKey: key.public_key,
+        fingerprint: key.fingerprint,
+        privateKey: key.private_key,
+        passphrase,
+        originalPrivateKey: key.original_private_key ?? undefined,
+        originalFormat: key.original_format ?? undefined,
+        comment: key.comment ?? undefined,
+        certificate: rest.certificate || undefined,
+      })
+    }
+  }
+}
