@@ -11,6 +11,8 @@ pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
 pkg_check_modules(argon2 REQUIRED IMPORTED_TARGET libargon2)
 pkg_check_modules(gtk REQUIRED IMPORTED_TARGET gtk+-3.0)
 pkg_check_modules(webkit REQUIRED IMPORTED_TARGET webkit2gtk-4.1)
+# It wants every symbol of our program exported, where other libraries would take them for their own.
+set_property(TARGET PkgConfig::webkit PROPERTY INTERFACE_LINK_OPTIONS "")
 pkg_check_modules(libsecret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(fido2 REQUIRED IMPORTED_TARGET libfido2)
 pkg_check_modules(brotli REQUIRED IMPORTED_TARGET libbrotlidec libbrotlienc)

@@ -18,8 +18,8 @@ constexpr Log log{"vostel_lib::desk"};
 // Scripts travel to the page's process a few at the same time, joined into pieces of up to this size when
 // they come faster than the page takes them. Larger pieces make nothing faster, and keep the page from
 // painting.
-constexpr size_t piece_size = 96 * 1024;
-constexpr int most_in_flight = 2;
+constexpr size_t piece_size = 512 * 1024;
+constexpr int most_in_flight = 4;
 
 constexpr int most_revivals = 10;  // then it's the page itself that can't live
 

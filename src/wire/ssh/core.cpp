@@ -46,7 +46,6 @@ void Core::close() {
 }
 
 Task<> Core::receive_all(std::shared_ptr<Core> self) {
-  bool waited = false;
   while (!self->end_) {
     auto message = co_await self->transport_->receive();
     while (message && !message->empty()) {
@@ -56,9 +55,6 @@ Task<> Core::receive_all(std::shared_ptr<Core> self) {
         message = self->transport_->next();
       }
     }
-    // Waking a reader costs more than the encryption of what it gets: half as often will do.
-    waited = !waited && message && self->transport_->more_follows();
-    if (waited) continue;
     for (auto& channel : std::exchange(self->to_ring_, {})) {
       channel->to_ring = false;
       channel->inbox.ring();

@@ -69,9 +69,6 @@ class PacketReader {
   void restart_sequence() { sequence_ = 0; }
   void start_compression() { inflater_ = std::make_unique<Inflater>(); }
 
-  /// Whether a long transfer is under way and the rest of a packet is on its way.
-  bool in_mid_transfer() const { return grown_ > 0 && expected_ > 0; }
-
   /// The number of the next packet.
   uint32_t sequence() const { return sequence_; }
   uint64_t bytes_under_these_keys() const { return bytes_; }

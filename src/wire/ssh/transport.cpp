@@ -275,7 +275,6 @@ std::chrono::steady_clock::time_point Transport::last_heard() const { return cor
 
 Task<Result<ByteView>> Transport::receive() { return core_->receive(); }
 Result<ByteView> Transport::next() { return core_->next(); }
-bool Transport::more_follows() const { return core_->more_follows(); }
 void Transport::reject_message() { core_->reject_message(); }
 BlobWriter Transport::begin_message() { return core_->begin_message(); }
 void Transport::finish_message(ByteView data) { core_->finish_message(data); }

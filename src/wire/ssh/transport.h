@@ -58,9 +58,6 @@ class Transport {
   /// first.
   Result<ByteView> next();
 
-  /// Whether more is certain to come at once, so that its readers may wait for it.
-  bool more_follows() const;
-
   /// Tells the peer that the message received last is of a kind unknown here.
   void reject_message();
 

@@ -48,7 +48,6 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
   Task<Result<ByteView>> receive();
   Result<ByteView> next();
 
-  bool more_follows() const { return reader_.in_mid_transfer(); }
   BlobWriter begin_message();
   void finish_message(ByteView data);
   void reject_message();
