@@ -77,6 +77,7 @@ interface Entries {
 
 interface Hosts {
   host_load(args: { encryptedHost: SealedEntry }): HostInfo
+  host_get_encrypted(args: { hostId: string; personalWorkspaceId: string }): SealedEntry
   host_unload(args: { hostId: string }): boolean
   host_get_data(args: { hostId: string; includePassword: boolean }): HostData
   host_update_and_encrypt(args: {

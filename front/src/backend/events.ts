@@ -5,6 +5,8 @@ export interface Events {
   [output: `ssh-data-${string}`]: Uint8Array
   [end: `ssh-disconnected-${string}`]: SessionEnd | null
   [question: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
+  [host: `ssh-fingerprint-saved-${string}`]: { hostId: string; fingerprint: string }
+  [host: `ssh-fingerprint-updated-${string}`]: { hostId: string; fingerprint: string }
   "fido2-pin-required": PinQuestion
   "fido2-touch-required": { sessionId: string; message: string; deviceName: string }
   "fido2-touch-complete": { sessionId: string; success: boolean; error?: string }

@@ -122,6 +122,13 @@ export async function hostUsed(id: string) {
   await placeEntries("host", userId, [id], { lastUsedAt })
 }
 
+/** Keeps the host key that the back end has met. It knows it already; this is for the next start. */
+export async function keepHostKey(hostId: string) {
+  const { userId } = useHosts.getState()
+  const entry = await call("host_get_encrypted", { hostId, personalWorkspaceId: userId })
+  await writeEntry("host", userId, entry)
+}
+
 function putHost(host: Host) {
   useHosts.setState(({ hosts }) => ({ hosts: inOrder([...new Map(hosts).set(host.id, host).values()]) }))
 }

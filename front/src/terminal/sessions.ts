@@ -9,7 +9,7 @@ import {
   call,
   on,
 } from "../backend"
-import { hostUsed, useHosts } from "../hosts/store"
+import { hostUsed, keepHostKey, useHosts } from "../hosts/store"
 import { type Wish, hearSecurityKey } from "../keys/securityKey"
 import { Screen } from "./screen"
 
@@ -83,6 +83,10 @@ export async function connect(id: string) {
     }),
     on(`ssh-fingerprint-mismatch-${connectionId}`, (question) => progress(() => ({ question }))),
     hearSecurityKey([connectionId, sessionId], (wish) => progress(() => ({ wish }))),
+    ...[tab.hostId, ...(useHosts.getState().hosts.get(tab.hostId)?.jumpHostIds ?? [])].flatMap((host) => [
+      on(`ssh-fingerprint-saved-${host}`, () => keepHostKey(host)),
+      on(`ssh-fingerprint-updated-${host}`, () => keepHostKey(host)),
+    ]),
   ]
 
   const screen = screenOf(id)

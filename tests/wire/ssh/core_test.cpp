@@ -73,8 +73,7 @@ TEST(Core, BreachesOfTheProtocolEndTheConnection) {
       {"an answer without a request", bytes_of(ChannelSuccess{0})},
       {"a channel opened twice", bytes_of(ChannelOpenConfirmation{0, 8, 1, 1})},
       {"a verdict that nobody waits for", bytes_of(SignInSuccess{})},
-      {"questions without an end whose answers it doesn't read", bytes_of(ChannelOpen{"x", 1, 1, 1}),
-       60'000},
+      {"questions without an end whose answers it doesn't read", bytes_of(ChannelOpen{"x", 1, 1, 1}), 60'000},
   };
   for (auto& [what, message, times] : cases)
     converse(
