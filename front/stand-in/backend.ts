@@ -116,6 +116,8 @@ async function connect({ hostEntryId, connectionId, sessionId }: records.Connect
     const accepted = await new Promise<boolean>((answer) => questions.set(connectionId, answer))
     if (!accepted)
       throw "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint"
+    entries.get(hostEntryId).serverFingerprint = "SHA256:2nGVaK6q9xGN0rhQ1sB8eqKcFZ0S8vYUwqQe7oZcTz4"
+    emit(`ssh-fingerprint-saved-${hostEntryId}`, { hostId: hostEntryId })
   }
   print(sessionId, `Linux ${name} 6.1.0-28-amd64\r\n\r\n\x1b[32mroot@${name}\x1b[0m:\x1b[34m~\x1b[0m# `)
   return JSON.stringify({ connectionId, sessionId, sessionLog: null })
@@ -153,6 +155,12 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
       return { id: entry.id, name, createdAt }
     }),
   host_load: ({ encryptedHost }) => (open(encryptedHost), hostInfo(encryptedHost.id)),
+  host_get_encrypted: ({ hostId, personalWorkspaceId }) => ({
+    id: hostId,
+    teamId: null,
+    personalWorkspaceId,
+    ...seal(JSON.stringify(entries.get(hostId))),
+  }),
   host_get_data: ({ hostId }) => ({ metadata: hostInfo(hostId), notes: entries.get(hostId).notes }),
   host_update_and_encrypt({ hostId, updatesJson }) {
     const payload = { ...entries.get(hostId), ...JSON.parse(updatesJson) }

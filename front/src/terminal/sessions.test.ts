@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from "vitest"
 
 import "../../stand-in/backend"
 import { loadHosts, saveHost } from "../hosts/store"
+import { readEntry } from "../vault/entries"
 import { type Tab, answerHostKey, closeTerminal, openTerminal, useSessions } from "./sessions"
 
 vi.mock("./screen", () => ({
@@ -13,6 +14,7 @@ vi.mock("./screen", () => ({
   },
 }))
 
+const draft = { port: 22, username: "root", authType: "none" as const, jumpHostIds: [], tags: [], notes: "" }
 const hosts = new Map<string, string>()
 const tab = (id: string) => useSessions.getState().tabs.find((tab) => tab.id === id)!
 const reaches = (id: string, phase: Partial<Tab["phase"]>) =>
@@ -20,9 +22,8 @@ const reaches = (id: string, phase: Partial<Tab["phase"]>) =>
 
 beforeAll(async () => {
   await loadHosts("me")
-  const rest = { port: 22, username: "root", authType: "none" as const, jumpHostIds: [], tags: [], notes: "" }
   for (const name of ["web", "new", "changed", "refuses"])
-    hosts.set(name, await saveHost(null, { name, host: name, folderId: null, ...rest }))
+    hosts.set(name, await saveHost(null, { name, host: name, folderId: null, ...draft }))
 })
 
 test("a host that lets us in", async () => {
@@ -43,6 +44,16 @@ test.each([
   await reaches(id, { at: "connecting", question: expect.objectContaining({ hostName: name }) })
   await answerHostKey(id, accept)
   await reaches(id, phase)
+})
+
+test("a trusted key is kept with its host", async () => {
+  const host = await saveHost(hosts.get("new")!, { ...draft, name: "new", host: "moved", folderId: null })
+  const kept = async () => (await readEntry("host", "me", host)).encryptedPayload
+  const before = await kept()
+  const id = openTerminal(host)
+  await reaches(id, { at: "connecting", question: expect.anything() })
+  await answerHostKey(id, true)
+  await vi.waitFor(async () => expect(await kept()).not.toBe(before))
 })
 
 test("a tab that is closed while it connects stays closed", async () => {
