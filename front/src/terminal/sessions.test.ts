@@ -47,7 +47,7 @@ test.each([
 })
 
 test("a trusted key is kept with its host", async () => {
-  const host = await saveHost(hosts.get("new")!, { ...draft, name: "new", host: "moved", folderId: null })
+  const host = await saveHost(null, { ...draft, name: "new", host: "other", folderId: null })
   const kept = async () => (await readEntry("host", "me", host)).encryptedPayload
   const before = await kept()
   const id = openTerminal(host)
