@@ -91,7 +91,7 @@ void Core::end(Error reason) {
   if (end_) return;
   {
     std::lock_guard lock(end_guard_);
-    end_ = std::move(reason);
+    end_ = leaving_ ? Error(Error::Kind::cancelled, "The connection was closed") : std::move(reason);
   }
   transport_->close();
   for (auto& [id, channel] : std::exchange(channels_, {})) channel->end(*end_);
@@ -110,6 +110,7 @@ Task<> Core::ended() {
 
 Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string language) {
   if (end_) co_return std::unexpected(*end_);
+  leaving_ = true;
   auto done = co_await rt::within(disconnect_limit,
                                   transport_->disconnect(reason, std::move(text), std::move(language)));
   end(Error(Error::Kind::cancelled, "The connection was closed"));

@@ -230,9 +230,10 @@ Task<Result<>> Transport::Core::writable() {
 
 Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, std::string language) {
   auto self = shared_from_this();
-  send_own(Disconnect{reason, text, language});
-  while (!ended_ && (writing_ || writer_.size() > 0)) co_await progress_.wait();
   if (ended_) co_return std::unexpected(*ended_);
+  send_own(Disconnect{reason, text, language});
+  // A server that has heard the goodbye may be gone before we know that it was sent.
+  while (!ended_ && (writing_ || writer_.size() > 0)) co_await progress_.wait();
   end({Error::Kind::cancelled, "The connection was closed on this side"});
   co_return Result<>();
 }
