@@ -11,32 +11,23 @@ struct VaultOfHosts : testing::Test {
   std::string user_id{
       backend.call("km_local_vault_create", {{"input", {{"password", ""}}}}).at("userId").as_string()};
 
-  /// Seals a new entry as a page does, which keeps the record that comes of it.
-  json::value seal(const std::string& id, const json::value& payload) {
-    auto entry = backend.call("km_create_vault_entry", {{"payloadJson", json::serialize(payload)},
-                                                        {"entryId", id},
-                                                        {"expectedUserId", user_id},
-                                                        {"personalWorkspaceId", user_id}});
-    entry.as_object()["id"] = id;
-    entry.as_object()["personalWorkspaceId"] = user_id;
-    return entry;
-  }
   json::value host(const std::string& id) {
-    return seal(id, {{"name", id},
-                     {"host", id + ".example"},
-                     {"port", 22},
-                     {"username", "root"},
-                     {"authType", "password"},
-                     {"password", "hunter2"},
-                     {"serverFingerprint", "SHA256:x"},
-                     {"createdAt", 1}});
+    return backend.seal(user_id, id,
+                        {{"name", id},
+                         {"host", id + ".example"},
+                         {"port", 22},
+                         {"username", "root"},
+                         {"authType", "password"},
+                         {"password", "hunter2"},
+                         {"serverFingerprint", "SHA256:x"},
+                         {"createdAt", 1}});
   }
   json::value load(const json::value& entry) { return backend.call("host_load", {{"encryptedHost", entry}}); }
 };
 
 TEST_F(VaultOfHosts, OpensAgainAfterARestartWithAllThatWasChanged) {
-  json::array folders{seal("f1", {{"name", "Work"}, {"createdAt", 1}}),
-                      seal("f2", {{"name", "Home"}, {"createdAt", 2}, {"icon", "house"}})};
+  json::array folders{backend.seal(user_id, "f1", {{"name", "Work"}, {"createdAt", 1}}),
+                      backend.seal(user_id, "f2", {{"name", "Home"}, {"createdAt", 2}, {"icon", "house"}})};
   json::array hosts{host("web"), host("db"), host("nas")};
   auto open_all = [&] {
     auto opened = backend.call("folder_decrypt_batch", {{"encryptedEntries", folders}});

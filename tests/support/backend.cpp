@@ -73,6 +73,17 @@ std::string Backend::error_of(std::string name, json::value arguments) {
   return {};
 }
 
+json::value Backend::seal(const std::string& user_id, const std::string& entry_id,
+                          const json::value& payload) {
+  auto entry = call("km_create_vault_entry", {{"payloadJson", json::serialize(payload)},
+                                              {"entryId", entry_id},
+                                              {"expectedUserId", user_id},
+                                              {"personalWorkspaceId", user_id}});
+  entry.as_object()["id"] = entry_id;
+  entry.as_object()["personalWorkspaceId"] = user_id;
+  return entry;
+}
+
 desk::Event Backend::next_event(std::string_view name) {
   std::unique_lock lock(mutex_);
   auto found = events_.end();

@@ -26,6 +26,9 @@ class Backend {
   json::value call(std::string name, json::value arguments = json::object());
   /// The command's error text; a success fails the test.
   std::string error_of(std::string name, json::value arguments = json::object());
+  /// Seals a new entry of an open vault as a page does, which keeps the record that comes of it.
+  json::value seal(const std::string& user_id, const std::string& entry_id, const json::value& payload);
+
   /// Begins a call and goes on; `wait()` of what comes back gives its answer.
   struct Pending;
   std::shared_ptr<Pending> begin(std::string name, json::value arguments = json::object());

@@ -14,20 +14,23 @@ class TerminalPage {
   explicit TerminalPage(std::string sshd_config = {}) : server({.config = std::move(sshd_config)}) {
     std::ifstream file(server.key());
     auto key = backend.call("ssh_import_key", {{"content", std::string(std::istreambuf_iterator(file), {})}});
-    backend.call("vm_load_key_entry", {{"encryptedEntry", seal("key", {{"type", "ssh-key"},
-                                                                       {"label", "key"},
-                                                                       {"keyType", key.at("key_type")},
-                                                                       {"publicKey", key.at("public_key")},
-                                                                       {"fingerprint", key.at("fingerprint")},
-                                                                       {"privateKey", key.at("private_key")},
-                                                                       {"createdAt", 1}})}});
-    backend.call("host_load", {{"encryptedHost", seal("box", {{"name", "box"},
-                                                              {"host", "127.0.0.1"},
-                                                              {"port", server.port()},
-                                                              {"username", Sshd::user},
-                                                              {"authType", "publicKey"},
-                                                              {"sshKeyId", "key"},
-                                                              {"createdAt", 1}})}});
+    backend.call("vm_load_key_entry",
+                 {{"encryptedEntry", backend.seal(user_id, "key",
+                                                  {{"type", "ssh-key"},
+                                                   {"label", "key"},
+                                                   {"keyType", key.at("key_type")},
+                                                   {"publicKey", key.at("public_key")},
+                                                   {"fingerprint", key.at("fingerprint")},
+                                                   {"privateKey", key.at("private_key")},
+                                                   {"createdAt", 1}})}});
+    backend.call("host_load", {{"encryptedHost", backend.seal(user_id, "box",
+                                                              {{"name", "box"},
+                                                               {"host", "127.0.0.1"},
+                                                               {"port", server.port()},
+                                                               {"username", Sshd::user},
+                                                               {"authType", "publicKey"},
+                                                               {"sshKeyId", "key"},
+                                                               {"createdAt", 1}})}});
   }
 
   Sshd server;
@@ -75,16 +78,6 @@ class TerminalPage {
   }
 
  private:
-  json::value seal(const std::string& id, const json::value& payload) {
-    auto entry = backend.call("km_create_vault_entry", {{"payloadJson", json::serialize(payload)},
-                                                        {"entryId", id},
-                                                        {"expectedUserId", user_id},
-                                                        {"personalWorkspaceId", user_id}});
-    entry.as_object()["id"] = id;
-    entry.as_object()["personalWorkspaceId"] = user_id;
-    return entry;
-  }
-
   std::map<std::string, std::string> printed_;
 };
 

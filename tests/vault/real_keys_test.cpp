@@ -2,12 +2,12 @@
 
 #include "base/encoding.h"
 #include "base/file.h"
+#include "rt/threads.h"
 #include "support/backend.h"
 #include "support/must.h"
 #include "support/sshd.h"
 #include "vault/entry.h"
 #include "wire/keys/key_file.h"
-#include "rt/threads.h"
 
 /// A vault with keys from other programs, as pages use it from one start to the next.
 namespace vostel {
@@ -31,16 +31,6 @@ struct RealKeys : testing::Test {
 
   std::string text_of(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
 
-  /// Seals an entry as a page does, which keeps the record that comes of it.
-  json::value seal(const std::string& id, const json::value& payload) {
-    auto entry = backend.call("km_create_vault_entry", {{"payloadJson", json::serialize(payload)},
-                                                        {"entryId", id},
-                                                        {"expectedUserId", user_id},
-                                                        {"personalWorkspaceId", user_id}});
-    entry.as_object()["id"] = id;
-    entry.as_object()["personalWorkspaceId"] = user_id;
-    return entry;
-  }
   void add_key(const std::string& id) {
     auto key = must(wire::import_key(text_of(folder / id), passphrase));
     json::object payload{{"type", "ssh-key"},
@@ -55,7 +45,7 @@ struct RealKeys : testing::Test {
       payload["originalPrivateKey"] = key.original->text.view();
       payload["originalFormat"] = wire::name_of(key.original->format);
     }
-    keys.push_back(seal(id, payload));
+    keys.push_back(backend.seal(user_id, id, payload));
   }
 
   void expect_all_open() {
@@ -92,8 +82,8 @@ TEST_F(RealKeys, OpenAfterARestartAndServeOtherPrograms) {
   };
   putty("putty-2", "2");
   putty("putty-3-protected", "3,memory=64,passes=1");
-  identities.push_back(
-      seal("i", {{"type", "identity"}, {"label", "i"}, {"username", "root"}, {"createdAt", 1}}));
+  identities.push_back(backend.seal(
+      user_id, "i", {{"type", "identity"}, {"label", "i"}, {"username", "root"}, {"createdAt", 1}}));
 
   expect_all_open();
   backend.restart();

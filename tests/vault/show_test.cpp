@@ -1,10 +1,10 @@
 #include "vault/vault.h"
 
 #include "base/file.h"
+#include "rt/threads.h"
 #include "support/sshd.h"
 #include "support/temp_folder.h"
 #include "vault/key_bundle.h"
-#include "rt/threads.h"
 
 /// What pages see of entries.
 namespace vostel::vault {
