@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/encoding.h"
+
 namespace vostel {
 
 void fill_random(std::span<uint8_t> bytes) {
@@ -25,6 +27,12 @@ Bytes random_bytes(size_t count) {
   Bytes bytes(count);
   fill_random(bytes);
   return bytes;
+}
+
+std::string random_hex(std::string_view prefix) { return std::string(prefix) + to_hex(random_array<16>()); }
+
+std::string random_marker(std::string_view name) {
+  return "VOSTEL_" + std::string(name) + "_" + to_hex(random_array<12>());
 }
 
 }  // namespace vostel
