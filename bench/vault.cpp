@@ -1,4 +1,4 @@
-// needs: hosts
+// needs: vault
 //
 // How long it takes to open a whole vault after an unlock, and the memory that each open entry takes.
 
@@ -6,16 +6,15 @@
 #include <spdlog/spdlog.h>
 
 #include "crypto/entry_binding.h"
-#include "hosts/commands.h"
-#include "hosts/state.h"
 #include "peer.h"
+#include "rt/threads.h"
 #include "support/must.h"
 #include "vault/commands.h"
 #include "vault/entry_cipher.h"
+#include "vault/host_manager.h"
 #include "vault/parked_copies.h"
-#include "vault/state.h"
+#include "vault/vault_manager.h"
 #include "wire/keys/key_file.h"
-#include "rt/threads.h"
 
 namespace vostel::bench {
 namespace {
@@ -25,12 +24,12 @@ using test::must;
 /// The states of a signed-in account and the commands that work on them.
 struct Account {
   rt::Executor executor;
-  keys::KeyManagerState keys{executor};
-  teams::TeamKeyManagerState teams;
+  account::KeyManagerState keys{executor};
+  people::TeamKeyManagerState teams;
   vault::VaultManagerState vault{executor};
   vault::ParkedCopies copies;
-  hosts::HostManagerState hosts;
-  hosts::FingerprintManagerState fingerprints;
+  vault::HostManagerState hosts;
+  vault::FingerprintManagerState fingerprints;
   desk::Commands commands;
 
   explicit Account(rt::Executor executor) : executor(std::move(executor)) {
@@ -41,7 +40,7 @@ struct Account {
     commands.share(hosts);
     commands.share(fingerprints);
     vault::add_commands(commands);
-    hosts::add_commands(commands);
+    vault::add_commands(commands);
   }
 
   json::value seal(std::string id, const json::value& payload, std::string_view type) {

@@ -4,9 +4,9 @@ import { createRoot } from "react-dom/client"
 
 import { App } from "./App"
 import { call } from "./backend"
-import { applyTheme } from "./theme/theme"
+import { applyTheme } from "./ui/theme"
 import "./ui/base.css"
-import { start } from "./vault/store"
+import { start } from "./start/store"
 
 applyTheme()
 createRoot(document.getElementById("root")!).render(<App />)

@@ -1,9 +1,9 @@
-#include "keys/account_server.h"
+#include "account/account_server.h"
 
+#include "account/registry.h"
 #include "base/log.h"
-#include "cache/accounts.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
@@ -12,7 +12,7 @@ constexpr Log proxy_log{"vostel_lib::cloud_proxy"};
 constexpr std::string_view encryption_data_path = "/api/account/encryption";
 constexpr size_t largest_encryption_data = 64 << 10;
 
-std::string base_url(const cache::AccountRegistryRow& account) {
+std::string base_url(const AccountRegistryRow& account) {
   auto url = account.serverMode == "standalone" ? account.selfHostedUrl.value_or(account.authOrigin)
                                                 : account.authOrigin;
   url.resize(url.find_last_not_of('/') + 1);
@@ -21,23 +21,22 @@ std::string base_url(const cache::AccountRegistryRow& account) {
 
 }  // namespace
 
-std::optional<SecureString> read_session_token(cache::Keychain& keychain, const std::string& user_id,
+std::optional<SecureString> read_session_token(Keychain& keychain, const std::string& user_id,
                                                const std::string& origin) {
   auto vault = keychain.read_unified_vault();
   if (!vault) {
     proxy_log.warn("[cloud_proxy] failed to read token from vault: {}", vault.error().text);
     return std::nullopt;
   }
-  auto* entry =
-      cache::lookup_account_entry(**vault, user_id, {cache::AccountSlotOwner::Kind::Server, origin});
+  auto* entry = lookup_account_entry(**vault, user_id, {AccountSlotOwner::Kind::Server, origin});
   if (!entry || !entry->token) return std::nullopt;
   return entry->token->clone();
 }
 
-Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, cache::Keychain& keychain,
-                                                  net::HttpsClient& https, std::string user_id) {
+Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, Keychain& keychain,
+                                                  platform::HttpsClient& https, std::string user_id) {
   auto account = CO_TRY(co_await cache.use([user_id](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::read_registry_entry(db, keys, user_id);
+    return read_registry_entry(db, keys, user_id);
   }));
   auto failed = [](std::string_view reason) {
     log.warn("[KeyManager] fetch_server_dek_wrap: {}", reason);
@@ -61,4 +60,4 @@ Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, cache::Ke
   co_return std::move(*wrap);
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

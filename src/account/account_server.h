@@ -1,20 +1,21 @@
 #pragma once
 
+#include "account/encryption_data.h"
+#include "account/keychain.h"
 #include "cache/cache.h"
-#include "keys/encryption_data.h"
-#include "net/https_client.h"
+#include "platform/https_client.h"
 
 /// What the back end itself asks the server of an account.
-namespace vostel::keys {
+namespace vostel::account {
 
 /// The token of the account's session with the server at `origin` (scheme, host and port), if this device has
 /// one. For the blocking pool.
-std::optional<SecureString> read_session_token(cache::Keychain& keychain, const std::string& user_id,
+std::optional<SecureString> read_session_token(Keychain& keychain, const std::string& user_id,
                                                const std::string& origin);
 
 /// How the server keeps the account's data key now. The error tells the user that the password can't be
 /// checked.
-Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, cache::Keychain& keychain,
-                                                  net::HttpsClient& https, std::string user_id);
+Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, Keychain& keychain,
+                                                  platform::HttpsClient& https, std::string user_id);
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

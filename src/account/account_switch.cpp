@@ -1,9 +1,9 @@
-#include "accounts/account_switch.h"
+#include "account/account_switch.h"
 
 #include "base/log.h"
 #include "rt/race.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::account_scope"};
@@ -31,4 +31,4 @@ void close_in_background(const rt::Executor& executor, Task<Result<void>> close,
   rt::spawn(executor, close_in_time(std::move(close), std::move(failed)));
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -3,10 +3,10 @@
 #include <functional>
 #include <vector>
 
-#include "keys/pending_export_keys.h"
+#include "account/pending_export_keys.h"
 #include "rt/task.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 
 /// What must go when the signed-in account changes: everything that the old one opened, decrypted or was
 /// asked. `app/` names its holders once, in the order in which they are emptied:
@@ -18,7 +18,7 @@ namespace vostel::accounts {
 /// close_in_background) and not for the lock of the key manager, which is held all the time.
 class AccountSwitch {
  public:
-  explicit AccountSwitch(keys::PendingExportKeyStore& pending) : pending_(pending) {}
+  explicit AccountSwitch(PendingExportKeyStore& pending) : pending_(pending) {}
 
   template <class Holder>
   void add(Holder& holder) {
@@ -37,7 +37,7 @@ class AccountSwitch {
       co_await holder.clear(epoch);
   }
 
-  keys::PendingExportKeyStore& pending_;
+  PendingExportKeyStore& pending_;
   std::vector<std::function<Task<>(uint64_t)>> holders_;
 };
 
@@ -46,4 +46,4 @@ class AccountSwitch {
 void close_in_background(const rt::Executor& executor, Task<Result<void>> close,
                          std::function<void(const std::string& reason)> failed);
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,17 +1,17 @@
-#include "accounts/active_account.h"
+#include "account/active_account.h"
 
-#include "accounts/command_groups.h"
+#include "account/command_groups.h"
+#include "account/device_state.h"
+#include "account/restore.h"
 #include "base/log.h"
-#include "cache/device_state.h"
-#include "cache/restore.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 
 /// What the pages know before anybody signs in.
 struct LocalStartupState {
   record::Nullable<std::string> activeUserId;
   bool tampered;
-  std::vector<cache::LocalAccountSummary> localAccounts;
+  std::vector<LocalAccountSummary> localAccounts;
 };
 BOOST_DESCRIBE_STRUCT(LocalStartupState, (), (activeUserId, tampered, localAccounts))
 
@@ -19,45 +19,44 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::secure_state"};
 
-Task<Result<LocalStartupState>> cache_get_local_startup_state(cache::Cache& cache,
-                                                              cache::Keychain& keychain) {
+Task<Result<LocalStartupState>> cache_get_local_startup_state(cache::Cache& cache, Keychain& keychain) {
   log.debug("[SecureState] cache_get_local_startup_state called");
   return cache.use([&keychain](cache::Database& db,
                                const crypto::DeviceKeys& keys) -> cache::CacheResult<LocalStartupState> {
-    auto state = TRY(cache::load_device_state(db, keys, keychain));
+    auto state = TRY(load_device_state(db, keys, keychain));
     return LocalStartupState{record::Nullable(std::move(state.activeUserId)), state.tampered,
-                             TRY(cache::load_local_accounts(db, keys))};
+                             TRY(load_local_accounts(db, keys))};
   });
 }
 
 Task<Result<record::Nullable<std::string>>> cache_get_active_user_id(cache::Cache& cache,
-                                                                     cache::Keychain& keychain) {
+                                                                     Keychain& keychain) {
   co_return CO_TRY(co_await cache_get_local_startup_state(cache, keychain)).activeUserId;
 }
 
-Task<Result<void>> write_active_user(cache::Cache& cache, cache::Keychain& keychain,
+Task<Result<void>> write_active_user(cache::Cache& cache, Keychain& keychain,
                                      std::optional<std::string> user_id) {
   return cache.use(
       [&keychain, user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
-        return cache::write_device_state(db, keys, keychain, user_id);
+        return write_device_state(db, keys, keychain, user_id);
       });
 }
 
-Task<Result<void>> cache_set_active_user_pending(keys::KeyManagerState& state, cache::Cache& cache,
-                                                 cache::Keychain& keychain, std::string userId) {
+Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::Cache& cache,
+                                                 Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_pending called for user_id={}", userId);
   auto lock = co_await state.lock();
   std::optional<std::string> unlocked;
   if (state.session()) unlocked = state.session()->user_id;
   bool known = CO_TRY(co_await cache.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::account_known_on_device(db, keys, userId);
+    return account_known_on_device(db, keys, userId);
   }));
-  CO_TRY(cache::check_unlocked_account(userId, unlocked, known));
+  CO_TRY(check_unlocked_account(userId, unlocked, known));
   co_return co_await write_active_user(cache, keychain, std::move(userId));
 }
 
-Task<Result<void>> cache_set_active_user_verified(keys::KeyManagerState& state, cache::Cache& cache,
-                                                  cache::Keychain& keychain, std::string userId) {
+Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache::Cache& cache,
+                                                  Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_verified called for user_id={}", userId);
   auto lock = co_await state.lock();
   auto* session = state.session();
@@ -69,15 +68,15 @@ Task<Result<void>> cache_set_active_user_verified(keys::KeyManagerState& state, 
   co_return co_await write_active_user(cache, keychain, std::move(userId));
 }
 
-Task<Result<void>> cache_clear_active_user(cache::Cache& cache, cache::Keychain& keychain) {
+Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keychain) {
   log.info("[SecureState] cache_clear_active_user called");
   return write_active_user(cache, keychain, std::nullopt);
 }
 
 }  // namespace
 
-Task<Result<bool>> sign_in_restored(keys::KeyManagerState& state, cache::Cache& cache,
-                                    cache::Keychain& keychain, keys::Session session, uint64_t epoch) {
+Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                    Session session, uint64_t epoch) {
   auto lock = co_await state.lock();
   auto* open = state.session();
   if (!open) CO_TRY(state.require_epoch(epoch));
@@ -96,4 +95,4 @@ void add_active_account_commands(desk::Commands& commands) {
   commands.add("cache_clear_active_user", cache_clear_active_user);
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,13 +1,13 @@
-#include "accounts/command_groups.h"
-#include "accounts/server_address.h"
+#include "account/account_server.h"
+#include "account/command_groups.h"
+#include "account/key_manager.h"
+#include "account/registry.h"
+#include "account/server_address.h"
 #include "base/encoding.h"
 #include "base/log.h"
-#include "cache/accounts.h"
-#include "keys/account_server.h"
-#include "keys/state.h"
 #include "rt/race.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 
 /// The server's last word, whatever it was.
 struct AttestationAnswer {
@@ -34,11 +34,11 @@ constexpr std::chrono::seconds whole_limit{10};
 constexpr size_t largest_answer = 1 << 20;
 
 /// The server that the user or somebody else runs for the account, if it belongs to one.
-Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache, cache::Keychain& keychain,
+Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache, Keychain& keychain,
                                                              const Service& service, std::string user_id) {
-  using enum cache::AccountServer::Kind;
+  using enum AccountServer::Kind;
   auto server = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::lookup_account_server(db, keys, user_id);
+    return lookup_account_server(db, keys, user_id);
   }));
   if (server.kind == SelfHosted) co_return std::move(server.url);
   if (server.kind != Unknown) co_return std::nullopt;
@@ -49,7 +49,7 @@ Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache
 }
 
 /// The account's session token goes to no server but its own.
-Task<bool> is_server_of_account(cache::Cache& cache, cache::Keychain& keychain, const Service& service,
+Task<bool> is_server_of_account(cache::Cache& cache, Keychain& keychain, const Service& service,
                                 std::string user_id, std::string origin) {
   if (origin == service.origin) co_return true;
   auto backend = co_await self_hosted_backend(cache, keychain, service, std::move(user_id));
@@ -58,16 +58,16 @@ Task<bool> is_server_of_account(cache::Cache& cache, cache::Keychain& keychain, 
   co_return backend && *backend&& origin_of(**backend) == origin;
 }
 
-net::HttpRequest post(std::string url, const SecureString& token) {
-  return {.method = net::http::verb::post,
+platform::HttpRequest post(std::string url, const SecureString& token) {
+  return {.method = platform::http::verb::post,
           .url = std::move(url),
           .headers = {{"Authorization", fmt::format("Bearer {}", token.view())}},
           .largest_answer = largest_answer};
 }
 
-Task<Result<AttestationAnswer>> attest(keys::KeyManagerState& state, cache::Cache& cache,
-                                       cache::Keychain& keychain, net::HttpsClient& https,
-                                       const Service& service, std::string server, std::string user_id) {
+Task<Result<AttestationAnswer>> attest(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                       platform::HttpsClient& https, const Service& service,
+                                       std::string server, std::string user_id) {
   {
     auto lock = co_await state.lock();
     if (!state.session()) co_return fail("No account is signed in");
@@ -78,7 +78,7 @@ Task<Result<AttestationAnswer>> attest(keys::KeyManagerState& state, cache::Cach
   if (!co_await is_server_of_account(cache, keychain, service, user_id, origin))
     co_return fail("Not a server of the signed-in account");
   auto token = co_await rt::run_blocking(
-      [&keychain, user_id, origin] { return keys::read_session_token(keychain, user_id, origin); });
+      [&keychain, user_id, origin] { return read_session_token(keychain, user_id, origin); });
   if (!token) co_return fail("No session on this server");
 
   auto asked = co_await https.send(post(server + "/api/devices/challenge", *token));
@@ -101,10 +101,9 @@ Task<Result<AttestationAnswer>> attest(keys::KeyManagerState& state, cache::Cach
 }
 
 /// Proves this device to a server of the signed-in account.
-Task<Result<AttestationAnswer>> device_attest(keys::KeyManagerState& state, cache::Cache& cache,
-                                              cache::Keychain& keychain, net::HttpsClient& https,
-                                              Service& service, std::string server,
-                                              std::string expectedUserId) {
+Task<Result<AttestationAnswer>> device_attest(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                              platform::HttpsClient& https, Service& service,
+                                              std::string server, std::string expectedUserId) {
   auto answer = co_await rt::within(whole_limit, attest(state, cache, keychain, https, service,
                                                         std::move(server), std::move(expectedUserId)));
   if (!answer) co_return fail("The server did not answer in time");
@@ -117,4 +116,4 @@ void add_attestation_commands(desk::Commands& commands) {
   commands.add("device_attest", device_attest, {"server", "expectedUserId"});
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

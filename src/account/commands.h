@@ -2,10 +2,10 @@
 
 #include "desk/commands.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 
-/// Needs the shared states keys::KeyManagerState, keys::PendingExportKeyStore, cache::Cache, cache::Keychain,
-/// net::HttpsClient and Service.
+/// Needs the shared states KeyManagerState, PendingExportKeyStore, cache::Cache, Keychain,
+/// platform::HttpsClient and Service.
 void add_commands(desk::Commands& commands);
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

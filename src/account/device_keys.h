@@ -2,14 +2,14 @@
 
 #include <memory>
 
-#include "cache/error.h"
-#include "cache/keychain.h"
+#include "account/keychain.h"
+#include "cache/cache.h"
 #include "crypto/device_keys.h"
 #include "rt/mutex.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 
-using DeviceKeys = std::shared_ptr<const crypto::DeviceKeys>;
+using cache::DeviceKeys;
 
 /// The keys of this device, derived at the first call and kept until the program ends. Hold them only as long
 /// as they are needed. Used on the back end's thread.
@@ -19,7 +19,7 @@ class CachedDeviceKeys {
       : deriving_(back_end), keychain_(keychain) {}
 
   /// Fails while the credential store is locked or out of reach; a later call tries again.
-  Task<CacheResult<DeviceKeys>> get();
+  Task<cache::CacheResult<DeviceKeys>> get();
 
  private:
   rt::Mutex deriving_;
@@ -27,4 +27,7 @@ class CachedDeviceKeys {
   DeviceKeys keys_;
 };
 
-}  // namespace vostel::cache
+/// What the database takes from this device; both must outlive it.
+cache::Device device_of(CachedDeviceKeys& keys, Keychain& keychain);
+
+}  // namespace vostel::account

@@ -1,11 +1,11 @@
-#include "cache/device_state.h"
+#include "account/device_state.h"
 
 #include "base/clock.h"
 #include "base/log.h"
 #include "crypto/labels.h"
 #include "crypto/row_seal.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::cache::secure_state"};
@@ -28,7 +28,8 @@ std::string shown(const std::optional<std::string>& user_id) { return user_id.va
 
 }  // namespace
 
-CacheResult<DeviceState> load_device_state(Database& db, const crypto::DeviceKeys& keys, Keychain& keychain) {
+cache::CacheResult<DeviceState> load_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                  Keychain& keychain) {
   auto row = TRY(db.first<DeviceStateRow>(
       "Failed to load device_state",
       "SELECT activeUserId, updatedAt, revision, mac FROM device_state WHERE singletonId = 1"));
@@ -53,8 +54,9 @@ CacheResult<DeviceState> load_device_state(Database& db, const crypto::DeviceKey
   return DeviceState{std::move(row->activeUserId), false};
 }
 
-CacheResult<void> write_device_state(Database& db, const crypto::DeviceKeys& keys, Keychain& keychain,
-                                     const std::optional<std::string>& active_user) {
+cache::CacheResult<void> write_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
+                                            Keychain& keychain,
+                                            const std::optional<std::string>& active_user) {
   auto stored = TRY(db.first<int64_t>("Failed to read device revision",
                                       "SELECT revision FROM device_state WHERE singletonId = 1"));
   // Above the floor, too: a revision that was used once never comes again.
@@ -77,4 +79,11 @@ CacheResult<void> write_device_state(Database& db, const crypto::DeviceKeys& key
   return {};
 }
 
-}  // namespace vostel::cache
+cache::CacheResult<void> begin_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
+                                            Keychain& keychain) {
+  auto floor = keychain.read_revision_floor();
+  if (!floor || !*floor) return {};
+  return write_device_state(db, keys, keychain, std::nullopt);
+}
+
+}  // namespace vostel::account

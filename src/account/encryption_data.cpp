@@ -1,8 +1,8 @@
-#include "keys/encryption_data.h"
+#include "account/encryption_data.h"
 
 #include "base/log.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
@@ -57,4 +57,4 @@ Result<void> verify_current_secret(const Session& session, std::string_view expo
   return not_confirmed;
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

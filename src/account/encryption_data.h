@@ -1,12 +1,12 @@
 #pragma once
 
+#include "account/key_manager.h"
 #include "crypto/data_key.h"
-#include "keys/state.h"
 #include "record/record.h"
 
 /// What a server keeps of an account's data key: the key itself, sealed under one that follows from the
 /// password. The export key stands for the password here; the password never comes to the back end.
-namespace vostel::keys {
+namespace vostel::account {
 
 struct Argon2Params {
   uint32_t memoryKb = 0, iterations = 0, parallelism = 0;
@@ -58,4 +58,4 @@ BOOST_DESCRIBE_STRUCT(ServerDekWrap, (), (encryptedDek, dekNonce))
 Result<void> verify_current_secret(const Session& session, std::string_view export_key,
                                    const ServerDekWrap& server);
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -1,9 +1,9 @@
-#include "keys/state.h"
+#include "account/key_manager.h"
 
 #include "base/encoding.h"
 #include "base/log.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
@@ -156,4 +156,4 @@ void KeyManagerState::drop_grants_except(const std::optional<std::string>& flow_
   drop_grants_if([&](auto& flow) { return flow != flow_id; });
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -2,13 +2,13 @@
 
 #include <functional>
 
+#include "account/one_use.h"
 #include "crypto/account_keys.h"
 #include "crypto/hash.h"
-#include "keys/one_use.h"
 #include "rt/mutex.h"
 
 /// The keys of the account that is signed in, and what pages may do with them.
-namespace vostel::keys {
+namespace vostel::account {
 
 /// The signed-in account with what opens its vault.
 struct Session {
@@ -120,4 +120,4 @@ class KeyManagerState {
   AccountSwitch account_switch_;
 };
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

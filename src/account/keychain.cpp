@@ -1,10 +1,10 @@
-#include "cache/keychain.h"
+#include "account/keychain.h"
 
 #include "base/encoding.h"
 #include "base/log.h"
 #include "record/record.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 
 BOOST_DESCRIBE_STRUCT(UserVault, (), (token, sek, cache, permit_key))
 
@@ -228,4 +228,4 @@ Result<void> Keychain::remove_account_slots(const std::string& user_id) {
   return {};
 }
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -13,7 +13,7 @@
 #include "crypto/key32.h"
 #include "platform/secret_store.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 
 /// The secrets of one account on this device.
 struct UserVault {
@@ -84,4 +84,4 @@ class Keychain {
   std::shared_ptr<const UnifiedVault> known_;  ///< what the store held when it was last read or written
 };
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -1,24 +1,25 @@
-#include "cache/local_accounts.h"
+#include "account/local_accounts.h"
 
 #include "base/clock.h"
 #include "base/log.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::cache::secure_state"};
 
-CacheResult<bool> exists(Database& db, std::string_view failure, std::string_view table,
-                         std::string_view user_id) {
+cache::CacheResult<bool> exists(cache::Database& db, std::string_view failure, std::string_view table,
+                                std::string_view user_id) {
   auto sql = fmt::format("SELECT EXISTS(SELECT 1 FROM {} WHERE userId = ?1)", table);
   return TRY(db.first<bool>(failure, sql, user_id)).value_or(false);
 }
 
 /// The row if it can be believed. What else it holds must not get into a row that is signed.
-CacheResult<std::optional<LocalAccountRow>> sound_row(Database& db, const crypto::DeviceKeys& keys,
-                                                      std::string_view user_id) {
+cache::CacheResult<std::optional<LocalAccountRow>> sound_row(cache::Database& db,
+                                                             const crypto::DeviceKeys& keys,
+                                                             std::string_view user_id) {
   auto row = read_row<LocalAccountRow>(db, keys, "Failed to read local account", user_id);
-  if (row || row.error().kind != Kind::CorruptionDetected) return row;
+  if (row || row.error().kind != cache::Kind::CorruptionDetected) return row;
   log.warn("[SecureState] Local account MAC verification failed for user_id={} — leaving the row as it is",
            user_id);
   return std::nullopt;
@@ -26,8 +27,8 @@ CacheResult<std::optional<LocalAccountRow>> sound_row(Database& db, const crypto
 
 }  // namespace
 
-CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(Database& db,
-                                                                  const crypto::DeviceKeys& keys) {
+cache::CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(cache::Database& db,
+                                                                         const crypto::DeviceKeys& keys) {
   auto rows =
       TRY(unverified_rows<LocalAccountRow>(db, "Failed to read local accounts", "ORDER BY lastUsedAt DESC"));
   std::vector<LocalAccountSummary> accounts;
@@ -44,8 +45,9 @@ CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(Database& db,
   return accounts;
 }
 
-CacheResult<std::optional<std::string>> lookup_local_account(Database& db, const crypto::DeviceKeys& keys,
-                                                             std::string_view email) {
+cache::CacheResult<std::optional<std::string>> lookup_local_account(cache::Database& db,
+                                                                    const crypto::DeviceKeys& keys,
+                                                                    std::string_view email) {
   auto rows = TRY(unverified_rows<LocalAccountRow>(db, "Failed to lookup local account",
                                                    "WHERE emailLookupHash = ?1 LIMIT 1",
                                                    crypto::email_lookup_hash(keys.local_accounts, email)));
@@ -54,9 +56,10 @@ CacheResult<std::optional<std::string>> lookup_local_account(Database& db, const
   return std::move(rows.front().userId);
 }
 
-CacheResult<void> upsert_local_account(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                       std::string_view email_lookup_hash,
-                                       const std::optional<std::string>& display_name, int64_t expires_at) {
+cache::CacheResult<void> upsert_local_account(cache::Database& db, const crypto::DeviceKeys& keys,
+                                              std::string_view user_id, std::string_view email_lookup_hash,
+                                              const std::optional<std::string>& display_name,
+                                              int64_t expires_at) {
   LocalAccountRow row{.userId = std::string(user_id),
                       .emailLookupHash = std::string(email_lookup_hash),
                       .lastUsedAt = now_ms(),
@@ -77,17 +80,18 @@ CacheResult<void> upsert_local_account(Database& db, const crypto::DeviceKeys& k
   return write_row(db, keys, "Failed to upsert local account", std::move(row));
 }
 
-CacheResult<void> edit_local_account(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                     const std::function<void(LocalAccountRow&)>& edit) {
+cache::CacheResult<void> edit_local_account(cache::Database& db, const crypto::DeviceKeys& keys,
+                                            std::string_view user_id,
+                                            const std::function<void(LocalAccountRow&)>& edit) {
   auto row = TRY(sound_row(db, keys, user_id));
   if (!row) return {};
   edit(*row);
   return write_row(db, keys, "Failed to update local account", std::move(*row));
 }
 
-CacheResult<void> store_remembered_session(Database& db, const crypto::DeviceKeys& keys,
-                                           const RememberedSession& session) {
-  auto transaction = TRY(Transaction::begin(db));
+cache::CacheResult<void> store_remembered_session(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                  const RememberedSession& session) {
+  auto transaction = TRY(cache::Transaction::begin(db));
   TRY(write_row(db, keys, "Failed to store remembered session",
                 RememberedSessionRow{session.userId,
                                      session.encryptedDekLocal,
@@ -99,34 +103,35 @@ CacheResult<void> store_remembered_session(Database& db, const crypto::DeviceKey
   return transaction.commit();
 }
 
-CacheResult<std::optional<RememberedSession>> load_remembered_session(Database& db,
-                                                                      const crypto::DeviceKeys& keys,
-                                                                      std::string_view user_id) {
+cache::CacheResult<std::optional<RememberedSession>> load_remembered_session(cache::Database& db,
+                                                                             const crypto::DeviceKeys& keys,
+                                                                             std::string_view user_id) {
   auto row = TRY(read_row<RememberedSessionRow>(db, keys, "Failed to load remembered session", user_id));
   if (!row) return std::nullopt;
   return RememberedSession{std::move(row->userId), std::move(row->encryptedDekLocal),
                            std::move(row->sekNonce), row->dekVersion, row->createdAt};
 }
 
-CacheResult<void> forget_remembered_session(Database& db, const crypto::DeviceKeys& keys,
-                                            std::string_view user_id) {
-  auto transaction = TRY(Transaction::begin(db));
+cache::CacheResult<void> forget_remembered_session(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                   std::string_view user_id) {
+  auto transaction = TRY(cache::Transaction::begin(db));
   TRY(db.run("Failed to delete remembered session", "DELETE FROM remembered_sessions WHERE userId = ?1",
              user_id));
   TRY(edit_local_account(db, keys, user_id, [](auto& account) { account.remembered = false; }));
   return transaction.commit();
 }
 
-CacheResult<std::optional<LocalUserState>> load_local_user_state(Database& db, std::string_view user_id) {
+cache::CacheResult<std::optional<LocalUserState>> load_local_user_state(cache::Database& db,
+                                                                        std::string_view user_id) {
   return db.first<LocalUserState>("Failed to load local user state",
                                   "SELECT userId, selectedTeamIdsJson, lastTeamId, updatedAt "
                                   "FROM local_user_state WHERE userId = ?1",
                                   user_id);
 }
 
-CacheResult<void> store_local_user_state(Database& db, std::string_view user_id,
-                                         const std::optional<std::string>& selected_team_ids_json,
-                                         const std::optional<std::string>& last_team_id) {
+cache::CacheResult<void> store_local_user_state(cache::Database& db, std::string_view user_id,
+                                                const std::optional<std::string>& selected_team_ids_json,
+                                                const std::optional<std::string>& last_team_id) {
   TRY(db.run("Failed to store local user state",
              "INSERT INTO local_user_state (userId, selectedTeamIdsJson, lastTeamId, updatedAt) "
              "VALUES (?1, ?2, ?3, ?4) ON CONFLICT(userId) DO UPDATE SET "
@@ -136,4 +141,4 @@ CacheResult<void> store_local_user_state(Database& db, std::string_view user_id,
   return {};
 }
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -2,12 +2,12 @@
 
 #include <functional>
 
-#include "cache/secure_rows.h"
+#include "account/secure_rows.h"
 #include "record/record.h"
 
 /// The accounts that can be opened here without their server, the session that each left behind, and what the
 /// pages remember for them.
-namespace vostel::cache {
+namespace vostel::account {
 
 struct LocalAccountSummary {
   std::string userId;
@@ -23,22 +23,25 @@ BOOST_DESCRIBE_STRUCT(LocalAccountSummary, (),
                       (userId, hasOfflineSession, offlineExpiresAt, remembered, status))
 
 /// The last used first; a row that this device didn't write is left out.
-CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(Database& db,
-                                                                  const crypto::DeviceKeys& keys);
+cache::CacheResult<std::vector<LocalAccountSummary>> load_local_accounts(cache::Database& db,
+                                                                         const crypto::DeviceKeys& keys);
 
 /// The user id to an e-mail address.
-CacheResult<std::optional<std::string>> lookup_local_account(Database& db, const crypto::DeviceKeys& keys,
-                                                             std::string_view email);
+cache::CacheResult<std::optional<std::string>> lookup_local_account(cache::Database& db,
+                                                                    const crypto::DeviceKeys& keys,
+                                                                    std::string_view email);
 
 /// Keeps the account for an offline session that is being stored. Without a display name the old one stays.
-CacheResult<void> upsert_local_account(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                       std::string_view email_lookup_hash,
-                                       const std::optional<std::string>& display_name, int64_t expires_at);
+cache::CacheResult<void> upsert_local_account(cache::Database& db, const crypto::DeviceKeys& keys,
+                                              std::string_view user_id, std::string_view email_lookup_hash,
+                                              const std::optional<std::string>& display_name,
+                                              int64_t expires_at);
 
 /// Changes the account's row, if there is one. A row that somebody else changed is never signed: it stays as
 /// it is, and stays out of every list.
-CacheResult<void> edit_local_account(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                     const std::function<void(LocalAccountRow&)>& edit);
+cache::CacheResult<void> edit_local_account(cache::Database& db, const crypto::DeviceKeys& keys,
+                                            std::string_view user_id,
+                                            const std::function<void(LocalAccountRow&)>& edit);
 
 /// What opens an account without its password, together with the session key of the credential store.
 struct RememberedSession {
@@ -48,13 +51,13 @@ struct RememberedSession {
 };
 BOOST_DESCRIBE_STRUCT(RememberedSession, (), (userId, encryptedDekLocal, sekNonce, dekVersion, createdAt))
 
-CacheResult<void> store_remembered_session(Database& db, const crypto::DeviceKeys& keys,
-                                           const RememberedSession& session);
-CacheResult<std::optional<RememberedSession>> load_remembered_session(Database& db,
-                                                                      const crypto::DeviceKeys& keys,
-                                                                      std::string_view user_id);
-CacheResult<void> forget_remembered_session(Database& db, const crypto::DeviceKeys& keys,
-                                            std::string_view user_id);
+cache::CacheResult<void> store_remembered_session(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                  const RememberedSession& session);
+cache::CacheResult<std::optional<RememberedSession>> load_remembered_session(cache::Database& db,
+                                                                             const crypto::DeviceKeys& keys,
+                                                                             std::string_view user_id);
+cache::CacheResult<void> forget_remembered_session(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                   std::string_view user_id);
 
 /// What a page last had selected for the account. Anybody may change it, so it carries no MAC.
 struct LocalUserState {
@@ -64,9 +67,10 @@ struct LocalUserState {
 };
 BOOST_DESCRIBE_STRUCT(LocalUserState, (), (userId, selectedTeamIdsJson, lastTeamId, updatedAt))
 
-CacheResult<std::optional<LocalUserState>> load_local_user_state(Database& db, std::string_view user_id);
-CacheResult<void> store_local_user_state(Database& db, std::string_view user_id,
-                                         const std::optional<std::string>& selected_team_ids_json,
-                                         const std::optional<std::string>& last_team_id);
+cache::CacheResult<std::optional<LocalUserState>> load_local_user_state(cache::Database& db,
+                                                                        std::string_view user_id);
+cache::CacheResult<void> store_local_user_state(cache::Database& db, std::string_view user_id,
+                                                const std::optional<std::string>& selected_team_ids_json,
+                                                const std::optional<std::string>& last_team_id);
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -1,9 +1,9 @@
-#include "accounts/local_vault.h"
+#include "account/local_vault.h"
 
-#include "cache/accounts.h"
-#include "keys/password_work.h"
+#include "account/password_work.h"
+#include "account/registry.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
 std::unexpected<Error> no_such_vault() { return fail("No local account with this id on this device"); }
@@ -18,7 +18,7 @@ std::optional<SecureString> unless_empty(TypedPassword password) {
 Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string user_id) {
   auto vault = CO_TRY(co_await cache.use(
       [=](cache::Database& db, const crypto::DeviceKeys& keys) -> cache::CacheResult<LocalVaultPtr> {
-        auto record = TRY(cache::read_local_vault(db, keys, user_id));
+        auto record = TRY(read_local_vault(db, keys, user_id));
         if (!record) return nullptr;
         return std::make_shared<LocalVault>(std::move(*record), keys.local_vault.clone());
       }));
@@ -26,20 +26,20 @@ Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string us
   co_return vault;
 }
 
-Result<void> require_no_other(const keys::KeyManagerState& state, std::string_view user_id) {
+Result<void> require_no_other(const KeyManagerState& state, std::string_view user_id) {
   if (state.session() && state.session()->user_id != user_id)
     return fail("Another account's vault is open. Lock it first.");
   return {};
 }
 
-Task<Result<LocalVaultPtr>> load_vault_to_open(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<LocalVaultPtr>> load_vault_to_open(KeyManagerState& state, cache::Cache& cache,
                                                std::string user_id) {
   {
     auto lock = co_await state.lock();
     CO_TRY(require_no_other(state, user_id));
   }
   auto recorded = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::read_registry_entry(db, keys, user_id);
+    return read_registry_entry(db, keys, user_id);
   }));
   if (recorded) co_return fail("This account now has a server. Sign in to it there to open its vault.");
   co_return co_await load_local_vault(cache, std::move(user_id));
@@ -51,20 +51,20 @@ Result<void> check_new_password(const TypedPassword& password) {
 }
 
 Task<Result<crypto::Key32>> open_data_key(LocalVaultPtr vault, TypedPassword password) {
-  return keys::run_password_work([vault = std::move(vault), password = unless_empty(std::move(password))] {
+  return run_password_work([vault = std::move(vault), password = unless_empty(std::move(password))] {
     return crypto::unlock_vault(vault->record.protection, password, vault->record.userId, vault->device_key);
   });
 }
 
 Task<Result<crypto::VaultLock>> lock_data_key(LocalVaultPtr vault, crypto::Key32 data_key,
                                               TypedPassword password) {
-  return keys::run_password_work([vault = std::move(vault), data_key = std::move(data_key),
-                                  password = unless_empty(std::move(password))] {
+  return run_password_work([vault = std::move(vault), data_key = std::move(data_key),
+                            password = unless_empty(std::move(password))] {
     return crypto::lock_vault(data_key, password, vault->record.userId, vault->device_key);
   });
 }
 
-Task<Result<rt::Mutex::Lock>> confirm_password(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<rt::Mutex::Lock>> confirm_password(KeyManagerState& state, cache::Cache& cache,
                                                std::string user_id, TypedPassword password) {
   {
     auto lock = co_await state.lock();
@@ -79,13 +79,13 @@ Task<Result<rt::Mutex::Lock>> confirm_password(keys::KeyManagerState& state, cac
   co_return lock;
 }
 
-keys::Session session_of(const cache::LocalVaultRecord& vault, crypto::Key32 data_key) {
+Session session_of(const LocalVaultRecord& vault, crypto::Key32 data_key) {
   return {vault.userId, std::move(data_key), vault.dekVersion, vault.signingKey};
 }
 
-Result<cache::LocalVaultRecord> changed_vault(std::optional<cache::LocalVaultRecord> vault) {
+Result<LocalVaultRecord> changed_vault(std::optional<LocalVaultRecord> vault) {
   if (!vault) return no_such_vault();
   return std::move(*vault);
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,16 +1,16 @@
 #pragma once
 
+#include "account/key_manager.h"
+#include "account/local_vault_rows.h"
 #include "cache/cache.h"
-#include "cache/local_vaults.h"
-#include "keys/state.h"
 
 /// Opening and locking the vaults of accounts that have no server. The data key stays the same for good; a
 /// new password only wraps it anew.
-namespace vostel::accounts {
+namespace vostel::account {
 
 /// A vault as it is stored, with the device's key for those that have no password.
 struct LocalVault {
-  cache::LocalVaultRecord record;
+  LocalVaultRecord record;
   crypto::Key32 device_key;
 };
 using LocalVaultPtr = std::shared_ptr<const LocalVault>;  ///< shared with the work on the blocking pool
@@ -18,11 +18,11 @@ using LocalVaultPtr = std::shared_ptr<const LocalVault>;  ///< shared with the w
 Task<Result<LocalVaultPtr>> load_local_vault(cache::Cache& cache, std::string user_id);
 
 /// Under the lock of `state`: only one account is open at a time. The same one again is fine.
-Result<void> require_no_other(const keys::KeyManagerState& state, std::string_view user_id);
+Result<void> require_no_other(const KeyManagerState& state, std::string_view user_id);
 
 /// The vault of somebody who wants to open it. Refused while another account is open, and for an account that
 /// has moved to a server.
-Task<Result<LocalVaultPtr>> load_vault_to_open(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<LocalVaultPtr>> load_vault_to_open(KeyManagerState& state, cache::Cache& cache,
                                                std::string user_id);
 
 /// The passwords of these functions are as somebody typed them: an empty one is none.
@@ -38,13 +38,13 @@ Task<Result<crypto::VaultLock>> lock_data_key(LocalVaultPtr vault, crypto::Key32
 
 /// Makes sure that who asks knows the password of the open vault. What comes back is the lock of `state`, in
 /// which the vault is open under that password.
-Task<Result<rt::Mutex::Lock>> confirm_password(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<rt::Mutex::Lock>> confirm_password(KeyManagerState& state, cache::Cache& cache,
                                                std::string user_id, TypedPassword password);
 
 /// The session of an opened vault.
-keys::Session session_of(const cache::LocalVaultRecord& vault, crypto::Key32 data_key);
+Session session_of(const LocalVaultRecord& vault, crypto::Key32 data_key);
 
 /// What a change gave; no vault is an error here.
-Result<cache::LocalVaultRecord> changed_vault(std::optional<cache::LocalVaultRecord> vault);
+Result<LocalVaultRecord> changed_vault(std::optional<LocalVaultRecord> vault);
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,18 +1,18 @@
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 
-#include "accounts/active_account.h"
-#include "accounts/command_groups.h"
-#include "accounts/local_vault.h"
+#include "account/active_account.h"
+#include "account/command_groups.h"
+#include "account/local_vault.h"
+#include "account/registry.h"
+#include "account/restore.h"
+#include "account/session_key.h"
 #include "base/clock.h"
 #include "base/text.h"
-#include "cache/accounts.h"
-#include "cache/restore.h"
 #include "crypto/account_keys.h"
 #include "crypto/recovery.h"
-#include "keys/session_key.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 
 struct LocalVaultCreateInput {
   std::optional<std::string> displayName;
@@ -51,13 +51,13 @@ std::optional<std::string> tidy(std::optional<std::string> name) {
   return name;
 }
 
-Task<Result<std::vector<cache::LocalVaultSummary>>> local_vault_list(cache::Cache& cache) {
-  return cache.use(cache::list_unregistered_local_vaults);
+Task<Result<std::vector<LocalVaultSummary>>> local_vault_list(cache::Cache& cache) {
+  return cache.use(list_unregistered_local_vaults);
 }
 
 /// Everything of a new vault but its lock.
-cache::LocalVaultRecord new_vault(std::string user_id, std::optional<std::string> display_name,
-                                  const crypto::Key32& data_key, crypto::Sealed recovery) {
+LocalVaultRecord new_vault(std::string user_id, std::optional<std::string> display_name,
+                           const crypto::Key32& data_key, crypto::Sealed recovery) {
   auto signing_key = crypto::generate_signing_key(data_key);
   int64_t now = now_ms();
   return {
@@ -72,7 +72,7 @@ cache::LocalVaultRecord new_vault(std::string user_id, std::optional<std::string
       .updatedAt = now};
 }
 
-Task<Result<LocalVaultCreated>> km_local_vault_create(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, cache::Cache& cache,
                                                       LocalVaultCreateInput input) {
   constexpr const char* no_room = "account_limit_reached";
   std::string user_id = to_string(boost::uuids::random_generator()());
@@ -86,7 +86,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(keys::KeyManagerState& sta
   auto record = new_vault(user_id, tidy(std::move(input.displayName)), data_key, std::move(recovery));
   auto vault = CO_TRY(
       co_await cache.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<LocalVaultPtr> {
-        if (!TRY(cache::account_slot_available(db, keys, record.userId))) return nullptr;
+        if (!TRY(account_slot_available(db, keys, record.userId))) return nullptr;
         return std::make_shared<LocalVault>(record, keys.local_vault.clone());
       }));
   if (!vault) co_return fail(no_room);
@@ -97,8 +97,8 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(keys::KeyManagerState& sta
   // Another vault may have taken the room while the password was being worked on.
   bool stored =
       CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<bool> {
-        if (!TRY(cache::account_slot_available(db, keys, record.userId))) return false;
-        TRY(cache::store_local_vault(db, keys, record));
+        if (!TRY(account_slot_available(db, keys, record.userId))) return false;
+        TRY(store_local_vault(db, keys, record));
         return true;
       }));
   if (!stored) co_return fail(no_room);
@@ -106,7 +106,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(keys::KeyManagerState& sta
   co_return LocalVaultCreated{std::move(user_id), std::move(words)};
 }
 
-Task<Result<void>> km_local_vault_unlock(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> km_local_vault_unlock(KeyManagerState& state, cache::Cache& cache,
                                          LocalVaultUnlockInput input) {
   auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.password)));
@@ -119,9 +119,8 @@ Task<Result<void>> km_local_vault_unlock(keys::KeyManagerState& state, cache::Ca
 
 LocalVaultRestoreResult not_restored(std::string reason) { return {false, {std::move(reason)}}; }
 
-Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(keys::KeyManagerState& state,
-                                                                     cache::Cache& cache,
-                                                                     cache::Keychain& keychain,
+Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerState& state,
+                                                                     cache::Cache& cache, Keychain& keychain,
                                                                      std::string userId) {
   uint64_t epoch;
   {
@@ -130,13 +129,13 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(keys::KeyMa
     epoch = state.epoch();
   }
   auto found = CO_TRY(co_await cache.use(
-      [=](Database& db, const DeviceKeys& keys) { return cache::check_local_restore(db, keys, userId); }));
-  if (auto* refusal = std::get_if<cache::Refusal>(&found)) co_return not_restored(refusal->reason);
-  auto& [vault, remembered] = std::get<cache::LocalVaultSession>(found);
+      [=](Database& db, const DeviceKeys& keys) { return check_local_restore(db, keys, userId); }));
+  if (auto* refusal = std::get_if<Refusal>(&found)) co_return not_restored(refusal->reason);
+  auto& [vault, remembered] = std::get<LocalVaultSession>(found);
   if (remembered.dekVersion != vault.dekVersion) co_return not_restored("dek_version_mismatch");
 
-  auto data_key = CO_TRY(co_await keys::sek_load_session(
-      keychain, userId, {cache::AccountSlotOwner::Kind::Local, {}},
+  auto data_key = CO_TRY(co_await sek_load_session(
+      keychain, userId, {AccountSlotOwner::Kind::Local, {}},
       {std::move(remembered.encryptedDekLocal), std::move(remembered.sekNonce), remembered.dekVersion}));
   if (!CO_TRY(
           co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), epoch)))
@@ -144,13 +143,13 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(keys::KeyMa
   co_return LocalVaultRestoreResult{.success = true};
 }
 
-Task<Result<void>> km_local_vault_rename(keys::KeyManagerState& state, cache::Cache& cache,
-                                         std::string userId, std::optional<std::string> displayName) {
+Task<Result<void>> km_local_vault_rename(KeyManagerState& state, cache::Cache& cache, std::string userId,
+                                         std::optional<std::string> displayName) {
   auto lock = co_await state.lock();
   CO_TRY(state.require_user(userId));
   CO_TRY(changed_vault(CO_TRY(
       co_await cache.use([=, name = tidy(std::move(displayName))](Database& db, const DeviceKeys& keys) {
-        return cache::rename_local_vault(db, keys, userId, name);
+        return rename_local_vault(db, keys, userId, name);
       }))));
   co_return Result<void>();
 }
@@ -165,4 +164,4 @@ void add_local_vault_commands(desk::Commands& commands) {
   commands.add("km_local_vault_rename", km_local_vault_rename, {"userId", "displayName"});
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,12 +1,12 @@
-#include "cache/local_vaults.h"
+#include "account/local_vault_rows.h"
 
+#include "account/registry.h"
 #include "base/clock.h"
 #include "base/encoding.h"
 #include "base/log.h"
-#include "cache/accounts.h"
 #include "crypto/account_keys.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::cache::local_vault"};
@@ -18,13 +18,13 @@ std::string name_bound_to(std::string_view user_id) {
   return fmt::format("{}{}", crypto::label::local_vault_name, user_id);
 }
 
-std::unexpected<CacheError> invalid(std::string_view what) {
-  return refuse(Kind::CorruptionDetected, fmt::format("Local vault record has an invalid {}", what));
+std::unexpected<cache::CacheError> invalid(std::string_view what) {
+  return refuse(cache::Kind::CorruptionDetected, fmt::format("Local vault record has an invalid {}", what));
 }
 
 /// A sealed value of the row; `what` and `nonce` are what the log calls its two columns.
-CacheResult<crypto::Sealed> decode(const std::string& ciphertext, const std::string& nonce_text,
-                                   std::string_view what, std::string_view nonce_name) {
+cache::CacheResult<crypto::Sealed> decode(const std::string& ciphertext, const std::string& nonce_text,
+                                          std::string_view what, std::string_view nonce_name) {
   auto bytes = from_base64(ciphertext);
   if (!bytes) return invalid(what);
   auto decoded = from_base64(nonce_text);
@@ -33,7 +33,7 @@ CacheResult<crypto::Sealed> decode(const std::string& ciphertext, const std::str
   return crypto::Sealed{std::move(*bytes), *nonce};
 }
 
-CacheResult<crypto::VaultLock> decode_lock(const LocalVaultRow& row) {
+cache::CacheResult<crypto::VaultLock> decode_lock(const LocalVaultRow& row) {
   auto wrapped = TRY(decode(row.encryptedDek, row.dekNonce, "wrapped key", "key nonce"));
   bool has_cost = row.kdfMemoryKib || row.kdfIterations || row.kdfParallelism;
   if (row.kdfSalt.empty() == has_cost) return invalid("key derivation");
@@ -55,7 +55,7 @@ CacheResult<crypto::VaultLock> decode_lock(const LocalVaultRow& row) {
   return lock;
 }
 
-CacheResult<LocalVaultRecord> decode(LocalVaultRow row, const crypto::DeviceKeys& keys) {
+cache::CacheResult<LocalVaultRecord> decode(LocalVaultRow row, const crypto::DeviceKeys& keys) {
   std::optional<std::string> name;
   if (row.displayNameCiphertext.has_value() != row.displayNameNonce.has_value())
     return invalid("display name");
@@ -121,7 +121,8 @@ LocalVaultRow build_local_vault_row(const LocalVaultRecord& vault, const crypto:
 }
 
 /// Reads the vault, lets `edit` change it, and writes it back unless that refuses.
-LocalVaultChange change(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id, auto edit) {
+LocalVaultChange change(cache::Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
+                        auto edit) {
   auto vault = TRY(read_local_vault(db, keys, user_id));
   if (!vault) return std::nullopt;
   TRY(edit(*vault));
@@ -132,19 +133,21 @@ LocalVaultChange change(Database& db, const crypto::DeviceKeys& keys, std::strin
 
 }  // namespace
 
-CacheResult<std::optional<LocalVaultRecord>> read_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                                              std::string_view user_id) {
+cache::CacheResult<std::optional<LocalVaultRecord>> read_local_vault(cache::Database& db,
+                                                                     const crypto::DeviceKeys& keys,
+                                                                     std::string_view user_id) {
   auto row = TRY(read_row<LocalVaultRow>(db, keys, "Failed to read the local vault", user_id));
   if (!row) return std::nullopt;
   return TRY(decode(std::move(*row), keys));
 }
 
-CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(Database& db, const crypto::DeviceKeys& keys) {
+cache::CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(cache::Database& db,
+                                                                     const crypto::DeviceKeys& keys) {
   auto rows =
       TRY(unverified_rows<LocalVaultRow>(db, "Failed to list local vaults", "ORDER BY createdAt, userId"));
   std::vector<LocalVaultSummary> vaults;
   for (auto& row : rows) {
-    auto vault = [&]() -> CacheResult<LocalVaultRecord> {
+    auto vault = [&]() -> cache::CacheResult<LocalVaultRecord> {
       TRY(verify_row(row, keys));
       return decode(row, keys);
     }();
@@ -158,8 +161,8 @@ CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(Database& db, cons
   return vaults;
 }
 
-CacheResult<std::vector<LocalVaultSummary>> list_unregistered_local_vaults(Database& db,
-                                                                           const crypto::DeviceKeys& keys) {
+cache::CacheResult<std::vector<LocalVaultSummary>> list_unregistered_local_vaults(
+    cache::Database& db, const crypto::DeviceKeys& keys) {
   auto vaults = TRY(list_local_vaults(db, keys));
   if (vaults.empty()) return vaults;
   auto registry = TRY(read_account_registry(db, keys));
@@ -167,59 +170,61 @@ CacheResult<std::vector<LocalVaultSummary>> list_unregistered_local_vaults(Datab
   return vaults;
 }
 
-CacheResult<void> store_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                    const LocalVaultRecord& vault) {
+cache::CacheResult<void> store_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                           const LocalVaultRecord& vault) {
   return write_row(db, keys, "Failed to store the local vault", build_local_vault_row(vault, keys),
                    IfThere::refuse);
 }
 
-CacheResult<void> update_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                     const LocalVaultRecord& vault) {
+cache::CacheResult<void> update_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                            const LocalVaultRecord& vault) {
   constexpr std::string_view failure = "Failed to update the local vault";
   auto there = TRY(db.first<bool>(failure, "SELECT 1 FROM local_vault WHERE userId = ?1", vault.userId));
-  if (!there) return refuse(Kind::InvalidState, "No local vault for " + vault.userId);
+  if (!there) return refuse(cache::Kind::InvalidState, "No local vault for " + vault.userId);
   return write_row(db, keys, failure, build_local_vault_row(vault, keys));
 }
 
-LocalVaultChange rename_local_vault(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                    std::optional<std::string> display_name) {
-  return change(db, keys, user_id, [&](LocalVaultRecord& vault) -> CacheResult<void> {
+LocalVaultChange rename_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                    std::string_view user_id, std::optional<std::string> display_name) {
+  return change(db, keys, user_id, [&](LocalVaultRecord& vault) -> cache::CacheResult<void> {
     vault.displayName = std::move(display_name);
     return {};
   });
 }
 
-LocalVaultChange swap_local_vault_key(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                      const crypto::VaultLock& opened, crypto::VaultLock fresh) {
-  return change(db, keys, user_id, [&](LocalVaultRecord& vault) -> CacheResult<void> {
+LocalVaultChange swap_local_vault_key(cache::Database& db, const crypto::DeviceKeys& keys,
+                                      std::string_view user_id, const crypto::VaultLock& opened,
+                                      crypto::VaultLock fresh) {
+  return change(db, keys, user_id, [&](LocalVaultRecord& vault) -> cache::CacheResult<void> {
     const crypto::Sealed &now = wrapped_key(vault.protection), &then = wrapped_key(opened);
     bool same =
         vault.protection.index() == opened.index() && now.nonce == then.nonce && now.bytes == then.bytes;
-    if (!same) return refuse(Kind::ConflictDetected, std::string(changed_meanwhile));
+    if (!same) return refuse(cache::Kind::ConflictDetected, std::string(changed_meanwhile));
     vault.protection = std::move(fresh);
     return {};
   });
 }
 
-LocalVaultChange confirm_local_vault_recovery(Database& db, const crypto::DeviceKeys& keys,
+LocalVaultChange confirm_local_vault_recovery(cache::Database& db, const crypto::DeviceKeys& keys,
                                               std::string_view user_id) {
-  return change(db, keys, user_id, [](LocalVaultRecord& vault) -> CacheResult<void> {
+  return change(db, keys, user_id, [](LocalVaultRecord& vault) -> cache::CacheResult<void> {
     vault.recoveryConfirmed = true;
     return {};
   });
 }
 
-LocalVaultChange replace_local_vault_recovery(Database& db, const crypto::DeviceKeys& keys,
+LocalVaultChange replace_local_vault_recovery(cache::Database& db, const crypto::DeviceKeys& keys,
                                               std::string_view user_id, crypto::Sealed recovery) {
-  return change(db, keys, user_id, [&](LocalVaultRecord& vault) -> CacheResult<void> {
+  return change(db, keys, user_id, [&](LocalVaultRecord& vault) -> cache::CacheResult<void> {
     vault.recovery = std::move(recovery);
     vault.recoveryConfirmed = false;
     return {};
   });
 }
 
-CacheResult<bool> drop_superseded_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                              std::string_view user_id, const crypto::Key32& data_key) {
+cache::CacheResult<bool> drop_superseded_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                     std::string_view user_id,
+                                                     const crypto::Key32& data_key) {
   if (!TRY(read_registry_entry(db, keys, user_id))) return false;
   auto vault = TRY(read_local_vault(db, keys, user_id));
   if (!vault) return false;
@@ -232,4 +237,4 @@ CacheResult<bool> drop_superseded_local_vault(Database& db, const crypto::Device
   return deleted > 0;
 }
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

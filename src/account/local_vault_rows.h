@@ -1,12 +1,12 @@
 #pragma once
 
-#include "cache/secure_rows.h"
+#include "account/secure_rows.h"
 #include "crypto/data_key.h"
 #include "record/record.h"
 
 /// Accounts that live only on this device: one row of `local_vault` each, with the account's data key under
 /// the vault's lock.
-namespace vostel::cache {
+namespace vostel::account {
 
 struct LocalVaultRecord {
   std::string userId;
@@ -31,39 +31,42 @@ struct LocalVaultSummary {
 BOOST_DESCRIBE_STRUCT(LocalVaultSummary, (),
                       (userId, displayName, hasPassword, recoveryConfirmed, createdAt, updatedAt))
 
-CacheResult<std::optional<LocalVaultRecord>> read_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                                              std::string_view user_id);
+cache::CacheResult<std::optional<LocalVaultRecord>> read_local_vault(cache::Database& db,
+                                                                     const crypto::DeviceKeys& keys,
+                                                                     std::string_view user_id);
 
 /// By age; one that can't be believed or read is left out, with a warning.
-CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(Database& db, const crypto::DeviceKeys& keys);
+cache::CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(cache::Database& db,
+                                                                     const crypto::DeviceKeys& keys);
 
 /// Those whose account has no server yet.
-CacheResult<std::vector<LocalVaultSummary>> list_unregistered_local_vaults(Database& db,
-                                                                           const crypto::DeviceKeys& keys);
+cache::CacheResult<std::vector<LocalVaultSummary>> list_unregistered_local_vaults(
+    cache::Database& db, const crypto::DeviceKeys& keys);
 
 /// Fails when the account has one already.
-CacheResult<void> store_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                    const LocalVaultRecord& vault);
-CacheResult<void> update_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                     const LocalVaultRecord& vault);
+cache::CacheResult<void> store_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                           const LocalVaultRecord& vault);
+cache::CacheResult<void> update_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                            const LocalVaultRecord& vault);
 
 /// The changes of one vault each give the record as it is now, or nothing when the account has none.
-using LocalVaultChange = CacheResult<std::optional<LocalVaultRecord>>;
+using LocalVaultChange = cache::CacheResult<std::optional<LocalVaultRecord>>;
 
-LocalVaultChange rename_local_vault(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                    std::optional<std::string> display_name);
+LocalVaultChange rename_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                    std::string_view user_id, std::optional<std::string> display_name);
 /// After a new password or a recovery. When the lock is no longer the one that the caller opened, it is a
 /// ConflictDetected, whose detail is what the user reads.
-LocalVaultChange swap_local_vault_key(Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
-                                      const crypto::VaultLock& opened, crypto::VaultLock fresh);
-LocalVaultChange confirm_local_vault_recovery(Database& db, const crypto::DeviceKeys& keys,
+LocalVaultChange swap_local_vault_key(cache::Database& db, const crypto::DeviceKeys& keys,
+                                      std::string_view user_id, const crypto::VaultLock& opened,
+                                      crypto::VaultLock fresh);
+LocalVaultChange confirm_local_vault_recovery(cache::Database& db, const crypto::DeviceKeys& keys,
                                               std::string_view user_id);
-LocalVaultChange replace_local_vault_recovery(Database& db, const crypto::DeviceKeys& keys,
+LocalVaultChange replace_local_vault_recovery(cache::Database& db, const crypto::DeviceKeys& keys,
                                               std::string_view user_id, crypto::Sealed recovery);
 
 /// Deletes the vault of an account that has moved to a server, unless the server holds another key. Tells
 /// whether it did.
-CacheResult<bool> drop_superseded_local_vault(Database& db, const crypto::DeviceKeys& keys,
-                                              std::string_view user_id, const crypto::Key32& data_key);
+cache::CacheResult<bool> drop_superseded_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                     std::string_view user_id, const crypto::Key32& data_key);
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "cache/keychain.h"
-#include "cache/secure_rows.h"
+#include "account/keychain.h"
+#include "account/secure_rows.h"
 #include "crypto/offline_permit.h"
 #include "record/record.h"
 
 /// The session that lets an account be opened here without its server for a while: a document that the front
 /// end prepared, with a permit that the server signed.
-namespace vostel::cache {
+namespace vostel::account {
 
 /// What the front end keeps there for itself stays a json::value.
 struct OfflineSnapshotEncryptionData {
@@ -41,19 +41,20 @@ BOOST_DESCRIBE_STRUCT(OfflineSessionSnapshot, (),
 
 /// The document as it is stored and handed out: sorted, compact, and without the token of the server's
 /// session.
-CacheResult<std::string> parse_offline_snapshot(std::string_view json_text);
-CacheResult<OfflineSessionSnapshot> parse_offline_session_snapshot(std::string_view redacted);
+cache::CacheResult<std::string> parse_offline_snapshot(std::string_view json_text);
+cache::CacheResult<OfflineSessionSnapshot> parse_offline_session_snapshot(std::string_view redacted);
 
 /// The key with which the account's server signs permits, as this device recorded it.
-CacheResult<std::optional<std::string>> read_offline_permit_key(Keychain& keychain,
-                                                                const std::string& user_id,
-                                                                const AccountSlotOwner& slot);
+cache::CacheResult<std::optional<std::string>> read_offline_permit_key(Keychain& keychain,
+                                                                       const std::string& user_id,
+                                                                       const AccountSlotOwner& slot);
 
 /// Whether the server allows this account on this device until then, with this version of its data key.
 /// `server_key` is the permit key recorded for the account's server.
-CacheResult<void> check_offline_permit(const OfflineSessionSnapshot& snapshot, std::string_view user_id,
-                                       std::string_view device_id, int64_t expires_at,
-                                       const std::optional<std::string>& server_key);
+cache::CacheResult<void> check_offline_permit(const OfflineSessionSnapshot& snapshot,
+                                              std::string_view user_id, std::string_view device_id,
+                                              int64_t expires_at,
+                                              const std::optional<std::string>& server_key);
 
 struct OfflineSession {
   std::string snapshot_json;  ///< redacted
@@ -61,16 +62,16 @@ struct OfflineSession {
 };
 
 /// Checks everything that can be checked before it believes anything.
-CacheResult<std::optional<OfflineSession>> load_offline_session(Database& db, const crypto::DeviceKeys& keys,
-                                                                std::string_view user_id,
-                                                                const std::optional<std::string>& server_key);
+cache::CacheResult<std::optional<OfflineSession>> load_offline_session(
+    cache::Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
+    const std::optional<std::string>& server_key);
 
 /// Stores a session that the caller has checked, and the account with it.
-CacheResult<void> store_offline_session(Database& db, const crypto::DeviceKeys& keys,
-                                        const OfflineSession& session, std::string_view email,
-                                        const std::optional<std::string>& display_name);
+cache::CacheResult<void> store_offline_session(cache::Database& db, const crypto::DeviceKeys& keys,
+                                               const OfflineSession& session, std::string_view email,
+                                               const std::optional<std::string>& display_name);
 
-CacheResult<void> delete_offline_session(Database& db, const crypto::DeviceKeys& keys,
-                                         std::string_view user_id);
+cache::CacheResult<void> delete_offline_session(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                std::string_view user_id);
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -4,7 +4,7 @@
 #include <optional>
 #include <utility>
 
-namespace vostel::keys {
+namespace vostel::account {
 
 /// What one command leaves for a later one: it can be taken once, and only in time. A new one replaces it.
 template <class T>
@@ -29,4 +29,4 @@ class OneUse {
   std::chrono::steady_clock::time_point deadline_;
 };
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -1,14 +1,14 @@
-#include "keys/password_work.h"
+#include "account/password_work.h"
 
 #include <boost/asio/strand.hpp>
 
 #include "rt/threads.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 
 rt::Executor password_strand() {
   static const rt::Executor strand = rt::asio::make_strand(rt::blocking_pool().get_executor());
   return strand;
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -2,7 +2,7 @@
 
 #include "rt/task.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 
 /// Where work runs that derives keys from passwords.
 rt::Executor password_strand();
@@ -15,4 +15,4 @@ Task<std::invoke_result_t<Work>> run_password_work(Work work) {
   return rt::on(password_strand(), task(std::move(work)));
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -1,6 +1,6 @@
-#include "keys/pending_export_keys.h"
+#include "account/pending_export_keys.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 std::unexpected<Error> nothing_recovered(const std::string& flow_id) {
@@ -46,4 +46,4 @@ void PendingExportKeyStore::clear_all_except(const std::optional<std::string>& f
   std::erase_if(recovered_, is_other);
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -8,7 +8,7 @@
 #include "base/secret.h"
 #include "crypto/key32.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 
 /// Where secrets of a sign-in flow wait until its next step: the export key that the password gave, and a
 /// data key that came back with the recovery words. A flow is a text that the front end chose.
@@ -48,4 +48,4 @@ class PendingExportKeyStore {
   std::map<std::string, crypto::Key32> recovered_;
 };
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

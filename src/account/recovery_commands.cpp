@@ -1,11 +1,12 @@
+#include "account/account_server.h"
+#include "account/command_groups.h"
+#include "account/keychain.h"
+#include "account/pending_export_keys.h"
 #include "base/encoding.h"
 #include "base/log.h"
 #include "crypto/recovery.h"
-#include "keys/account_server.h"
-#include "keys/command_groups.h"
-#include "keys/pending_export_keys.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 
 namespace {
 
@@ -27,7 +28,7 @@ struct BoundRecoveryProofKey {
 BOOST_DESCRIBE_STRUCT(BoundRecoveryProofKey, (), (publicKey, signature))
 
 Task<Result<RecoveryKeyResult>> km_generate_recovery_key(KeyManagerState& state, cache::Cache& cache,
-                                                         cache::Keychain& keychain, net::HttpsClient& https,
+                                                         Keychain& keychain, platform::HttpsClient& https,
                                                          std::optional<CurrentSecretProof> current,
                                                          std::optional<std::string> setupFlowId) {
   log.info("[KeyManager] km_generate_recovery_key: Starting recovery key generation");
@@ -113,4 +114,4 @@ void add_recovery_commands(desk::Commands& commands) {
                {"flowId", "userId", "purpose", "challenge"});
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

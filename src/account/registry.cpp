@@ -1,14 +1,14 @@
-#include "cache/accounts.h"
+#include "account/registry.h"
 
 #include <algorithm>
 
+#include "account/local_accounts.h"
+#include "account/local_vault_rows.h"
 #include "base/log.h"
 #include "cache/carried_rows.h"
-#include "cache/local_accounts.h"
-#include "cache/local_vaults.h"
 #include "cache/schema.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::cache::account_registry"};
@@ -36,7 +36,8 @@ bool is_among(const auto& accounts, std::string_view user_id) {
   return std::ranges::any_of(accounts, [&](auto& account) { return account.userId == user_id; });
 }
 
-CacheResult<std::optional<std::string>> read_personal_sync_mode(Database& db, std::string_view user_id) {
+cache::CacheResult<std::optional<std::string>> read_personal_sync_mode(cache::Database& db,
+                                                                       std::string_view user_id) {
   auto mode = TRY(db.first<std::optional<std::string>>(
       "Failed to read the personal sync mode",
       "SELECT value FROM cache_metadata WHERE key = 'personal_sync_mode:' || ?1", user_id));
@@ -45,9 +46,9 @@ CacheResult<std::optional<std::string>> read_personal_sync_mode(Database& db, st
 }
 
 /// What the list tells of every account, wherever it is known from.
-CacheResult<AccountListEntry> new_entry(Database& db, std::string_view user_id,
-                                        const std::optional<std::string>& active_user) {
-  auto count = [&](std::string_view rows) -> CacheResult<int64_t> {
+cache::CacheResult<AccountListEntry> new_entry(cache::Database& db, std::string_view user_id,
+                                               const std::optional<std::string>& active_user) {
+  auto count = [&](std::string_view rows) -> cache::CacheResult<int64_t> {
     auto sql = fmt::format("SELECT COUNT(*) FROM {}", rows);
     return TRY(db.first<int64_t>("Failed to count pending changes", sql, user_id)).value_or(0);
   };
@@ -71,7 +72,8 @@ void fill_in(AccountListEntry& entry, AccountRegistryRow account) {
 
 }  // namespace
 
-CacheResult<AccountRegistry> read_account_registry(Database& db, const crypto::DeviceKeys& keys) {
+cache::CacheResult<AccountRegistry> read_account_registry(cache::Database& db,
+                                                          const crypto::DeviceKeys& keys) {
   AccountRegistry registry;
   for (auto& row :
        TRY(unverified_rows<AccountRegistryStoredRow>(db, "Failed to read account registry", ""))) {
@@ -86,17 +88,17 @@ CacheResult<AccountRegistry> read_account_registry(Database& db, const crypto::D
   return registry;
 }
 
-CacheResult<std::optional<AccountRegistryRow>> read_registry_entry(Database& db,
-                                                                   const crypto::DeviceKeys& keys,
-                                                                   std::string_view user_id) {
+cache::CacheResult<std::optional<AccountRegistryRow>> read_registry_entry(cache::Database& db,
+                                                                          const crypto::DeviceKeys& keys,
+                                                                          std::string_view user_id) {
   auto registry = TRY(read_account_registry(db, keys));
   auto found = registry.find(user_id);
   if (found == registry.end()) return std::nullopt;
   return std::move(found->second);
 }
 
-CacheResult<void> write_account_registry(Database& db, const crypto::DeviceKeys& keys,
-                                         const AccountRegistryRow& account) {
+cache::CacheResult<void> write_account_registry(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                const AccountRegistryRow& account) {
   AccountRegistryStoredRow row{.userId = account.userId,
                                .authOrigin = account.authOrigin,
                                .serverMode = account.serverMode,
@@ -111,8 +113,8 @@ CacheResult<void> write_account_registry(Database& db, const crypto::DeviceKeys&
   return write_row(db, keys, "Failed to write account registry", std::move(row));
 }
 
-CacheResult<AccountServer> lookup_account_server(Database& db, const crypto::DeviceKeys& keys,
-                                                 std::string_view user_id) {
+cache::CacheResult<AccountServer> lookup_account_server(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                        std::string_view user_id) {
   using enum AccountServer::Kind;
   if (auto account = TRY(read_registry_entry(db, keys, user_id))) {
     if (account->serverMode == "standalone" && account->selfHostedUrl)
@@ -123,23 +125,24 @@ CacheResult<AccountServer> lookup_account_server(Database& db, const crypto::Dev
   return AccountServer{is_local ? LocalVaultOnly : Unknown, {}};
 }
 
-CacheResult<AccountSlotOwner> lookup_account_slot_owner(Database& db, const crypto::DeviceKeys& keys,
-                                                        std::string_view user_id) {
+cache::CacheResult<AccountSlotOwner> lookup_account_slot_owner(cache::Database& db,
+                                                               const crypto::DeviceKeys& keys,
+                                                               std::string_view user_id) {
   using enum AccountSlotOwner::Kind;
   if (auto account = TRY(read_registry_entry(db, keys, user_id)))
     return AccountSlotOwner{Server, std::move(account->authOrigin)};
   return AccountSlotOwner{TRY(read_local_vault(db, keys, user_id)) ? Local : Unknown, {}};
 }
 
-CacheResult<bool> account_known_on_device(Database& db, const crypto::DeviceKeys& keys,
-                                          std::string_view user_id) {
+cache::CacheResult<bool> account_known_on_device(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                 std::string_view user_id) {
   if (is_among(TRY(load_local_accounts(db, keys)), user_id)) return true;
   if (is_among(TRY(list_local_vaults(db, keys)), user_id)) return true;
   return TRY(read_registry_entry(db, keys, user_id)).has_value();
 }
 
-CacheResult<std::vector<AccountListEntry>> list_accounts(Database& db, const crypto::DeviceKeys& keys,
-                                                         const std::optional<std::string>& active_user) {
+cache::CacheResult<std::vector<AccountListEntry>> list_accounts(
+    cache::Database& db, const crypto::DeviceKeys& keys, const std::optional<std::string>& active_user) {
   std::vector<AccountListEntry> entries;
   auto registry = TRY(read_account_registry(db, keys));
 
@@ -181,50 +184,11 @@ CacheResult<std::vector<AccountListEntry>> list_accounts(Database& db, const cry
   return entries;
 }
 
-CacheResult<bool> account_slot_available(Database& db, const crypto::DeviceKeys& keys,
-                                         std::string_view user_id) {
+cache::CacheResult<bool> account_slot_available(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                std::string_view user_id) {
   constexpr size_t most_accounts = 2;
   auto accounts = TRY(list_accounts(db, keys));
   return accounts.size() < most_accounts || is_among(accounts, user_id);
 }
 
-CacheResult<void> delete_account_rows(Database& db, std::string_view user_id) {
-  auto transaction = TRY(Transaction::begin(db, "Failed to begin purge"));
-  auto purge = [&](std::string_view table, std::string_view column,
-                   std::string_view condition) -> CacheResult<void> {
-    // A database of an older schema is purged before it is rebuilt, and may lack some of them.
-    auto columns = TRY(read_table_columns(db, table));
-    if (std::ranges::find(columns, column) == columns.end()) return {};
-    auto sql = fmt::format("DELETE FROM {} WHERE {} {}", table, column, condition);
-    TRY(db.run(fmt::format("Purge failed ({})", sql), sql, user_id));
-    return {};
-  };
-  for (auto table : tables_by_owner) TRY(purge(table, "cacheOwnerUserId", "= ?1"));
-  for (auto table : tables_by_user) TRY(purge(table, "userId", "= ?1"));
-  // Their keys read "family:account" or "family:account:more".
-  TRY(purge("cache_metadata", "key",
-            "LIKE '%:%' AND (substr(key, instr(key, ':') + 1) = ?1 "
-            "OR substr(key, instr(key, ':') + 1, length(?1) + 1) = ?1 || ':')"));
-  return transaction.commit("Failed to commit purge");
-}
-
-CacheResult<WipeScope> decide_wipe_scope(Database& db, const std::optional<std::string>& user_id,
-                                         bool copies_hold_rows) {
-  std::string owners;
-  auto add = [&](std::string_view column, std::string_view table) {
-    owners +=
-        fmt::format("{}SELECT {} AS account FROM {}", owners.empty() ? "" : " UNION ALL ", column, table);
-  };
-  for (auto table : tables_by_owner) add("cacheOwnerUserId", table);
-  for (auto table : tables_by_user) add("userId", table);
-  auto accounts = TRY(db.rows<std::string>(
-      "Failed to list accounts with rows",
-      fmt::format("SELECT DISTINCT account FROM ({}) WHERE account IS NOT NULL AND account <> '' ORDER BY "
-                  "account",
-                  owners)));
-  std::erase_if(accounts, [&](auto& account) { return account == user_id; });
-  if (accounts.empty() && !copies_hold_rows) return WipeScope::WholeCache;
-  return user_id ? WipeScope::NamedAccountOnly : WipeScope::NothingNamed;
-}
-
-}  // namespace vostel::cache
+}  // namespace vostel::account

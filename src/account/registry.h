@@ -2,12 +2,12 @@
 
 #include <map>
 
-#include "cache/keychain.h"
-#include "cache/secure_rows.h"
+#include "account/keychain.h"
+#include "account/secure_rows.h"
 #include "record/record.h"
 
 /// The accounts that this device knows, and everything that it keeps for one of them.
-namespace vostel::cache {
+namespace vostel::account {
 
 struct AccountProfile {
   std::string email;
@@ -28,13 +28,14 @@ struct AccountRegistryRow {
 using AccountRegistry = std::map<std::string, AccountRegistryRow, std::less<>>;  ///< by user id
 
 /// A row that this device didn't write is as good as absent.
-CacheResult<AccountRegistry> read_account_registry(Database& db, const crypto::DeviceKeys& keys);
-CacheResult<std::optional<AccountRegistryRow>> read_registry_entry(Database& db,
-                                                                   const crypto::DeviceKeys& keys,
-                                                                   std::string_view user_id);
+cache::CacheResult<AccountRegistry> read_account_registry(cache::Database& db,
+                                                          const crypto::DeviceKeys& keys);
+cache::CacheResult<std::optional<AccountRegistryRow>> read_registry_entry(cache::Database& db,
+                                                                          const crypto::DeviceKeys& keys,
+                                                                          std::string_view user_id);
 /// Needs a profile.
-CacheResult<void> write_account_registry(Database& db, const crypto::DeviceKeys& keys,
-                                         const AccountRegistryRow& account);
+cache::CacheResult<void> write_account_registry(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                const AccountRegistryRow& account);
 
 /// Which server an account belongs to.
 struct AccountServer {
@@ -42,16 +43,17 @@ struct AccountServer {
   Kind kind;
   std::string url;  ///< of a SelfHosted
 };
-CacheResult<AccountServer> lookup_account_server(Database& db, const crypto::DeviceKeys& keys,
-                                                 std::string_view user_id);
-
-/// Where the credential store keeps the account's secrets.
-CacheResult<AccountSlotOwner> lookup_account_slot_owner(Database& db, const crypto::DeviceKeys& keys,
+cache::CacheResult<AccountServer> lookup_account_server(cache::Database& db, const crypto::DeviceKeys& keys,
                                                         std::string_view user_id);
 
+/// Where the credential store keeps the account's secrets.
+cache::CacheResult<AccountSlotOwner> lookup_account_slot_owner(cache::Database& db,
+                                                               const crypto::DeviceKeys& keys,
+                                                               std::string_view user_id);
+
 /// Whether it is a local account, a local vault or in the registry.
-CacheResult<bool> account_known_on_device(Database& db, const crypto::DeviceKeys& keys,
-                                          std::string_view user_id);
+cache::CacheResult<bool> account_known_on_device(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                 std::string_view user_id);
 
 struct AccountListEntry {
   template <class T>
@@ -73,20 +75,12 @@ BOOST_DESCRIBE_STRUCT(AccountListEntry, (),
                        deviceOnlyEntries, personalSyncMode, updatedAt))
 
 /// Each account once: local accounts by last use, then recorded ones, then local vaults.
-CacheResult<std::vector<AccountListEntry>> list_accounts(
-    Database& db, const crypto::DeviceKeys& keys,
+cache::CacheResult<std::vector<AccountListEntry>> list_accounts(
+    cache::Database& db, const crypto::DeviceKeys& keys,
     const std::optional<std::string>& active_user = std::nullopt);
 
 /// A device has room for two accounts.
-CacheResult<bool> account_slot_available(Database& db, const crypto::DeviceKeys& keys,
-                                         std::string_view user_id);
+cache::CacheResult<bool> account_slot_available(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                std::string_view user_id);
 
-/// Deletes all that the database holds for one account, or nothing.
-CacheResult<void> delete_account_rows(Database& db, std::string_view user_id);
-
-/// What a wipe may take without touching another account.
-enum class WipeScope { WholeCache, NothingNamed, NamedAccountOnly };
-CacheResult<WipeScope> decide_wipe_scope(Database& db, const std::optional<std::string>& user_id,
-                                         bool copies_hold_rows);
-
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -1,47 +1,44 @@
-#include "accounts/command_groups.h"
-#include "accounts/server_address.h"
+#include "account/command_groups.h"
+#include "account/device_state.h"
+#include "account/key_manager.h"
+#include "account/registry.h"
+#include "account/restore.h"
+#include "account/server_address.h"
 #include "base/clock.h"
 #include "base/log.h"
-#include "cache/accounts.h"
 #include "cache/cache.h"
-#include "cache/device_state.h"
-#include "cache/restore.h"
-#include "keys/state.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::cache::account_registry"};
 
 constexpr const char* other_server = "This account is saved on this device for a different server";
 
-Task<Result<std::vector<cache::AccountListEntry>>> accounts_list(cache::Cache& cache,
-                                                                 cache::Keychain& keychain) {
-  return cache.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys)
-                       -> cache::CacheResult<std::vector<cache::AccountListEntry>> {
-    auto state = TRY(cache::load_device_state(db, keys, keychain));
-    return cache::list_accounts(db, keys, state.activeUserId);
-  });
+Task<Result<std::vector<AccountListEntry>>> accounts_list(cache::Cache& cache, Keychain& keychain) {
+  return cache.use(
+      [&keychain](cache::Database& db,
+                  const crypto::DeviceKeys& keys) -> cache::CacheResult<std::vector<AccountListEntry>> {
+        auto state = TRY(load_device_state(db, keys, keychain));
+        return list_accounts(db, keys, state.activeUserId);
+      });
 }
 
 /// Writes the account's row unless another server or two other accounts are in its place.
-cache::CacheResult<std::optional<cache::Refusal>> record_account(cache::Database& db,
-                                                                 const crypto::DeviceKeys& keys,
-                                                                 cache::AccountRegistryRow account) {
-  if (!TRY(cache::account_slot_available(db, keys, account.userId)))
-    return cache::Refusal{"account_limit_reached"};
-  auto recorded = TRY(cache::read_registry_entry(db, keys, account.userId));
-  if (recorded && recorded->authOrigin != account.authOrigin) return cache::Refusal{other_server};
+cache::CacheResult<std::optional<Refusal>> record_account(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                          AccountRegistryRow account) {
+  if (!TRY(account_slot_available(db, keys, account.userId))) return Refusal{"account_limit_reached"};
+  auto recorded = TRY(read_registry_entry(db, keys, account.userId));
+  if (recorded && recorded->authOrigin != account.authOrigin) return Refusal{other_server};
   if (recorded && recorded->profile && !account.profile->signInMethod)
     account.profile->signInMethod = std::move(recorded->profile->signInMethod);
-  TRY(cache::write_account_registry(db, keys, account));
+  TRY(write_account_registry(db, keys, account));
   return std::nullopt;
 }
 
-Task<Result<void>> accounts_record(keys::KeyManagerState& state, cache::Cache& cache,
-                                   cache::Keychain& keychain, std::string userId, std::string authUrl,
-                                   std::string serverMode, std::optional<std::string> selfHostedUrl,
-                                   cache::AccountProfile profile) {
+Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                   std::string userId, std::string authUrl, std::string serverMode,
+                                   std::optional<std::string> selfHostedUrl, AccountProfile profile) {
   auto server = CO_TRY(check_server_mode(authUrl, std::move(serverMode), std::move(selfHostedUrl)));
   constexpr std::string_view methods[] = {"email", "google", "github", "sso"};
   if (profile.signInMethod && std::ranges::find(methods, *profile.signInMethod) == std::end(methods))
@@ -56,22 +53,22 @@ Task<Result<void>> accounts_record(keys::KeyManagerState& state, cache::Cache& c
   if (servers != std::vector{server.auth_origin}) co_return fail(other_server);
 
   auto refusal = CO_TRY(co_await cache.use(
-      [account = cache::AccountRegistryRow{std::move(userId), std::move(server.auth_origin),
-                                           std::move(server.server_mode), std::move(server.self_hosted_url),
-                                           std::move(profile), now_ms()}](cache::Database& db,
-                                                                          const crypto::DeviceKeys& keys) {
+      [account =
+           AccountRegistryRow{std::move(userId), std::move(server.auth_origin), std::move(server.server_mode),
+                              std::move(server.self_hosted_url), std::move(profile), now_ms()}](
+          cache::Database& db, const crypto::DeviceKeys& keys) {
         return record_account(db, keys, account);
       }));
   if (refusal) co_return fail(std::move(refusal->reason));
   co_return Result<void>();
 }
 
-Task<Result<void>> accounts_remove(keys::KeyManagerState& state, cache::Cache& cache,
-                                   cache::Keychain& keychain, std::string userId) {
+Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                   std::string userId) {
   CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   auto device = CO_TRY(co_await cache.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::load_device_state(db, keys, keychain);
+    return load_device_state(db, keys, keychain);
   }));
   if (device.tampered) co_return fail("Active account pointer failed verification; not removing");
   if ((state.session() && state.session()->user_id == userId) || device.activeUserId == userId)
@@ -92,4 +89,4 @@ void add_registry_commands(desk::Commands& commands) {
   commands.add("accounts_remove", accounts_remove, {"userId"});
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,10 +1,10 @@
-#include "cache/restore.h"
+#include "account/restore.h"
 
 #include <algorithm>
 
-#include "cache/device_state.h"
+#include "account/device_state.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
 
 std::variant<std::optional<std::string>, Refusal> choose(const std::optional<std::string>& requested,
@@ -52,7 +52,7 @@ Result<void> check_unlocked_account(std::string_view requested, const std::optio
   return {};
 }
 
-OrRefusal<RestoredSession> restore_local_session(Database& db, const crypto::DeviceKeys& keys,
+OrRefusal<RestoredSession> restore_local_session(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  Keychain& keychain,
                                                  const std::optional<std::string>& requested) {
   auto state = TRY(load_device_state(db, keys, keychain));
@@ -63,7 +63,7 @@ OrRefusal<RestoredSession> restore_local_session(Database& db, const crypto::Dev
   const std::string& user_id = *candidate;
 
   auto remembered = load_remembered_session(db, keys, user_id);
-  if (!remembered && remembered.error().kind == Kind::CorruptionDetected)
+  if (!remembered && remembered.error().kind == cache::Kind::CorruptionDetected)
     return Refusal{"remembered_session_tampered"};
   if (!remembered) return std::unexpected(std::move(remembered.error()));
   if (!*remembered) return Refusal{"no_remembered_session"};
@@ -73,9 +73,9 @@ OrRefusal<RestoredSession> restore_local_session(Database& db, const crypto::Dev
   auto offline = load_offline_session(db, keys, user_id, permit_key);
   if (!offline) {
     switch (offline.error().kind) {
-      case Kind::InvalidState:
+      case cache::Kind::InvalidState:
         return Refusal{"offline_permit_expired"};
-      case Kind::CorruptionDetected:
+      case cache::Kind::CorruptionDetected:
         return Refusal{"offline_session_tampered"};
       default:
         return std::unexpected(std::move(offline.error()));
@@ -90,7 +90,7 @@ OrRefusal<RestoredSession> restore_local_session(Database& db, const crypto::Dev
   return RestoredSession{std::move(**remembered), std::move(**offline), std::move(slot)};
 }
 
-OrRefusal<LocalVaultSession> check_local_restore(Database& db, const crypto::DeviceKeys& keys,
+OrRefusal<LocalVaultSession> check_local_restore(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  std::string_view user_id) {
   auto vault = TRY(read_local_vault(db, keys, user_id));
   if (!vault) return Refusal{"not_a_local_account"};
@@ -100,9 +100,10 @@ OrRefusal<LocalVaultSession> check_local_restore(Database& db, const crypto::Dev
   return LocalVaultSession{std::move(*vault), std::move(*remembered)};
 }
 
-CacheResult<std::optional<Refusal>> finish_local_upgrade(Database& db, const crypto::DeviceKeys& keys,
-                                                         std::string_view user_id,
-                                                         const crypto::Key32& data_key) {
+cache::CacheResult<std::optional<Refusal>> finish_local_upgrade(cache::Database& db,
+                                                                const crypto::DeviceKeys& keys,
+                                                                std::string_view user_id,
+                                                                const crypto::Key32& data_key) {
   if (!TRY(read_registry_entry(db, keys, user_id)))
     return Refusal{"Record the account with its server first"};
   if (!TRY(read_local_vault(db, keys, user_id))) return std::nullopt;
@@ -110,4 +111,4 @@ CacheResult<std::optional<Refusal>> finish_local_upgrade(Database& db, const cry
   return Refusal{"The open vault is not this local account's"};
 }
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -2,21 +2,21 @@
 
 #include <variant>
 
-#include "cache/accounts.h"
-#include "cache/local_accounts.h"
-#include "cache/local_vaults.h"
-#include "cache/offline_sessions.h"
+#include "account/local_accounts.h"
+#include "account/local_vault_rows.h"
+#include "account/offline_sessions.h"
+#include "account/registry.h"
 
 /// Which account may be opened on this device without a server. Each decision is one group of statements, so
 /// that nothing it has read changes before it answers.
-namespace vostel::cache {
+namespace vostel::account {
 
 /// Why not: a word like "no_offline_session" that the pages know, or a whole sentence.
 struct Refusal {
   std::string reason;
 };
 template <class T>
-using OrRefusal = CacheResult<std::variant<T, Refusal>>;
+using OrRefusal = cache::CacheResult<std::variant<T, Refusal>>;
 
 /// The account to open when the user named one, and when nobody did; nothing when there is none.
 std::variant<std::string, Refusal> local_unlock_status(std::string_view requested, bool tampered,
@@ -35,7 +35,7 @@ struct RestoredSession {
   AccountSlotOwner slot;  ///< where its session key is
 };
 /// Without a requested user the device chooses.
-OrRefusal<RestoredSession> restore_local_session(Database& db, const crypto::DeviceKeys& keys,
+OrRefusal<RestoredSession> restore_local_session(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  Keychain& keychain,
                                                  const std::optional<std::string>& requested);
 
@@ -43,13 +43,14 @@ struct LocalVaultSession {
   LocalVaultRecord vault;
   RememberedSession remembered;
 };
-OrRefusal<LocalVaultSession> check_local_restore(Database& db, const crypto::DeviceKeys& keys,
+OrRefusal<LocalVaultSession> check_local_restore(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  std::string_view user_id);
 
 /// Ends the move of a local vault to a server: its row goes, if the open data key is really its own. Nothing
 /// when that is done.
-CacheResult<std::optional<Refusal>> finish_local_upgrade(Database& db, const crypto::DeviceKeys& keys,
-                                                         std::string_view user_id,
-                                                         const crypto::Key32& data_key);
+cache::CacheResult<std::optional<Refusal>> finish_local_upgrade(cache::Database& db,
+                                                                const crypto::DeviceKeys& keys,
+                                                                std::string_view user_id,
+                                                                const crypto::Key32& data_key);
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -1,11 +1,11 @@
-#include "keys/sealed_file.h"
+#include "account/sealed_file.h"
 
 #include <fmt/format.h>
 
 #include "base/log.h"
 #include "crypto/hash.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::sealed_file"};
@@ -71,4 +71,4 @@ SealedFile session_log_folder_file(const fs::path& folder, std::string_view user
           keys.session_log_folder, fmt::format(crypto::label::session_log_folder_file, user_id)};
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -5,7 +5,7 @@
 #include "crypto/sealed_document.h"
 #include "record/record.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 
 /// A small document that this device keeps in a file for one account. No other device opens it, and it passes
 /// for no other account's.
@@ -58,4 +58,4 @@ SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string
 SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
                                    const crypto::DeviceKeys& keys);
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -12,7 +12,7 @@
 ///
 /// One description of a row gives its columns, its statements and what its MAC covers: the members in their
 /// order, `mac` last.
-namespace vostel::cache {
+namespace vostel::account {
 
 struct LocalAccountRow {
   std::string userId, emailLookupHash;
@@ -89,13 +89,13 @@ BOOST_DESCRIBE_STRUCT(LocalVaultRow, (),
                        updatedAt, mac))
 
 /// The failure of a check is always the one kind that callers tell apart.
-inline std::unexpected<CacheError> refuse(crypto::Tampered tampered) {
-  return refuse(Kind::CorruptionDetected, std::move(tampered.detail));
+inline std::unexpected<cache::CacheError> refuse(crypto::Tampered tampered) {
+  return refuse(cache::Kind::CorruptionDetected, std::move(tampered.detail));
 }
 
 /// Whether this device wrote the row as it stands.
 template <class Row>
-CacheResult<void> verify_row(const Row& row, const crypto::DeviceKeys& keys) {
+cache::CacheResult<void> verify_row(const Row& row, const crypto::DeviceKeys& keys) {
   auto verified =
       crypto::verify_row_mac(keys.*Row::key, Row::label, crypto::RowFields().add_members_of(row), row.mac);
   if (!verified) return refuse(std::move(verified.error()));
@@ -123,16 +123,16 @@ const std::string& columns_of() {
 
 /// All rows, none of them verified yet. `rest` is what follows the table's name.
 template <class Row, class... Values>
-CacheResult<std::vector<Row>> unverified_rows(Database& db, std::string_view failure, std::string_view rest,
-                                              const Values&... values) {
+cache::CacheResult<std::vector<Row>> unverified_rows(cache::Database& db, std::string_view failure,
+                                                     std::string_view rest, const Values&... values) {
   auto sql = fmt::format("SELECT {} FROM {} {}", columns_of<Row>(), Row::table, rest);
   return db.rows<Row>(failure, sql, values...);
 }
 
 /// The user's row, verified, or nothing.
 template <class Row>
-CacheResult<std::optional<Row>> read_row(Database& db, const crypto::DeviceKeys& keys,
-                                         std::string_view failure, std::string_view user_id) {
+cache::CacheResult<std::optional<Row>> read_row(cache::Database& db, const crypto::DeviceKeys& keys,
+                                                std::string_view failure, std::string_view user_id) {
   auto rows = TRY(unverified_rows<Row>(db, failure, "WHERE userId = ?1", user_id));
   if (rows.empty()) return std::nullopt;
   TRY(verify_row(rows.front(), keys));
@@ -143,8 +143,8 @@ enum class IfThere { replace, refuse };
 
 /// Signs the row and writes it whole.
 template <class Row>
-CacheResult<void> write_row(Database& db, const crypto::DeviceKeys& keys, std::string_view failure, Row row,
-                            IfThere if_there = IfThere::replace) {
+cache::CacheResult<void> write_row(cache::Database& db, const crypto::DeviceKeys& keys,
+                                   std::string_view failure, Row row, IfThere if_there = IfThere::replace) {
   row.mac = crypto::row_mac(keys.*Row::key, Row::label, crypto::RowFields().add_members_of(row));
   static const std::string insert = [] {
     std::string places;
@@ -172,4 +172,4 @@ CacheResult<void> write_row(Database& db, const crypto::DeviceKeys& keys, std::s
   return {};
 }
 
-}  // namespace vostel::cache
+}  // namespace vostel::account

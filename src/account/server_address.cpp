@@ -1,4 +1,4 @@
-#include "accounts/server_address.h"
+#include "account/server_address.h"
 
 #include <fmt/format.h>
 
@@ -6,7 +6,7 @@
 
 #include "base/text.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
 struct Scheme {
@@ -48,4 +48,4 @@ Result<ServerDescription> check_server_mode(std::string_view auth_url, std::stri
   return ServerDescription{std::move(origin), std::move(server_mode), std::move(self_hosted_url)};
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -6,7 +6,7 @@
 #include "base/result.h"
 
 /// To which server an account belongs. Servers are told apart by their origin: scheme, host and port.
-namespace vostel::accounts {
+namespace vostel::account {
 
 /// The service that this build belongs to. None for a build of somebody else's.
 struct Service {
@@ -25,4 +25,4 @@ struct ServerDescription {
 Result<ServerDescription> check_server_mode(std::string_view auth_url, std::string server_mode,
                                             std::optional<std::string> self_hosted_url);
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

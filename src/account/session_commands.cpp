@@ -1,11 +1,11 @@
-#include "accounts/active_account.h"
-#include "accounts/command_groups.h"
+#include "account/active_account.h"
+#include "account/command_groups.h"
+#include "account/restore.h"
+#include "account/session_key.h"
 #include "base/log.h"
-#include "cache/restore.h"
-#include "keys/session_key.h"
 
 /// What lets an account be opened here without its password or without its server.
-namespace vostel::accounts {
+namespace vostel::account {
 
 struct OfflineRestoreResult {
   bool success;
@@ -23,37 +23,36 @@ using crypto::DeviceKeys;
 
 /// Runs a group of statements for an account while nobody can sign in as another.
 template <class Group>
-auto use_for(keys::KeyManagerState& state, cache::Cache& cache, std::string user_id, Group group)
+auto use_for(KeyManagerState& state, cache::Cache& cache, std::string user_id, Group group)
     -> decltype(cache.use(std::move(group))) {
   auto lock = co_await state.lock();
   CO_TRY(state.require_user_or_signed_out(user_id));
   co_return co_await cache.use(std::move(group));
 }
 
-Task<Result<void>> cache_store_local_user_state(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> cache_store_local_user_state(KeyManagerState& state, cache::Cache& cache,
                                                 std::string userId,
                                                 std::optional<std::string> selectedTeamIdsJson,
                                                 std::optional<std::string> lastTeamId) {
   return use_for(state, cache, userId, [=](Database& db) {
-    return cache::store_local_user_state(db, userId, selectedTeamIdsJson, lastTeamId);
+    return store_local_user_state(db, userId, selectedTeamIdsJson, lastTeamId);
   });
 }
 
-Task<Result<std::optional<cache::LocalUserState>>> cache_load_local_user_state(keys::KeyManagerState& state,
-                                                                               cache::Cache& cache,
-                                                                               std::string userId) {
-  return use_for(state, cache, userId,
-                 [=](Database& db) { return cache::load_local_user_state(db, userId); });
+Task<Result<std::optional<LocalUserState>>> cache_load_local_user_state(KeyManagerState& state,
+                                                                        cache::Cache& cache,
+                                                                        std::string userId) {
+  return use_for(state, cache, userId, [=](Database& db) { return load_local_user_state(db, userId); });
 }
 
 Task<Result<std::optional<std::string>>> cache_lookup_user_id_by_email(cache::Cache& cache,
                                                                        std::string email) {
   return cache.use([email = std::move(email)](Database& db, const DeviceKeys& keys) {
-    return cache::lookup_local_account(db, keys, email);
+    return lookup_local_account(db, keys, email);
   });
 }
 
-Task<Result<void>> cache_store_remembered_session(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> cache_store_remembered_session(KeyManagerState& state, cache::Cache& cache,
                                                   std::string userId, std::string encryptedDekLocal,
                                                   std::string sekNonce, int32_t dekVersion,
                                                   int64_t createdAt) {
@@ -61,50 +60,51 @@ Task<Result<void>> cache_store_remembered_session(keys::KeyManagerState& state, 
            dekVersion);
   auto lock = co_await state.lock();
   CO_TRY(state.require_user(userId));
-  cache::RememberedSession session{std::move(userId), std::move(encryptedDekLocal), std::move(sekNonce),
-                                   dekVersion, createdAt};
+  RememberedSession session{std::move(userId), std::move(encryptedDekLocal), std::move(sekNonce), dekVersion,
+                            createdAt};
   co_return co_await cache.use([session = std::move(session)](Database& db, const DeviceKeys& keys) {
-    return cache::store_remembered_session(db, keys, session);
+    return store_remembered_session(db, keys, session);
   });
 }
 
-Task<Result<std::optional<cache::RememberedSession>>> cache_load_remembered_session(
-    keys::KeyManagerState& state, cache::Cache& cache, std::string userId) {
+Task<Result<std::optional<RememberedSession>>> cache_load_remembered_session(KeyManagerState& state,
+                                                                             cache::Cache& cache,
+                                                                             std::string userId) {
   log.info("[SecureState] cache_load_remembered_session called for user_id={}", userId);
   return use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
-    return cache::load_remembered_session(db, keys, userId);
+    return load_remembered_session(db, keys, userId);
   });
 }
 
-Task<Result<void>> cache_delete_remembered_session(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> cache_delete_remembered_session(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
   log.info("[SecureState] cache_delete_remembered_session called for user_id={}", userId);
   return use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
-    return cache::forget_remembered_session(db, keys, userId);
+    return forget_remembered_session(db, keys, userId);
   });
 }
 
 /// The key with which the account's server signs permits, as this device recorded it.
-Task<Result<std::optional<std::string>>> recorded_permit_key(cache::Cache& cache, cache::Keychain& keychain,
+Task<Result<std::optional<std::string>>> recorded_permit_key(cache::Cache& cache, Keychain& keychain,
                                                              std::string user_id) {
-  auto slot = CO_TRY(co_await keys::read_account_slot(cache, user_id));
+  auto slot = CO_TRY(co_await read_account_slot(cache, user_id));
   auto vault = CO_TRY(co_await rt::run_blocking([&keychain] { return keychain.read_unified_vault(); }));
-  auto* entry = cache::lookup_account_entry(*vault, user_id, slot);
+  auto* entry = lookup_account_entry(*vault, user_id, slot);
   if (!entry || !entry->permit_key) co_return std::nullopt;
   co_return std::string(entry->permit_key->view());
 }
 
-Task<Result<void>> cache_store_offline_session(keys::KeyManagerState& state, cache::Cache& cache,
-                                               cache::Keychain& keychain, std::string userId,
-                                               std::string email, std::optional<std::string> displayName,
+Task<Result<void>> cache_store_offline_session(KeyManagerState& state, cache::Cache& cache,
+                                               Keychain& keychain, std::string userId, std::string email,
+                                               std::optional<std::string> displayName,
                                                SecureString snapshotJson, int64_t expiresAt,
                                                int64_t lastRefreshedAt, int64_t createdAt) {
   log.info("[SecureState] cache_store_offline_session called for user_id={}, snapshot_len={}", userId,
            snapshotJson.size());
   auto lock = co_await state.lock();
   CO_TRY(state.require_user_or_signed_out(userId));
-  auto text = CO_TRY(cache::parse_offline_snapshot(snapshotJson));
-  auto snapshot = CO_TRY(cache::parse_offline_session_snapshot(text));
+  auto text = CO_TRY(parse_offline_snapshot(snapshotJson));
+  auto snapshot = CO_TRY(parse_offline_session_snapshot(text));
   if (snapshot.userId != userId) co_return fail("Snapshot user mismatch");
   if (snapshot.expiresAt != expiresAt || snapshot.lastRefreshedAt != lastRefreshedAt ||
       snapshot.createdAt != createdAt)
@@ -113,41 +113,39 @@ Task<Result<void>> cache_store_offline_session(keys::KeyManagerState& state, cac
   auto permit_key = CO_TRY(co_await recorded_permit_key(cache, keychain, userId));
   if (!permit_key)
     co_return fail("No offline permit key from this account's server is recorded on this device");
-  cache::OfflineSession session{std::move(text), std::move(snapshot)};
+  OfflineSession session{std::move(text), std::move(snapshot)};
   co_return co_await cache.use(
       [=, session = std::move(session)](Database& db, const DeviceKeys& keys) -> cache::CacheResult<void> {
-        TRY(cache::check_offline_permit(session.snapshot, userId, keys.device_id, expiresAt, permit_key));
-        return cache::store_offline_session(db, keys, session, email, displayName);
+        TRY(check_offline_permit(session.snapshot, userId, keys.device_id, expiresAt, permit_key));
+        return store_offline_session(db, keys, session, email, displayName);
       });
 }
 
-Task<Result<std::optional<std::string>>> cache_load_offline_session(keys::KeyManagerState& state,
-                                                                    cache::Cache& cache,
-                                                                    cache::Keychain& keychain,
+Task<Result<std::optional<std::string>>> cache_load_offline_session(KeyManagerState& state,
+                                                                    cache::Cache& cache, Keychain& keychain,
                                                                     std::string userId) {
   log.info("[SecureState] cache_load_offline_session called for user_id={}", userId);
   auto permit_key = CO_TRY(co_await recorded_permit_key(cache, keychain, userId));
   auto session = CO_TRY(co_await use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
-    return cache::load_offline_session(db, keys, userId, permit_key);
+    return load_offline_session(db, keys, userId, permit_key);
   }));
   if (!session) co_return std::nullopt;
   co_return std::move(session->snapshot_json);
 }
 
-Task<Result<void>> cache_delete_offline_session(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> cache_delete_offline_session(KeyManagerState& state, cache::Cache& cache,
                                                 std::string userId) {
   log.info("[SecureState] cache_delete_offline_session called for user_id={}", userId);
   return use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
-    return cache::delete_offline_session(db, keys, userId);
+    return delete_offline_session(db, keys, userId);
   });
 }
 
 OfflineRestoreResult not_restored(std::string reason) { return {.success = false, .reason = {reason}}; }
 
 /// Without a requested account the device chooses one.
-Task<Result<OfflineRestoreResult>> restore_session(keys::KeyManagerState& state, cache::Cache& cache,
-                                                   cache::Keychain& keychain,
-                                                   std::optional<std::string> requested) {
+Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache::Cache& cache,
+                                                   Keychain& keychain, std::optional<std::string> requested) {
   uint64_t epoch;
   {
     auto lock = co_await state.lock();
@@ -156,18 +154,17 @@ Task<Result<OfflineRestoreResult>> restore_session(keys::KeyManagerState& state,
     epoch = state.epoch();
   }
   auto found = CO_TRY(co_await cache.use([&keychain, requested](Database& db, const DeviceKeys& keys) {
-    return cache::restore_local_session(db, keys, keychain, requested);
+    return restore_local_session(db, keys, keychain, requested);
   }));
-  if (auto* refusal = std::get_if<cache::Refusal>(&found)) co_return not_restored(refusal->reason);
-  auto& [remembered, offline, slot] = std::get<cache::RestoredSession>(found);
+  if (auto* refusal = std::get_if<Refusal>(&found)) co_return not_restored(refusal->reason);
+  auto& [remembered, offline, slot] = std::get<RestoredSession>(found);
   std::string user_id = remembered.userId;
 
-  keys::Session session{
-      user_id,
-      CO_TRY(co_await keys::sek_load_session(
-          keychain, user_id, slot,
-          {std::move(remembered.encryptedDekLocal), std::move(remembered.sekNonce), remembered.dekVersion})),
-      remembered.dekVersion, std::nullopt};
+  Session session{user_id,
+                  CO_TRY(co_await sek_load_session(keychain, user_id, slot,
+                                                   {std::move(remembered.encryptedDekLocal),
+                                                    std::move(remembered.sekNonce), remembered.dekVersion})),
+                  remembered.dekVersion, std::nullopt};
   auto& stored = offline.snapshot.encryptionData;
   if (stored.encryptedSigningKey && stored.signingKeyNonce)
     session.signing_key = {std::move(*stored.encryptedSigningKey), std::move(*stored.signingKeyNonce)};
@@ -181,16 +178,15 @@ Task<Result<OfflineRestoreResult>> restore_session(keys::KeyManagerState& state,
       .success = true, .userId = {std::move(user_id)}, .snapshotJson = {std::move(offline.snapshot_json)}};
 }
 
-Task<Result<OfflineRestoreResult>> cache_try_restore_local_session(keys::KeyManagerState& state,
-                                                                   cache::Cache& cache,
-                                                                   cache::Keychain& keychain) {
+Task<Result<OfflineRestoreResult>> cache_try_restore_local_session(KeyManagerState& state,
+                                                                   cache::Cache& cache, Keychain& keychain) {
   log.info("[SecureState] cache_try_restore_local_session called");
   return restore_session(state, cache, keychain, std::nullopt);
 }
 
-Task<Result<OfflineRestoreResult>> cache_try_restore_local_session_for_user(keys::KeyManagerState& state,
+Task<Result<OfflineRestoreResult>> cache_try_restore_local_session_for_user(KeyManagerState& state,
                                                                             cache::Cache& cache,
-                                                                            cache::Keychain& keychain,
+                                                                            Keychain& keychain,
                                                                             std::string userId) {
   log.info("[SecureState] cache_try_restore_local_session_for_user called for user_id={}", userId);
   return restore_session(state, cache, keychain, std::move(userId));
@@ -217,4 +213,4 @@ void add_session_commands(desk::Commands& commands) {
                {"userId"});
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

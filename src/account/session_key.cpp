@@ -1,21 +1,21 @@
-#include "keys/session_key.h"
+#include "account/session_key.h"
 
+#include "account/command_groups.h"
+#include "account/key_manager.h"
+#include "account/registry.h"
 #include "base/encoding.h"
 #include "base/log.h"
-#include "cache/accounts.h"
 #include "crypto/data_key.h"
-#include "keys/command_groups.h"
-#include "keys/state.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::sek_manager"};
 
-Result<std::optional<SecretBytes>> read_sek(cache::Keychain& keychain, const std::string& user_id,
-                                            const cache::AccountSlotOwner& owner) {
+Result<std::optional<SecretBytes>> read_sek(Keychain& keychain, const std::string& user_id,
+                                            const AccountSlotOwner& owner) {
   auto vault = TRY(keychain.read_unified_vault());
-  auto* entry = cache::lookup_account_entry(*vault, user_id, owner);
+  auto* entry = lookup_account_entry(*vault, user_id, owner);
   if (!entry || !entry->sek) return std::nullopt;
   auto decoded = from_base64(entry->sek->view());
   if (!decoded) return fail(fmt::format("Invalid SEK base64: {}", crypto::base64_fault));
@@ -35,14 +35,14 @@ Error explain(crypto::SealedTextFault fault) {
 
 }  // namespace
 
-Task<Result<cache::AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::string user_id) {
+Task<Result<AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::string user_id) {
   return cache.use([user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::lookup_account_slot_owner(db, keys, user_id);
+    return lookup_account_slot_owner(db, keys, user_id);
   });
 }
 
-Task<Result<crypto::Key32>> sek_load_session(cache::Keychain& keychain, std::string user_id,
-                                             cache::AccountSlotOwner owner, SekSession session) {
+Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string user_id, AccountSlotOwner owner,
+                                             SekSession session) {
   log.info("[SEK Manager] sek_load_session: Starting auto-login for user: {}", user_id);
   auto sek = co_await rt::run_blocking(
       [&keychain, user_id, owner = std::move(owner)] { return read_sek(keychain, user_id, owner); });
@@ -70,7 +70,7 @@ Task<Result<crypto::Key32>> sek_load_session(cache::Keychain& keychain, std::str
 namespace {
 
 /// Deletes the account's session key: no remembered session of it opens any more. An absent key is fine.
-Task<Result<void>> forget_session_key(cache::Cache& cache, cache::Keychain& keychain, std::string user_id) {
+Task<Result<void>> forget_session_key(cache::Cache& cache, Keychain& keychain, std::string user_id) {
   auto owner = CO_TRY(co_await read_account_slot(cache, user_id));
   auto deleted = co_await rt::run_blocking(
       [&keychain, user_id, owner = std::move(owner)] { return keychain.delete_sek(user_id, owner); });
@@ -79,8 +79,8 @@ Task<Result<void>> forget_session_key(cache::Cache& cache, cache::Keychain& keyc
   co_return fail("Automatic unlock could not be turned off: " + deleted.error().text);
 }
 
-Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache,
-                                           cache::Keychain& keychain, std::string userId) {
+Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                           std::string userId) {
   log.info("[SEK Manager] sek_store_session: Starting session store for user: {}", userId);
   auto owner = CO_TRY(co_await read_account_slot(cache, userId));
   auto lock = co_await state.lock();
@@ -106,7 +106,7 @@ Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache&
   co_return remembered;
 }
 
-Task<Result<void>> sek_clear_session(KeyManagerState& state, cache::Cache& cache, cache::Keychain& keychain,
+Task<Result<void>> sek_clear_session(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                      std::string userId) {
   log.info("[SEK Manager] sek_clear_session: Clearing session for user: {}", userId);
   {
@@ -119,8 +119,8 @@ Task<Result<void>> sek_clear_session(KeyManagerState& state, cache::Cache& cache
   co_return Result<void>();
 }
 
-Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache& cache,
-                                           cache::Keychain& keychain, std::string userId) {
+Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                                           std::string userId) {
   log.info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", userId);
   {
     auto lock = co_await state.lock();
@@ -133,10 +133,10 @@ Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache&
 
 }  // namespace
 
-void add_session_commands(desk::Commands& commands) {
+void add_session_key_commands(desk::Commands& commands) {
   commands.add("sek_store_session", sek_store_session, {"userId"});
   commands.add("sek_clear_session", sek_clear_session, {"userId"});
   commands.add("sek_disable_auto_unlock", sek_disable_auto_unlock, {"userId"});
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -1,11 +1,12 @@
 #pragma once
 
+#include "account/keychain.h"
 #include "cache/cache.h"
 #include "record/record.h"
 
 /// Opening a vault without its password. The data key is kept in the database, sealed under a session key
 /// that only the credential store has; neither opens anything alone.
-namespace vostel::keys {
+namespace vostel::account {
 
 /// What the front end keeps in the account's remembered session.
 struct SekSession {
@@ -15,10 +16,10 @@ struct SekSession {
 BOOST_DESCRIBE_STRUCT(SekSession, (), (encryptedDekLocal, sekNonce, dekVersion))
 
 /// Where the credential store keeps the account's secrets.
-Task<Result<cache::AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::string user_id);
+Task<Result<AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::string user_id);
 
 /// The data key of a remembered session. The caller signs the account in.
-Task<Result<crypto::Key32>> sek_load_session(cache::Keychain& keychain, std::string user_id,
-                                             cache::AccountSlotOwner owner, SekSession session);
+Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string user_id, AccountSlotOwner owner,
+                                             SekSession session);
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

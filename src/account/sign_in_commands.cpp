@@ -1,11 +1,12 @@
+#include "account/account_server.h"
+#include "account/command_groups.h"
+#include "account/keychain.h"
+#include "account/local_vault_rows.h"
+#include "account/pending_export_keys.h"
 #include "base/log.h"
-#include "cache/local_vaults.h"
 #include "cache/metadata.h"
-#include "keys/account_server.h"
-#include "keys/command_groups.h"
-#include "keys/pending_export_keys.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
@@ -47,7 +48,7 @@ Task<> note_sign_in(cache::Cache& cache, std::string user_id, int32_t version, c
   // The account may have come from a local vault, which would otherwise stay beside it.
   auto dropped = co_await cache.use(
       [user_id, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
-        return cache::drop_superseded_local_vault(db, keys, user_id, data_key);
+        return drop_superseded_local_vault(db, keys, user_id, data_key);
       });
   if (!dropped)
     log.warn("[KeyManager] Could not check for a local vault left from an upgrade: {}", dropped.error().text);
@@ -106,8 +107,7 @@ Task<Result<WrappedDekRecord>> km_setup_encryption_with_pending_export_key(KeyMa
 }
 
 Task<Result<WrappedDekRecord>> km_rewrap_dek_with_export_key(KeyManagerState& state, cache::Cache& cache,
-                                                             cache::Keychain& keychain,
-                                                             net::HttpsClient& https,
+                                                             Keychain& keychain, platform::HttpsClient& https,
                                                              SecureString newExportKey,
                                                              CurrentSecretProof current) {
   log.info("[KeyManager] km_rewrap_dek_with_export_key: Re-wrapping loaded DEK");
@@ -208,4 +208,4 @@ void add_sign_in_commands(desk::Commands& commands) {
   commands.add("pending_export_key_clear_all", pending_export_key_clear_all);
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

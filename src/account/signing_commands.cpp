@@ -1,10 +1,10 @@
+#include "account/command_groups.h"
+#include "account/key_manager.h"
 #include "base/clock.h"
 #include "base/encoding.h"
 #include "base/log.h"
-#include "keys/command_groups.h"
-#include "keys/state.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
@@ -100,4 +100,4 @@ void add_signing_commands(desk::Commands& commands) {
                 "payloadNonce", "payloadAad"});
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

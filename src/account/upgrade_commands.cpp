@@ -1,19 +1,19 @@
-#include "accounts/command_groups.h"
-#include "accounts/local_vault.h"
+#include "account/command_groups.h"
+#include "account/encryption_data.h"
+#include "account/local_vault.h"
+#include "account/pending_export_keys.h"
+#include "account/registry.h"
+#include "account/restore.h"
 #include "base/encoding.h"
 #include "base/log.h"
-#include "cache/accounts.h"
-#include "cache/restore.h"
 #include "crypto/recovery.h"
-#include "keys/encryption_data.h"
-#include "keys/pending_export_keys.h"
 
 /// A local vault becomes an account of a server and keeps its data key, so everything in it stays readable.
 /// The pages talk to the server; from here they get what it must be given.
-namespace vostel::accounts {
+namespace vostel::account {
 
 struct LocalVaultUpgradeBundle {
-  keys::WrappedDekRecord encryption;
+  WrappedDekRecord encryption;
   int32_t dekVersion;
   std::string recoveryBlob, recoveryNonce;
   bool recoveryConfirmed;
@@ -30,9 +30,8 @@ namespace {
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 
 /// Whether the server's encryption data opens to the key of the open vault.
-Task<Result<bool>> km_local_vault_server_matches(keys::KeyManagerState& state,
-                                                 keys::PendingExportKeyStore& pending, cache::Cache& cache,
-                                                 std::string userId, std::string flowId,
+Task<Result<bool>> km_local_vault_server_matches(KeyManagerState& state, PendingExportKeyStore& pending,
+                                                 cache::Cache& cache, std::string userId, std::string flowId,
                                                  std::string encryptedDek, std::string dekNonce,
                                                  int32_t dekVersion) {
   auto lock = co_await state.lock();
@@ -42,17 +41,16 @@ Task<Result<bool>> km_local_vault_server_matches(keys::KeyManagerState& state,
   if (!sealed) co_return false;
 
   auto lease = CO_TRY(pending.take(flowId));
-  auto export_key = keys::decode_export_key(lease.text(), "km_local_vault_server_matches");
+  auto export_key = decode_export_key(lease.text(), "km_local_vault_server_matches");
   std::move(lease).put_back();
   if (!export_key) co_return std::unexpected(std::move(export_key.error()));
   auto data_key = crypto::unwrap_data_key(*sealed, *export_key, userId, dekVersion);
   co_return data_key && *data_key == session->data_key;
 }
 
-Task<Result<void>> km_local_vault_authorize_upgrade(keys::KeyManagerState& state,
-                                                    keys::PendingExportKeyStore& pending, cache::Cache& cache,
-                                                    std::string userId, std::string flowId,
-                                                    SecureString password) {
+Task<Result<void>> km_local_vault_authorize_upgrade(KeyManagerState& state, PendingExportKeyStore& pending,
+                                                    cache::Cache& cache, std::string userId,
+                                                    std::string flowId, SecureString password) {
   auto lock = CO_TRY(co_await confirm_password(state, cache, std::move(userId), std::move(password)));
   auto lease = CO_TRY(pending.take(flowId));
   state.record_upgrade_authorization(std::move(flowId), lease.text());
@@ -60,8 +58,8 @@ Task<Result<void>> km_local_vault_authorize_upgrade(keys::KeyManagerState& state
   co_return Result<void>();
 }
 
-Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(keys::KeyManagerState& state,
-                                                                     keys::PendingExportKeyStore& pending,
+Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerState& state,
+                                                                     PendingExportKeyStore& pending,
                                                                      cache::Cache& cache, std::string userId,
                                                                      std::string flowId, int32_t dekVersion) {
   auto lock = co_await state.lock();
@@ -72,14 +70,14 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(keys::KeyMa
     co_return fail("Confirm this account's password to turn it into a cloud account");
   }
   auto vault = CO_TRY(co_await load_local_vault(cache, userId));
-  const cache::LocalVaultRecord& record = vault->record;
+  const LocalVaultRecord& record = vault->record;
   // The server keeps the version beside the seal that names it: if they differed, the key would never open.
   if (dekVersion != record.dekVersion)
     co_return fail(
         fmt::format("The key of this vault has version {}, not {}", record.dekVersion, dekVersion));
 
-  auto export_key = CO_TRY(keys::decode_export_key(lease.text(), "km_local_vault_prepare_upgrade"));
-  auto encryption = CO_TRY(keys::wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
+  auto export_key = CO_TRY(decode_export_key(lease.text(), "km_local_vault_prepare_upgrade"));
+  auto encryption = CO_TRY(wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
   auto signing_key = CO_TRY(crypto::open_signing_key(record.signingKey, data_key));
   auto proof_key = crypto::recovery_proof_key(data_key, userId).public_key();
   auto signature = CO_TRY(crypto::sign_recovery_proof_key(signing_key, userId, proof_key));
@@ -102,17 +100,17 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(keys::KeyMa
 }
 
 /// Once the account is recorded with its server, nothing of the local vault is needed any more.
-Task<Result<void>> km_local_vault_finish_upgrade(keys::KeyManagerState& state, cache::Cache& cache,
-                                                 cache::Keychain& keychain, std::string userId) {
+Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::Cache& cache,
+                                                 Keychain& keychain, std::string userId) {
   auto lock = co_await state.lock();
   auto data_key = CO_TRY(state.require_user(userId))->data_key.clone();
   auto refusal = CO_TRY(co_await cache.use(
       [userId, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
-        return cache::finish_local_upgrade(db, keys, userId, data_key);
+        return finish_local_upgrade(db, keys, userId, data_key);
       }));
   if (refusal) co_return fail(std::move(refusal->reason));
   auto account = CO_TRY(co_await cache.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return cache::read_registry_entry(db, keys, userId);
+    return read_registry_entry(db, keys, userId);
   }));
   if (account) {
     CO_TRY(co_await rt::run_blocking([&keychain, userId, origin = std::move(account->authOrigin)] {
@@ -135,4 +133,4 @@ void add_upgrade_commands(desk::Commands& commands) {
   commands.add("km_local_vault_finish_upgrade", km_local_vault_finish_upgrade, {"userId"});
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,8 +1,8 @@
-#include "accounts/command_groups.h"
-#include "accounts/local_vault.h"
+#include "account/command_groups.h"
+#include "account/local_vault.h"
 #include "crypto/recovery.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 
 struct LocalVaultChangePasswordInput {
   std::string userId;
@@ -23,12 +23,12 @@ using cache::Database;
 using crypto::DeviceKeys;
 
 /// Stores a new lock for the vault, unless its old one has been replaced since it was loaded.
-Task<Result<cache::LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr vault,
-                                                   crypto::VaultLock fresh) {
+Task<Result<LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr vault,
+                                            crypto::VaultLock fresh) {
   CO_TRY(co_await cache.require_available());
   auto changed = co_await cache.run(
       [vault = std::move(vault), fresh = std::move(fresh)](Database& db, const DeviceKeys& keys) {
-        return cache::swap_local_vault_key(db, keys, vault->record.userId, vault->record.protection, fresh);
+        return swap_local_vault_key(db, keys, vault->record.userId, vault->record.protection, fresh);
       });
   if (changed) co_return changed_vault(std::move(*changed));
   if (changed.error().kind == cache::Kind::ConflictDetected)
@@ -36,7 +36,7 @@ Task<Result<cache::LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVau
   co_return std::unexpected(Error(changed.error()));
 }
 
-Task<Result<void>> km_local_vault_change_password(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache::Cache& cache,
                                                   LocalVaultChangePasswordInput input) {
   {
     auto lock = co_await state.lock();
@@ -53,7 +53,7 @@ Task<Result<void>> km_local_vault_change_password(keys::KeyManagerState& state, 
   co_return Result<void>();
 }
 
-Task<Result<void>> km_local_vault_recover(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& cache,
                                           LocalVaultRecoverInput input) {
   auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   CO_TRY(check_new_password(input.newPassword));
@@ -68,24 +68,24 @@ Task<Result<void>> km_local_vault_recover(keys::KeyManagerState& state, cache::C
   co_return Result<void>();
 }
 
-Task<Result<void>> km_local_vault_confirm_recovery(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
   auto lock = co_await state.lock();
   CO_TRY(state.require_user(userId));
   CO_TRY(changed_vault(CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) {
-    return cache::confirm_local_vault_recovery(db, keys, userId);
+    return confirm_local_vault_recovery(db, keys, userId);
   }))));
   co_return Result<void>();
 }
 
-Task<Result<SecureString>> km_local_vault_new_recovery_key(keys::KeyManagerState& state, cache::Cache& cache,
+Task<Result<SecureString>> km_local_vault_new_recovery_key(KeyManagerState& state, cache::Cache& cache,
                                                            std::string userId,
                                                            std::optional<SecureString> password) {
   auto lock = CO_TRY(co_await confirm_password(state, cache, userId, std::move(password)));
   auto [words, recovery] = crypto::make_recovery_key(state.session()->data_key);
   CO_TRY(changed_vault(
       CO_TRY(co_await cache.use([=, recovery = std::move(recovery)](Database& db, const DeviceKeys& keys) {
-        return cache::replace_local_vault_recovery(db, keys, userId, recovery);
+        return replace_local_vault_recovery(db, keys, userId, recovery);
       }))));
   co_return std::move(words);
 }
@@ -99,4 +99,4 @@ void add_vault_password_commands(desk::Commands& commands) {
   commands.add("km_local_vault_new_recovery_key", km_local_vault_new_recovery_key, {"userId", "password"});
 }
 
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -4,38 +4,36 @@
 
 #include <boost/asio/post.hpp>
 
-#include "accounts/account_switch.h"
-#include "accounts/commands.h"
-#include "accounts/server_address.h"
+#include "account/account_switch.h"
+#include "account/commands.h"
+#include "account/key_manager.h"
+#include "account/pending_export_keys.h"
+#include "account/server_address.h"
 #include "app/closing.h"
 #include "app/commands.h"
 #include "app/environment.h"
 #include "app/links.h"
 #include "cache/commands.h"
+#include "connect/commands.h"
+#include "connect/connector.h"
+#include "connect/security_key_prompts.h"
 #include "desk/window_commands.h"
-#include "hosts/commands.h"
-#include "hosts/state.h"
-#include "keys/commands.h"
-#include "keys/pending_export_keys.h"
-#include "keys/state.h"
-#include "local_fs/commands.h"
+#include "people/team_keys.h"
+#include "sessions/files/local_commands.h"
+#include "sessions/terminal/session.h"
+#include "sessions/terminal/terminal_commands.h"
+#include "sessions/terminal/terminals.h"
 #include "settings/commands.h"
-#include "ssh/commands.h"
-#include "ssh/connector.h"
-#include "ssh/security_key_prompts.h"
-#include "ssh/session.h"
-#include "ssh/terminals.h"
-#include "ssh/update_gate.h"
-#include "teams/team_keys.h"
 #include "update/mandatory_gate.h"
 #include "vault/commands.h"
+#include "vault/host_manager.h"
 #include "vault/parked_copies.h"
-#include "vault/state.h"
+#include "vault/vault_manager.h"
 
 namespace vostel::app {
 namespace {
 
-accounts::Service service_of(std::string_view identifier) {
+account::Service service_of(std::string_view identifier) {
   if (auto environment = environment_of(identifier)) return {std::move(environment->apiUrl)};
   return {};
 }
@@ -54,7 +52,7 @@ struct BackEnd::States {
         https(surroundings.https),
         keychain(*surroundings.secrets, credential_name(surroundings.identifier)),
         device_keys(executor, keychain),
-        cache(executor, surroundings.folders.data, device_keys, keychain),
+        cache(executor, surroundings.folders.data, account::device_of(device_keys, keychain)),
         key_manager(executor),
         account_switch(pending_export_keys),
         vault(executor),
@@ -70,7 +68,7 @@ struct BackEnd::States {
             .hosts = hosts,
             .vault = vault,
             .known_hosts = known_hosts,
-            .sign = std::bind_front(ssh::webauthn_sign_challenge, std::ref(hid_worker),
+            .sign = std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                     std::ref(security_key_prompts)),
         }),
         log_folders(surroundings.folders.data, device_keys),
@@ -84,17 +82,9 @@ struct BackEnd::States {
     account_switch.add(connections);
     account_switch.add(ssh_sessions);
     account_switch.add(terminals);
-    hosts::add_parked_copies(parked_copies);
-    update_gate.ask = std::bind_front(&update::MandatoryGate::check_mandatory_update_gate, &mandatory_gate);
-    hosts.on_forget_host_key(std::bind_front(&ssh::KnownHostsStores::forget, &known_hosts));
-    key_manager.on_account_switch(std::bind_front(&accounts::AccountSwitch::run, &account_switch));
-    signed_in = {
-        .lock = [this] { return key_manager.lock(); },
-        .require_user = [this](auto& user_id) -> Result<void> {
-          TRY(key_manager.require_user(user_id));
-          return {};
-        },
-    };
+    vault::add_parked_copies(parked_copies);
+    hosts.on_forget_host_key(std::bind_front(&connect::KnownHostsStores::forget, &known_hosts));
+    key_manager.on_account_switch(std::bind_front(&account::AccountSwitch::run, &account_switch));
   }
 
   Surroundings surroundings;
@@ -102,37 +92,35 @@ struct BackEnd::States {
   Closing closing;
   DeepLinks links;
   settings::StoreFiles files;
-  accounts::Service service;
-  net::HttpsClient https;
-  cache::Keychain keychain;
-  cache::CachedDeviceKeys device_keys;
+  account::Service service;
+  platform::HttpsClient https;
+  account::Keychain keychain;
+  account::CachedDeviceKeys device_keys;
   cache::Cache cache;
-  keys::KeyManagerState key_manager;
-  keys::PendingExportKeyStore pending_export_keys;
-  accounts::AccountSwitch account_switch;
-  cache::SignedInAccount signed_in;
-  teams::TeamKeyManagerState teams;
+  account::KeyManagerState key_manager;
+  account::PendingExportKeyStore pending_export_keys;
+  account::AccountSwitch account_switch;
+  people::TeamKeyManagerState teams;
   vault::VaultManagerState vault;
   vault::ParkedCopies parked_copies;
-  hosts::HostManagerState hosts;
-  hosts::FingerprintManagerState fingerprints;
-  ssh::ConnectionManager connections;
-  ssh::KnownHostsStores known_hosts;
-  ssh::SshSessionManager ssh_sessions;
+  vault::HostManagerState hosts;
+  vault::FingerprintManagerState fingerprints;
+  connect::ConnectionManager connections;
+  connect::KnownHostsStores known_hosts;
+  sessions::SshSessionManager ssh_sessions;
   platform::HidWorker hid_worker;
-  ssh::SecurityKeyPrompts security_key_prompts;
-  ssh::Connector connector;
+  connect::SecurityKeyPrompts security_key_prompts;
+  connect::Connector connector;
   update::MandatoryGate mandatory_gate{surroundings.folders.data, surroundings.version};
-  ssh::UpdateGate update_gate;
-  ssh::LogFolders log_folders;
-  ssh::SessionLogRegistry session_logs;
-  ssh::Terminals terminals;
+  sessions::LogFolders log_folders;
+  sessions::SessionLogRegistry session_logs;
+  sessions::Terminals terminals;
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          pending_export_keys, signed_in, teams, vault, parked_copies, hosts, fingerprints, connections,
-          known_hosts, ssh_sessions, hid_worker, security_key_prompts, connector, update_gate, log_folders,
+          pending_export_keys, teams, vault, parked_copies, hosts, fingerprints, connections, known_hosts,
+          ssh_sessions, hid_worker, security_key_prompts, connector, mandatory_gate, log_folders,
           session_logs, terminals);
   }
 };
@@ -140,9 +128,10 @@ struct BackEnd::States {
 BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
-  for (auto add : {desk::add_window_commands, settings::add_commands, cache::add_commands, keys::add_commands,
-                   accounts::add_commands, vault::add_commands, hosts::add_commands, ssh::add_commands,
-                   local_fs::add_commands, app::add_commands, add_link_commands})
+  for (auto add :
+       {desk::add_window_commands, settings::add_commands, cache::add_commands, account::add_commands,
+        vault::add_commands, connect::add_commands, sessions::add_terminal_commands, sessions::add_commands,
+        app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(

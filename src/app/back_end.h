@@ -7,8 +7,8 @@
 
 #include "desk/commands.h"
 #include "desk/desk.h"
-#include "net/https_client.h"
 #include "platform/folders.h"
+#include "platform/https_client.h"
 #include "platform/secret_store.h"
 #include "platform/security_key_port.h"
 #include "rt/loop.h"
@@ -29,7 +29,7 @@ class BackEnd {
     std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
     desk::Events::Deliver deliver;  ///< where events go
-    net::HttpsClient::Options https = {};
+    platform::HttpsClient::Options https = {};
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
   };
   explicit BackEnd(Surroundings surroundings);

@@ -3,6 +3,8 @@
 #include <sys/random.h>
 
 #include <algorithm>
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/uuid_io.hpp>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
@@ -34,5 +36,7 @@ std::string random_hex(std::string_view prefix) { return std::string(prefix) + t
 std::string random_marker(std::string_view name) {
   return "VOSTEL_" + std::string(name) + "_" + to_hex(random_array<12>());
 }
+
+std::string new_id() { return boost::uuids::to_string(boost::uuids::random_generator()()); }
 
 }  // namespace vostel

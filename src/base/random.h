@@ -20,6 +20,9 @@ std::string random_hex(std::string_view prefix = {});
 /// shell takes it without quotes.
 std::string random_marker(std::string_view name);
 
+/// A new id for an entry, a connection or a session: a random UUID.
+std::string new_id();
+
 template <size_t N>
 std::array<uint8_t, N> random_array() {
   std::array<uint8_t, N> bytes;

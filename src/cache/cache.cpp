@@ -3,8 +3,7 @@
 #include <fmt/ranges.h>
 
 #include "base/log.h"
-#include "cache/accounts.h"
-#include "cache/device_state.h"
+#include "cache/account_rows.h"
 #include "cache/files.h"
 #include "cache/schema.h"
 
@@ -16,25 +15,22 @@ constexpr Log log{"vostel_lib::cache::commands"};
 constexpr std::chrono::milliseconds pauses_before_attempts[] = {
     std::chrono::milliseconds(0), std::chrono::milliseconds(1000), std::chrono::milliseconds(2000)};
 
-/// The schema and the guards. A new database gets a cleared pointer to the active account: the credential
-/// store may know of an older one, and its missing row would look like somebody's work.
-CacheResult<void> prepare(CacheConnection& connection, Keychain& keychain) {
+/// The schema and the guards.
+CacheResult<void> prepare(CacheConnection& connection, const Device& device) {
   return connection.with_cache_db([&](Database& db, const crypto::DeviceKeys& keys) -> CacheResult<void> {
     auto transaction = TRY(Transaction::begin(db));
     bool is_new = TRY(read_table_columns(db, "device_state")).empty();
     TRY(connection.prepare());
-    auto floor = keychain.read_revision_floor();
-    if (is_new && floor && *floor) TRY(write_device_state(db, keys, keychain, std::nullopt));
+    if (is_new) TRY(device.prepare_new(db, keys));
     return transaction.commit();
   });
 }
 
 }  // namespace
 
-Cache::Cache(const rt::Executor& back_end, fs::path folder, CachedDeviceKeys& keys, Keychain& keychain)
+Cache::Cache(const rt::Executor& back_end, fs::path folder, Device device)
     : path_(std::move(folder) / "cache.db"),
-      keys_(keys),
-      keychain_(keychain),
+      device_(std::move(device)),
       opening_(back_end),
       turn_(rt::asio::make_strand(rt::blocking_pool().get_executor())) {}
 
@@ -60,7 +56,7 @@ Task<Result<CacheInitStatus>> Cache::init() {
   if (auto made = make_private_folder(path_.parent_path()); !made)
     co_return fail("Failed to create app data dir: " + made.error().reason);
 
-  auto keys = CO_TRY(co_await keys_.get());
+  auto keys = CO_TRY(co_await device_.keys());
   auto connection = co_await open_patiently(keys);
   if (!connection) co_return CacheInitStatus::degraded;
 
@@ -71,7 +67,7 @@ Task<Result<CacheInitStatus>> Cache::init() {
         "replaced: {}, rebuilt: {}, left_out: {} }}",
         report.replaced, report.rebuilt, report.left_out);
   }
-  auto prepared = co_await in_turn([&] { return prepare(*connection, keychain_); });
+  auto prepared = co_await in_turn([&] { return prepare(*connection, device_); });
   if (!prepared)
     co_return fail("Failed to initialize schema: " + prepared.error().user_text(),
                    prepared.error().description());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cache/connection.h"
+#include "rt/mutex.h"
 #include "rt/threads.h"
 
 namespace vostel::cache {
@@ -12,6 +13,13 @@ enum class CacheInitStatus {
   degraded,              ///< none could be opened; the program runs without
 };
 BOOST_DESCRIBE_ENUM(CacheInitStatus, ready, recovered_from_reset, degraded)
+
+/// What the database takes from the device that it lies on.
+struct Device {
+  std::function<Task<CacheResult<DeviceKeys>>()> keys;
+  /// Adds what a new database must hold from its first moment.
+  std::function<CacheResult<void>(Database&, const crypto::DeviceKeys&)> prepare_new;
+};
 
 /// The database in which the back end and the pages keep their rows, opened when somebody first needs it.
 ///
@@ -28,8 +36,8 @@ BOOST_DESCRIBE_ENUM(CacheInitStatus, ready, recovered_from_reset, degraded)
 /// Used on the back end's thread.
 class Cache {
  public:
-  /// `folder` is where `cache.db` lies. Keys and keychain must outlive it.
-  Cache(const rt::Executor& back_end, fs::path folder, CachedDeviceKeys& keys, Keychain& keychain);
+  /// `folder` is where `cache.db` lies.
+  Cache(const rt::Executor& back_end, fs::path folder, Device device);
 
   /// Opens the database unless it is open. One that can't be opened is tried again for some seconds.
   Task<Result<CacheInitStatus>> init();
@@ -83,8 +91,7 @@ class Cache {
   CacheResult<void> remove_rows_of(Database& db, const std::string& user_id);
 
   fs::path path_;
-  CachedDeviceKeys& keys_;
-  Keychain& keychain_;
+  Device device_;
   rt::Mutex opening_;  ///< also held while the files are deleted
   rt::Executor turn_;
   std::shared_ptr<CacheConnection> open_;

@@ -1,8 +1,8 @@
 #include "cache/commands.h"
 
 #include "base/log.h"
+#include "cache/cache.h"
 #include "cache/page_sql.h"
-#include "cache/snapshot.h"
 
 namespace vostel::cache {
 namespace {
@@ -20,10 +20,6 @@ Task<Result<std::string>> cache_init(Cache& cache, std::string userId) {
 }
 
 bool cache_is_initialized(Cache& cache) { return cache.is_open(); }
-
-Task<Result<std::string>> cache_get_device_id(CachedDeviceKeys& keys) {
-  co_return CO_TRY(co_await keys.get())->device_id;
-}
 
 /// At most 100 bytes, and no half of a character.
 std::string_view beginning_of(std::string_view sql) {
@@ -55,40 +51,14 @@ Task<CacheResult<std::vector<SqlResult>>> cache_execute_sql_batch(Cache& cache,
   co_return results;
 }
 
-Task<Result<FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(Cache& cache, SignedInAccount& account,
-                                                                    FullSyncSnapshotPayload snapshot) {
-  log.info(
-      "[CacheCommands] cache_apply_full_sync_snapshot: received {} sync_timestamp={} counts={{vault_keys:{}, "
-      "identities:{}, hosts:{}, folders:{}, fingerprints:{}, team_keys:{}}}",
-      describe_scope(snapshot), snapshot.syncTimestamp, snapshot.vaultKeys.size(), snapshot.identities.size(),
-      snapshot.hosts.size(), snapshot.folders.size(), snapshot.fingerprints.size(), snapshot.teamKeys.size());
-  auto lock = co_await account.lock();
-  CO_TRY(account.require_user(snapshot.userId));
-  drop_foreign_personal_entries(snapshot);
-  auto result = co_await cache.run(
-      [snapshot = std::move(snapshot)](Database& db) { return apply_full_sync_snapshot(db, snapshot); });
-  if (result) co_return std::move(*result);
-  log.error("[CacheCommands] cache_apply_full_sync_snapshot: failed: {}", result.error().description());
-  co_return std::unexpected(Error(result.error()));
-}
-
-Task<Result<bool>> cache_wipe_local_data(Cache& cache, SignedInAccount& account,
-                                         std::optional<std::string> userId) {
-  auto lock = co_await account.lock();
-  co_return co_await cache.wipe(std::move(userId));
-}
-
 }  // namespace
 
 void add_commands(desk::Commands& commands) {
   commands.add("cache_init", cache_init, {"userId"});
   commands.add("cache_init_device", cache_init_device);
   commands.add("cache_is_initialized", cache_is_initialized);
-  commands.add("cache_get_device_id", cache_get_device_id);
   commands.add("cache_execute_sql", cache_execute_sql, {"sql", "params", "method"});
   commands.add("cache_execute_sql_batch", cache_execute_sql_batch, {"statements"});
-  commands.add("cache_apply_full_sync_snapshot", cache_apply_full_sync_snapshot, {"snapshot"});
-  commands.add("cache_wipe_local_data", cache_wipe_local_data, {"userId"});
 }
 
 }  // namespace vostel::cache

@@ -1,11 +1,14 @@
 #pragma once
 
+#include <memory>
 #include <type_traits>
 
-#include "cache/device_keys.h"
 #include "cache/sql.h"
+#include "crypto/device_keys.h"
 
 namespace vostel::cache {
+
+using DeviceKeys = std::shared_ptr<const crypto::DeviceKeys>;
 
 /// What opening the database did.
 struct CacheOpenReport {

@@ -1,5 +1,5 @@
 #include "base/log.h"
-#include "cache/accounts.h"
+#include "cache/account_rows.h"
 #include "cache/connection.h"
 #include "cache/files.h"
 #include "cache/rebuild.h"

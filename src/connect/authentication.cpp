@@ -1,4 +1,4 @@
-#include "ssh/authentication.h"
+#include "connect/authentication.h"
 
 #include <algorithm>
 #include <array>
@@ -8,7 +8,7 @@
 #include "rt/threads.h"
 #include "wire/keys/key_file.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::auth"};
@@ -195,7 +195,7 @@ class SignIn {
     auto& passphrase = key.payload().passphrase;
     // An identity's empty passphrase is none.
     bool takes_time =
-        passphrase && (credential_.from == hosts::SshHostAuthType::publicKey || !passphrase->empty());
+        passphrase && (credential_.from == vault::SshHostAuthType::publicKey || !passphrase->empty());
     log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
     if (takes_time) emit("ssh-key-decrypt-start");
     auto parsed = co_await rt::run_blocking([entry = key.entry] {
@@ -271,4 +271,4 @@ Task<wire::ssh::Result<std::optional<wire::PrivateKey>>> authenticate_user(wire:
   co_return co_await sign_in.run();
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

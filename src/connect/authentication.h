@@ -1,11 +1,11 @@
 #pragma once
 
+#include "connect/credential.h"
+#include "connect/security_key.h"
 #include "desk/events.h"
-#include "ssh/credential.h"
-#include "ssh/security_key.h"
 #include "wire/ssh/connection.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// Whom to tell that a sign-in takes its time.
 struct SignInContext {
@@ -21,4 +21,4 @@ Task<wire::ssh::Result<std::optional<wire::PrivateKey>>> authenticate_user(wire:
                                                                            const Credential& credential,
                                                                            const SignInContext& context);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -2,12 +2,11 @@
 
 #include "desk/commands.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 void add_commands(desk::Commands& commands);
 
-/// Answering, cancelling and asking hosts; and the certificates that go with keys.
+/// Answering, cancelling and asking hosts.
 void add_connection_commands(desk::Commands& commands);
-void add_certificate_commands(desk::Commands& commands);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,10 +1,8 @@
 #include "base/log.h"
-#include "ssh/commands.h"
-#include "ssh/connection_manager.h"
-#include "ssh/os_detect.h"
-#include "ssh/session.h"
+#include "connect/commands.h"
+#include "connect/connection_manager.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
@@ -24,20 +22,12 @@ Result<void> ssh_cancel_connection(ConnectionManager& connections, std::string c
   return connections.cancel_connection(connectionId);
 }
 
-Task<Result<record::Nullable<hosts::OsInfo>>> ssh_detect_os(SshSessionManager& sessions,
-                                                            std::string sessionId) {
-  auto session = sessions.find(sessionId);
-  if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
-  co_return co_await detect_os(session->host.connection(), std::move(sessionId));
-}
-
 }  // namespace
 
 void add_connection_commands(desk::Commands& commands) {
   commands.add("ssh_confirm_fingerprint", ssh_confirm_fingerprint,
                {"connectionId", "accept", "hostId", "questionId"});
   commands.add("ssh_cancel_connection", ssh_cancel_connection, {"connectionId"});
-  commands.add("ssh_detect_os", ssh_detect_os, {"sessionId"});
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

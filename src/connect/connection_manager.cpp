@@ -1,8 +1,8 @@
-#include "ssh/connection_manager.h"
+#include "connect/connection_manager.h"
 
 #include "base/log.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::connection_manager"};
@@ -113,4 +113,4 @@ Task<ConnectionManager::Attempt::Answer> ConnectionManager::Attempt::ask(
   co_return *accepted ? Answer::yes : Answer::no;
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -10,7 +10,7 @@
 #include "base/result.h"
 #include "rt/race.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// The connections that are being opened, so that pages can cancel them and answer their questions:
 ///
@@ -83,4 +83,4 @@ class ConnectionManager::Attempt {
   rt::Cancel cancel_;
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,12 +1,10 @@
-#include "ssh/connector.h"
-
-#include <boost/uuid/random_generator.hpp>
-#include <boost/uuid/uuid_io.hpp>
+#include "connect/connector.h"
 
 #include "base/log.h"
-#include "ssh/jump_route.h"
+#include "base/random.h"
+#include "connect/jump_route.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
@@ -97,7 +95,7 @@ Task<Result<ConnectPlan, ConnectError>> Connector::plan(ConnectInput input, Purp
 
 Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& input, Purpose purpose,
                                                            Stop stop, std::string host_id,
-                                                           hosts::SharedHost host) const {
+                                                           vault::SharedHost host) const {
   auto credential = co_await resolve_credential(states_.vault, host, std::move(stop.identity), purpose);
   if (!credential && !stop.hop)
     co_return failed(kind_of(credential.error().kind), std::move(credential.error().text));
@@ -176,6 +174,4 @@ Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
   co_return std::move(*channel);
 }
 
-std::string new_id() { return boost::uuids::to_string(boost::uuids::random_generator()()); }
-
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "ssh/inputs.h"
-#include "ssh/route.h"
+#include "connect/inputs.h"
+#include "connect/route.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// Why a host couldn't be connected to.
 struct ConnectError {
@@ -29,7 +29,7 @@ struct ConnectError {
 struct ConnectPlan {
   uint64_t epoch;  ///< of the account that connects: what comes of it is for that one only
   Purpose purpose;
-  hosts::SharedHost host;
+  vault::SharedHost host;
   Route route;
   std::shared_ptr<const KnownHostsStore> known_hosts;
   std::map<std::string, std::string> identities;  ///< chosen for this connection, by host
@@ -53,8 +53,8 @@ class Connector {
   struct States {
     const desk::Events& events;
     settings::Settings settings;
-    const keys::KeyManagerState& accounts;
-    hosts::HostManagerState& hosts;
+    const account::KeyManagerState& accounts;
+    vault::HostManagerState& hosts;
     vault::VaultManagerState& vault;
     KnownHostsStores& known_hosts;
     SignWithSecurityKey sign;
@@ -80,7 +80,7 @@ class Connector {
     std::optional<std::string> identity;
   };
   Task<Result<RouteServer, ConnectError>> prepare(const ConnectInput& input, Purpose purpose, Stop stop,
-                                                  std::string host_id, hosts::SharedHost host) const;
+                                                  std::string host_id, vault::SharedHost host) const;
   void keep_parsed_key(const Credential::Key& key, wire::PrivateKey parsed) const;
 
   States states_;
@@ -90,7 +90,4 @@ class Connector {
 Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
     wire::ssh::Connection& connection);
 
-/// A new id for a connection or a session: a random UUID.
-std::string new_id();
-
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

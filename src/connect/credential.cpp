@@ -1,4 +1,4 @@
-#include "ssh/credential.h"
+#include "connect/credential.h"
 
 #include <algorithm>
 #include <array>
@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "rt/race.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
@@ -15,7 +15,7 @@ constexpr Log policy_log{"vostel_lib::ssh::hardware_key"};
 /// How long a connection waits for a key that is being read ahead of use.
 constexpr std::chrono::seconds parse_limit{15};
 
-using AuthType = hosts::SshHostAuthType;
+using AuthType = vault::SshHostAuthType;
 using Kind = CredentialError::Kind;
 template <class T>
 using Found = Result<T, CredentialError>;
@@ -137,7 +137,7 @@ struct Search {
     return Credential::SecurityKey{std::move(*public_key), *key->key_handle, key->verify_required};
   }
 
-  Found<Credential> of(const hosts::SshHost& host) const {
+  Found<Credential> of(const vault::SshHost& host) const {
     Credential credential{host.authType, host.username};
     switch (host.authType) {
       case AuthType::password:
@@ -175,7 +175,7 @@ bool Credential::sends_password() const {
 }
 
 Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultManagerState& vault,
-                                                             hosts::SharedHost host,
+                                                             vault::SharedHost host,
                                                              std::optional<std::string> override_identity,
                                                              Purpose purpose) {
   if (override_identity) log.info("[SSH] Using override identity: {}", *override_identity);
@@ -200,7 +200,7 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
 }
 
 Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& hardware_key_teams,
-                                               const hosts::SshHost& host, const Credential& credential,
+                                               const vault::SshHost& host, const Credential& credential,
                                                Purpose purpose) {
   if (!host.teamId || !std::ranges::count(hardware_key_teams, *host.teamId)) return {};
   bool attended = purpose == Purpose::terminal || purpose == Purpose::tunnel;
@@ -217,4 +217,4 @@ Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& h
                           host.name, advice));
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -4,11 +4,11 @@
 #include <optional>
 #include <string>
 
-#include "hosts/state.h"
-#include "vault/state.h"
+#include "vault/host_manager.h"
+#include "vault/vault_manager.h"
 #include "wire/keys/private_key.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// What a connection is for. It decides what may serve as a credential and in which words a lack is told.
 enum class Purpose { terminal, tunnel, agent, sftp };
@@ -31,7 +31,7 @@ struct Credential {
     bool verify_required;  ///< a PIN or a finger at every sign-in
   };
 
-  hosts::SshHostAuthType from;  ///< never `none`
+  vault::SshHostAuthType from;  ///< never `none`
   std::string username;
   std::shared_ptr<const SecureString> password = nullptr;  ///< null when there is none
   std::optional<Key> key = {};
@@ -52,13 +52,13 @@ struct CredentialError {
 /// Finds what a host signs in with: the identity that the user chose for this connection, else the host's own
 /// credential. Waits a moment when its key is being read ahead of use right now, but not for SFTP.
 Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultManagerState& vault,
-                                                             hosts::SharedHost host,
+                                                             vault::SharedHost host,
                                                              std::optional<std::string> override_identity,
                                                              Purpose purpose);
 
 /// Fails when the host's team takes hardware keys only and this connection can't or won't sign in with one.
 Result<void> refuse_fido2_for_identity_or_sftp(const std::vector<std::string>& hardware_key_teams,
-                                               const hosts::SshHost& host, const Credential& credential,
+                                               const vault::SshHost& host, const Credential& credential,
                                                Purpose purpose);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

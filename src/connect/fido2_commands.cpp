@@ -1,14 +1,14 @@
-#include "ssh/fido2_commands.h"
+#include "connect/fido2_commands.h"
 
 #include <algorithm>
 
 #include "base/encoding.h"
-#include "ssh/security_key_prompts.h"
+#include "connect/security_key_prompts.h"
 #include "vault/payload.h"
 #include "wire/keys/blob.h"
 #include "wire/keys/private_key_parts.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 using Kind = platform::Fido2Error::Kind;
@@ -151,4 +151,4 @@ void add_fido2_commands(desk::Commands& commands) {
   commands.add("fido2_generate_key", fido2_generate_key, {"options"});
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

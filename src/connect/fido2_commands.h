@@ -2,9 +2,9 @@
 
 #include "desk/commands.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// The commands about security keys; they work on platform::HidWorker and SecurityKeyPrompts.
 void add_fido2_commands(desk::Commands& commands);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

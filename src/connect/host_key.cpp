@@ -1,8 +1,8 @@
-#include "ssh/host_key.h"
+#include "connect/host_key.h"
 
 #include "base/log.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::host_key"};
@@ -221,7 +221,7 @@ class Check {
 
   HostKeyContext& context_;
   const HostKeyTarget& target_;
-  const hosts::SshHost& host_;
+  const vault::SshHost& host_;
   std::string fingerprint_, key_type_, place_;
   KnownHosts known_;
   bool confirmed_ = false;        ///< by the user, on this device
@@ -247,4 +247,4 @@ Task<Result<void>> HostKeyContext::verify_host_key(const HostKeyTarget& target, 
   co_return co_await check.run();
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -2,14 +2,14 @@
 
 #include <map>
 
+#include "connect/connection_manager.h"
+#include "connect/known_hosts.h"
 #include "desk/events.h"
-#include "hosts/state.h"
 #include "settings/settings.h"
-#include "ssh/connection_manager.h"
-#include "ssh/known_hosts.h"
+#include "vault/host_manager.h"
 #include "wire/keys/public_key.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// Where a jump host stands on the way, counted from 1.
 struct HopPosition {
@@ -21,7 +21,7 @@ BOOST_DESCRIBE_STRUCT(HopPosition, (), (index, count))
 struct HostKeyTarget {
   record::Nullable<HopPosition> hop;  ///< none for the host itself
   std::string host_id;
-  hosts::SharedHost host;
+  vault::SharedHost host;
   std::string username;      ///< who signs in there: the host's own, or that of an identity
   bool has_stored_password;  ///< whether a stored password will go to it
 };
@@ -37,7 +37,7 @@ using CheckHostKey = std::function<Task<Result<void>>(const HostKeyTarget&, cons
 /// by asking where these leave a doubt. Keys and approvals that come out of it are kept.
 struct HostKeyContext {
   const desk::Events& events;
-  hosts::HostManagerState& hosts;
+  vault::HostManagerState& hosts;
   ConnectionManager::Attempt& attempt;
   std::shared_ptr<const KnownHostsStore> known_hosts;  ///< null: only the hosts' own fingerprints count
   /// That sign in instead of the hosts' own credentials, by host.
@@ -47,4 +47,4 @@ struct HostKeyContext {
   Task<Result<void>> verify_host_key(const HostKeyTarget& target, const wire::PublicKey& key);
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,11 +1,11 @@
-#include "ssh/host_words.h"
+#include "connect/host_words.h"
 
 #include <unicode/unistr.h>
 
 #include "base/text.h"
-#include "hosts/text.h"
+#include "vault/host_text.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 std::string valid_text(std::string_view bytes) {
   std::string text;
@@ -13,9 +13,9 @@ std::string valid_text(std::string_view bytes) {
 }
 
 std::string host_words(std::string_view words, size_t limit) {
-  auto printable = hosts::printable_prefix(valid_text(words), words.size());
-  auto first = hosts::printable_prefix(trimmed(printable), limit);
+  auto printable = vault::printable_prefix(valid_text(words), words.size());
+  auto first = vault::printable_prefix(trimmed(printable), limit);
   return std::string(trimmed(first));
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -2,7 +2,7 @@
 
 #include <string>
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// What a host has written, fit to be shown: at most `limit` characters of valid text, without control
 /// characters and without white space at both ends.
@@ -11,4 +11,4 @@ std::string host_words(std::string_view words, size_t limit);
 /// Bytes of a host as text: what isn't UTF-8 becomes U+FFFD.
 std::string valid_text(std::string_view bytes);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

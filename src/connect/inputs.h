@@ -7,7 +7,7 @@
 
 #include "record/record.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// What a window may choose for one connection to a host; also its answer when an agent wants to connect.
 struct PreparedHost {
@@ -39,4 +39,4 @@ struct SshConnectInput : ConnectInput {
 };
 BOOST_DESCRIBE_STRUCT(SshConnectInput, (ConnectInput), (sessionId, sessionLog, sessionLogAllowedTeamIds))
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

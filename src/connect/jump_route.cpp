@@ -1,10 +1,10 @@
-#include "ssh/jump_route.h"
+#include "connect/jump_route.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 std::unexpected<Error> not_available(const std::string& id) {
@@ -22,7 +22,7 @@ std::unexpected<Error> too_many_hops() {
 }  // namespace
 
 Result<std::vector<JumpHop>> resolve_jump_chain(
-    const std::unordered_map<std::string, hosts::SharedHost>& hosts, const std::string& target_id) {
+    const std::unordered_map<std::string, vault::SharedHost>& hosts, const std::string& target_id) {
   auto find = [&](const std::string& id) {
     auto found = hosts.find(id);
     return found == hosts.end() ? nullptr : found->second;
@@ -44,7 +44,7 @@ Result<std::vector<JumpHop>> resolve_jump_chain(
   };
 
   // The hosts that name jump hosts: the target, its first jump host, that one's first, and so on.
-  std::vector<hosts::SharedHost> levels;
+  std::vector<vault::SharedHost> levels;
   std::vector<std::string> visited{target_id};
   for (auto current = target; !current->jumpHostIds.empty();) {
     levels.push_back(current);
@@ -83,4 +83,4 @@ Result<std::vector<JumpHop>> resolve_jump_chain(
   return hops;
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -4,14 +4,14 @@
 #include <unordered_map>
 #include <vector>
 
-#include "hosts/state.h"
+#include "vault/host_manager.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// A jump host on the way to another host.
 struct JumpHop {
   std::string host_id;
-  hosts::SharedHost host;
+  vault::SharedHost host;
 };
 
 inline constexpr size_t max_jump_hops = 8;
@@ -20,6 +20,6 @@ inline constexpr size_t max_jump_hops = 8;
 /// reached directly. The jump hosts of a jump host count when it is the first in its list: any other is
 /// reached through the one before it.
 Result<std::vector<JumpHop>> resolve_jump_chain(
-    const std::unordered_map<std::string, hosts::SharedHost>& hosts, const std::string& target_id);
+    const std::unordered_map<std::string, vault::SharedHost>& hosts, const std::string& target_id);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

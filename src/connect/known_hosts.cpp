@@ -1,10 +1,10 @@
-#include "ssh/known_hosts.h"
+#include "connect/known_hosts.h"
 
 #include "base/log.h"
-#include "hosts/text.h"
 #include "rt/threads.h"
+#include "vault/host_text.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::known_hosts"};
@@ -40,7 +40,7 @@ json::value Pin::to_json() const {
 }
 
 const Pin* KnownHosts::pin(std::string_view host, uint16_t port) const {
-  auto found = pins.find(hosts::host_port_key(host, port));
+  auto found = pins.find(vault::host_port_key(host, port));
   return found == pins.end() ? nullptr : &found->second;
 }
 
@@ -50,12 +50,12 @@ bool KnownHosts::pin_is_confirmed(std::string_view host, uint16_t port, std::str
 }
 
 bool KnownHosts::pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint) {
-  return put(pins, hosts::host_port_key(host, port), Pin{std::move(fingerprint), true});
+  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), true});
 }
 
 bool KnownHosts::pin_seen(std::string_view host, uint16_t port, std::string fingerprint) {
   bool confirmed = pin_is_confirmed(host, port, fingerprint);
-  return put(pins, hosts::host_port_key(host, port), Pin{std::move(fingerprint), confirmed});
+  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), confirmed});
 }
 
 HostKeyCheck KnownHosts::check_approval(const std::string& host_id, const std::string& identity_id,
@@ -63,18 +63,18 @@ HostKeyCheck KnownHosts::check_approval(const std::string& host_id, const std::s
                                         std::string_view fingerprint) const {
   auto found = approvals.find(approval_key(host_id, identity_id));
   if (found == approvals.end()) return HostKeyCheck::notYetApproved;
-  if (found->second.endpoint != hosts::host_port_key(host, port)) return HostKeyCheck::addressChanged;
+  if (found->second.endpoint != vault::host_port_key(host, port)) return HostKeyCheck::addressChanged;
   return found->second.fingerprint == fingerprint ? HostKeyCheck::approved : HostKeyCheck::hostKeyChanged;
 }
 
 bool KnownHosts::record_approval(const std::string& host_id, const std::string& identity_id,
                                  std::string_view host, uint16_t port, std::string fingerprint) {
   return put(approvals, approval_key(host_id, identity_id),
-             Approval{hosts::host_port_key(host, port), std::move(fingerprint)});
+             Approval{vault::host_port_key(host, port), std::move(fingerprint)});
 }
 
 bool KnownHosts::forget_endpoint(std::string_view host, uint16_t port) {
-  auto endpoint = hosts::host_port_key(host, port);
+  auto endpoint = vault::host_port_key(host, port);
   return pins.erase(endpoint) +
          std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == endpoint; });
 }
@@ -145,7 +145,7 @@ Task<Result<std::shared_ptr<const KnownHostsStore>>> KnownHostsStores::open(uint
   // Somebody else may have opened it meanwhile, and the file wants one store only.
   if (!open_ || open_epoch_ != epoch) {
     open_ = std::make_shared<KnownHostsStore>(
-        accounts_, epoch, keys::known_hosts_file(folder_, accounts_.session()->user_id, **device_keys));
+        accounts_, epoch, account::known_hosts_file(folder_, accounts_.session()->user_id, **device_keys));
     open_epoch_ = epoch;
   }
   co_return open_;
@@ -160,4 +160,4 @@ Task<Result<void>> KnownHostsStores::forget(uint64_t epoch, std::string hostname
   co_return Result<void>();
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -4,11 +4,11 @@
 #include <memory>
 #include <mutex>
 
-#include "cache/device_keys.h"
-#include "keys/sealed_file.h"
-#include "keys/state.h"
+#include "account/device_keys.h"
+#include "account/key_manager.h"
+#include "account/sealed_file.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// The key with which a server was seen last.
 struct Pin {
@@ -56,7 +56,7 @@ BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals))
 /// in.
 class KnownHostsStore {
  public:
-  KnownHostsStore(const keys::KeyManagerState& accounts, uint64_t epoch, keys::SealedFile file)
+  KnownHostsStore(const account::KeyManagerState& accounts, uint64_t epoch, account::SealedFile file)
       : accounts_(accounts), epoch_(epoch), file_(std::make_shared<File>(std::move(file))) {}
 
   /// What is known. A file that can't be read counts as what it held when it last could be. Fails only when
@@ -75,16 +75,16 @@ class KnownHostsStore {
 
  private:
   struct File {
-    explicit File(keys::SealedFile file) : sealed(std::move(file)) {}
+    explicit File(account::SealedFile file) : sealed(std::move(file)) {}
     KnownHosts load();
 
     std::mutex mutex;  ///< held while the file is worked on, by threads that may wait for it
-    keys::SealedFile sealed;
+    account::SealedFile sealed;
     KnownHosts last_read;
   };
   Result<void> ensure_same_account() const;
 
-  const keys::KeyManagerState& accounts_;
+  const account::KeyManagerState& accounts_;
   uint64_t epoch_;
   std::shared_ptr<File> file_;
 };
@@ -92,8 +92,8 @@ class KnownHostsStore {
 /// Opens the stores of the accounts. Used on the back end's thread.
 class KnownHostsStores {
  public:
-  KnownHostsStores(fs::path data_folder, cache::CachedDeviceKeys& device_keys,
-                   const keys::KeyManagerState& accounts)
+  KnownHostsStores(fs::path data_folder, account::CachedDeviceKeys& device_keys,
+                   const account::KeyManagerState& accounts)
       : folder_(std::move(data_folder) / "known-hosts"), device_keys_(device_keys), accounts_(accounts) {}
 
   /// The store of the account of `epoch`; null when nobody is signed in or this device's key can't be had.
@@ -108,10 +108,10 @@ class KnownHostsStores {
 
  private:
   fs::path folder_;
-  cache::CachedDeviceKeys& device_keys_;
-  const keys::KeyManagerState& accounts_;
+  account::CachedDeviceKeys& device_keys_;
+  const account::KeyManagerState& accounts_;
   uint64_t open_epoch_ = 0;
   std::shared_ptr<const KnownHostsStore> open_;  ///< the last one opened; its account has but one
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,4 +1,4 @@
-#include "ssh/os_detect.h"
+#include "connect/os_detect.h"
 
 #include <algorithm>
 #include <array>
@@ -7,15 +7,15 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "connect/host_words.h"
 #include "rt/race.h"
-#include "ssh/host_words.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::os_detect"};
 
-using hosts::OsInfo;
+using vault::OsInfo;
 
 constexpr std::chrono::seconds probe_limit{5};
 constexpr size_t most_output = 16'384;
@@ -61,7 +61,7 @@ constexpr auto kernels = std::to_array<Kernel>({
 /// Takes texts of a host as those of a stored one are taken.
 std::optional<OsInfo> os_info(std::string_view id, std::string_view id_like, std::string_view name,
                               std::string_view version, std::string_view pretty_name) {
-  return hosts::os_info_from_json(json::object{
+  return vault::os_info_from_json(json::object{
       {"id", id}, {"idLike", id_like}, {"name", name}, {"version", version}, {"prettyName", pretty_name}});
 }
 
@@ -193,4 +193,4 @@ Task<Result<record::Nullable<OsInfo>>> detect_os(wire::ssh::Connection& connecti
   co_return record::Nullable<OsInfo>(std::move(*found));
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,12 +1,12 @@
-#include "ssh/route.h"
+#include "connect/route.h"
 
 #include <ranges>
 #include <span>
 
 #include "base/log.h"
-#include "ssh/host_words.h"
+#include "connect/host_words.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::jump"};
@@ -175,4 +175,4 @@ Task<Result<HostConnection>> connect_route(const Route& route, RouteOptions opti
   co_return co_await walk.run();
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "ssh/authentication.h"
-#include "ssh/host_key.h"
+#include "connect/authentication.h"
+#include "connect/host_key.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// A server to sign in at: a jump host, or the host at the end of the way.
 struct RouteServer {
@@ -58,4 +58,4 @@ struct RouteOptions {
 /// where it happened, if there are several; its detail tells all causes. The route outlives the task.
 Task<Result<HostConnection>> connect_route(const Route& route, RouteOptions options);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,4 +1,4 @@
-#include "ssh/security_key.h"
+#include "connect/security_key.h"
 
 #include <fmt/format.h>
 
@@ -7,7 +7,7 @@
 #include "platform/fido2_error.h"
 #include "wire/keys/blob.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 using Kind = platform::Fido2Error::Kind;
@@ -87,4 +87,4 @@ Result<Bytes> convert_sk_signature(std::string_view algorithm, const SecurityKey
   return blob;
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

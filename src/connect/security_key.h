@@ -7,7 +7,7 @@
 #include "base/result.h"
 #include "rt/task.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// What a security key is asked to sign.
 struct SecurityKeyRequest {
@@ -32,4 +32,4 @@ using SignWithSecurityKey = std::function<Task<Result<SecurityKeySignature>>(Sec
 /// when it isn't a signature of that algorithm.
 Result<Bytes> convert_sk_signature(std::string_view algorithm, const SecurityKeySignature& signature);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

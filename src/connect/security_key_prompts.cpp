@@ -1,10 +1,10 @@
-#include "ssh/security_key_prompts.h"
+#include "connect/security_key_prompts.h"
 
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/random.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::fido2::commands"}, auth_log{"vostel_lib::ssh::auth"};
@@ -128,4 +128,4 @@ Task<Result<SecurityKeySignature>> webauthn_sign_challenge(platform::HidWorker& 
   co_return std::unexpected(std::move(error));
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -2,11 +2,11 @@
 
 #include <map>
 
+#include "connect/security_key.h"
 #include "desk/events.h"
 #include "platform/hid_worker.h"
-#include "ssh/security_key.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 /// Uses security keys, and puts to the user what they want: a touch, a PIN. Used on the back end's thread.
 class SecurityKeyPrompts {
@@ -53,4 +53,4 @@ Task<Result<SecurityKeySignature>> webauthn_sign_challenge(platform::HidWorker& 
                                                            SecurityKeyPrompts& prompts,
                                                            SecurityKeyRequest request);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

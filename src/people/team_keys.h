@@ -5,7 +5,7 @@
 
 #include "crypto/key32.h"
 
-namespace vostel::teams {
+namespace vostel::people {
 
 /// What a member may do in a team; each may do what those before it may.
 enum class Role { viewer, maintainer, admin, owner };
@@ -42,4 +42,4 @@ class TeamKeyManagerState {
   uint64_t epoch_ = 0;
 };
 
-}  // namespace vostel::teams
+}  // namespace vostel::people

@@ -1,4 +1,4 @@
-#include "net/https_client.h"
+#include "platform/https_client.h"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
@@ -7,7 +7,7 @@
 #include <boost/beast/ssl.hpp>
 #include <boost/url.hpp>
 
-namespace vostel::net {
+namespace vostel::platform {
 
 namespace asio = boost::asio;
 namespace beast = boost::beast;
@@ -139,4 +139,4 @@ void strip_proxy_response_headers(std::map<std::string, std::string>& headers) {
   });
 }
 
-}  // namespace vostel::net
+}  // namespace vostel::platform

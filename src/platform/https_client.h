@@ -12,7 +12,7 @@
 #include "base/result.h"
 #include "rt/task.h"
 
-namespace vostel::net {
+namespace vostel::platform {
 
 namespace http = boost::beast::http;
 
@@ -57,4 +57,4 @@ class HttpsClient {
 /// Removes what pages may not see of an answer that was fetched for them.
 void strip_proxy_response_headers(std::map<std::string, std::string>& headers);
 
-}  // namespace vostel::net
+}  // namespace vostel::platform

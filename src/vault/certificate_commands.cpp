@@ -2,13 +2,11 @@
 #include "base/file.h"
 #include "base/text.h"
 #include "rt/threads.h"
-#include "ssh/commands.h"
 #include "vault/certificate_metadata.h"
+#include "vault/command_groups.h"
 
-namespace vostel::ssh {
+namespace vostel::vault {
 namespace {
-
-using vault::CertificateMetadata;
 
 constexpr size_t largest_certificate = 1 << 20;
 
@@ -26,7 +24,7 @@ struct CompanionCertificate {
 BOOST_DESCRIBE_STRUCT(CompanionCertificate, (), (content, metadata))
 
 Result<CertificateMetadata> ssh_parse_certificate(std::string certificate) {
-  auto metadata = vault::parse_certificate_metadata(certificate);
+  auto metadata = parse_certificate_metadata(certificate);
   if (!metadata) return fail("Invalid certificate: " + metadata.error().text);
   return metadata;
 }
@@ -39,8 +37,7 @@ Result<CertificateValidation> ssh_validate_certificate(std::string certificate, 
   auto now = static_cast<uint64_t>(std::max<int64_t>(now_ms(), 0) / 1000);
   bool matches = parsed->key == *key, expired = parsed->expired_at(now),
        early = parsed->not_yet_valid_at(now);
-  return CertificateValidation{matches && !expired && !early, matches, vault::describe(*parsed), expired,
-                               early};
+  return CertificateValidation{matches && !expired && !early, matches, describe(*parsed), expired, early};
 }
 
 /// OpenSSH keeps a key's certificate beside its file.
@@ -53,7 +50,7 @@ Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certifi
   if (!file) co_return fail("Failed to read certificate file: " + file.error().reason);
   if (!is_utf8(*file)) co_return fail("Failed to read certificate file: stream did not contain valid UTF-8");
   std::string content(as_text(*file));
-  auto metadata = vault::parse_certificate_metadata(content);
+  auto metadata = parse_certificate_metadata(content);
   if (!metadata) co_return fail("Failed to parse companion certificate: " + metadata.error().text);
   co_return CompanionCertificate{std::move(content), std::move(*metadata)};
 }
@@ -66,4 +63,4 @@ void add_certificate_commands(desk::Commands& commands) {
   commands.add("ssh_check_companion_certificate", ssh_check_companion_certificate, {"keyFilePath"});
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::vault

@@ -3,15 +3,13 @@
 #include "base/log.h"
 #include "vault/command_groups.h"
 #include "vault/key_bundle.h"
-#include "vault/state.h"
 #include "vault/summary.h"
+#include "vault/vault_manager.h"
 
 namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::vault::commands"};
-
-using keys::VaultError;
 
 Result<SharedPayload, VaultError> loaded(const VaultManagerState& vault, const std::string& entry_id) {
   if (auto* held = vault.entry(entry_id)) return held->payload;
@@ -50,7 +48,10 @@ void add_commands(desk::Commands& commands) {
   commands.add("vm_unload_entry", vm_unload_entry, {"entryId"});
   commands.add("vm_get_entry_data", vm_get_entry_data, {"entryId", "includeSensitive"});
   commands.add("vm_export_key_bundle", vm_export_key_bundle, {"entryId"});
-  for (auto add : {add_load_commands, add_rewrite_commands, add_inspect_commands}) add(commands);
+  for (auto add : {add_load_commands, add_rewrite_commands, add_inspect_commands, add_entry_commands,
+                   add_key_commands, add_certificate_commands, add_host_commands, add_sealing_commands,
+                   add_folder_commands, add_fingerprint_commands})
+    add(commands);
 }
 
 }  // namespace vostel::vault

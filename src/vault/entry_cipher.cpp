@@ -3,13 +3,13 @@
 #include <fmt/format.h>
 
 #include "crypto/entry_binding.h"
-#include "keys/vault_error.h"
+#include "vault/vault_error.h"
 
 namespace vostel::vault {
 namespace {
 
 using At = EntryFault::At;
-using VaultKind = keys::VaultError::Kind;
+using VaultKind = VaultError::Kind;
 
 std::unexpected<EntryFault> fault(At at, crypto::CryptoError cause) {
   return std::unexpected(EntryFault{at, std::move(cause)});
@@ -84,23 +84,23 @@ EntryFault::operator Error() const {
   if (at == At::account) return {"Please log in first.", cause.detail};
   auto& [kind, before_cause] = words[static_cast<size_t>(at)];
   bool is_sentence = cause.kind == crypto::Kind::vault;
-  return keys::VaultError{kind,
-                          std::string(before_cause) + (is_sentence ? cause.detail : cause.description())};
+  return VaultError{kind, std::string(before_cause) + (is_sentence ? cause.detail : cause.description())};
 }
 
-EntryCipher::EntryCipher(const keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams)
+EntryCipher::EntryCipher(const account::KeyManagerState& keys, const people::TeamKeyManagerState& teams)
     : epoch_(keys.epoch()) {
   if (auto* session = keys.session()) account_ = {session->user_id, session->data_key.clone()};
   for (auto& [id, team] : teams.keys()) team_keys_.emplace(id, team.key.clone());
 }
 
-Task<EntryCipher> EntryCipher::current(keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams) {
+Task<EntryCipher> EntryCipher::current(account::KeyManagerState& keys,
+                                       const people::TeamKeyManagerState& teams) {
   auto lock = co_await keys.lock();
   co_return EntryCipher(keys, teams);
 }
 
-Task<Result<EntryCipher>> EntryCipher::for_user(std::string user_id, keys::KeyManagerState& keys,
-                                                const teams::TeamKeyManagerState& teams) {
+Task<Result<EntryCipher>> EntryCipher::for_user(std::string user_id, account::KeyManagerState& keys,
+                                                const people::TeamKeyManagerState& teams) {
   auto lock = co_await keys.lock();
   CO_TRY(keys.require_user(user_id));
   co_return EntryCipher(keys, teams);

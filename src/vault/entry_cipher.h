@@ -3,9 +3,9 @@
 #include <map>
 #include <optional>
 
+#include "account/key_manager.h"
 #include "crypto/entry_seal.h"
-#include "keys/state.h"
-#include "teams/team_keys.h"
+#include "people/team_keys.h"
 #include "vault/entry.h"
 
 namespace vostel::vault {
@@ -44,12 +44,12 @@ struct EntryFault {
 class EntryCipher {
  public:
   /// Takes the keys of who is signed in now, and of their teams.
-  static Task<EntryCipher> current(keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams);
+  static Task<EntryCipher> current(account::KeyManagerState& keys, const people::TeamKeyManagerState& teams);
   /// The same for `user_id` only; fails when that account isn't the one that is signed in.
-  static Task<Result<EntryCipher>> for_user(std::string user_id, keys::KeyManagerState& keys,
-                                            const teams::TeamKeyManagerState& teams);
+  static Task<Result<EntryCipher>> for_user(std::string user_id, account::KeyManagerState& keys,
+                                            const people::TeamKeyManagerState& teams);
   /// For who holds the key manager's lock.
-  EntryCipher(const keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams);
+  EntryCipher(const account::KeyManagerState& keys, const people::TeamKeyManagerState& teams);
 
   uint64_t epoch() const { return epoch_; }
   /// Null when nobody is signed in. Entries of teams may open all the same.

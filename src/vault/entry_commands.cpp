@@ -1,12 +1,12 @@
+#include "account/key_manager.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "crypto/entry_binding.h"
 #include "crypto/entry_seal.h"
-#include "keys/command_groups.h"
-#include "keys/state.h"
-#include "keys/vault_error.h"
+#include "vault/command_groups.h"
+#include "vault/vault_error.h"
 
-namespace vostel::keys {
+namespace vostel::vault {
 
 namespace {
 
@@ -35,8 +35,9 @@ std::string type_of(std::string_view payload) {
       crypto::entry_type(type && type->is_string() ? std::string_view(type->get_string()) : ""));
 }
 
-Task<Result<EncryptedEntryFields>> km_create_vault_entry(KeyManagerState& state, SecureString payloadJson,
-                                                         std::string entryId, std::string expectedUserId,
+Task<Result<EncryptedEntryFields>> km_create_vault_entry(account::KeyManagerState& state,
+                                                         SecureString payloadJson, std::string entryId,
+                                                         std::string expectedUserId,
                                                          std::optional<std::string> personalWorkspaceId) {
   log.info("[KeyManager] km_create_vault_entry: Creating vault entry: {}", entryId);
   log.debug("[KeyManager] km_create_vault_entry: Payload size: {}", payloadJson.size());
@@ -74,7 +75,7 @@ Result<crypto::Sealed, VaultError> read_sealed(const crypto::SealedText& text, s
 }
 
 Result<SecureString, VaultError> open_settings_record(const EncryptedSettingsRecord& record,
-                                                      const Session& session) {
+                                                      const account::Session& session) {
   using enum VaultError::Kind;
   if (record.userId != session.user_id) return refuse(Crypto, "Settings record belongs to another account");
   auto entry_id = "settings-" + session.user_id;
@@ -93,7 +94,7 @@ Result<SecureString, VaultError> open_settings_record(const EncryptedSettingsRec
   return SecureString::copy_of(as_text(opened->payload));
 }
 
-Task<Result<SecureString>> settings_decrypt(KeyManagerState& state, EncryptedSettingsRecord record,
+Task<Result<SecureString>> settings_decrypt(account::KeyManagerState& state, EncryptedSettingsRecord record,
                                             std::string expectedUserId) {
   auto lock = co_await state.lock();
   auto* session = CO_TRY(state.require_user(expectedUserId));
@@ -111,4 +112,4 @@ void add_entry_commands(desk::Commands& commands) {
   commands.add("settings_decrypt", settings_decrypt, {"record", "expectedUserId"});
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::vault

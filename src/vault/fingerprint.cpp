@@ -1,8 +1,8 @@
-#include "hosts/fingerprint.h"
+#include "vault/fingerprint.h"
 
 #include "crypto/host_lookup.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 /// The part of a payload that its record is found by.
@@ -18,8 +18,8 @@ Result<T> read(ByteView payload) {
 }
 
 /// Fingerprints have words of their own for what can be wrong with an entry.
-Error in_detail(const vault::EntryFault& fault, const EncryptedFingerprintRecord& record) {
-  using At = vault::EntryFault::At;
+Error in_detail(const EntryFault& fault, const EncryptedFingerprintRecord& record) {
+  using At = EntryFault::At;
   auto& cause = fault.cause;
   switch (fault.at) {
     case At::account:
@@ -67,8 +67,8 @@ FingerprintEndpoint endpoint_of(const DecryptedFingerprint& fingerprint) {
 }
 
 Result<std::string> compute_lookup_hash(const FingerprintEndpoint& endpoint,
-                                        const keys::KeyManagerState& keys,
-                                        const teams::TeamKeyManagerState& teams) {
+                                        const account::KeyManagerState& keys,
+                                        const people::TeamKeyManagerState& teams) {
   auto& [hostname, port, team_id] = endpoint;
   if (team_id) {
     auto* team = teams.find(*team_id);
@@ -87,11 +87,10 @@ Result<std::string> compute_hostname_hash(ByteView payload, std::string_view tea
 }
 
 Result<DecryptedFingerprint> decrypt_fingerprint(const EncryptedFingerprintRecord& record,
-                                                 const vault::EntryCipher& cipher) {
-  vault::EncryptedEntry entry{
-      record.id,           record.encryptedCek, record.cekNonce, record.encryptedPayload,
-      record.payloadNonce, record.payloadAad,   record.teamId};
-  auto opened = cipher.open(entry, vault::EntryKind::fingerprint);
+                                                 const EntryCipher& cipher) {
+  EncryptedEntry entry{record.id,           record.encryptedCek, record.cekNonce, record.encryptedPayload,
+                       record.payloadNonce, record.payloadAad,   record.teamId};
+  auto opened = cipher.open(entry, EntryKind::fingerprint);
   if (!opened) return std::unexpected(in_detail(opened.error(), record));
   auto payload = read<DecryptedFingerprintPayload>(opened->payload);
   if (!payload) return fail("Failed to deserialize payload: " + payload.error().text);
@@ -101,8 +100,7 @@ Result<DecryptedFingerprint> decrypt_fingerprint(const EncryptedFingerprintRecor
 }
 
 Result<EncryptedFingerprintRecord> encrypt_fingerprint(FingerprintEncryptInput input, std::string lookup_hash,
-                                                       int32_t dek_version,
-                                                       const vault::EntryCipher& cipher) {
+                                                       int32_t dek_version, const EntryCipher& cipher) {
   auto payload = record::to_text<DecryptedFingerprintPayload>(input);
   auto sealed = cipher.seal({.id = input.id, .payloadAad = input.id}, as_bytes(payload));
   if (!sealed) return fail("Failed to wrap CEK: " + sealed.error().cause.description());
@@ -121,4 +119,4 @@ Result<EncryptedFingerprintRecord> encrypt_fingerprint(FingerprintEncryptInput i
   };
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -7,7 +7,7 @@
 #include "vault/entry_cipher.h"
 
 /// The host keys that the user has accepted, as records that synchronise between devices.
-namespace vostel::hosts {
+namespace vostel::vault {
 
 /// A host key that another one has replaced.
 struct FingerprintHistoryEntry {
@@ -76,18 +76,18 @@ FingerprintEndpoint endpoint_of(const DecryptedFingerprint& fingerprint);
 /// The value that an endpoint's record is filed under: 64 hexadecimal digits that tell nothing of it. The
 /// caller holds the key manager's lock.
 Result<std::string> compute_lookup_hash(const FingerprintEndpoint& endpoint,
-                                        const keys::KeyManagerState& keys,
-                                        const teams::TeamKeyManagerState& teams);
+                                        const account::KeyManagerState& keys,
+                                        const people::TeamKeyManagerState& teams);
 
 /// The same for a team's record whose payload is open.
 Result<std::string> compute_hostname_hash(ByteView payload, std::string_view team_id,
                                           const crypto::Key32& team_key);
 
 Result<DecryptedFingerprint> decrypt_fingerprint(const EncryptedFingerprintRecord& record,
-                                                 const vault::EntryCipher& cipher);
+                                                 const EntryCipher& cipher);
 
 /// Seals a new personal record. The lookup value is that of its endpoint.
 Result<EncryptedFingerprintRecord> encrypt_fingerprint(FingerprintEncryptInput input, std::string lookup_hash,
-                                                       int32_t dek_version, const vault::EntryCipher& cipher);
+                                                       int32_t dek_version, const EntryCipher& cipher);
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

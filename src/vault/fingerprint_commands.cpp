@@ -2,10 +2,10 @@
 
 #include "base/log.h"
 #include "crypto/entry_seal.h"
-#include "hosts/command_groups.h"
-#include "hosts/state.h"
+#include "vault/command_groups.h"
+#include "vault/host_manager.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::fingerprints::commands"};
@@ -29,22 +29,23 @@ Result<void> fingerprint_load(FingerprintManagerState& fingerprints, EncryptedFi
 
 using Opened = FingerprintManagerState::Opened;
 
-Task<Result<json::value>> fingerprint_get(FingerprintManagerState& fingerprints, keys::KeyManagerState& keys,
-                                          const teams::TeamKeyManagerState& teams, std::string hostname,
+Task<Result<json::value>> fingerprint_get(FingerprintManagerState& fingerprints,
+                                          account::KeyManagerState& keys,
+                                          const people::TeamKeyManagerState& teams, std::string hostname,
                                           uint16_t port, std::optional<std::string> teamId) {
   auto lock = co_await keys.lock();
   if (!keys.session()) co_return fail("Not logged in");
   FingerprintEndpoint endpoint{std::move(hostname), port, unless_empty(std::move(teamId))};
   auto hash = CO_TRY(compute_lookup_hash(endpoint, keys, teams));
-  auto found = CO_TRY(fingerprints.get_by_host_with_team(hash, endpoint, vault::EntryCipher(keys, teams)));
+  auto found = CO_TRY(fingerprints.get_by_host_with_team(hash, endpoint, EntryCipher(keys, teams)));
   log.info("[FingerprintManager] fingerprint_get: {}", found ? "Found fingerprint" : "No fingerprint found");
   co_return found ? found->to_json() : nullptr;
 }
 
 Task<Result<json::array>> fingerprint_list_all(FingerprintManagerState& fingerprints,
-                                               keys::KeyManagerState& keys,
-                                               const teams::TeamKeyManagerState& teams) {
-  auto cipher = co_await vault::EntryCipher::current(keys, teams);
+                                               account::KeyManagerState& keys,
+                                               const people::TeamKeyManagerState& teams) {
+  auto cipher = co_await EntryCipher::current(keys, teams);
   if (!cipher.user_id()) co_return fail("Not logged in");
   json::array list;
   for (auto& each : CO_TRY(co_await fingerprints.list_all(std::move(cipher))))
@@ -60,8 +61,8 @@ void fingerprint_remove(FingerprintManagerState& fingerprints, std::string id) {
 
 void fingerprint_clear_all(FingerprintManagerState& fingerprints) { fingerprints.clear_all(); }
 
-Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(keys::KeyManagerState& keys,
-                                                             const teams::TeamKeyManagerState& teams,
+Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(account::KeyManagerState& keys,
+                                                             const people::TeamKeyManagerState& teams,
                                                              FingerprintEncryptInput input) {
   auto lock = co_await keys.lock();
   if (!keys.session()) co_return fail("Not logged in");
@@ -69,11 +70,11 @@ Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(keys::KeyManagerSta
     co_return fail(fmt::format("Team key manager not provided for team fingerprint (team: {})", *team_id));
   auto hash = CO_TRY(compute_lookup_hash({input.hostname, input.port, {}}, keys, teams));
   co_return encrypt_fingerprint(std::move(input), std::move(hash), keys.session()->dek_version,
-                                vault::EntryCipher(keys, teams));
+                                EntryCipher(keys, teams));
 }
 
-Task<Result<std::string>> fingerprint_hostname_hash(keys::KeyManagerState& keys,
-                                                    const teams::TeamKeyManagerState& teams,
+Task<Result<std::string>> fingerprint_hostname_hash(account::KeyManagerState& keys,
+                                                    const people::TeamKeyManagerState& teams,
                                                     std::string hostname, uint16_t port,
                                                     std::optional<std::string> teamId,
                                                     std::string expectedUserId) {
@@ -92,7 +93,7 @@ Result<crypto::Sealed> read_sealed(std::string ciphertext, std::string nonce, st
 
 /// The lookup value for a team's record that a page is about to write, from what the record itself seals.
 Task<Result<std::string>> fingerprint_team_write_hostname_hash(
-    keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams, std::string teamId,
+    account::KeyManagerState& keys, const people::TeamKeyManagerState& teams, std::string teamId,
     std::string encryptedCek, std::string cekNonce, std::string encryptedPayload, std::string payloadNonce,
     std::string payloadAad, std::string expectedUserId) {
   crypto::SealedEntry entry{
@@ -125,4 +126,4 @@ void add_fingerprint_commands(desk::Commands& commands) {
                 "expectedUserId"});
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

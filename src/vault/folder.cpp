@@ -1,9 +1,9 @@
-#include "hosts/folder.h"
+#include "vault/folder.h"
 
-#include "keys/vault_error.h"
 #include "vault/payload_text.h"
+#include "vault/vault_error.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 struct FolderPayload {
@@ -15,18 +15,18 @@ BOOST_DESCRIBE_STRUCT(FolderPayload, (), (name, createdAt, schemaVersion))
 
 }  // namespace
 
-Result<Folder> decrypt_folder_entry(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher) {
-  auto opened = TRY(cipher.open(entry, vault::EntryKind::folder));
+Result<Folder> decrypt_folder_entry(const EncryptedEntry& entry, const EntryCipher& cipher) {
+  auto opened = TRY(cipher.open(entry, EntryKind::folder));
   auto invalid = [](const Error& reason) {
     return std::unexpected(
-        keys::VaultError{keys::VaultError::Kind::InvalidPayload, "Invalid JSON payload: " + reason.text});
+        VaultError{VaultError::Kind::InvalidPayload, "Invalid JSON payload: " + reason.text});
   };
   auto document = record::parse_strict(as_text(opened.payload), record::wiped_storage());
   if (!document) return invalid(document.error());
   auto payload = record::from_json<FolderPayload>(*document);
   if (!payload) return invalid(payload.error());
-  return Folder{std::move(payload->name), vault::PayloadMembers(*document).icon(), payload->createdAt,
+  return Folder{std::move(payload->name), PayloadMembers(*document).icon(), payload->createdAt,
                 payload->schemaVersion};
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

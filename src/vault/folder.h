@@ -5,7 +5,7 @@
 
 #include "vault/entry_cipher.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 /// A folder of the vault, decrypted.
 struct Folder {
@@ -16,7 +16,7 @@ struct Folder {
 };
 
 /// Opens the folder of an account or a team. An icon that is no icon id is left out.
-Result<Folder> decrypt_folder_entry(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher);
+Result<Folder> decrypt_folder_entry(const EncryptedEntry& entry, const EntryCipher& cipher);
 
 /// A folder as pages show it.
 struct FolderSummary {
@@ -32,4 +32,4 @@ struct FolderSummary {
 };
 BOOST_DESCRIBE_STRUCT(FolderSummary, (), (id, name, createdAt, icon))
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,33 +1,33 @@
 #include "base/log.h"
-#include "hosts/command_groups.h"
-#include "hosts/folder.h"
 #include "rt/threads.h"
+#include "vault/command_groups.h"
+#include "vault/folder.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::folders::commands"};
 
-Result<FolderSummary> open(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher) {
+Result<FolderSummary> open(const EncryptedEntry& entry, const EntryCipher& cipher) {
   auto folder = decrypt_folder_entry(entry, cipher);
   if (folder) return FolderSummary(entry.id, std::move(*folder));
   log.error("[FolderManager] Folder {} can't be opened: {}", entry.id, folder.error().detail);
   return std::unexpected(std::move(folder.error()));
 }
 
-Task<Result<FolderSummary>> folder_decrypt(keys::KeyManagerState& keys,
-                                           const teams::TeamKeyManagerState& teams,
-                                           vault::EncryptedEntry encryptedEntry) {
+Task<Result<FolderSummary>> folder_decrypt(account::KeyManagerState& keys,
+                                           const people::TeamKeyManagerState& teams,
+                                           EncryptedEntry encryptedEntry) {
   log.debug("[FolderManager] folder_decrypt: Decrypting folder {}", encryptedEntry.id);
-  co_return open(encryptedEntry, co_await vault::EntryCipher::current(keys, teams));
+  co_return open(encryptedEntry, co_await EntryCipher::current(keys, teams));
 }
 
 /// All or nothing: the first folder that doesn't open ends it.
-Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(
-    keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams,
-    std::vector<vault::EncryptedEntry> encryptedEntries) {
+Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::KeyManagerState& keys,
+                                                              const people::TeamKeyManagerState& teams,
+                                                              std::vector<EncryptedEntry> encryptedEntries) {
   log.info("[FolderManager] folder_decrypt_batch: Decrypting {} folders", encryptedEntries.size());
-  auto open_all = [cipher = co_await vault::EntryCipher::current(keys, teams),
+  auto open_all = [cipher = co_await EntryCipher::current(keys, teams),
                    entries = std::move(encryptedEntries)]() -> Result<std::vector<FolderSummary>> {
     std::vector<FolderSummary> folders;
     for (auto& entry : entries) folders.push_back(TRY(open(entry, cipher)));
@@ -43,4 +43,4 @@ void add_folder_commands(desk::Commands& commands) {
   commands.add("folder_decrypt_batch", folder_decrypt_batch, {"encryptedEntries"});
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,14 +1,12 @@
-#include "hosts/payload.h"
+#include "vault/host.h"
 
 #include <algorithm>
 
 #include "base/text.h"
 #include "vault/payload_text.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
-
-using keys::VaultError;
 
 /// The members that SshHost always has a place for, and one that is never kept. Icon, system and port
 /// forwards aren't among them: they stay with the unknown members as long as nobody here can read them.
@@ -35,21 +33,21 @@ Result<SshHostAuthType, VaultError> read_auth_type(const json::value* value) {
 Result<uint16_t, VaultError> read_port(const json::value* value) {
   if (value)
     if (auto port = record::from_json<uint16_t>(*value)) return *port;
-  return vault::missing_field("port");
+  return missing_field("port");
 }
 
 }  // namespace
 
-Result<SshHost> decrypt_host_entry(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher) {
-  auto opened = TRY(cipher.open(entry, vault::EntryKind::host));
+Result<SshHost> decrypt_host_entry(const EncryptedEntry& entry, const EntryCipher& cipher) {
+  auto opened = TRY(cipher.open(entry, EntryKind::host));
   auto host = TRY(parse_ssh_host_payload(opened.payload));
   if (!entry.is_personal()) host.teamId = *entry.teamId;
   return host;
 }
 
 Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
-  auto document = TRY(vault::read_payload(payload));
-  vault::PayloadMembers members(document);
+  auto document = TRY(read_payload(payload));
+  PayloadMembers members(document);
   SshHost host{
       .name = TRY(members.required_text("name")),
       .host = TRY(members.required_text("host")),
@@ -111,7 +109,7 @@ SecureString serialize_ssh_host(const SshHost& host) {
   if (!host.portForwards.empty()) write("portForwards", host.portForwards);
   if (host.icon) write("icon", host.icon);
   if (host.os) write("os", host.os);
-  return vault::write_payload(payload);
+  return write_payload(payload);
 }
 
 std::vector<std::string> read_jump_host_ids(const json::array& ids) {
@@ -131,4 +129,4 @@ std::vector<json::object> read_port_forwards(const json::array& forwards) {
   return found;
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

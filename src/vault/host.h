@@ -6,12 +6,12 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "hosts/os_info.h"
-#include "keys/vault_error.h"
 #include "record/record.h"
 #include "vault/entry_cipher.h"
+#include "vault/os_info.h"
+#include "vault/vault_error.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 enum class SshHostAuthType { password, publicKey, identity, fido2Key, none };
 BOOST_DESCRIBE_ENUM(SshHostAuthType, password, publicKey, identity, fido2Key, none)
@@ -39,10 +39,10 @@ struct SshHost {
 };
 
 /// Opens the host of an account or a team.
-Result<SshHost> decrypt_host_entry(const vault::EncryptedEntry& entry, const vault::EntryCipher& cipher);
+Result<SshHost> decrypt_host_entry(const EncryptedEntry& entry, const EntryCipher& cipher);
 
 /// Reads an opened payload. What isn't needed to connect and has an unusable value counts as absent.
-Result<SshHost, keys::VaultError> parse_ssh_host_payload(ByteView payload);
+Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload);
 
 /// The payload as it is to be sealed.
 SecureString serialize_ssh_host(const SshHost& host);
@@ -52,4 +52,4 @@ std::vector<std::string> read_jump_host_ids(const json::array& ids);
 /// Takes the objects out of a JSON array.
 std::vector<json::object> read_port_forwards(const json::array& forwards);
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

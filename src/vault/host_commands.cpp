@@ -1,21 +1,20 @@
-#include "hosts/commands.h"
+#include "vault/command_groups.h"
 
 #include "base/log.h"
-#include "hosts/command_groups.h"
-#include "hosts/host_info.h"
-#include "hosts/state.h"
+#include "vault/command_groups.h"
+#include "vault/host_info.h"
+#include "vault/host_manager.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::hosts::commands"};
 
-Task<Result<SshHostInfo>> host_load(HostManagerState& hosts, keys::KeyManagerState& keys,
-                                    const teams::TeamKeyManagerState& teams,
-                                    vault::EncryptedEntry encryptedHost) {
+Task<Result<SshHostInfo>> host_load(HostManagerState& hosts, account::KeyManagerState& keys,
+                                    const people::TeamKeyManagerState& teams, EncryptedEntry encryptedHost) {
   log.debug("[HostManager] host_load: Loading host {} (team: {})", encryptedHost.id,
-            vault::in_log(encryptedHost.teamId));
-  auto cipher = co_await vault::EntryCipher::current(keys, teams);
+            in_log(encryptedHost.teamId));
+  auto cipher = co_await EntryCipher::current(keys, teams);
   auto host = decrypt_host_entry(encryptedHost, cipher);
   if (!host) {
     log.error("[HostManager] host_load: Host {} can't be opened: {}", encryptedHost.id, host.error().detail);
@@ -51,8 +50,8 @@ std::vector<SshHostInfo> host_list_cached(HostManagerState& hosts) {
 void host_clear_all(HostManagerState& hosts) { hosts.clear_all(); }
 
 Task<Result<std::vector<std::string>>> host_forget_host_key(HostManagerState& hosts,
-                                                            keys::KeyManagerState& keys, std::string hostname,
-                                                            uint16_t port) {
+                                                            account::KeyManagerState& keys,
+                                                            std::string hostname, uint16_t port) {
   uint64_t epoch;
   {
     auto lock = co_await keys.lock();
@@ -69,14 +68,13 @@ Task<Result<std::vector<std::string>>> host_forget_host_key(HostManagerState& ho
 
 }  // namespace
 
-void add_commands(desk::Commands& commands) {
+void add_host_commands(desk::Commands& commands) {
   commands.add("host_load", host_load, {"encryptedHost"});
   commands.add("host_unload", host_unload, {"hostId"});
   commands.add("host_get_data", host_get_data, {"hostId", "includePassword"});
   commands.add("host_list_cached", host_list_cached);
   commands.add("host_clear_all", host_clear_all);
   commands.add("host_forget_host_key", host_forget_host_key, {"hostname", "port"});
-  for (auto add : {add_sealing_commands, add_folder_commands, add_fingerprint_commands}) add(commands);
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,8 +1,8 @@
-#include "hosts/host_info.h"
+#include "vault/host_info.h"
 
 #include <algorithm>
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 template <class T>
@@ -39,4 +39,4 @@ SshHostInfo build_host_summary(const SshHost& host, std::string host_id) {
   return info;
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "hosts/payload.h"
+#include "vault/host.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 /// What lists and pickers show of a host. It holds no secret.
 struct SshHostInfo {
@@ -33,4 +33,4 @@ struct SshHostData {
 };
 BOOST_DESCRIBE_STRUCT(SshHostData, (), (metadata, password, notes))
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

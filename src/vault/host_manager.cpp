@@ -1,12 +1,12 @@
-#include "hosts/state.h"
+#include "vault/host_manager.h"
 
 #include <algorithm>
 
 #include "base/log.h"
-#include "hosts/text.h"
 #include "rt/threads.h"
+#include "vault/host_text.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log host_log{"vostel_lib::hosts::manager"};
@@ -15,7 +15,7 @@ constexpr Log fingerprint_log{"vostel_lib::fingerprints::manager"};
 }  // namespace
 
 Result<void> HostManagerState::load_host_for_owner(uint64_t epoch, const std::string& host_id, SshHost host) {
-  if (auto same = vault::require_same_account(epoch, epoch_); !same) {
+  if (auto same = require_same_account(epoch, epoch_); !same) {
     host_log.warn("[HostManager] load_host_for_owner: dropping {} decrypted for a previous account", host_id);
     return same;
   }
@@ -29,13 +29,12 @@ SharedHost HostManagerState::find(const std::string& host_id) const {
   return found == hosts_.end() ? nullptr : found->second;
 }
 
-Result<void, keys::VaultError> HostManagerState::update_host_fingerprint(const std::string& host_id,
-                                                                         std::string fingerprint) {
+Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::string& host_id,
+                                                                   std::string fingerprint) {
   auto host = find(host_id);
   if (!host) {
     host_log.error("[HostManager] update_host_fingerprint: Host not found in cache: {}", host_id);
-    return std::unexpected(
-        keys::VaultError{keys::VaultError::Kind::EntryNotFound, "Host not found: " + host_id});
+    return std::unexpected(VaultError{VaultError::Kind::EntryNotFound, "Host not found: " + host_id});
   }
   host_log.info(
       "[HostManager] update_host_fingerprint: Fingerprint updated successfully for host {}: {} -> {}",
@@ -98,7 +97,7 @@ void FingerprintManagerState::load_encrypted(EncryptedFingerprintRecord record) 
 }
 
 Result<FingerprintManagerState::Opened> FingerprintManagerState::get_by_host_with_team(
-    const std::string& lookup_hash, const FingerprintEndpoint& endpoint, const vault::EntryCipher& cipher) {
+    const std::string& lookup_hash, const FingerprintEndpoint& endpoint, const EntryCipher& cipher) {
   auto found = by_hash_.find(lookup_hash);
   if (found == by_hash_.end()) return nullptr;
   auto& [record, opened] = found->second;
@@ -112,7 +111,7 @@ Result<FingerprintManagerState::Opened> FingerprintManagerState::get_by_host_wit
 }
 
 Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerState::list_all(
-    vault::EntryCipher cipher) {
+    EntryCipher cipher) {
   std::vector<Held> to_open;
   for (auto& [hash, held] : by_hash_)
     if (!held.opened) to_open.push_back(held);
@@ -130,7 +129,7 @@ Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerSta
     };
     uint64_t epoch = epoch_;
     auto opened_now = co_await rt::run_blocking(std::move(open_all));
-    CO_TRY(vault::require_same_account(epoch, epoch_));
+    CO_TRY(require_same_account(epoch, epoch_));
     for (auto& [record, opened] : opened_now)
       if (auto held = by_hash_.find(record->hostnameHash);
           held != by_hash_.end() && held->second.record == record)
@@ -167,4 +166,4 @@ void FingerprintManagerState::clear(uint64_t epoch) {
   epoch_ = epoch;
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

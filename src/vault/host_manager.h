@@ -4,11 +4,11 @@
 #include <memory>
 #include <unordered_map>
 
-#include "hosts/fingerprint.h"
-#include "hosts/payload.h"
 #include "rt/task.h"
+#include "vault/fingerprint.h"
+#include "vault/host.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 /// A host as it was when somebody asked for it. A later change makes a new one, so it may be kept across
 /// waits and read on any thread.
@@ -34,7 +34,7 @@ class HostManagerState {
   void replace(const std::string& host_id, SharedHost changed) { hosts_.at(host_id) = std::move(changed); }
   /// Notes the host key that the user has accepted. It lasts until the host is unloaded; the pages have it
   /// sealed.
-  Result<void, keys::VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
+  Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
   /// Forgets the host key of all personal hosts at an endpoint, and gives their ids in ascending order.
   std::vector<std::string> clear_endpoint_fingerprints(std::string_view hostname, uint16_t port);
 
@@ -70,9 +70,9 @@ class FingerprintManagerState {
 
   /// The fingerprint filed under `lookup_hash`, if it is the one of this endpoint; null when there is none.
   Result<Opened> get_by_host_with_team(const std::string& lookup_hash, const FingerprintEndpoint& endpoint,
-                                       const vault::EntryCipher& cipher);
+                                       const EntryCipher& cipher);
   /// All that can be opened; the others are left out. Fails when the account changes meanwhile.
-  Task<Result<std::vector<Opened>>> list_all(vault::EntryCipher cipher);
+  Task<Result<std::vector<Opened>>> list_all(EntryCipher cipher);
 
   void remove_by_id(const std::string& record_id);
   void clear_all();
@@ -91,4 +91,4 @@ class FingerprintManagerState {
   uint64_t epoch_ = 0;
 };
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

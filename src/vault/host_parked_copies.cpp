@@ -1,18 +1,13 @@
 #include "base/log.h"
-#include "hosts/commands.h"
-#include "hosts/fingerprint.h"
-#include "hosts/folder.h"
-#include "hosts/host_info.h"
+#include "vault/fingerprint.h"
+#include "vault/folder.h"
+#include "vault/host_info.h"
+#include "vault/parked_copies.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::vault::inspect"};
-
-using vault::EncryptedEntry;
-using vault::EntryCipher;
-using vault::InspectedPayload;
-using vault::WithheldField;
 
 Result<InspectedPayload> inspect_host(const EncryptedEntry& copy, const EntryCipher& cipher) {
   auto host = TRY(decrypt_host_entry(copy, cipher));
@@ -41,16 +36,15 @@ Result<InspectedPayload> inspect_fingerprint(const EncryptedEntry& copy, const E
   if (fingerprint) return InspectedPayload{"fingerprint", {fingerprint->to_json(), {}}};
   log.error("[ParkedInspect] inspect_fingerprint: Could not read parked fingerprint: {}",
             fingerprint.error().text);
-  return std::unexpected(
-      keys::VaultError{keys::VaultError::Kind::Crypto, std::move(fingerprint.error().text)});
+  return std::unexpected(VaultError{VaultError::Kind::Crypto, std::move(fingerprint.error().text)});
 }
 
 }  // namespace
 
-void add_parked_copies(vault::ParkedCopies& copies) {
+void add_parked_copies(ParkedCopies& copies) {
   copies.add("host", inspect_host);
   copies.add("folder", inspect_folder);
   copies.add("fingerprint", inspect_fingerprint);
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

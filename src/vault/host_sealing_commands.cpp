@@ -1,10 +1,10 @@
 #include "base/log.h"
 #include "crypto/entry_binding.h"
-#include "hosts/command_groups.h"
-#include "hosts/state.h"
-#include "hosts/update.h"
+#include "vault/command_groups.h"
+#include "vault/host_manager.h"
+#include "vault/host_update.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::hosts::commands"};
@@ -34,8 +34,8 @@ struct Target {
 
 Result<void> check_host_team(const SshHost& host, const Target& target) {
   if (host.teamId == target.team_id) return {};
-  log.warn("[HostManager] requested scope {} is not the host's {} - refusing to seal",
-           vault::in_log(target.team_id), vault::in_log(host.teamId));
+  log.warn("[HostManager] requested scope {} is not the host's {} - refusing to seal", in_log(target.team_id),
+           in_log(host.teamId));
   return fail("Host is not in the requested team");
 }
 
@@ -50,8 +50,8 @@ Result<std::string> build_host_payload_aad(const Target& target) {
                                          *target.workspace_id);
 }
 
-Error in_detail(const vault::EntryFault& fault, const Target& target) {
-  using At = vault::EntryFault::At;
+Error in_detail(const EntryFault& fault, const Target& target) {
+  using At = EntryFault::At;
   switch (fault.at) {
     case At::entry_key_text:
       return {"Invalid kept CEK"};
@@ -69,15 +69,14 @@ Error in_detail(const vault::EntryFault& fault, const Target& target) {
   }
 }
 
-Task<Result<vault::EncryptedEntry>> seal(HostManagerState& hosts, keys::KeyManagerState& keys,
-                                         const teams::TeamKeyManagerState& teams, SharedHost host,
-                                         Target target) {
+Task<Result<EncryptedEntry>> seal(HostManagerState& hosts, account::KeyManagerState& keys,
+                                  const people::TeamKeyManagerState& teams, SharedHost host, Target target) {
   auto payload = serialize_ssh_host(*host);
   uint64_t epoch = hosts.epoch();
-  auto cipher = co_await vault::EntryCipher::current(keys, teams);
-  CO_TRY(vault::require_same_account(epoch, cipher.epoch()));
+  auto cipher = co_await EntryCipher::current(keys, teams);
+  CO_TRY(require_same_account(epoch, cipher.epoch()));
 
-  vault::EncryptedEntry entry{.id = target.host_id, .payloadAad = CO_TRY(build_host_payload_aad(target))};
+  EncryptedEntry entry{.id = target.host_id, .payloadAad = CO_TRY(build_host_payload_aad(target))};
   if (target.team_id) entry.teamId = *target.team_id;
   if (target.workspace_id) entry.personalWorkspaceId = *target.workspace_id;
   if (target.kept_key) {
@@ -90,12 +89,13 @@ Task<Result<vault::EncryptedEntry>> seal(HostManagerState& hosts, keys::KeyManag
   co_return std::move(*sealed);
 }
 
-Task<Result<vault::EncryptedEntry>> host_update_and_encrypt(
-    HostManagerState& hosts, keys::KeyManagerState& keys, const teams::TeamKeyManagerState& teams,
-    std::string hostId, SecureString updatesJson, std::optional<std::string> teamId,
-    std::optional<std::string> personalWorkspaceId, std::optional<KeptCekWrap> keepWrap) {
-  log.info("[HostManager] host_update_and_encrypt: Updating host: {} (team: {})", hostId,
-           vault::in_log(teamId));
+Task<Result<EncryptedEntry>> host_update_and_encrypt(HostManagerState& hosts, account::KeyManagerState& keys,
+                                                     const people::TeamKeyManagerState& teams,
+                                                     std::string hostId, SecureString updatesJson,
+                                                     std::optional<std::string> teamId,
+                                                     std::optional<std::string> personalWorkspaceId,
+                                                     std::optional<KeptCekWrap> keepWrap) {
+  log.info("[HostManager] host_update_and_encrypt: Updating host: {} (team: {})", hostId, in_log(teamId));
   auto updates = record::parse(updatesJson, record::wiped_storage());
   if (!updates) co_return fail("Failed to parse updates JSON: " + updates.error().text);
   auto host = hosts.find(hostId);
@@ -113,13 +113,13 @@ Task<Result<vault::EncryptedEntry>> host_update_and_encrypt(
   co_return co_await seal(hosts, keys, teams, std::move(changed), std::move(target));
 }
 
-Task<Result<vault::EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, keys::KeyManagerState& keys,
-                                                       const teams::TeamKeyManagerState& teams,
-                                                       std::string hostId, std::optional<std::string> teamId,
-                                                       std::optional<std::string> personalWorkspaceId,
-                                                       std::optional<KeptCekWrap> keepWrap) {
+Task<Result<EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, account::KeyManagerState& keys,
+                                                const people::TeamKeyManagerState& teams, std::string hostId,
+                                                std::optional<std::string> teamId,
+                                                std::optional<std::string> personalWorkspaceId,
+                                                std::optional<KeptCekWrap> keepWrap) {
   log.info("[HostManager] host_get_encrypted: Getting encrypted entry for host: {}, team_id: {}", hostId,
-           vault::in_log(teamId));
+           in_log(teamId));
   auto host = hosts.find(hostId);
   if (!host) {
     log.error("[HostManager] host_get_encrypted: Host not found in cache: {}", hostId);
@@ -139,4 +139,4 @@ void add_sealing_commands(desk::Commands& commands) {
                {"hostId", "teamId", "personalWorkspaceId", "keepWrap"});
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,10 +1,10 @@
-#include "hosts/text.h"
+#include "vault/host_text.h"
 
 #include <fmt/format.h>
 
 #include "base/text.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 std::string normalized(std::string_view name) {
   std::string text(trimmed(name));
@@ -32,4 +32,4 @@ std::string printable_prefix(std::string_view text, size_t limit) {
   return prefix;
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,10 +1,10 @@
-#include "hosts/update.h"
+#include "vault/host_update.h"
 
 #include "base/log.h"
 #include "base/text.h"
-#include "hosts/icon_update.h"
+#include "vault/icon_update.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::hosts::commands"};
@@ -116,4 +116,4 @@ void apply_host_updates(SshHost& host, const json::object& updates) {
   set_icon(host, read_icon_update(updates));
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,9 +1,9 @@
-#include "hosts/icon_update.h"
+#include "vault/icon_update.h"
 
 #include "base/log.h"
 #include "vault/payload_text.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::entry_icon"};
@@ -16,9 +16,9 @@ IconUpdate read_icon_update(const json::object& update) {
   if (icon->is_null()) return ClearIcon{};
   auto* id = icon->if_string();
   if (id && id->empty()) return ClearIcon{};
-  if (id && vault::is_icon_id(*id)) return std::string(*id);
+  if (id && is_icon_id(*id)) return std::string(*id);
   log.warn("[EntryIcon] An update named an icon that is not an id; kept the stored one");
   return KeepIcon{};
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

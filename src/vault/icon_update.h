@@ -5,7 +5,7 @@
 
 #include "record/json.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 /// What an update of an entry says about its icon.
 struct KeepIcon {
@@ -20,4 +20,4 @@ using IconUpdate = std::variant<KeepIcon, ClearIcon, std::string>;
 /// one.
 IconUpdate read_icon_update(const json::object& update);
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,11 +1,11 @@
-#include "ssh/imported_key.h"
+#include "vault/imported_key.h"
 
+#include "base/random.h"
 #include "base/text.h"
 #include "crypto/entry_binding.h"
-#include "ssh/connector.h"
 #include "vault/payload_text.h"
 
-namespace vostel::ssh {
+namespace vostel::vault {
 namespace {
 
 constexpr std::string_view entry_type = "ssh-key";
@@ -33,10 +33,10 @@ SecureString payload_of(const SealKeyRequest& request, std::string_view label, c
   }
   if (has_passphrase) payload["passphrase"] = request.passphrase->view();
   if (!half.comment().empty()) payload["comment"] = half.comment();
-  return vault::write_payload(std::move(payload));
+  return write_payload(std::move(payload));
 }
 
-Result<std::string> binding_of(const vault::EncryptedEntry& entry, const std::string& user_id) {
+Result<std::string> binding_of(const EncryptedEntry& entry, const std::string& user_id) {
   if (entry.teamId) return TRY(crypto::team_binding(*entry.teamId, entry.id, entry_type));
   return crypto::bind_personal_workspace(TRY(crypto::personal_binding(user_id, entry.id, entry_type)),
                                          entry.personalWorkspaceId.value_or(""));
@@ -44,15 +44,15 @@ Result<std::string> binding_of(const vault::EncryptedEntry& entry, const std::st
 
 }  // namespace
 
-Task<Result<SealedKeyEntry>> seal_imported_key_entry(keys::KeyManagerState& keys,
-                                                     const teams::TeamKeyManagerState& teams,
+Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::KeyManagerState& keys,
+                                                     const people::TeamKeyManagerState& teams,
                                                      SealKeyRequest request, wire::ImportedKey key,
                                                      int64_t created_at) {
-  auto cipher = CO_TRY(co_await vault::EntryCipher::for_user(request.user_id, keys, teams));
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(request.user_id, keys, teams));
   std::string label(trimmed(request.label));
   if (label.empty()) co_return fail("The key needs a label");
 
-  vault::EncryptedEntry entry{.id = new_id()};
+  EncryptedEntry entry{.id = new_id()};
   if (request.team_id)
     entry.teamId = *request.team_id;
   else if (request.personal_workspace_id)
@@ -64,4 +64,4 @@ Task<Result<SealedKeyEntry>> seal_imported_key_entry(keys::KeyManagerState& keys
                            std::string(half.family()), half.fingerprint()};
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::vault

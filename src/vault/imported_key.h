@@ -3,7 +3,7 @@
 #include "vault/entry_cipher.h"
 #include "wire/keys/key_file.h"
 
-namespace vostel::ssh {
+namespace vostel::vault {
 
 /// Where a key goes that an imported OpenSSH configuration named.
 struct SealKeyRequest {
@@ -16,14 +16,14 @@ struct SealKeyRequest {
 };
 
 struct SealedKeyEntry {
-  vault::EncryptedEntry entry;
+  EncryptedEntry entry;
   std::string label, key_type, fingerprint;
 };
 
 /// Makes a new vault entry of a key. Nothing is stored: the entry is for the page that asked.
-Task<Result<SealedKeyEntry>> seal_imported_key_entry(keys::KeyManagerState& keys,
-                                                     const teams::TeamKeyManagerState& teams,
+Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::KeyManagerState& keys,
+                                                     const people::TeamKeyManagerState& teams,
                                                      SealKeyRequest request, wire::ImportedKey key,
                                                      int64_t created_at);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::vault

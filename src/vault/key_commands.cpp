@@ -1,10 +1,10 @@
 #include "base/log.h"
 #include "record/record.h"
 #include "rt/threads.h"
-#include "ssh/terminal_commands.h"
+#include "vault/command_groups.h"
 #include "wire/keys/key_file.h"
 
-namespace vostel::ssh {
+namespace vostel::vault {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
@@ -126,4 +126,4 @@ void add_key_commands(desk::Commands& commands) {
   commands.add("ssh_validate_private_key", ssh_validate_private_key, {"privateKey", "passphrase"});
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::vault

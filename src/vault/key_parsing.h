@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "vault/state.h"
+#include "vault/vault_manager.h"
 
 namespace vostel::vault {
 

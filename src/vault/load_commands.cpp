@@ -26,7 +26,7 @@ crypto::Digest seal_of(const EncryptedEntry& record) {
   return crypto::sha256(as_bytes(record.encryptedPayload));
 }
 
-Result<DecryptedPayload, keys::VaultError> parse(const json::value& payload, EntryKind kind) {
+Result<DecryptedPayload, VaultError> parse(const json::value& payload, EntryKind kind) {
   if (kind == EntryKind::identity) return TRY(parse_identity_payload(payload));
   return TRY(parse_ssh_key_payload(payload));
 }
@@ -52,8 +52,8 @@ Result<EntrySummary> keep(VaultManagerState& vault, uint64_t epoch, const std::s
 /// The states that every load works with.
 struct Load {
   VaultManagerState& vault;
-  keys::KeyManagerState& keys;
-  teams::TeamKeyManagerState& teams;
+  account::KeyManagerState& keys;
+  people::TeamKeyManagerState& teams;
   EntryKind kind;
   std::string_view command, noun;
 };
@@ -152,15 +152,16 @@ class ParsingPlan {
   size_t deferred_ = 0;
 };
 
-Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
-                                             teams::TeamKeyManagerState& teams,
+Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, account::KeyManagerState& keys,
+                                             people::TeamKeyManagerState& teams,
                                              EncryptedEntry encryptedEntry) {
   return load_one({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entry", "SSH key"},
                   std::move(encryptedEntry));
 }
 
-Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault, keys::KeyManagerState& keys,
-                                                       teams::TeamKeyManagerState& teams,
+Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
+                                                       account::KeyManagerState& keys,
+                                                       people::TeamKeyManagerState& teams,
                                                        std::vector<EncryptedEntry> encryptedEntries,
                                                        std::optional<bool> skipParsing) {
   bool parse_ahead = !skipParsing.value_or(false);
@@ -181,16 +182,16 @@ Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
   co_return results;
 }
 
-Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
-                                                  teams::TeamKeyManagerState& teams,
+Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, account::KeyManagerState& keys,
+                                                  people::TeamKeyManagerState& teams,
                                                   EncryptedEntry encryptedEntry) {
   return load_one({vault, keys, teams, EntryKind::identity, "vm_load_identity_entry", "identity"},
                   std::move(encryptedEntry));
 }
 
 Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& vault,
-                                                            keys::KeyManagerState& keys,
-                                                            teams::TeamKeyManagerState& teams,
+                                                            account::KeyManagerState& keys,
+                                                            people::TeamKeyManagerState& teams,
                                                             std::vector<EncryptedEntry> encryptedEntries) {
   log.info("[VaultManager] vm_load_identity_entries: Bulk loading {} identities", encryptedEntries.size());
   return load_all({vault, keys, teams, EntryKind::identity, "vm_load_identity_entries", "identity"},

@@ -1,12 +1,12 @@
-#include "hosts/os_info.h"
+#include "vault/os_info.h"
 
 #include <algorithm>
 
 #include "base/text.h"
-#include "hosts/text.h"
+#include "vault/host_text.h"
 #include "vault/payload_text.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 constexpr size_t longest_id = 32, longest_text = 96;
@@ -20,7 +20,7 @@ bool is_system_id(std::string_view id) {
 }  // namespace
 
 std::optional<OsInfo> os_info_from_json(const json::value& value) {
-  vault::PayloadMembers members(value);
+  PayloadMembers members(value);
   OsInfo os{.id = normalized(members.text("id").value_or(""))};
   if (!is_system_id(os.id)) return {};
 
@@ -37,4 +37,4 @@ std::optional<OsInfo> os_info_from_json(const json::value& value) {
   return os;
 }
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

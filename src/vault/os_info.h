@@ -5,7 +5,7 @@
 
 #include "record/record.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 
 /// The operating system of a server, as it told it once.
 struct OsInfo {
@@ -18,4 +18,4 @@ BOOST_DESCRIBE_STRUCT(OsInfo, (), (id, idLike, name, version, prettyName))
 /// Takes what a server or a page says of a system, made fit to be shown. Nothing without a usable id.
 std::optional<OsInfo> os_info_from_json(const json::value& value);
 
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -66,11 +66,9 @@ Result<ParkedCiphertext> parse_parked_ciphertext(std::string_view payload) {
   return fail("This kept copy contains no encrypted entry to show.");
 }
 
-Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies, keys::KeyManagerState& keys,
-                                                      const teams::TeamKeyManagerState& teams,
-                                                      std::string entityType, std::string entityId,
-                                                      std::string payload,
-                                                      std::optional<std::string> teamId) {
+Task<Result<InspectedPayload>> inspect_parked_payload(
+    const ParkedCopies& copies, account::KeyManagerState& keys, const people::TeamKeyManagerState& teams,
+    std::string entityType, std::string entityId, std::string payload, std::optional<std::string> teamId) {
   log.info("[ParkedInspect] inspect_parked_payload: Reading parked {} {}", entityType, entityId);
   auto inspect = copies.find(entityType);
   if (!inspect)

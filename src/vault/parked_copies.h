@@ -52,4 +52,7 @@ class ParkedCopies {
   std::map<std::string, Inspect, std::less<>> kinds_;
 };
 
+/// Makes kept copies of hosts, folders and fingerprints readable.
+void add_parked_copies(ParkedCopies& copies);
+
 }  // namespace vostel::vault

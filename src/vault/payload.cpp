@@ -17,7 +17,7 @@ std::optional<DeviceInfo> read_device_info(const json::value* value) {
 
 }  // namespace
 
-Result<SshKeyPayload, keys::VaultError> parse_ssh_key_payload(const json::value& payload) {
+Result<SshKeyPayload, VaultError> parse_ssh_key_payload(const json::value& payload) {
   PayloadMembers members(payload);
   SshKeyPayload key{.key_type = TRY(members.required_text("keyType"))};
   bool on_security_key = key.key_type == "sk-ed25519" || key.key_type == "sk-ecdsa";
@@ -45,7 +45,7 @@ Result<SshKeyPayload, keys::VaultError> parse_ssh_key_payload(const json::value&
   return key;
 }
 
-Result<IdentityPayload, keys::VaultError> parse_identity_payload(const json::value& payload) {
+Result<IdentityPayload, VaultError> parse_identity_payload(const json::value& payload) {
   PayloadMembers members(payload);
   return IdentityPayload{
       .label = TRY(members.required_text("label")),
@@ -59,13 +59,12 @@ Result<IdentityPayload, keys::VaultError> parse_identity_payload(const json::val
   };
 }
 
-Result<DecryptedPayload, keys::VaultError> parse_shared_payload(ByteView payload) {
+Result<DecryptedPayload, VaultError> parse_shared_payload(ByteView payload) {
   auto value = TRY(read_payload(payload));
   auto type = PayloadMembers(value).text("type");
   if (type == "identity") return TRY(parse_identity_payload(value));
   if (type == "ssh-key") return TRY(parse_ssh_key_payload(value));
-  return std::unexpected(
-      keys::VaultError{keys::VaultError::Kind::InvalidPayload, "Not a key or an identity"});
+  return std::unexpected(VaultError{VaultError::Kind::InvalidPayload, "Not a key or an identity"});
 }
 
 }  // namespace vostel::vault

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "keys/vault_error.h"
 #include "record/record.h"
+#include "vault/vault_error.h"
 
 namespace vostel::vault {
 
@@ -52,9 +52,9 @@ struct IdentityPayload {
 /// An opened SSH key or identity.
 using DecryptedPayload = std::variant<SshKeyPayload, IdentityPayload>;
 
-Result<SshKeyPayload, keys::VaultError> parse_ssh_key_payload(const json::value& payload);
-Result<IdentityPayload, keys::VaultError> parse_identity_payload(const json::value& payload);
+Result<SshKeyPayload, VaultError> parse_ssh_key_payload(const json::value& payload);
+Result<IdentityPayload, VaultError> parse_identity_payload(const json::value& payload);
 /// Reads whichever of the two the payload's "type" names.
-Result<DecryptedPayload, keys::VaultError> parse_shared_payload(ByteView payload);
+Result<DecryptedPayload, VaultError> parse_shared_payload(ByteView payload);
 
 }  // namespace vostel::vault

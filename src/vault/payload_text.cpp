@@ -9,11 +9,11 @@
 
 namespace vostel::vault {
 
-using Kind = keys::VaultError::Kind;
+using Kind = VaultError::Kind;
 
-Result<json::value, keys::VaultError> read_payload(ByteView payload) {
+Result<json::value, VaultError> read_payload(ByteView payload) {
   auto invalid = [](std::string reason) {
-    return std::unexpected(keys::VaultError{Kind::InvalidPayload, std::move(reason)});
+    return std::unexpected(VaultError{Kind::InvalidPayload, std::move(reason)});
   };
   if (!is_utf8(payload)) return invalid("Invalid UTF-8 in decrypted payload");
   auto value = record::parse(as_text(payload), record::wiped_storage());
@@ -77,12 +77,12 @@ std::optional<std::string> PayloadMembers::icon() const {
   return id;
 }
 
-Result<std::string, keys::VaultError> PayloadMembers::required_text(std::string_view key) const {
+Result<std::string, VaultError> PayloadMembers::required_text(std::string_view key) const {
   if (auto found = text(key)) return std::move(*found);
   return missing_field(key);
 }
 
-Result<int64_t, keys::VaultError> PayloadMembers::required_integer(std::string_view key) const {
+Result<int64_t, VaultError> PayloadMembers::required_integer(std::string_view key) const {
   if (auto found = integer(key)) return *found;
   return missing_field(key);
 }
@@ -93,8 +93,8 @@ bool is_icon_id(std::string_view text) {
   });
 }
 
-std::unexpected<keys::VaultError> missing_field(std::string_view key) {
-  return std::unexpected(keys::VaultError{Kind::MissingField, std::string(key)});
+std::unexpected<VaultError> missing_field(std::string_view key) {
+  return std::unexpected(VaultError{Kind::MissingField, std::string(key)});
 }
 
 }  // namespace vostel::vault

@@ -6,14 +6,14 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "keys/vault_error.h"
 #include "record/json.h"
+#include "vault/vault_error.h"
 
 /// The JSON text that an entry's payload is.
 namespace vostel::vault {
 
 /// Reads an opened payload into memory that is wiped when it is given back.
-Result<json::value, keys::VaultError> read_payload(ByteView payload);
+Result<json::value, VaultError> read_payload(ByteView payload);
 
 /// Writes a payload as all devices do: compact, the members of every object in the order of their keys'
 /// bytes. Members that nobody here knows survive, and integers stay integers.
@@ -34,8 +34,8 @@ class PayloadMembers {
   std::optional<std::string> icon() const;  ///< only a well-formed icon id
 
   /// The same for what must be there: fails with the member's name.
-  Result<std::string, keys::VaultError> required_text(std::string_view key) const;
-  Result<int64_t, keys::VaultError> required_integer(std::string_view key) const;
+  Result<std::string, VaultError> required_text(std::string_view key) const;
+  Result<int64_t, VaultError> required_integer(std::string_view key) const;
 
   const json::value* find(std::string_view key) const {
     return members_ ? members_->if_contains(key) : nullptr;
@@ -48,6 +48,6 @@ class PayloadMembers {
 /// 1 to 64 characters of a-z, 0-9, ".", "_", ":" and "-".
 bool is_icon_id(std::string_view text);
 
-std::unexpected<keys::VaultError> missing_field(std::string_view key);
+std::unexpected<VaultError> missing_field(std::string_view key);
 
 }  // namespace vostel::vault

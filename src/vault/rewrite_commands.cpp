@@ -5,7 +5,7 @@
 #include "vault/entry_cipher.h"
 #include "vault/moved_payload.h"
 #include "vault/payload_text.h"
-#include "vault/state.h"
+#include "vault/vault_manager.h"
 
 namespace vostel::vault {
 namespace {
@@ -96,8 +96,8 @@ Result<SecureString> merge_payload_updates(ByteView payload, std::string_view up
   return write_payload(current);
 }
 
-Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, keys::KeyManagerState& keys,
-                                              teams::TeamKeyManagerState& teams, UpdateEntryInput input) {
+Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, account::KeyManagerState& keys,
+                                              people::TeamKeyManagerState& teams, UpdateEntryInput input) {
   constexpr std::string_view command = "vm_update_entry";
   log.info("[VaultManager] {}: Updating entry {} (team: {})", command, input.entryId, in_log(input.teamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
@@ -130,8 +130,8 @@ Result<std::string> binding_of(const EncryptedEntry& target, std::string_view ty
   return TRY(crypto::team_binding(*target.teamId, target.id, type));
 }
 
-Task<Result<EntryCiphertext>> vm_reencrypt_entry(keys::KeyManagerState& keys,
-                                                 teams::TeamKeyManagerState& teams,
+Task<Result<EntryCiphertext>> vm_reencrypt_entry(account::KeyManagerState& keys,
+                                                 people::TeamKeyManagerState& teams,
                                                  ReencryptEntryInput input) {
   constexpr std::string_view command = "vm_reencrypt_entry";
   log.info("[VaultManager] {}: Re-encrypting entry (source_team: {}, target_team: {})", command,

@@ -1,8 +1,8 @@
-#include "keys/vault_error.h"
+#include "vault/vault_error.h"
 
 #include <fmt/format.h>
 
-namespace vostel::keys {
+namespace vostel::vault {
 namespace {
 
 struct Texts {
@@ -30,4 +30,4 @@ std::string VaultError::description() const {
   return fmt::format(fmt::runtime(texts[static_cast<size_t>(kind)].description), detail);
 }
 
-}  // namespace vostel::keys
+}  // namespace vostel::vault

@@ -4,7 +4,7 @@
 
 #include "base/result.h"
 
-namespace vostel::keys {
+namespace vostel::vault {
 
 /// Why an entry of the vault could not be opened, read or sealed. The detail is an entry's id, a field's name
 /// or the reason; where it is a reason, only the log shows it.
@@ -28,4 +28,4 @@ struct VaultError {
   operator Error() const { return {user_text(), description()}; }
 };
 
-}  // namespace vostel::keys
+}  // namespace vostel::vault

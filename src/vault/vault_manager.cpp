@@ -1,4 +1,4 @@
-#include "vault/state.h"
+#include "vault/vault_manager.h"
 
 #include "base/log.h"
 #include "vault/entry_cipher.h"

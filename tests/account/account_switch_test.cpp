@@ -1,11 +1,11 @@
-#include "accounts/account_switch.h"
+#include "account/account_switch.h"
 
 #include <gtest/gtest.h>
 
-#include "keys/state.h"
+#include "account/key_manager.h"
 #include "rt/threads.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
 using namespace std::chrono_literals;
@@ -22,7 +22,7 @@ struct SlowHolder : Holder {
   }
 };
 
-keys::Session session_of(std::string user_id) {
+account::Session session_of(std::string user_id) {
   return {std::move(user_id), crypto::Key32::random(), 1, std::nullopt};
 }
 
@@ -31,11 +31,11 @@ TEST(AccountSwitch, NothingOfTheFormerAccountStays) {
     std::vector<std::string> record;
     SlowHolder first{record, "first"};
     Holder second{record, "second"};
-    keys::PendingExportKeyStore pending;
+    account::PendingExportKeyStore pending;
     AccountSwitch account_switch(pending);
     account_switch.add(first);
     account_switch.add(second);
-    keys::KeyManagerState state(co_await rt::asio::this_coro::executor);
+    account::KeyManagerState state(co_await rt::asio::this_coro::executor);
     state.on_account_switch(std::bind_front(&AccountSwitch::run, &account_switch));
 
     co_await state.end_session();
@@ -73,4 +73,4 @@ TEST(AccountSwitch, SilentServersHoldNobodyUp) {
 }
 
 }  // namespace
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,15 +1,16 @@
-#include "accounts/active_account.h"
+#include "account/active_account.h"
 
 #include <gtest/gtest.h>
 
-#include "cache/device_state.h"
+#include "account/device_keys.h"
+#include "account/device_state.h"
 #include "rt/threads.h"
 #include "support/temp_folder.h"
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
-keys::Session session_of(std::string user_id) {
+Session session_of(std::string user_id) {
   return {std::move(user_id), crypto::Key32::random(), 1, std::nullopt};
 }
 
@@ -18,10 +19,10 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     auto executor = co_await rt::asio::this_coro::executor;
     test::TempFolder folder;
     platform::MemorySecretStore secrets;
-    cache::Keychain keychain(secrets, "vault");
-    cache::CachedDeviceKeys device_keys(executor, keychain);
-    cache::Cache cache(executor, folder.path(), device_keys, keychain);
-    keys::KeyManagerState state(executor);
+    Keychain keychain(secrets, "vault");
+    CachedDeviceKeys device_keys(executor, keychain);
+    cache::Cache cache(executor, folder.path(), device_of(device_keys, keychain));
+    KeyManagerState state(executor);
     auto restore = [&](std::string user_id, uint64_t epoch) {
       return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), epoch);
     };
@@ -56,4 +57,4 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
 }
 
 }  // namespace
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -1,11 +1,11 @@
-#include "keys/state.h"
+#include "account/key_manager.h"
 
 #include <gtest/gtest.h>
 
-#include "keys/pending_export_keys.h"
+#include "account/pending_export_keys.h"
 #include "rt/threads.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 Session session_of(std::string user_id) { return {std::move(user_id), crypto::Key32::random(), 1, {}}; }
@@ -128,4 +128,4 @@ TEST(PendingExportKeys, ClearBothKindsOfKeys) {
 }
 
 }  // namespace
-}  // namespace vostel::keys
+}  // namespace vostel::account

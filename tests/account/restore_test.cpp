@@ -1,15 +1,18 @@
-#include "cache/restore.h"
+#include "account/restore.h"
 
 #include <gmock/gmock.h>
 
+#include "../cache/device.h"
+#include "account/device_state.h"
 #include "base/clock.h"
 #include "base/encoding.h"
-#include "cache/device_state.h"
+#include "cache/account_rows.h"
 #include "crypto/account_keys.h"
-#include "device.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
+
+using namespace cache;
 
 /// A device on which account "a" was signed in to its server, remembered and prepared for a start without it.
 class Restore : public testing::Test {
@@ -30,7 +33,7 @@ class Restore : public testing::Test {
       return write_account_registry(db, keys,
                                     {user, origin, "cloud", std::nullopt, AccountProfile{user + "@b.c"}, 1});
     });
-    test::must(device_.keychain.change([&](UnifiedVault& vault) -> Result<void> {
+    test::must(keychain_.change([&](UnifiedVault& vault) -> Result<void> {
       vault.servers[origin][user].permit_key = SecureString(to_base64(server_.public_key()));
       return {};
     }));
@@ -73,14 +76,14 @@ class Restore : public testing::Test {
   /// The user id whose session was restored, or why none was.
   std::string restore(std::optional<std::string> user = std::nullopt) {
     auto result = in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
-      return restore_local_session(db, keys, device_.keychain, user);
+      return restore_local_session(db, keys, keychain_, user);
     });
     if (auto* refusal = std::get_if<Refusal>(&result)) return refusal->reason;
     return std::get<RestoredSession>(result).remembered.userId;
   }
   void activate(std::optional<std::string> user) {
     in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
-      return write_device_state(db, keys, device_.keychain, user);
+      return write_device_state(db, keys, keychain_, user);
     });
   }
   std::vector<LocalAccountSummary> local_accounts() {
@@ -91,7 +94,9 @@ class Restore : public testing::Test {
   const std::string origin = "https://server";
   crypto::SigningKey server_{crypto::Key32::random()};
   bool needs_recovery_ = false;
-  Device device_;
+  SomeDevice device_;
+  platform::MemorySecretStore secrets_;
+  Keychain keychain_{secrets_, "vault"};
   CacheConnection connection_ = device_.open();
 };
 
@@ -170,7 +175,7 @@ TEST_F(Restore, AChangedAccountIsNotSignedByALaterUpdate) {
 TEST_F(Restore, AnOlderOrMissingPointerIsNoticed) {
   auto state = [&] {
     return in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
-      return load_device_state(db, keys, device_.keychain);
+      return load_device_state(db, keys, keychain_);
     });
   };
   EXPECT_FALSE(state().tampered);
@@ -191,9 +196,9 @@ TEST_F(Restore, AnOlderOrMissingPointerIsNoticed) {
 }
 
 /// Local vaults and the list in which they meet the other accounts.
-class LocalVaults : public Restore {
+class LocalVaultRows : public Restore {
  protected:
-  LocalVaults() { store("v"); }
+  LocalVaultRows() { store("v"); }
   LocalVaultRecord vault(std::string user) {
     return {.userId = std::move(user),
             .displayName = "Mine",
@@ -217,7 +222,7 @@ class LocalVaults : public Restore {
   }
 };
 
-TEST_F(LocalVaults, ComeBackAsTheyWereStored) {
+TEST_F(LocalVaultRows, ComeBackAsTheyWereStored) {
   auto read_back = test::must(read()).value();
   EXPECT_EQ(read_back.displayName, "Mine");
   auto& lock = std::get<crypto::PasswordLock>(read_back.protection);
@@ -242,7 +247,7 @@ TEST_F(LocalVaults, ComeBackAsTheyWereStored) {
   EXPECT_EQ(read().error().detail, "MAC verification failed for local-vault-v1");
 }
 
-TEST_F(LocalVaults, BadColumnsAreNamed) {
+TEST_F(LocalVaultRows, BadColumnsAreNamed) {
   const std::pair<std::function<void(LocalVaultRow&)>, std::string_view> cases[] = {
       {[](auto& row) { row.displayNameNonce.reset(); }, "display name"},
       {[](auto& row) { row.encryptedDek = "?"; }, "wrapped key"},
@@ -266,7 +271,7 @@ TEST_F(LocalVaults, BadColumnsAreNamed) {
   }
 }
 
-TEST_F(LocalVaults, AccountsAreListedOnceAndTwoHaveRoom) {
+TEST_F(LocalVaultRows, AccountsAreListedOnceAndTwoHaveRoom) {
   run(connection_,
       "INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt) "
       "VALUES ('a', 'update', 'host', 'h', 1)");
@@ -290,7 +295,7 @@ TEST_F(LocalVaults, AccountsAreListedOnceAndTwoHaveRoom) {
   });
 }
 
-TEST_F(LocalVaults, AnAccountGoesWithAllItsRowsAndNoOthers) {
+TEST_F(LocalVaultRows, AnAccountGoesWithAllItsRowsAndNoOthers) {
   run(connection_,
       "INSERT INTO cache_metadata VALUES ('dek_floor:a', '1'), ('team_chain_pin:a:t', ''), "
       "('x:ab', ''), ('x:y:a', ''), ('kt_a', '')");
@@ -309,7 +314,7 @@ TEST_F(LocalVaults, AnAccountGoesWithAllItsRowsAndNoOthers) {
             "kt_a,x:ab,x:y:a");
 }
 
-TEST_F(LocalVaults, AnUpgradeEndsOnlyWithTheVaultsOwnKey) {
+TEST_F(LocalVaultRows, AnUpgradeEndsOnlyWithTheVaultsOwnKey) {
   auto data_key = crypto::Key32::random();
   auto finish = [&](const crypto::Key32& key) {
     auto refusal = in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
@@ -331,4 +336,4 @@ TEST_F(LocalVaults, AnUpgradeEndsOnlyWithTheVaultsOwnKey) {
 }
 
 }  // namespace
-}  // namespace vostel::cache
+}  // namespace vostel::account

@@ -1,4 +1,4 @@
-#include "keys/sealed_file.h"
+#include "account/sealed_file.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include "support/must.h"
 #include "support/temp_folder.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 namespace {
 
 using test::must;
@@ -79,4 +79,4 @@ TEST_F(SealedFiles, NeverSaveOverWhatCantBeRead) {
 }
 
 }  // namespace
-}  // namespace vostel::keys
+}  // namespace vostel::account

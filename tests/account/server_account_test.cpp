@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
+#include "account/keychain.h"
 #include "app/environment.h"
 #include "base/clock.h"
 #include "base/encoding.h"
-#include "cache/keychain.h"
 #include "crypto/key_pairs.h"
 #include "crypto/labels.h"
 #include "crypto/offline_permit.h"
@@ -41,8 +41,8 @@ struct ServerAccount : testing::Test {
 
   /// What signing in with the server leaves in the credential store.
   void keep_session_of(const std::string& user_id) {
-    cache::Keychain keychain(backend.secrets(), app::credential_name("com.corvane.vostel"));
-    must(keychain.change([&](cache::UnifiedVault& vault) -> Result<void> {
+    account::Keychain keychain(backend.secrets(), app::credential_name("com.corvane.vostel"));
+    must(keychain.change([&](account::UnifiedVault& vault) -> Result<void> {
       auto& entry = vault.servers[server.url()][user_id];
       entry.token = SecureString("token");
       entry.permit_key = SecureString(to_base64(permits.public_key()));

@@ -1,8 +1,8 @@
-#include "accounts/server_address.h"
+#include "account/server_address.h"
 
 #include <gtest/gtest.h>
 
-namespace vostel::accounts {
+namespace vostel::account {
 namespace {
 
 TEST(ServerAddress, OriginsAreComparable) {
@@ -46,4 +46,4 @@ TEST(ServerAddress, AnAccountBelongsToOneKindOfServer) {
 }
 
 }  // namespace
-}  // namespace vostel::accounts
+}  // namespace vostel::account

@@ -7,9 +7,9 @@
 
 namespace vostel::cache {
 
-/// A device with a folder, keys and a credential store of its own. Another number is another device.
-struct Device {
-  explicit Device(uint8_t number = 1)
+/// A device with a folder and keys of its own. Another number is another device.
+struct SomeDevice {
+  explicit SomeDevice(uint8_t number = 1)
       : keys(std::make_shared<crypto::DeviceKeys>(
             crypto::derive_device_keys(crypto::Key32(std::array<uint8_t, 32>{number})))) {}
 
@@ -23,8 +23,6 @@ struct Device {
   test::TempFolder folder;
   fs::path path = folder / "cache.db";
   DeviceKeys keys;
-  platform::MemorySecretStore secrets;
-  Keychain keychain{secrets, "vault"};
 };
 
 /// Runs a group of statements whose result must be good.

@@ -28,7 +28,7 @@ class PageSql : public testing::Test {
     return result ? "" : result.error().detail;
   }
 
-  Device device_;
+  SomeDevice device_;
   CacheConnection connection_ = device_.open();
 };
 

@@ -102,7 +102,7 @@ class Rebuild : public testing::Test {
     return false;
   }
 
-  Device device_;
+  SomeDevice device_;
 };
 
 TEST_F(Rebuild, CarriesWhatNoServerHas) {
@@ -165,14 +165,14 @@ class LeftBehind : public testing::Test {
   }
   /// A new live database, so that the copy isn't moved back.
   void make_live(const std::vector<std::string_view>& statements) {
-    Device same;
+    SomeDevice same;
     {
       auto live = same.open();
       for (auto sql : statements) run(live, sql);
     }
     fs::copy_file(same.path, device_.path);
   }
-  Device device_;
+  SomeDevice device_;
 };
 
 TEST_F(LeftBehind, RowsComeBackButNotThoseOfRemovedAccounts) {
@@ -235,7 +235,7 @@ TEST_F(LeftBehind, ACopyMovedBackForgetsRemovedAccounts) {
 }
 
 TEST(Unreadable, DatabaseOfAnotherKeyIsKeptForever) {
-  Device device;
+  SomeDevice device;
   {
     device.open();
   }
@@ -243,7 +243,7 @@ TEST(Unreadable, DatabaseOfAnotherKeyIsKeptForever) {
   EXPECT_NE(as_text(content).substr(0, 15), "SQLite format 3") << "the file is in clear";
 
   for (uint8_t other = 2; other < 8; ++other) {
-    auto keys = Device(other).keys;
+    auto keys = SomeDevice(other).keys;
     EXPECT_TRUE(test::must(CacheConnection::open(device.path, keys)).report().replaced);
   }
   auto copies = list_set_aside_copies(device.path);
@@ -252,7 +252,7 @@ TEST(Unreadable, DatabaseOfAnotherKeyIsKeptForever) {
 }
 
 TEST(CacheFiles, AreDeletedAllOrTheLiveOneStays) {
-  Device device;
+  SomeDevice device;
   {
     device.open();
   }

@@ -10,7 +10,7 @@ namespace {
 
 TEST(Schema, TextIsTheFileFormat) {
   EXPECT_EQ(bootstrap_sql().size(), 16123u);
-  Device device;
+  SomeDevice device;
   auto db = device.open();
   EXPECT_EQ(ask(db, "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'"),
             22);
@@ -21,7 +21,7 @@ TEST(Schema, TextIsTheFileFormat) {
 }
 
 TEST(Schema, ANewerDatabaseIsUsedAsItIs) {
-  Device device;
+  SomeDevice device;
   {
     auto db = device.open();
     run(db, "PRAGMA user_version = 5");
@@ -34,7 +34,7 @@ TEST(Schema, ANewerDatabaseIsUsedAsItIs) {
 }
 
 TEST(Metadata, OnlyRises) {
-  Device device;
+  SomeDevice device;
   auto connection = device.open();
   auto group = [](Database& db) -> CacheResult<void> {
     struct Case {
@@ -73,7 +73,7 @@ TEST(Metadata, OnlyRises) {
 }
 
 TEST(Metadata, AnOlderDataKeyIsRefused) {
-  Device device;
+  SomeDevice device;
   auto connection = device.open();
   auto group = [](Database& db) -> CacheResult<void> {
     EXPECT_EQ(test::must(read_dek_floor(db, "u")), std::nullopt);

@@ -34,7 +34,7 @@ class Snapshot : public testing::Test {
                             "SELECT coalesce(group_concat(id || '/' || source, ' '), '') "
                             "FROM (SELECT * FROM cache_encrypted_host ORDER BY id, source)");
   }
-  Device device_;
+  SomeDevice device_;
   CacheConnection connection_ = device_.open();
 };
 

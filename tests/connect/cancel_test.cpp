@@ -1,11 +1,13 @@
-#include "road.h"
-#include "ssh/terminal_commands.h"
-#include "ssh/terminals.h"
-#include "ssh/update_gate.h"
+#include "sessions/terminal/terminal_commands.h"
+#include "sessions/terminal/terminals.h"
 #include "support/inetd.h"
+#include "support/road.h"
+#include "update/mandatory_gate.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
+
+using namespace sessions;
 
 class Attempts : public Road {
  public:
@@ -46,7 +48,7 @@ TEST_F(Attempts, AreCancelledWhereverTheyStand) {
 }
 
 TEST_F(Attempts, AreCancelledWhileTheirKeyIsRead) {
-  UpdateGate updates;
+  update::MandatoryGate updates(folder.path(), "1.0.0");
   SshSessionManager sessions(back_end);
   LogFolders folders(folder.path(), device_keys);
   SessionLogRegistry logs(back_end, {events, settings::Settings(settings_file), keys, folders});
@@ -106,4 +108,4 @@ TEST_F(Attempts, EndWithTheirAccount) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

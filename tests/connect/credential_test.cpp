@@ -1,7 +1,7 @@
-#include "road.h"
+#include "support/road.h"
 #include "wire/keys/blob.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 class Credentials : public Road {
@@ -26,7 +26,7 @@ class Credentials : public Road {
     add_identity("identity", {.username = "bob"});
     add_identity("odd identity", {.username = "bob", .ssh_key_id = "identity"});
   }
-  std::string error(hosts::SshHost host, Purpose purpose, std::vector<std::string> hardware_teams = {}) {
+  std::string error(vault::SshHost host, Purpose purpose, std::vector<std::string> hardware_teams = {}) {
     auto id = host.name;
     add(std::move(host));
     auto input = to(id);
@@ -147,4 +147,4 @@ TEST_F(Credentials, WaitForAKeyThatIsBeingRead) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,6 +1,6 @@
-#include "road.h"
+#include "support/road.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 class HostKeys : public Road {
@@ -187,4 +187,4 @@ TEST(KnownHosts, ForgetsAnAddressWithItsApprovals) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,7 +1,7 @@
-#include "road.h"
-#include "ssh/jump_route.h"
+#include "connect/jump_route.h"
+#include "support/road.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 /// Three jump hosts, named a, b and c, before a host named "box", each a server of its own.
@@ -94,10 +94,10 @@ TEST_F(Routes, TellWhyAJumpHostOpensNoTunnel) {
 TEST(JumpChain, PutsAJumpHostsOwnJumpHostsInFront) {
   using Map = std::map<std::string, std::pair<std::vector<std::string>, std::string>>;  // jump hosts and team
   auto route = [](const Map& map, std::string target) {
-    std::unordered_map<std::string, hosts::SharedHost> hosts;
+    std::unordered_map<std::string, vault::SharedHost> hosts;
     for (auto& [id, way] : map)
-      hosts[id] = std::make_shared<hosts::SshHost>(
-          hosts::SshHost{.name = "<" + id + ">",
+      hosts[id] = std::make_shared<vault::SshHost>(
+          vault::SshHost{.name = "<" + id + ">",
                          .jumpHostIds = way.first,
                          .teamId = way.second.empty() ? std::nullopt : std::optional(way.second)});
     auto hops = resolve_jump_chain(hosts, target);
@@ -141,4 +141,4 @@ TEST(JumpChain, PutsAJumpHostsOwnJumpHostsInFront) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,13 +1,13 @@
-#include "ssh/security_key.h"
+#include "connect/security_key.h"
 
-#include "road.h"
+#include "connect/fido2_commands.h"
+#include "connect/security_key_prompts.h"
 #include "rt/threads.h"
-#include "ssh/fido2_commands.h"
-#include "ssh/security_key_prompts.h"
 #include "support/backend.h"
+#include "support/road.h"
 #include "support/software_key.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 class SecurityKey : public Road {
@@ -195,4 +195,4 @@ TEST(SecurityKeySignature, DamagedOnesAreRefused) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,7 +1,7 @@
-#include "road.h"
 #include "rt/threads.h"
+#include "support/road.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
 
 class SignIn : public Road {
@@ -109,4 +109,4 @@ TEST_F(SignIn, ConnectAsUsesTheIdentitysName) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

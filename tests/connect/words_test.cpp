@@ -1,11 +1,13 @@
-#include "road.h"
-#include "ssh/end_reason.h"
-#include "ssh/imported_key.h"
-#include "ssh/os_detect.h"
+#include "connect/os_detect.h"
+#include "sessions/terminal/end_reason.h"
+#include "support/road.h"
+#include "vault/imported_key.h"
 #include "vault/payload_text.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 namespace {
+
+using namespace sessions;
 
 // What hosts and files say, read into records.
 
@@ -71,17 +73,17 @@ TEST_F(Road, AsksAHostForItsSystem) {
 }
 
 TEST_F(Road, SealsAnImportedKey) {
-  teams::TeamKeyManagerState teams;
-  teams.load("t1", {crypto::Key32::random(), 1, teams::Role::maintainer});
+  people::TeamKeyManagerState teams;
+  teams.load("t1", {crypto::Key32::random(), 1, people::Role::maintainer});
   test::make_key(folder / "key");
   auto seal = [&](std::string label, std::optional<std::string> team) {
-    return run(seal_imported_key_entry(keys, teams,
-                                       {.user_id = "u1",
-                                        .label = std::move(label),
-                                        .team_id = std::move(team),
-                                        .personal_workspace_id = "u1",
-                                        .schema_version = 3},
-                                       must(wire::import_key(read_text(folder / "key"), {})), 7));
+    return run(vault::seal_imported_key_entry(keys, teams,
+                                              {.user_id = "u1",
+                                               .label = std::move(label),
+                                               .team_id = std::move(team),
+                                               .personal_workspace_id = "u1",
+                                               .schema_version = 3},
+                                              must(wire::import_key(read_text(folder / "key"), {})), 7));
   };
   EXPECT_EQ(seal(" ", {}).error().text, "The key needs a label");
   for (auto& team : {std::optional<std::string>(), std::optional<std::string>("t1")}) {
@@ -96,4 +98,4 @@ TEST_F(Road, SealsAnImportedKey) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,4 +1,4 @@
-#include "net/https_client.h"
+#include "platform/https_client.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include "rt/threads.h"
 #include "support/server_tls.h"
 
-namespace vostel::net {
+namespace vostel::platform {
 namespace {
 
 namespace asio = boost::asio;
@@ -106,4 +106,4 @@ TEST(ProxyHeaders, LoseWhatPagesMayNotSee) {
 }
 
 }  // namespace
-}  // namespace vostel::net
+}  // namespace vostel::platform

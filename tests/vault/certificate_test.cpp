@@ -1,9 +1,11 @@
-#include "road.h"
 #include "rt/threads.h"
-#include "ssh/commands.h"
+#include "support/road.h"
+#include "vault/command_groups.h"
 
-namespace vostel::ssh {
+namespace vostel::vault {
 namespace {
+
+using namespace connect;
 
 class Certificates : public Road {
  public:
@@ -57,4 +59,4 @@ TEST_F(Certificates, LieBesideTheirKeys) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::vault

@@ -1,10 +1,10 @@
-#include "hosts/commands.h"
+#include "vault/command_groups.h"
 
-#include "hosts/state.h"
+#include "vault/host_manager.h"
 #include "vault/vault.h"
 
 /// The commands with account u1 signed in, who belongs to team t1.
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 using test::must;
@@ -337,4 +337,4 @@ TEST_F(Hosts, KeptCopiesShowNoSecret) {
 }
 
 }  // namespace
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -1,13 +1,13 @@
-#include "hosts/payload.h"
+#include "vault/host.h"
 
 #include <gmock/gmock.h>
 
-#include "hosts/host_info.h"
-#include "hosts/text.h"
-#include "hosts/update.h"
 #include "support/must.h"
+#include "vault/host_info.h"
+#include "vault/host_text.h"
+#include "vault/host_update.h"
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 using test::must;
@@ -20,7 +20,7 @@ json::object with(json::object payload, std::string_view key, json::value value)
   payload[key] = std::move(value);
   return payload;
 }
-Result<SshHost, keys::VaultError> read(const json::value& payload) {
+Result<SshHost, vault::VaultError> read(const json::value& payload) {
   return parse_ssh_host_payload(as_bytes(json::serialize(payload)));
 }
 json::object rewritten(const SshHost& host) {
@@ -60,7 +60,7 @@ TEST(HostPayload, RefusesWhatCannotBeConnectedTo) {
   }
   for (auto auth_type : {json::value("PublicKey"), json::value(nullptr), json::value({{"identity", 1}})})
     EXPECT_EQ(read(with(least(), "authType", auth_type)).error().kind,
-              keys::VaultError::Kind::InvalidPayload);
+              vault::VaultError::Kind::InvalidPayload);
   EXPECT_EQ(must(read(with(least(), "authType", {{"identity", nullptr}}))).authType,
             SshHostAuthType::identity);
   EXPECT_FALSE(read(json::array()));
@@ -172,4 +172,4 @@ TEST(OsInfo, IsFitToBeShown) {
 TEST(Endpoint, IsTheSameHoweverItsNameWasTyped) { EXPECT_EQ(host_port_key(" BOX-7\u00a0", 22), "box-7:22"); }
 
 }  // namespace
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

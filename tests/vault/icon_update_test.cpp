@@ -1,8 +1,8 @@
-#include "hosts/icon_update.h"
+#include "vault/icon_update.h"
 
 #include <gtest/gtest.h>
 
-namespace vostel::hosts {
+namespace vostel::vault {
 namespace {
 
 TEST(IconUpdate, TakesIdsAndNothingElse) {
@@ -26,4 +26,4 @@ TEST(IconUpdate, TakesIdsAndNothingElse) {
 }
 
 }  // namespace
-}  // namespace vostel::hosts
+}  // namespace vostel::vault

@@ -8,7 +8,7 @@
 #include "vault/commands.h"
 #include "vault/entry_cipher.h"
 #include "vault/parked_copies.h"
-#include "vault/state.h"
+#include "vault/vault_manager.h"
 #include "wire/keys/key_file.h"
 
 namespace vostel::vault {
@@ -41,7 +41,7 @@ class Vault : public test::CommandTest {
       co_await keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
       co_return true;
     }());
-    teams.load("t1", {crypto::Key32::random(), 1, teams::Role::maintainer});
+    teams.load("t1", {crypto::Key32::random(), 1, people::Role::maintainer});
   }
 
   EncryptedEntry seal(std::string id, const json::value& payload, std::string type,
@@ -75,8 +75,8 @@ class Vault : public test::CommandTest {
     return std::string(as_text(must(EntryCipher(keys, teams).open(entry, kind)).payload));
   }
 
-  keys::KeyManagerState keys{context.get_executor()};
-  teams::TeamKeyManagerState teams;
+  account::KeyManagerState keys{context.get_executor()};
+  people::TeamKeyManagerState teams;
   VaultManagerState state{context.get_executor()};
   ParkedCopies copies;
 };

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react"
 
 import { type LogFolder, call } from "../backend"
-import { type PaletteName, type Theme, palettes } from "../theme/palettes"
-import { chooseTheme, currentTheme } from "../theme/theme"
+import { type PaletteName, type Theme, palettes } from "../ui/palettes"
+import { chooseTheme, currentTheme } from "../ui/theme"
 import { About } from "../ui/About"
 import { Field, Group } from "../ui/Form"
 import { useAction } from "../ui/useAction"

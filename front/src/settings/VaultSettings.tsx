@@ -3,9 +3,9 @@ import { useEffect, useState } from "react"
 import { type LocalVault, call } from "../backend"
 import { Field, Form, Group } from "../ui/Form"
 import { useAction } from "../ui/useAction"
-import { RecoveryWords } from "../vault/RecoveryWords"
-import { lock, refreshVaults, useVault } from "../vault/store"
-import "../vault/Vault.css"
+import { RecoveryWords } from "../start/RecoveryWords"
+import { lock, refreshVaults, useVault } from "../start/store"
+import "../start/Vault.css"
 
 export function VaultSettings({ userId }: { userId: string }) {
   const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))

@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react"
 
-import { type Tab, useSessions } from "../terminal/sessions"
+import { type Tab, useSessions } from "../sessions/terminal/sessions"
 import { closeTab, pages, show, useView } from "./store"
 import "./Tabs.css"
 

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
-import { closeTerminal, openTerminal, useSessions } from "../terminal/sessions"
-import { lock } from "../vault/store"
+import { closeTerminal, openTerminal, useSessions } from "../sessions/terminal/sessions"
+import { lock } from "../start/store"
 import type { Command } from "./shortcuts"
 
 /** The pages that are always there. Beside them, a terminal's tab shows under its id. */

@@ -1,10 +1,10 @@
-#include "local_fs/commands.h"
+#include "sessions/files/local_commands.h"
 
-#include "local_fs/paths.h"
 #include "platform/folders.h"
 #include "rt/threads.h"
+#include "sessions/files/local_paths.h"
 
-namespace vostel::local_fs {
+namespace vostel::sessions {
 namespace {
 
 // A path on a dead network drive may take minutes to answer.
@@ -22,4 +22,4 @@ void add_commands(desk::Commands& commands) {
   commands.add("local_get_downloads_dir", local_get_downloads_dir);
 }
 
-}  // namespace vostel::local_fs
+}  // namespace vostel::sessions

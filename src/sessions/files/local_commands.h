@@ -2,8 +2,8 @@
 
 #include "desk/commands.h"
 
-namespace vostel::local_fs {
+namespace vostel::sessions {
 
 void add_commands(desk::Commands& commands);
 
-}  // namespace vostel::local_fs
+}  // namespace vostel::sessions

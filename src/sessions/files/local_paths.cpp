@@ -1,8 +1,8 @@
-#include "local_fs/paths.h"
+#include "sessions/files/local_paths.h"
 
 #include "platform/folders.h"
 
-namespace vostel::local_fs {
+namespace vostel::sessions {
 
 Result<std::string> canonicalize(const std::string& path) {
   fs::path full = path;
@@ -16,4 +16,4 @@ Result<std::string> canonicalize(const std::string& path) {
   return fail("Failed to resolve path: " + error.message());
 }
 
-}  // namespace vostel::local_fs
+}  // namespace vostel::sessions

@@ -4,9 +4,9 @@
 
 #include "base/file.h"
 
-namespace vostel::local_fs {
+namespace vostel::sessions {
 
 /// The real path behind what a user typed: "~" is the home folder, links are followed.
 Result<std::string> canonicalize(const std::string& path);
 
-}  // namespace vostel::local_fs
+}  // namespace vostel::sessions

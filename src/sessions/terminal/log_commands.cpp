@@ -1,10 +1,10 @@
 #include "base/log.h"
 #include "desk/desk.h"
 #include "rt/threads.h"
-#include "ssh/log_registry.h"
-#include "ssh/terminal_commands.h"
+#include "sessions/terminal/log_registry.h"
+#include "sessions/terminal/terminal_commands.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::folder"};
@@ -16,25 +16,26 @@ void ssh_session_logs_forbid(SessionLogRegistry& logs, std::vector<std::string> 
 }
 
 /// The folder of the account that is signed in.
-Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders, const keys::KeyManagerState& accounts) {
+Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders,
+                                                 const account::KeyManagerState& accounts) {
   auto* session = accounts.session();
   if (!session) co_return fail("Sign in to change where session logs go.");
   co_return co_await folders.log_folder_context(session->user_id);
 }
 
-Task<Result<SessionLogFolder>> session_log_folder(LogFolders& folders, keys::KeyManagerState& accounts) {
+Task<Result<SessionLogFolder>> session_log_folder(LogFolders& folders, account::KeyManagerState& accounts) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
   co_return co_await rt::run_blocking([folder] { return folder.resolve_log_folder(); });
 }
 
 Task<Result<SessionLogFolder>> session_log_reset_folder(LogFolders& folders,
-                                                        keys::KeyManagerState& accounts) {
+                                                        account::KeyManagerState& accounts) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
   co_return co_await rt::run_blocking([folder] { return folder.reset(); });
 }
 
 Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolders& folders,
-                                                                        keys::KeyManagerState& accounts,
+                                                                        account::KeyManagerState& accounts,
                                                                         desk::Desk& desk,
                                                                         desk::Caller caller) {
   uint64_t epoch = accounts.epoch();
@@ -66,7 +67,7 @@ std::string file_url(std::string_view path) {
   return url;
 }
 
-Task<Result<void>> session_log_open_folder(LogFolders& folders, keys::KeyManagerState& accounts,
+Task<Result<void>> session_log_open_folder(LogFolders& folders, account::KeyManagerState& accounts,
                                            desk::Desk& desk) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
   auto ready = CO_TRY(co_await rt::run_blocking([folder] { return folder.create_log_folder(); }));
@@ -86,4 +87,4 @@ void add_log_commands(desk::Commands& commands) {
   commands.add("session_log_open_folder", session_log_open_folder);
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

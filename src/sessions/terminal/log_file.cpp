@@ -1,4 +1,4 @@
-#include "ssh/log_file.h"
+#include "sessions/terminal/log_file.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -16,7 +16,7 @@
 
 #include "base/log.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::writer"};
@@ -200,4 +200,4 @@ void LogFile::remove_if_empty() {
   if (::unlink(path_.c_str()) != 0) log.warn("[SessionLog] Empty log not removed: {}", std::strerror(errno));
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -4,7 +4,7 @@
 
 #include "base/file.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 /// What an error of the system means for a session's log: a sentence for the user, and the system's own
 /// words.
@@ -83,4 +83,4 @@ class LogFile {
   Bytes buffer_;
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

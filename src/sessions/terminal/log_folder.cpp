@@ -1,4 +1,4 @@
-#include "ssh/log_folder.h"
+#include "sessions/terminal/log_folder.h"
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -7,11 +7,11 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "connect/connector.h"
 #include "crypto/hash.h"
-#include "ssh/connector.h"
-#include "ssh/log_file.h"
+#include "sessions/terminal/log_file.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 struct StoredLogFolder {
   std::string folder;
@@ -48,14 +48,16 @@ Result<bool> check_log_folder_writable(const fs::path& folder) {
 
 }  // namespace
 
-LogFolder::LogFolder(fs::path data_folder, const std::string& user_id, cache::DeviceKeys keys)
+LogFolder::LogFolder(fs::path data_folder, const std::string& user_id, account::DeviceKeys keys)
     : data_(std::move(data_folder)), user_id_(user_id), keys_(std::move(keys)) {
   std::string digest = crypto::sha256_hex(as_bytes(user_id));
   setting_path_ = data_ / "session-log-folder" / (digest + ".bin");
   default_ = data_ / "session-logs" / digest.substr(0, 16);
 }
 
-keys::SealedFile LogFolder::setting() const { return keys::session_log_folder_file(data_, user_id_, *keys_); }
+account::SealedFile LogFolder::setting() const {
+  return account::session_log_folder_file(data_, user_id_, *keys_);
+}
 
 Result<std::optional<StoredLogFolder>> LogFolder::read_log_folder_setting() const {
   auto stored = setting().load<StoredLogFolder>();
@@ -124,4 +126,4 @@ Result<void> validate_log_folder(const fs::path& path) {
   return {};
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

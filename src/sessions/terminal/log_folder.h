@@ -1,9 +1,9 @@
 #pragma once
 
-#include "cache/device_keys.h"
-#include "keys/sealed_file.h"
+#include "account/device_keys.h"
+#include "account/sealed_file.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 /// The folder that session logs go to, as the pages see it.
 struct SessionLogFolder {
@@ -20,7 +20,7 @@ struct StoredLogFolder;
 /// chooses again. Waits for the disk: use it on the blocking pool. Errors are sentences for the user.
 class LogFolder {
  public:
-  LogFolder(fs::path data_folder, const std::string& user_id, cache::DeviceKeys keys);
+  LogFolder(fs::path data_folder, const std::string& user_id, account::DeviceKeys keys);
 
   Result<SessionLogFolder> resolve_log_folder() const;
 
@@ -37,28 +37,28 @@ class LogFolder {
   Result<SessionLogFolder> reset() const;
 
  private:
-  keys::SealedFile setting() const;
+  account::SealedFile setting() const;
   Result<std::optional<StoredLogFolder>> read_log_folder_setting() const;
 
   fs::path data_, setting_path_, default_;
   std::string user_id_;
-  cache::DeviceKeys keys_;
+  account::DeviceKeys keys_;
 };
 
 /// The folders of all accounts. Used on the back end's thread.
 class LogFolders {
  public:
-  LogFolders(fs::path data_folder, cache::CachedDeviceKeys& device_keys)
+  LogFolders(fs::path data_folder, account::CachedDeviceKeys& device_keys)
       : data_folder_(std::move(data_folder)), device_keys_(device_keys) {}
 
   Task<Result<LogFolder>> log_folder_context(std::string user_id) const;
 
  private:
   fs::path data_folder_;
-  cache::CachedDeviceKeys& device_keys_;
+  account::CachedDeviceKeys& device_keys_;
 };
 
 /// Whether logs can go to a folder at all: a full path to a folder that is there.
 Result<void> validate_log_folder(const fs::path& path);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

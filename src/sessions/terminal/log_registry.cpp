@@ -1,11 +1,11 @@
-#include "ssh/log_registry.h"
+#include "sessions/terminal/log_registry.h"
 
 #include <algorithm>
 
 #include "base/log.h"
 #include "rt/race.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 using namespace std::chrono_literals;
@@ -41,8 +41,8 @@ bool SessionLogRegistry::allows(const Request& request) const {
 
 Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Request request) {
   const std::string& id = request.session_id;
-  bool wanted =
-      request.choice ? *request.choice == HostChoice::on : states_.settings.session_log(request.user_id);
+  bool wanted = request.choice ? *request.choice == connect::HostChoice::on
+                               : states_.settings.session_log(request.user_id);
   if (!wanted) co_return std::nullopt;
   if (!allows(request)) {
     log.info("[SessionLog] Session {} not logged: the host's team is not known to allow it", id);
@@ -168,4 +168,4 @@ Task<> SessionLogRegistry::close_session_logs_on_quit(std::chrono::steady_clock:
   }
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -3,14 +3,14 @@
 #include <map>
 #include <set>
 
+#include "account/key_manager.h"
+#include "connect/inputs.h"
 #include "desk/events.h"
-#include "keys/state.h"
+#include "sessions/terminal/log_folder.h"
+#include "sessions/terminal/session_log.h"
 #include "settings/settings.h"
-#include "ssh/inputs.h"
-#include "ssh/log_folder.h"
-#include "ssh/session_log.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 enum class LogState {
   on,       ///< it is being written
@@ -36,7 +36,7 @@ class SessionLogRegistry {
   struct States {
     const desk::Events& events;
     const settings::Settings settings;
-    const keys::KeyManagerState& accounts;
+    const account::KeyManagerState& accounts;
     const LogFolders& folders;
   };
   SessionLogRegistry(const rt::Executor& back_end, States states)
@@ -44,9 +44,9 @@ class SessionLogRegistry {
 
   struct Request {
     std::string session_id;
-    std::string label;                   ///< for the file's name
-    std::optional<std::string> team_id;  ///< of the host
-    std::optional<HostChoice> choice;    ///< the user's settings decide where there is none
+    std::string label;                          ///< for the file's name
+    std::optional<std::string> team_id;         ///< of the host
+    std::optional<connect::HostChoice> choice;  ///< the user's settings decide where there is none
     std::vector<std::string> allowed_teams;
     std::string user_id;
     uint64_t epoch;  ///< of the account that has connected
@@ -91,4 +91,4 @@ class SessionLogRegistry {
   bool quitting_ = false;
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

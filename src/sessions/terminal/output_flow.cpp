@@ -1,10 +1,10 @@
-#include "ssh/output_flow.h"
+#include "sessions/terminal/output_flow.h"
 
 #include <algorithm>
 
 #include "rt/race.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 using namespace std::chrono_literals;
@@ -46,4 +46,4 @@ void OutputFlow::page_left() {
   changed_.notify_all();
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -2,7 +2,7 @@
 
 #include "rt/signal.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 /// How far a page is behind with drawing what its terminal has printed. Used on the back end's thread.
 class OutputFlow {
@@ -36,4 +36,4 @@ class OutputFlow {
   Page page_ = Page::silent;
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

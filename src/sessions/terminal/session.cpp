@@ -1,9 +1,9 @@
-#include "ssh/session.h"
+#include "sessions/terminal/session.h"
 
-#include "accounts/account_switch.h"
+#include "account/account_switch.h"
 #include "base/log.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::session"};
@@ -58,9 +58,9 @@ void SshSessionManager::clear(uint64_t epoch) {
   log.info("[SessionManager] close_all_for_owner: Closing {} SSH session(s) of the previous account",
            sessions_.size());
   for (auto& [id, session] : std::exchange(sessions_, {}))
-    accounts::close_in_background(executor_, disconnect_session(session), [id](auto& reason) {
+    account::close_in_background(executor_, disconnect_session(session), [id](auto& reason) {
       log.warn("[SessionManager] close_all_for_owner: Failed to close {}: {}", id, reason);
     });
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -3,10 +3,10 @@
 #include <deque>
 #include <unordered_map>
 
-#include "ssh/end_reason.h"
-#include "ssh/route.h"
+#include "connect/route.h"
+#include "sessions/terminal/end_reason.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 /// The last output of a terminal, in the pieces in which it came.
 class OutputHistory {
@@ -25,10 +25,11 @@ class OutputHistory {
 
 /// A terminal on a host.
 struct SshSession {
-  SshSession(const rt::Executor& back_end, HostConnection host, std::unique_ptr<wire::ssh::Channel> shell)
+  SshSession(const rt::Executor& back_end, connect::HostConnection host,
+             std::unique_ptr<wire::ssh::Channel> shell)
       : host(std::move(host)), shell(std::move(shell)), closed(back_end) {}
 
-  HostConnection host;
+  connect::HostConnection host;
   std::unique_ptr<wire::ssh::Channel> shell;
   OutputHistory history;
   rt::Cancel closed;  ///< thrown when this side ends the session: what still writes to it gives up
@@ -63,4 +64,4 @@ class SshSessionManager {
   std::unordered_map<std::string, std::shared_ptr<SshSession>> sessions_;
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -1,4 +1,4 @@
-#include "ssh/session_log.h"
+#include "sessions/terminal/session_log.h"
 
 #include <pthread.h>
 
@@ -9,7 +9,7 @@
 #include "base/log.h"
 #include "rt/race.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::writer"};
@@ -178,4 +178,4 @@ Result<void> SessionLog::Shared::write_queue(LogFile& file) {
   }
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -6,9 +6,9 @@
 #include <mutex>
 
 #include "rt/signal.h"
-#include "ssh/log_file.h"
+#include "sessions/terminal/log_file.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 /// A terminal session's output on its way to its log. A thread of its own opens the log's files and writes
 /// them, so a disk that hangs holds up the log and nothing else:
@@ -60,4 +60,4 @@ class SessionLog {
   std::shared_ptr<Shared> shared_;
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -1,12 +1,13 @@
-#include "ssh/terminal_commands.h"
+#include "sessions/terminal/terminal_commands.h"
 
 #include "base/log.h"
 #include "base/text.h"
-#include "ssh/connector.h"
-#include "ssh/terminals.h"
-#include "ssh/update_gate.h"
+#include "connect/connector.h"
+#include "connect/os_detect.h"
+#include "sessions/terminal/terminals.h"
+#include "update/mandatory_gate.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
@@ -17,17 +18,18 @@ struct Connected {
 };
 BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
 
-std::unexpected<Error> cancelled(const ConnectionManager::Attempt& attempt) {
+std::unexpected<Error> cancelled(const connect::ConnectionManager::Attempt& attempt) {
   log.info("[SSH] Connection cancelled: {}", attempt.id());
   return fail("Connection cancelled");
 }
 
 /// Connects and opens a shell, as long as nobody cancels it.
-Task<Result<std::shared_ptr<SshSession>>> open_session(const Connector& connector, const ConnectPlan& plan,
-                                                       ConnectionManager::Attempt attempt,
+Task<Result<std::shared_ptr<SshSession>>> open_session(const connect::Connector& connector,
+                                                       const connect::ConnectPlan& plan,
+                                                       connect::ConnectionManager::Attempt attempt,
                                                        std::string session_id) {
   auto host = CO_TRY(co_await connector.connect(plan, attempt, std::move(session_id)));
-  auto shell = co_await attempt.run(open_pty_shell(host.connection()));
+  auto shell = co_await attempt.run(connect::open_pty_shell(host.connection()));
   if (!shell) co_return cancelled(attempt);
   if (!*shell) {
     auto& error = shell->error();
@@ -39,9 +41,9 @@ Task<Result<std::shared_ptr<SshSession>>> open_session(const Connector& connecto
 }
 
 Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& logs,
-                                                           const keys::KeyManagerState& accounts,
-                                                           const ConnectPlan& plan,
-                                                           const SshConnectInput& input,
+                                                           const account::KeyManagerState& accounts,
+                                                           const connect::ConnectPlan& plan,
+                                                           const connect::SshConnectInput& input,
                                                            std::string session_id) {
   auto* owner = accounts.session();
   if (!owner || accounts.epoch() != plan.epoch) co_return std::nullopt;
@@ -57,17 +59,15 @@ Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& l
   });
 }
 
-Task<Result<std::string>> ssh_connect_with_vault_entry(const UpdateGate& updates, const Connector& connector,
-                                                       ConnectionManager& connections,
-                                                       SshSessionManager& sessions, SessionLogRegistry& logs,
-                                                       Terminals& terminals,
-                                                       const keys::KeyManagerState& accounts,
-                                                       SshConnectInput input) {
+Task<Result<std::string>> ssh_connect_with_vault_entry(
+    const update::MandatoryGate& updates, const connect::Connector& connector,
+    connect::ConnectionManager& connections, SshSessionManager& sessions, SessionLogRegistry& logs,
+    Terminals& terminals, const account::KeyManagerState& accounts, connect::SshConnectInput input) {
   CO_TRY(co_await updates.check_mandatory_update_gate("SSH session"));
   Connected connected{input.connectionId.value_or(new_id()), input.sessionId.value_or(new_id()), {}};
   const std::string& id = connected.sessionId;
   auto attempt = connections.register_connection(connected.connectionId);
-  auto planned = co_await attempt.run(connector.plan(input, Purpose::terminal));
+  auto planned = co_await attempt.run(connector.plan(input, connect::Purpose::terminal));
   if (!planned) co_return cancelled(attempt);
   auto plan = CO_TRY(std::move(*planned));
   auto session = CO_TRY(co_await open_session(connector, plan, std::move(attempt), id));
@@ -124,6 +124,13 @@ Result<std::string> ssh_get_server_key(SshSessionManager& sessions, std::string 
   return fail("Session not found or no server key: " + sessionId);
 }
 
+Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(SshSessionManager& sessions,
+                                                            std::string sessionId) {
+  auto session = sessions.find(sessionId);
+  if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
+  co_return co_await connect::detect_os(session->host.connection(), std::move(sessionId));
+}
+
 }  // namespace
 
 void add_terminal_commands(desk::Commands& commands) {
@@ -135,8 +142,8 @@ void add_terminal_commands(desk::Commands& commands) {
   commands.add("ssh_get_session_history", ssh_get_session_history, {"sessionId"});
   commands.add("ssh_clear_session_history", ssh_clear_session_history, {"sessionId"});
   commands.add("ssh_get_server_key", ssh_get_server_key, {"sessionId"});
+  commands.add("ssh_detect_os", ssh_detect_os, {"sessionId"});
   add_log_commands(commands);
-  add_key_commands(commands);
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

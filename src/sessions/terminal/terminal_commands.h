@@ -2,12 +2,11 @@
 
 #include "desk/commands.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
-/// Opening terminals and working in them, their logs, and private keys that pages have at hand.
+/// Opening terminals and working in them, and their logs.
 void add_terminal_commands(desk::Commands& commands);
 
 void add_log_commands(desk::Commands& commands);
-void add_key_commands(desk::Commands& commands);
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

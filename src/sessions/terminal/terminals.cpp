@@ -1,4 +1,4 @@
-#include "ssh/terminals.h"
+#include "sessions/terminal/terminals.h"
 
 #include <array>
 #include <charconv>
@@ -6,7 +6,7 @@
 #include "base/log.h"
 #include "rt/race.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 using namespace std::chrono_literals;
@@ -231,10 +231,10 @@ Result<void> Terminals::clear_history(const std::string& session_id) {
   return {};
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions
 
 template <>
-std::string vostel::record::to_text(const vostel::ssh::SessionHistory& history) {
+std::string vostel::record::to_text(const vostel::sessions::SessionHistory& history) {
   std::string text = "{\"chunks\":[";
   auto end_list = [&](char bracket) {
     if (text.back() == ',') text.pop_back();

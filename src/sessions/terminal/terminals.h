@@ -1,10 +1,10 @@
 #pragma once
 
-#include "ssh/log_registry.h"
-#include "ssh/output_flow.h"
-#include "ssh/session.h"
+#include "sessions/terminal/log_registry.h"
+#include "sessions/terminal/output_flow.h"
+#include "sessions/terminal/session.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 /// What a terminal has printed last, and how it ended if it has.
 struct SessionHistory {
@@ -88,8 +88,8 @@ class Terminals {
   rt::Signal changed_;                                                    ///< when one leaves terminals_
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions
 
 /// As numbers in lists. Written straight to text, since a value for each byte would take 200 MB.
 template <>
-std::string vostel::record::to_text(const vostel::ssh::SessionHistory& history);
+std::string vostel::record::to_text(const vostel::sessions::SessionHistory& history);

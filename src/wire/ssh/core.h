@@ -108,7 +108,7 @@ class Core : public std::enable_shared_from_this<Core> {
   mutable std::mutex end_guard_;  ///< for those who read the reason from other threads
   std::optional<Error> end_;
   bool leaving_ = false;  ///< we have said goodbye: whatever ends the connection now is our doing
-  rt::Signal changed_;  ///< an answer of the sign-in protocol has come, or the end
+  rt::Signal changed_;    ///< an answer of the sign-in protocol has come, or the end
 
   bool awaits_answer_ = false;
   bool service_accepted_ = false;

@@ -17,8 +17,8 @@ struct StreamError {
   operator Error() const { return {reason, reason}; }
 };
 
-/// Bytes in both directions: a TCP socket, a channel of an SSH connection, the pipes of a process. One task may read
-/// while another writes; each awaits from any executor and comes back there.
+/// Bytes in both directions: a TCP socket, a channel of an SSH connection, the pipes of a process. One task
+/// may read while another writes; each awaits from any executor and comes back there.
 class ByteStream {
  public:
   virtual ~ByteStream() = default;

@@ -1,14 +1,16 @@
-#include "ssh/log_registry.h"
+#include "sessions/terminal/log_registry.h"
 
 #include <sys/resource.h>
 
 #include <csignal>
 
-#include "road.h"
+#include "support/road.h"
 
 /// Which sessions are logged, and what the pages hear of it.
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
+
+using namespace connect;
 
 struct LogRegistry : Road {
   LogFolders folders{folder / "data", device_keys};
@@ -93,4 +95,4 @@ TEST_F(LogRegistry, DoesntCallALogClosedThatFailedOverItsLastBytes) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

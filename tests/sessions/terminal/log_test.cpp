@@ -1,13 +1,13 @@
 #include <gmock/gmock.h>
 
 #include "rt/threads.h"
-#include "ssh/log_folder.h"
-#include "ssh/session_log.h"
+#include "sessions/terminal/log_folder.h"
+#include "sessions/terminal/session_log.h"
 #include "support/must.h"
 #include "support/temp_folder.h"
 
 /// Session logs on disk.
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 using test::must;
@@ -108,9 +108,9 @@ TEST_F(SessionLogs, DontHoldUpASessionWhenTheDiskHangs) {
 }
 
 struct LogFolders : SessionLogs {
-  cache::DeviceKeys keys =
+  account::DeviceKeys keys =
       std::make_shared<crypto::DeviceKeys>(crypto::derive_device_keys(crypto::Key32::random()));
-  LogFolder of(std::string user, cache::DeviceKeys keys) { return {path("data"), user, std::move(keys)}; }
+  LogFolder of(std::string user, account::DeviceKeys keys) { return {path("data"), user, std::move(keys)}; }
   LogFolder of(std::string user) { return of(std::move(user), keys); }
 };
 
@@ -159,4 +159,4 @@ TEST_F(LogFolders, MustBeFoldersThatCanBeWritten) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -1,9 +1,9 @@
-#include "ssh/output_flow.h"
+#include "sessions/terminal/output_flow.h"
 #include "rt/threads.h"
 
 #include <gtest/gtest.h>
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
 
 using namespace std::chrono_literals;
@@ -55,4 +55,4 @@ TEST(OutputFlow, LetsSmallPiecesGrowWhileThePageDraws) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

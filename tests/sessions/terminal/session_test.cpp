@@ -1,8 +1,10 @@
-#include "ssh/session.h"
-#include "road.h"
+#include "sessions/terminal/session.h"
+#include "support/road.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 namespace {
+
+using namespace connect;
 
 TEST(OutputHistory, KeepsTheNewest) {
   OutputHistory history;
@@ -54,4 +56,4 @@ TEST_F(Sessions, EndTogetherWithTheirAccount) {
 }
 
 }  // namespace
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -3,10 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "base/file.h"
+#include "rt/threads.h"
 #include "support/sshd.h"
 #include "support/temp_folder.h"
 #include "wire/keys/key_error.h"
-#include "rt/threads.h"
 
 namespace vostel::wire {
 

@@ -1,5 +1,5 @@
-import { SecurityKeyWish } from "../keys/SecurityKeyWish"
-import { useAction } from "../ui/useAction"
+import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
+import { useAction } from "../../ui/useAction"
 import { HostKey } from "./HostKey"
 import { type Phase, type Tab, cancelConnecting } from "./sessions"
 

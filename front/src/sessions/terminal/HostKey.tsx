@@ -1,5 +1,5 @@
-import type { HostKeyQuestion } from "../backend"
-import { useAction } from "../ui/useAction"
+import type { HostKeyQuestion } from "../../backend"
+import { useAction } from "../../ui/useAction"
 import { answerHostKey } from "./sessions"
 
 /** Whether to trust a host's key. A changed key mustn't look like a new one. */

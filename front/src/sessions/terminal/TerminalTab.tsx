@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from "react"
 
-import type { SessionEnd } from "../backend"
-import { closeTab } from "../window/store"
+import type { SessionEnd } from "../../backend"
+import { closeTab } from "../../window/store"
 import { Connecting } from "./Connecting"
 import { type Tab, connect, screenOf } from "./sessions"
 import "./Terminal.css"

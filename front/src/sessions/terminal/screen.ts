@@ -2,10 +2,10 @@ import { FitAddon } from "@xterm/addon-fit"
 import { type ITheme, Terminal } from "@xterm/xterm"
 import "@xterm/xterm/css/xterm.css"
 
-import { call, on } from "../backend"
-import type { Palette } from "../theme/palettes"
-import { currentPalette, onThemeChange } from "../theme/theme"
-import { commandOf } from "../window/shortcuts"
+import { call, on } from "../../backend"
+import type { Palette } from "../../ui/palettes"
+import { currentPalette, onThemeChange } from "../../ui/theme"
+import { commandOf } from "../../window/shortcuts"
 
 const fontFamily = '"JetBrains Mono Variable", "DejaVu Sans Mono", monospace'
 /** The cells are measured when a terminal opens, so the font must be there by then. */

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test, vi } from "vitest"
 
-import "../../stand-in/backend"
-import { loadHosts, saveHost } from "../hosts/store"
-import { readEntry } from "../vault/entries"
+import "../../../stand-in/backend"
+import { loadHosts, saveHost } from "../../vault/hosts/store"
+import { readEntry } from "../../vault/entries"
 import { type Tab, answerHostKey, closeTerminal, openTerminal, useSessions } from "./sessions"
 
 vi.mock("./screen", () => ({

@@ -8,9 +8,9 @@ import {
   type SessionLog,
   call,
   on,
-} from "../backend"
-import { hostUsed, keepHostKey, useHosts } from "../hosts/store"
-import { type Wish, hearSecurityKey } from "../keys/securityKey"
+} from "../../backend"
+import { hostUsed, keepHostKey, useHosts } from "../../vault/hosts/store"
+import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { Screen } from "./screen"
 
 /** A terminal's tab. Connecting again keeps the tab and its screen, and begins a new session. */

@@ -1,9 +1,9 @@
 import { useState } from "react"
 
-import { ConfirmButton } from "../ui/ConfirmButton"
-import { Field, Form } from "../ui/Form"
-import { Panel } from "../ui/Panel"
-import { useAction } from "../ui/useAction"
+import { ConfirmButton } from "../../ui/ConfirmButton"
+import { Field, Form } from "../../ui/Form"
+import { Panel } from "../../ui/Panel"
+import { useAction } from "../../ui/useAction"
 import { FolderSelect } from "./FolderSelect"
 import { deleteFolder, saveFolder, useHosts } from "./store"
 

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useMemo, useRef } from "react"
 
-import { VirtualList } from "../ui/VirtualList"
-import { showTerminal } from "../window/store"
+import { VirtualList } from "../../ui/VirtualList"
+import { showTerminal } from "../../window/store"
 import { FolderEditor } from "./FolderEditor"
 import { HostEditor } from "./HostEditor"
 import { HostLine } from "./HostLine"

@@ -3,7 +3,7 @@ import type { Dispatch, SetStateAction } from "react"
 import { NewKeyFields } from "../keys/NewKeyFields"
 import { type NewKey, blankKey } from "../keys/newKey"
 import { isSecurityKey, useKeys } from "../keys/store"
-import { Field } from "../ui/Form"
+import { Field } from "../../ui/Form"
 import type { HostDraft } from "./store"
 
 export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import "../../stand-in/backend"
+import "../../../stand-in/backend"
 import {
   type HostDraft,
   deleteFolder,

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
-import { type Folder as FolderInfo, type HostData, type HostInfo, call } from "../backend"
-import { type Row, deleteEntry, placeEntries, readEntries, sealEntry, writeEntry } from "../vault/entries"
+import { type Folder as FolderInfo, type HostData, type HostInfo, call } from "../../backend"
+import { type Row, deleteEntry, placeEntries, readEntries, sealEntry, writeEntry } from "../entries"
 import { inOrder } from "./tree"
 
 export interface Host extends HostInfo {

@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react"
 
-import { call } from "../backend"
-import { ConfirmButton } from "../ui/ConfirmButton"
-import { Field, Form } from "../ui/Form"
-import { Panel } from "../ui/Panel"
-import { useAction } from "../ui/useAction"
+import { call } from "../../backend"
+import { ConfirmButton } from "../../ui/ConfirmButton"
+import { Field, Form } from "../../ui/Form"
+import { Panel } from "../../ui/Panel"
+import { useAction } from "../../ui/useAction"
 import { type IdentityPayload, deleteIdentity, saveIdentity, useKeys } from "./store"
 
 /** A user name with a password or a key, for hosts that are signed in to in the same way. */

@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react"
 
-import { type CertificateMetadata, type EntryData, call } from "../backend"
-import { ConfirmButton } from "../ui/ConfirmButton"
-import { Field, Form } from "../ui/Form"
-import { Panel } from "../ui/Panel"
-import { useAction } from "../ui/useAction"
+import { type CertificateMetadata, type EntryData, call } from "../../backend"
+import { ConfirmButton } from "../../ui/ConfirmButton"
+import { Field, Form } from "../../ui/Form"
+import { Panel } from "../../ui/Panel"
+import { useAction } from "../../ui/useAction"
 import { changeKey, deleteKey, useKeys } from "./store"
 
 export function KeyDetails({ id, close }: { id: string; close: () => void }) {

@@ -1,8 +1,8 @@
 import { useState } from "react"
 
-import type { EntrySummary } from "../backend"
-import { Form } from "../ui/Form"
-import { Panel } from "../ui/Panel"
+import type { EntrySummary } from "../../backend"
+import { Form } from "../../ui/Form"
+import { Panel } from "../../ui/Panel"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
 import { NewKeyFields } from "./NewKeyFields"

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
-import { call } from "../backend"
-import { Field, Group } from "../ui/Form"
+import { call } from "../../backend"
+import { Field, Group } from "../../ui/Form"
 import { SecurityKeyWish } from "./SecurityKeyWish"
 import { type NewKey, sources } from "./newKey"
 import { type Wish, hearSecurityKey } from "./securityKey"

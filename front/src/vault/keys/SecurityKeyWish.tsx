@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useState } from "react"
 
-import { type PinQuestion, call } from "../backend"
-import { Field } from "../ui/Form"
-import { useAction } from "../ui/useAction"
+import { type PinQuestion, call } from "../../backend"
+import { Field } from "../../ui/Form"
+import { useAction } from "../../ui/useAction"
 import type { Wish } from "./securityKey"
 
 export function SecurityKeyWish({ wish }: { wish: Wish }) {

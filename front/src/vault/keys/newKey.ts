@@ -1,4 +1,4 @@
-import { call } from "../backend"
+import { call } from "../../backend"
 import { addKey } from "./store"
 
 export const sources = {

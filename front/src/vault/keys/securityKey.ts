@@ -1,4 +1,4 @@
-import { type PinQuestion, on } from "../backend"
+import { type PinQuestion, on } from "../../backend"
 
 /** What a security key waits for. */
 export type Wish = { touch: string } | { pin: PinQuestion }

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
-import { type EntrySummary, type SealedEntry, type SecurityKey, call } from "../backend"
-import { deleteEntry, readEntries, readEntry, sealEntry, writeEntry } from "../vault/entries"
+import { type EntrySummary, type SealedEntry, type SecurityKey, call } from "../../backend"
+import { deleteEntry, readEntries, readEntry, sealEntry, writeEntry } from "../entries"
 
 interface Keys {
   userId: string

@@ -5,7 +5,7 @@
 #include "record/record.h"
 #include "wire/ssh/error.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 struct TimedOut {
   static constexpr std::string_view tag = "timedOut";
@@ -45,4 +45,4 @@ struct SessionEnd {
 };
 BOOST_DESCRIBE_STRUCT(SessionEnd, (), (exitStatus, lost))
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -1,18 +1,23 @@
-#include "cache/cache.h"
+#include "account/commands.h"
 
 #include <gmock/gmock.h>
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
 
+#include "account/device_keys.h"
+#include "account/device_state.h"
+#include "account/key_manager.h"
+#include "account/pending_export_keys.h"
+#include "cache/cache.h"
 #include "cache/commands.h"
-#include "cache/device_state.h"
 #include "cache/files.h"
 #include "support/must.h"
 #include "support/temp_folder.h"
 
-namespace vostel::cache {
+namespace vostel::account {
 namespace {
 
+using namespace cache;
 using test::must;
 
 /// The back end's part of the program, from its start to its end, on one folder and one credential store.
@@ -25,17 +30,13 @@ class CacheCommands : public testing::Test {
       explicit Program(CacheCommands& test, const rt::Executor& executor)
           : keychain(test.secrets_, "vault"),
             keys(executor, keychain),
-            cache(executor, test.folder_.path(), keys, keychain),
-            signing_in(executor) {
-        account.lock = [this] { return signing_in.lock(); };
-        account.require_user = [](const std::string& user) -> Result<void> {
-          if (user == "u") return {};
-          return fail("Account mismatch");
-        };
-        add_commands(commands);
+            cache(executor, test.folder_.path(), device_of(keys, keychain)),
+            accounts(executor) {
+        cache::add_commands(commands);
+        account::add_commands(commands);
         commands.share(cache);
         commands.share(keys);
-        commands.share(account);
+        commands.share(accounts);
       }
       /// The answer as the page reads it, or the error behind a "!".
       Task<std::string> call(std::string name, json::value arguments = json::object()) {
@@ -45,8 +46,7 @@ class CacheCommands : public testing::Test {
       Keychain keychain;
       CachedDeviceKeys keys;
       Cache cache;
-      rt::Mutex signing_in;
-      SignedInAccount account;
+      KeyManagerState accounts;
       desk::Commands commands;
     };
     // A thread of the pool may let go of the context a moment after the last answer: it lives on.
@@ -96,8 +96,9 @@ TEST_F(CacheCommands, KeepRowsBetweenStarts) {
     json::value snapshot{{"userId", "v"}, {"syncTimestamp", 1}};
     for (auto list : {"vaultKeys", "identities", "hosts", "folders", "fingerprints", "teamKeys"})
       snapshot.as_object()[list] = json::array();
-    EXPECT_EQ(co_await page.call("cache_apply_full_sync_snapshot", {{"snapshot", snapshot}}),
-              "!Account mismatch");
+    co_await page.accounts.begin_session({"u", crypto::Key32::random(), 1, std::nullopt});
+    EXPECT_THAT(co_await page.call("cache_apply_full_sync_snapshot", {{"snapshot", snapshot}}),
+                testing::StartsWith("!Account mismatch"));
     snapshot.as_object()["userId"] = "u";
     EXPECT_THAT(co_await page.call("cache_apply_full_sync_snapshot", {{"snapshot", snapshot}}),
                 testing::StartsWith(R"({"scope":"global","scopeId":null,)"));
@@ -232,4 +233,4 @@ TEST_F(CacheCommands, ServeGroupsInTurn) {
 }
 
 }  // namespace
-}  // namespace vostel::cache
+}  // namespace vostel::account

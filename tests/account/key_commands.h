@@ -1,19 +1,20 @@
 #pragma once
 
+#include "account/commands.h"
+#include "account/device_keys.h"
+#include "account/encryption_data.h"
+#include "account/pending_export_keys.h"
+#include "account/registry.h"
 #include "base/encoding.h"
 #include "base/random.h"
-#include "cache/accounts.h"
 #include "cache/cache.h"
-#include "keys/commands.h"
-#include "keys/encryption_data.h"
-#include "keys/pending_export_keys.h"
-#include "net/https_client.h"
+#include "platform/https_client.h"
 #include "support/command_test.h"
 #include "support/must.h"
 #include "support/temp_folder.h"
 #include "support/web_server.h"
 
-namespace vostel::keys {
+namespace vostel::account {
 
 using test::must;
 
@@ -47,16 +48,16 @@ class KeyManager : public test::CommandTest {
 
   /// Makes the server the one of account u1, with a session there.
   void record_server(std::optional<std::string> self_hosted_url = {}) {
-    cache::AccountRegistryRow account{.userId = "u1",
-                                      .authOrigin = server.url(),
-                                      .serverMode = self_hosted_url ? "standalone" : "cloud",
-                                      .selfHostedUrl = self_hosted_url,
-                                      .profile = cache::AccountProfile{.email = "a@b.c"},
-                                      .updatedAt = 1};
+    AccountRegistryRow account{.userId = "u1",
+                               .authOrigin = server.url(),
+                               .serverMode = self_hosted_url ? "standalone" : "cloud",
+                               .selfHostedUrl = self_hosted_url,
+                               .profile = AccountProfile{.email = "a@b.c"},
+                               .updatedAt = 1};
     must(run(cache.use([&](cache::Database& db, const crypto::DeviceKeys& keys) {
-      return cache::write_account_registry(db, keys, account);
+      return write_account_registry(db, keys, account);
     })));
-    must(keychain.change([&](cache::UnifiedVault& vault) -> Result<void> {
+    must(keychain.change([&](UnifiedVault& vault) -> Result<void> {
       vault.servers[server.url()]["u1"].token = SecureString("token");
       return {};
     }));
@@ -73,9 +74,9 @@ class KeyManager : public test::CommandTest {
 
   test::TempFolder folder;
   platform::MemorySecretStore secrets;
-  cache::Keychain keychain{secrets, "vault"};
-  cache::CachedDeviceKeys device_keys{context.get_executor(), keychain};
-  cache::Cache cache{context.get_executor(), folder.path(), device_keys, keychain};
+  Keychain keychain{secrets, "vault"};
+  CachedDeviceKeys device_keys{context.get_executor(), keychain};
+  cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
   json::value server_data;  ///< null: the server fails
   std::string asked;        ///< the last request's authorization and path
   test::WebServer server{[this](auto& request) {
@@ -83,9 +84,9 @@ class KeyManager : public test::CommandTest {
         std::string(request[boost::beast::http::field::authorization]) + " " + std::string(request.target());
     return test::WebServer::Answer{server_data.is_null() ? 500u : 200u, json::serialize(server_data)};
   }};
-  net::HttpsClient https{{.trusted_certificate = server.certificate()}};
+  platform::HttpsClient https{{.trusted_certificate = server.certificate()}};
   KeyManagerState state{context.get_executor()};
   PendingExportKeyStore pending;
 };
 
-}  // namespace vostel::keys
+}  // namespace vostel::account

@@ -1,14 +1,14 @@
-#include "ssh/end_reason.h"
+#include "sessions/terminal/end_reason.h"
 
-#include "ssh/host_words.h"
+#include "connect/host_words.h"
 
-namespace vostel::ssh {
+namespace vostel::sessions {
 
 EndReason classify_end_reason(const wire::ssh::Error& error) {
   using enum wire::ssh::Error::Kind;
   switch (error.kind) {
     case disconnected:
-      return ClosedByHost{host_words(error.peer_text, 200)};
+      return ClosedByHost{connect::host_words(error.peer_text, 200)};
     case timed_out:
       return TimedOut();
     case unreachable:
@@ -22,4 +22,4 @@ EndReason classify_end_reason(const wire::ssh::Error& error) {
   }
 }
 
-}  // namespace vostel::ssh
+}  // namespace vostel::sessions

@@ -3,20 +3,20 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
-#include "ssh/connector.h"
+#include "connect/connector.h"
 #include "support/command_test.h"
 #include "support/must.h"
 #include "support/sshd.h"
 #include "wire/keys/key_file.h"
 
-namespace vostel::ssh {
+namespace vostel::connect {
 
 using namespace std::chrono_literals;
-using hosts::SshHostAuthType;
 using test::must;
 using test::Sshd;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using vault::SshHostAuthType;
 
 inline std::string read_text(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
 
@@ -46,7 +46,7 @@ class Road : public test::CommandTest {
   std::string user_key() const { return read_text(folder / "user.pub"); }
 
   /// A host of this id and name that signs in with the key "user".
-  hosts::SshHost host(std::string name, uint16_t port) {
+  vault::SshHost host(std::string name, uint16_t port) {
     return {.name = std::move(name),
             .host = "127.0.0.1",
             .port = port,
@@ -54,7 +54,7 @@ class Road : public test::CommandTest {
             .authType = SshHostAuthType::publicKey,
             .sshKeyId = "user"};
   }
-  void add(hosts::SshHost host) {
+  void add(vault::SshHost host) {
     auto id = host.name;
     must(hosts.load_host_for_owner(keys.epoch(), id, std::move(host)));
   }
@@ -112,11 +112,11 @@ class Road : public test::CommandTest {
   desk::Events events{[this](desk::Event event) { sent(std::move(event)); }};
   settings::StoreFile settings_file{folder / "settings.local.json", back_end};
   platform::MemorySecretStore secrets;
-  cache::Keychain keychain{secrets, "vostel"};
-  cache::CachedDeviceKeys device_keys{back_end, keychain};
-  keys::KeyManagerState keys{back_end};
+  account::Keychain keychain{secrets, "vostel"};
+  account::CachedDeviceKeys device_keys{back_end, keychain};
+  account::KeyManagerState keys{back_end};
   vault::VaultManagerState vault{back_end};
-  hosts::HostManagerState hosts;
+  vault::HostManagerState hosts;
   ConnectionManager connections{back_end, 2s};
   KnownHostsStores known_hosts{folder.path(), device_keys, keys};
   SignWithSecurityKey sign;
@@ -146,4 +146,4 @@ class Road : public test::CommandTest {
   }
 };
 
-}  // namespace vostel::ssh
+}  // namespace vostel::connect

@@ -1,0 +1,50 @@
+#include "account/command_groups.h"
+#include "account/device_keys.h"
+#include "account/key_manager.h"
+#include "base/log.h"
+#include "cache/cache.h"
+#include "cache/snapshot.h"
+
+namespace vostel::account {
+namespace {
+
+constexpr Log log{"vostel_lib::cache::commands"};
+
+Task<Result<std::string>> cache_get_device_id(CachedDeviceKeys& keys) {
+  co_return CO_TRY(co_await keys.get())->device_id;
+}
+
+Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(
+    cache::Cache& cache, KeyManagerState& state, cache::FullSyncSnapshotPayload snapshot) {
+  log.info(
+      "[CacheCommands] cache_apply_full_sync_snapshot: received {} sync_timestamp={} counts={{vault_keys:{}, "
+      "identities:{}, hosts:{}, folders:{}, fingerprints:{}, team_keys:{}}}",
+      cache::describe_scope(snapshot), snapshot.syncTimestamp, snapshot.vaultKeys.size(),
+      snapshot.identities.size(), snapshot.hosts.size(), snapshot.folders.size(),
+      snapshot.fingerprints.size(), snapshot.teamKeys.size());
+  auto lock = co_await state.lock();
+  CO_TRY(state.require_user(snapshot.userId));
+  cache::drop_foreign_personal_entries(snapshot);
+  auto result = co_await cache.run([snapshot = std::move(snapshot)](cache::Database& db) {
+    return cache::apply_full_sync_snapshot(db, snapshot);
+  });
+  if (result) co_return std::move(*result);
+  log.error("[CacheCommands] cache_apply_full_sync_snapshot: failed: {}", result.error().description());
+  co_return std::unexpected(Error(result.error()));
+}
+
+Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& state,
+                                         std::optional<std::string> userId) {
+  auto lock = co_await state.lock();
+  co_return co_await cache.wipe(std::move(userId));
+}
+
+}  // namespace
+
+void add_local_data_commands(desk::Commands& commands) {
+  commands.add("cache_get_device_id", cache_get_device_id);
+  commands.add("cache_apply_full_sync_snapshot", cache_apply_full_sync_snapshot, {"snapshot"});
+  commands.add("cache_wipe_local_data", cache_wipe_local_data, {"userId"});
+}
+
+}  // namespace vostel::account
