@@ -52,8 +52,8 @@ void measure_start() {
 
 int main() {
   test::PageRun run;
-  run.commands.add("system_os_label", +[] {});
-  run.commands.add("session_get_state", send_bytes);
+  run.commands.add("system_os_label", desk::all_windows, +[] {});
+  run.commands.add("session_get_state", desk::all_windows, send_bytes);
   auto measured = run.run(R"js(
     const rounds = 3000;
     for (let i = 0; i < 300; i++) await invoke("system_os_label");

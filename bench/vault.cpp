@@ -25,29 +25,33 @@ using test::must;
 struct Account {
   rt::Executor executor;
   account::KeyManagerState keys{executor};
-  people::TeamKeyManagerState teams;
-  vault::VaultManagerState vault{executor};
+  vault::KdfBudget kdf_budget;
   vault::ParkedCopies copies;
-  vault::HostManagerState hosts;
-  vault::FingerprintManagerState fingerprints;
   desk::Commands commands;
 
   explicit Account(rt::Executor executor) : executor(std::move(executor)) {
+    keys.make_states_with([this](account::Scope& scope) {
+      scope.make<people::TeamKeyManagerState>();
+      scope.make<vault::VaultManagerState>(scope, kdf_budget);
+      scope.make<vault::HostManagerState>(scope);
+      scope.make<vault::FingerprintManagerState>(scope);
+    });
     commands.share(keys);
-    commands.share(teams);
-    commands.share(vault);
     commands.share(copies);
-    commands.share(hosts);
-    commands.share(fingerprints);
+    commands.share_current([this] { return keys.scope(); });
     vault::add_commands(commands);
-    vault::add_commands(commands);
+    keys.begin_session({"u1", crypto::Key32::random(), 1, {}});
+  }
+  template <class State>
+  State& get() {
+    return keys.scope()->get<State>();
   }
 
   json::value seal(std::string id, const json::value& payload, std::string_view type) {
     vault::EncryptedEntry entry{.id = id, .payloadAad = must(crypto::personal_binding("u1", id, type))};
     entry.personalWorkspaceId = "u1";
-    return record::to_json(
-        must(vault::EntryCipher(keys, teams).seal(std::move(entry), as_bytes(json::serialize(payload)))));
+    return record::to_json(must(vault::EntryCipher(keys, get<people::TeamKeyManagerState>())
+                                    .seal(std::move(entry), as_bytes(json::serialize(payload)))));
   }
 };
 
@@ -78,7 +82,7 @@ Task<> open_keys(Account& account, json::object arguments) {
   auto answer = co_await account.commands.call({"main"}, "vm_load_key_entries", arguments);
   if (!answer || answer->contains("\"success\":false")) throw std::runtime_error("not all keys opened");
   for (auto& entry : arguments.at("encryptedEntries").as_array())
-    co_await account.vault.parsing_ended(std::string(entry.at("id").as_string()));
+    co_await account.get<vault::VaultManagerState>().parsing_ended(std::string(entry.at("id").as_string()));
 }
 
 json::value host_payload(int number) {
@@ -104,9 +108,6 @@ Task<> open_hosts(Account& account, const std::vector<json::object>& calls) {
 
 Task<> measure() {
   Account account(co_await rt::asio::this_coro::executor);
-  co_await account.keys.begin_session({"u1", crypto::Key32::random(), 1, {}});
-  account.vault.clear(account.keys.epoch());
-  account.hosts.clear(account.keys.epoch());
 
   std::vector<json::object> hosts;
   for (int i = 0; i < 10'000; ++i)

@@ -76,23 +76,24 @@ Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keycha
 }  // namespace
 
 Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
-                                    Session session, uint64_t epoch) {
+                                    Session session, const Scope& begun) {
   auto lock = co_await state.lock();
   auto* open = state.session();
-  if (!open) CO_TRY(state.require_epoch(epoch));
-  if (open && open->user_id != session.user_id && state.epoch() != epoch) co_return false;
+  if (!open) CO_TRY(begun.require_open());
+  if (open && open->user_id != session.user_id && !begun.is_open()) co_return false;
   // The session comes last because it can't fail: no vault stays open behind an error.
   CO_TRY(co_await write_active_user(cache, keychain, session.user_id));
-  co_await state.begin_session(std::move(session));
+  state.begin_session(std::move(session));
   co_return true;
 }
 
 void add_active_account_commands(desk::Commands& commands) {
-  commands.add("cache_get_local_startup_state", cache_get_local_startup_state);
-  commands.add("cache_get_active_user_id", cache_get_active_user_id);
-  commands.add("cache_set_active_user_pending", cache_set_active_user_pending, {"userId"});
-  commands.add("cache_set_active_user_verified", cache_set_active_user_verified, {"userId"});
-  commands.add("cache_clear_active_user", cache_clear_active_user);
+  commands.add("cache_get_local_startup_state", desk::all_windows, cache_get_local_startup_state);
+  commands.add("cache_get_active_user_id", desk::all_windows, cache_get_active_user_id);
+  commands.add("cache_set_active_user_pending", desk::main_window, cache_set_active_user_pending, {"userId"});
+  commands.add("cache_set_active_user_verified", desk::main_window, cache_set_active_user_verified,
+               {"userId"});
+  commands.add("cache_clear_active_user", desk::main_window, cache_clear_active_user);
 }
 
 }  // namespace vostel::account

@@ -113,7 +113,7 @@ Task<Result<AttestationAnswer>> device_attest(KeyManagerState& state, cache::Cac
 }  // namespace
 
 void add_attestation_commands(desk::Commands& commands) {
-  commands.add("device_attest", device_attest, {"server", "expectedUserId"});
+  commands.add("device_attest", desk::main_window, device_attest, {"server", "expectedUserId"});
 }
 
 }  // namespace vostel::account

@@ -6,7 +6,7 @@
 namespace vostel::account {
 namespace {
 
-constexpr Log log{"vostel_lib::crypto::key_manager"};
+constexpr Log log{"vostel_lib::crypto::key_manager"}, scope_log{"vostel_lib::account_scope"};
 
 constexpr std::chrono::minutes setup_time{10};
 constexpr std::chrono::minutes upgrade_time{30};
@@ -38,12 +38,6 @@ Result<void> KeyManagerState::require_user_or_signed_out(std::string_view user_i
   return {};
 }
 
-Result<void> KeyManagerState::require_epoch(uint64_t when_begun) const {
-  if (epoch_ != when_begun)
-    return fail("The signed-in account changed while this operation was running; its result was discarded");
-  return {};
-}
-
 void KeyManagerState::clear() {
   session_.reset();
   pending_setup_ = {};
@@ -51,23 +45,42 @@ void KeyManagerState::clear() {
   upgrade_authorization_ = {};
 }
 
-Task<> KeyManagerState::switch_account(std::optional<std::string> keep_flow) {
-  clear();
-  ++epoch_;
-  if (account_switch_) co_await account_switch_(epoch_, std::move(keep_flow));
+const std::shared_ptr<Scope>& KeyManagerState::scope() {
+  if (!scope_) {
+    scope_ = std::make_shared<Scope>(back_end_, *this, scope_ended_);
+    if (make_states_) make_states_(*scope_);
+  }
+  return scope_;
 }
 
-Task<> KeyManagerState::begin_session(Session session) {
+void KeyManagerState::switch_account(std::optional<std::string> keep_flow) {
+  scope_log.info("[AccountScope] Signed-in account changed: wiping account-scoped state");
+  clear();
+  pending_export_keys_.clear_all_except(keep_flow);
+  auto former = std::exchange(scope_, nullptr);
+  if (!former) return;
+  std::erase_if(former_scopes_, [](auto& scope) { return scope.expired(); });
+  former_scopes_.push_back(former);
+  former->close();
+}
+
+Task<> KeyManagerState::end() {
+  switch_account(std::nullopt);
+  auto runs = [](auto& scope) { return !scope.expired(); };
+  while (std::ranges::any_of(former_scopes_, runs)) co_await scope_ended_->wait();
+}
+
+void KeyManagerState::begin_session(Session session) {
   if (session_ && session_->user_id == session.user_id)
     clear();
   else
-    co_await switch_account(std::nullopt);
+    switch_account(std::nullopt);
   session_ = std::move(session);
 }
 
-Task<> KeyManagerState::end_session(std::optional<std::string> keep_flow) {
+void KeyManagerState::end_session(std::optional<std::string> keep_flow) {
   if (session_)
-    co_await switch_account(std::move(keep_flow));
+    switch_account(std::move(keep_flow));
   else
     clear();
 }
@@ -115,15 +128,14 @@ void KeyManagerState::grant_setup(OneUse<PendingSetup> pending, SecureString exp
     log.warn("[KeyManager] grant_setup: the login did not load the DEK its setup made");
     return;
   }
-  setup_grant_ = {{std::move(setup->flow_id), std::move(setup->user_id), std::move(export_key), epoch_},
-                  setup_time};
+  setup_grant_ = {{std::move(setup->flow_id), std::move(setup->user_id), std::move(export_key)}, setup_time};
 }
 
 std::optional<SecureString> KeyManagerState::take_setup_grant(std::string_view flow_id,
                                                               std::string_view user_id) {
   auto grant = setup_grant_.take();
   if (!grant || grant->flow_id != flow_id || grant->user_id != user_id || !session_ ||
-      session_->user_id != user_id || grant->epoch != epoch_)
+      session_->user_id != user_id)
     return std::nullopt;
   return std::move(grant->export_key);
 }

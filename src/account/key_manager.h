@@ -3,6 +3,8 @@
 #include <functional>
 
 #include "account/one_use.h"
+#include "account/pending_export_keys.h"
+#include "account/scope.h"
 #include "crypto/account_keys.h"
 #include "crypto/hash.h"
 #include "rt/mutex.h"
@@ -28,7 +30,6 @@ struct PendingSetup {
 struct SetupGrant {
   std::string flow_id, user_id;
   SecureString export_key;
-  uint64_t epoch;
 };
 
 /// The user confirmed the password of a local vault that is to move to a server.
@@ -42,25 +43,23 @@ struct UpgradeAuthorization {
 ///     auto lock = co_await state.lock();
 ///     auto* session = CO_TRY(state.require_user(userId));
 ///
-/// Whoever holds the lock knows that the account stays. Work that takes long lets go of it, and drops its
-/// result when the account has changed meanwhile:
-///
-///     uint64_t epoch = state.epoch();
-///     ...
-///     CO_TRY(state.require_epoch(epoch));
+/// Whoever holds the lock knows that the account stays. What goes with the account lives in its Scope.
 ///
 /// Used on the back end's thread.
 class KeyManagerState {
  public:
-  explicit KeyManagerState(const rt::Executor& back_end) : mutex_(back_end) {}
+  explicit KeyManagerState(const rt::Executor& back_end)
+      : back_end_(back_end), mutex_(back_end), scope_ended_(std::make_shared<rt::Signal>(back_end)) {}
 
   Task<rt::Mutex::Lock> lock() { return mutex_.lock(); }
 
-  /// What must go when another account, or none, takes the signed-in one's place: called with the new epoch
-  /// and the sign-in flow whose export key is to stay. It runs to its end before the next account is there,
-  /// and must not ask for the lock.
-  using AccountSwitch = std::function<Task<>(uint64_t epoch, std::optional<std::string> keep_flow)>;
-  void on_account_switch(AccountSwitch run) { account_switch_ = std::move(run); }
+  /// Says which states go with an account; `make` is called for each one anew.
+  void make_states_with(std::function<void(Scope&)> make) { make_states_ = std::move(make); }
+  /// What goes with the account that is signed in now, or with nobody. It changes at once with the account.
+  const std::shared_ptr<Scope>& scope();
+  /// For the end of the program: closes the scope, and waits until nothing runs in it any more, nor in those
+  /// of former accounts.
+  Task<> end();
 
   /// Null when nobody is signed in. Pointers to the session are good as long as the lock is held.
   const Session* session() const { return session_ ? &*session_ : nullptr; }
@@ -72,16 +71,16 @@ class KeyManagerState {
   Result<const Session*> require_user(std::string_view user_id) const;
   Result<void> require_user_or_signed_out(std::string_view user_id) const;
 
-  /// Grows with every change of account.
-  uint64_t epoch() const { return epoch_; }
-  Result<void> require_epoch(uint64_t when_begun) const;
+  /// The export keys of sign-ins under way. A change of account wipes all but that of the flow which makes
+  /// it.
+  PendingExportKeyStore& pending_export_keys() { return pending_export_keys_; }
 
   // Everything below needs the lock.
 
-  /// Signs an account in. The same account again gets the new keys and keeps its epoch.
-  Task<> begin_session(Session session);
+  /// Signs an account in. The same account again gets the new keys and keeps its scope.
+  void begin_session(Session session);
   /// Signs out; nobody being signed in is fine. `keep_flow` is a sign-in under way for the next account.
-  Task<> end_session(std::optional<std::string> keep_flow = std::nullopt);
+  void end_session(std::optional<std::string> keep_flow = std::nullopt);
 
   /// The account's own signing key, after the guard.
   Result<crypto::SigningKey> load_signing_key(std::string_view user_id) const;
@@ -107,17 +106,21 @@ class KeyManagerState {
 
  private:
   void clear();
-  Task<> switch_account(std::optional<std::string> keep_flow);
+  void switch_account(std::optional<std::string> keep_flow);
   template <class Condition>
   void drop_grants_if(Condition flow_matches);
 
+  rt::Executor back_end_;
   rt::Mutex mutex_;
   std::optional<Session> session_;
-  uint64_t epoch_ = 0;
+  PendingExportKeyStore pending_export_keys_;
+  std::function<void(Scope&)> make_states_;
+  std::shared_ptr<Scope> scope_;  ///< null until somebody needs it
+  std::vector<std::weak_ptr<Scope>> former_scopes_;
+  std::shared_ptr<rt::Signal> scope_ended_;
   OneUse<PendingSetup> pending_setup_;
   OneUse<SetupGrant> setup_grant_;
   OneUse<UpgradeAuthorization> upgrade_authorization_;
-  AccountSwitch account_switch_;
 };
 
 }  // namespace vostel::account

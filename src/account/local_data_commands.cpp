@@ -42,9 +42,10 @@ Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& s
 }  // namespace
 
 void add_local_data_commands(desk::Commands& commands) {
-  commands.add("cache_get_device_id", cache_get_device_id);
-  commands.add("cache_apply_full_sync_snapshot", cache_apply_full_sync_snapshot, {"snapshot"});
-  commands.add("cache_wipe_local_data", cache_wipe_local_data, {"userId"});
+  commands.add("cache_get_device_id", desk::all_windows, cache_get_device_id);
+  commands.add("cache_apply_full_sync_snapshot", desk::main_window, cache_apply_full_sync_snapshot,
+               {"snapshot"});
+  commands.add("cache_wipe_local_data", desk::main_window, cache_wipe_local_data, {"userId"});
 }
 
 }  // namespace vostel::account

@@ -102,7 +102,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
         return true;
       }));
   if (!stored) co_return fail(no_room);
-  co_await state.begin_session(session_of(record, std::move(data_key)));
+  state.begin_session(session_of(record, std::move(data_key)));
   co_return LocalVaultCreated{std::move(user_id), std::move(words)};
 }
 
@@ -113,7 +113,7 @@ Task<Result<void>> km_local_vault_unlock(KeyManagerState& state, cache::Cache& c
 
   auto lock = co_await state.lock();
   CO_TRY(require_no_other(state, input.userId));
-  co_await state.begin_session(session_of(vault->record, std::move(data_key)));
+  state.begin_session(session_of(vault->record, std::move(data_key)));
   co_return Result<void>();
 }
 
@@ -122,11 +122,11 @@ LocalVaultRestoreResult not_restored(std::string reason) { return {false, {std::
 Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerState& state,
                                                                      cache::Cache& cache, Keychain& keychain,
                                                                      std::string userId) {
-  uint64_t epoch;
+  std::shared_ptr<Scope> begun;
   {
     auto lock = co_await state.lock();
     if (!require_no_other(state, userId)) co_return not_restored("another_account_unlocked");
-    epoch = state.epoch();
+    begun = state.scope();
   }
   auto found = CO_TRY(co_await cache.use(
       [=](Database& db, const DeviceKeys& keys) { return check_local_restore(db, keys, userId); }));
@@ -138,7 +138,7 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerS
       keychain, userId, {AccountSlotOwner::Kind::Local, {}},
       {std::move(remembered.encryptedDekLocal), std::move(remembered.sekNonce), remembered.dekVersion}));
   if (!CO_TRY(
-          co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), epoch)))
+          co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), *begun)))
     co_return not_restored("another_account_unlocked");
   co_return LocalVaultRestoreResult{.success = true};
 }
@@ -157,11 +157,12 @@ Task<Result<void>> km_local_vault_rename(KeyManagerState& state, cache::Cache& c
 }  // namespace
 
 void add_local_vault_commands(desk::Commands& commands) {
-  commands.add("local_vault_list", local_vault_list);
-  commands.add("km_local_vault_create", km_local_vault_create, {"input"});
-  commands.add("km_local_vault_unlock", km_local_vault_unlock, {"input"});
-  commands.add("km_local_vault_restore_session", km_local_vault_restore_session, {"userId"});
-  commands.add("km_local_vault_rename", km_local_vault_rename, {"userId", "displayName"});
+  commands.add("local_vault_list", desk::all_windows, local_vault_list);
+  commands.add("km_local_vault_create", desk::main_window, km_local_vault_create, {"input"});
+  commands.add("km_local_vault_unlock", desk::main_window, km_local_vault_unlock, {"input"});
+  commands.add("km_local_vault_restore_session", desk::main_window, km_local_vault_restore_session,
+               {"userId"});
+  commands.add("km_local_vault_rename", desk::main_window, km_local_vault_rename, {"userId", "displayName"});
 }
 
 }  // namespace vostel::account

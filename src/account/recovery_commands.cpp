@@ -104,13 +104,16 @@ Result<std::string> km_sign_recovery_proof_pending(PendingExportKeyStore& pendin
 }  // namespace
 
 void add_recovery_commands(desk::Commands& commands) {
-  commands.add("km_generate_recovery_key", km_generate_recovery_key, {"current", "setupFlowId"});
-  commands.add("km_recover_dek_into_pending", km_recover_dek_into_pending,
+  commands.add("km_generate_recovery_key", desk::main_window, km_generate_recovery_key,
+               {"current", "setupFlowId"});
+  commands.add("km_recover_dek_into_pending", desk::main_window, km_recover_dek_into_pending,
                {"flowId", "recoveryKeyMnemonic", "recoveryBlob", "recoveryNonce"});
-  commands.add("km_recovery_proof_public_key", km_recovery_proof_public_key, {"userId"});
-  commands.add("km_bound_recovery_proof_public_key", km_bound_recovery_proof_public_key, {"userId"});
-  commands.add("km_sign_recovery_proof", km_sign_recovery_proof, {"userId", "purpose", "challenge"});
-  commands.add("km_sign_recovery_proof_pending", km_sign_recovery_proof_pending,
+  commands.add("km_recovery_proof_public_key", desk::main_window, km_recovery_proof_public_key, {"userId"});
+  commands.add("km_bound_recovery_proof_public_key", desk::main_window, km_bound_recovery_proof_public_key,
+               {"userId"});
+  commands.add("km_sign_recovery_proof", desk::main_window, km_sign_recovery_proof,
+               {"userId", "purpose", "challenge"});
+  commands.add("km_sign_recovery_proof_pending", desk::main_window, km_sign_recovery_proof_pending,
                {"flowId", "userId", "purpose", "challenge"});
 }
 

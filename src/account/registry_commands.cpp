@@ -83,10 +83,10 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
 }  // namespace
 
 void add_registry_commands(desk::Commands& commands) {
-  commands.add("accounts_list", accounts_list);
-  commands.add("accounts_record", accounts_record,
+  commands.add("accounts_list", desk::all_windows, accounts_list);
+  commands.add("accounts_record", desk::main_window, accounts_record,
                {"userId", "authUrl", "serverMode", "selfHostedUrl", "profile"});
-  commands.add("accounts_remove", accounts_remove, {"userId"});
+  commands.add("accounts_remove", desk::main_window, accounts_remove, {"userId"});
 }
 
 }  // namespace vostel::account

@@ -146,12 +146,12 @@ OfflineRestoreResult not_restored(std::string reason) { return {.success = false
 /// Without a requested account the device chooses one.
 Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache::Cache& cache,
                                                    Keychain& keychain, std::optional<std::string> requested) {
-  uint64_t epoch;
+  std::shared_ptr<Scope> begun;
   {
     auto lock = co_await state.lock();
     if (requested && state.session() && state.session()->user_id != *requested)
       co_return not_restored("another_account_unlocked");
-    epoch = state.epoch();
+    begun = state.scope();
   }
   auto found = CO_TRY(co_await cache.use([&keychain, requested](Database& db, const DeviceKeys& keys) {
     return restore_local_session(db, keys, keychain, requested);
@@ -168,7 +168,7 @@ Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache
   auto& stored = offline.snapshot.encryptionData;
   if (stored.encryptedSigningKey && stored.signingKeyNonce)
     session.signing_key = {std::move(*stored.encryptedSigningKey), std::move(*stored.signingKeyNonce)};
-  if (!CO_TRY(co_await sign_in_restored(state, cache, keychain, std::move(session), epoch)))
+  if (!CO_TRY(co_await sign_in_restored(state, cache, keychain, std::move(session), *begun)))
     co_return not_restored("another_account_unlocked");
   log.info(
       "[SecureState] Local session restored successfully for user_id={} via remembered session + verified "
@@ -195,22 +195,23 @@ Task<Result<OfflineRestoreResult>> cache_try_restore_local_session_for_user(KeyM
 }  // namespace
 
 void add_session_commands(desk::Commands& commands) {
-  commands.add("cache_store_local_user_state", cache_store_local_user_state,
+  commands.add("cache_store_local_user_state", desk::main_window, cache_store_local_user_state,
                {"userId", "selectedTeamIdsJson", "lastTeamId"});
-  commands.add("cache_load_local_user_state", cache_load_local_user_state, {"userId"});
-  commands.add("cache_lookup_user_id_by_email", cache_lookup_user_id_by_email, {"email"});
-  commands.add("cache_store_remembered_session", cache_store_remembered_session,
+  commands.add("cache_load_local_user_state", desk::all_windows, cache_load_local_user_state, {"userId"});
+  commands.add("cache_lookup_user_id_by_email", desk::main_window, cache_lookup_user_id_by_email, {"email"});
+  commands.add("cache_store_remembered_session", desk::main_window, cache_store_remembered_session,
                {"userId", "encryptedDekLocal", "sekNonce", "dekVersion", "createdAt"});
-  commands.add("cache_load_remembered_session", cache_load_remembered_session, {"userId"});
-  commands.add("cache_delete_remembered_session", cache_delete_remembered_session, {"userId"});
-  commands.add(
-      "cache_store_offline_session", cache_store_offline_session,
-      {"userId", "email", "displayName", "snapshotJson", "expiresAt", "lastRefreshedAt", "createdAt"});
-  commands.add("cache_load_offline_session", cache_load_offline_session, {"userId"});
-  commands.add("cache_delete_offline_session", cache_delete_offline_session, {"userId"});
-  commands.add("cache_try_restore_local_session", cache_try_restore_local_session);
-  commands.add("cache_try_restore_local_session_for_user", cache_try_restore_local_session_for_user,
+  commands.add("cache_load_remembered_session", desk::main_window, cache_load_remembered_session, {"userId"});
+  commands.add("cache_delete_remembered_session", desk::main_window, cache_delete_remembered_session,
                {"userId"});
+  commands.add(
+      "cache_store_offline_session", desk::main_window, cache_store_offline_session,
+      {"userId", "email", "displayName", "snapshotJson", "expiresAt", "lastRefreshedAt", "createdAt"});
+  commands.add("cache_load_offline_session", desk::main_window, cache_load_offline_session, {"userId"});
+  commands.add("cache_delete_offline_session", desk::main_window, cache_delete_offline_session, {"userId"});
+  commands.add("cache_try_restore_local_session", desk::main_window, cache_try_restore_local_session);
+  commands.add("cache_try_restore_local_session_for_user", desk::main_window,
+               cache_try_restore_local_session_for_user, {"userId"});
 }
 
 }  // namespace vostel::account

@@ -112,7 +112,7 @@ Task<Result<void>> sek_clear_session(KeyManagerState& state, cache::Cache& cache
   {
     auto lock = co_await state.lock();
     CO_TRY(state.require_user_or_signed_out(userId));
-    co_await state.end_session();
+    state.end_session();
   }
   CO_TRY(co_await forget_session_key(cache, keychain, userId));
   log.info("[SEK Manager] sek_clear_session: Session cleared for user: {}", userId);
@@ -134,9 +134,9 @@ Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache&
 }  // namespace
 
 void add_session_key_commands(desk::Commands& commands) {
-  commands.add("sek_store_session", sek_store_session, {"userId"});
-  commands.add("sek_clear_session", sek_clear_session, {"userId"});
-  commands.add("sek_disable_auto_unlock", sek_disable_auto_unlock, {"userId"});
+  commands.add("sek_store_session", desk::main_window, sek_store_session, {"userId"});
+  commands.add("sek_clear_session", desk::main_window, sek_clear_session, {"userId"});
+  commands.add("sek_disable_auto_unlock", desk::main_window, sek_disable_auto_unlock, {"userId"});
 }
 
 }  // namespace vostel::account

@@ -26,7 +26,7 @@ Task<Result<void>> check_floor(cache::Cache& cache, std::string user_id, int32_t
 Task<Result<crypto::Key32>> login_with_export_key(KeyManagerState& state, SecretBytes export_key,
                                                   UserEncryptionData data, std::string user_id) {
   auto data_key = CO_TRY(open_data_key(data, export_key, user_id));
-  co_await state.begin_session({user_id, data_key.clone(), data.dekVersion, std::nullopt});
+  state.begin_session({user_id, data_key.clone(), data.dekVersion, std::nullopt});
   if (data.encryptedSigningKey && data.signingKeyNonce) {
     log.debug("[KeyManager] login_with_export_key: Storing signing key in session");
     auto kept =
@@ -159,7 +159,7 @@ Task<> km_logout(KeyManagerState& state, std::optional<std::string> keepExportKe
   auto lock = co_await state.lock();
   auto* session = state.session();
   auto who = session ? fmt::format(" (user: {})", session->user_id) : "";
-  co_await state.end_session(std::move(keepExportKeyFlowId));
+  state.end_session(std::move(keepExportKeyFlowId));
   log.info("[KeyManager] km_logout: User logged out{}, DEK zeroized", who);
 }
 
@@ -189,23 +189,26 @@ Task<> pending_export_key_clear_all(KeyManagerState& state, PendingExportKeyStor
 }  // namespace
 
 void add_sign_in_commands(desk::Commands& commands) {
-  commands.add("km_login_with_export_key", km_login_with_export_key,
+  commands.add("km_login_with_export_key", desk::main_window, km_login_with_export_key,
                {"exportKey", "encryptionData", "userId"});
-  commands.add("km_login_with_pending_export_key", km_login_with_pending_export_key,
+  commands.add("km_login_with_pending_export_key", desk::main_window, km_login_with_pending_export_key,
                {"flowId", "encryptionData", "userId"});
-  commands.add("km_setup_encryption_with_pending_export_key", km_setup_encryption_with_pending_export_key,
-               {"flowId", "userId", "dekVersion"});
-  commands.add("km_rewrap_dek_with_export_key", km_rewrap_dek_with_export_key, {"newExportKey", "current"});
-  commands.add("km_rewrap_dek_with_pending_export_key", km_rewrap_dek_with_pending_export_key,
-               {"flowId", "userId", "dekVersion"});
-  commands.add("km_get_user_id", km_get_user_id);
-  commands.add("km_get_dek_version", km_get_dek_version);
-  commands.add("km_is_logged_in", km_is_logged_in);
-  commands.add("km_logout", km_logout, {"keepExportKeyFlowId"});
-  commands.add("pending_export_key_store", pending_export_key_store, {"flowId", "exportKey"});
-  commands.add("pending_export_key_clear", pending_export_key_clear, {"flowId"});
-  commands.add("pending_export_key_clear_all_except", pending_export_key_clear_all_except, {"flowId"});
-  commands.add("pending_export_key_clear_all", pending_export_key_clear_all);
+  commands.add("km_setup_encryption_with_pending_export_key", desk::main_window,
+               km_setup_encryption_with_pending_export_key, {"flowId", "userId", "dekVersion"});
+  commands.add("km_rewrap_dek_with_export_key", desk::main_window, km_rewrap_dek_with_export_key,
+               {"newExportKey", "current"});
+  commands.add("km_rewrap_dek_with_pending_export_key", desk::main_window,
+               km_rewrap_dek_with_pending_export_key, {"flowId", "userId", "dekVersion"});
+  commands.add("km_get_user_id", desk::all_windows, km_get_user_id);
+  commands.add("km_get_dek_version", desk::all_windows, km_get_dek_version);
+  commands.add("km_is_logged_in", desk::all_windows, km_is_logged_in);
+  commands.add("km_logout", desk::main_window, km_logout, {"keepExportKeyFlowId"});
+  commands.add("pending_export_key_store", desk::main_window, pending_export_key_store,
+               {"flowId", "exportKey"});
+  commands.add("pending_export_key_clear", desk::main_window, pending_export_key_clear, {"flowId"});
+  commands.add("pending_export_key_clear_all_except", desk::main_window, pending_export_key_clear_all_except,
+               {"flowId"});
+  commands.add("pending_export_key_clear_all", desk::main_window, pending_export_key_clear_all);
 }
 
 }  // namespace vostel::account

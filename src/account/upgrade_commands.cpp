@@ -124,13 +124,13 @@ Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::
 }  // namespace
 
 void add_upgrade_commands(desk::Commands& commands) {
-  commands.add("km_local_vault_server_matches", km_local_vault_server_matches,
+  commands.add("km_local_vault_server_matches", desk::main_window, km_local_vault_server_matches,
                {"userId", "flowId", "encryptedDek", "dekNonce", "dekVersion"});
-  commands.add("km_local_vault_authorize_upgrade", km_local_vault_authorize_upgrade,
+  commands.add("km_local_vault_authorize_upgrade", desk::main_window, km_local_vault_authorize_upgrade,
                {"userId", "flowId", "password"});
-  commands.add("km_local_vault_prepare_upgrade", km_local_vault_prepare_upgrade,
+  commands.add("km_local_vault_prepare_upgrade", desk::main_window, km_local_vault_prepare_upgrade,
                {"userId", "flowId", "dekVersion"});
-  commands.add("km_local_vault_finish_upgrade", km_local_vault_finish_upgrade, {"userId"});
+  commands.add("km_local_vault_finish_upgrade", desk::main_window, km_local_vault_finish_upgrade, {"userId"});
 }
 
 }  // namespace vostel::account

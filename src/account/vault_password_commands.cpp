@@ -64,7 +64,7 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   auto lock = co_await state.lock();
   CO_TRY(require_no_other(state, input.userId));
   auto record = CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
-  co_await state.begin_session(session_of(record, std::move(*data_key)));
+  state.begin_session(session_of(record, std::move(*data_key)));
   co_return Result<void>();
 }
 
@@ -93,10 +93,13 @@ Task<Result<SecureString>> km_local_vault_new_recovery_key(KeyManagerState& stat
 }  // namespace
 
 void add_vault_password_commands(desk::Commands& commands) {
-  commands.add("km_local_vault_change_password", km_local_vault_change_password, {"input"});
-  commands.add("km_local_vault_recover", km_local_vault_recover, {"input"});
-  commands.add("km_local_vault_confirm_recovery", km_local_vault_confirm_recovery, {"userId"});
-  commands.add("km_local_vault_new_recovery_key", km_local_vault_new_recovery_key, {"userId", "password"});
+  commands.add("km_local_vault_change_password", desk::main_window, km_local_vault_change_password,
+               {"input"});
+  commands.add("km_local_vault_recover", desk::main_window, km_local_vault_recover, {"input"});
+  commands.add("km_local_vault_confirm_recovery", desk::main_window, km_local_vault_confirm_recovery,
+               {"userId"});
+  commands.add("km_local_vault_new_recovery_key", desk::main_window, km_local_vault_new_recovery_key,
+               {"userId", "password"});
 }
 
 }  // namespace vostel::account

@@ -4,7 +4,6 @@
 
 #include <boost/asio/post.hpp>
 
-#include "account/account_switch.h"
 #include "account/commands.h"
 #include "account/key_manager.h"
 #include "account/pending_export_keys.h"
@@ -15,12 +14,12 @@
 #include "app/links.h"
 #include "cache/commands.h"
 #include "connect/commands.h"
-#include "connect/connector.h"
+#include "connect/connection_manager.h"
+#include "connect/connections.h"
 #include "connect/security_key_prompts.h"
 #include "desk/window_commands.h"
 #include "people/team_keys.h"
 #include "sessions/files/local_commands.h"
-#include "sessions/terminal/session.h"
 #include "sessions/terminal/terminal_commands.h"
 #include "sessions/terminal/terminals.h"
 #include "settings/commands.h"
@@ -40,7 +39,7 @@ account::Service service_of(std::string_view identifier) {
 
 }  // namespace
 
-/// The shared states, in the order in which they may know each other.
+/// What lives as long as the program, in the order in which they may know each other.
 struct BackEnd::States {
   explicit States(Surroundings given, const rt::Executor& executor)
       : surroundings(std::move(given)),
@@ -54,37 +53,31 @@ struct BackEnd::States {
         device_keys(executor, keychain),
         cache(executor, surroundings.folders.data, account::device_of(device_keys, keychain)),
         key_manager(executor),
-        account_switch(pending_export_keys),
-        vault(executor),
-        connections(executor),
-        known_hosts(surroundings.folders.data, device_keys, key_manager),
-        ssh_sessions(executor),
         hid_worker(executor, surroundings.security_keys),
         security_key_prompts(events, hid_worker, executor),
-        connector({
-            .events = events,
-            .settings = settings::Settings(files.settings()),
-            .accounts = key_manager,
-            .hosts = hosts,
-            .vault = vault,
-            .known_hosts = known_hosts,
-            .sign = std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
-                                    std::ref(security_key_prompts)),
-        }),
         log_folders(surroundings.folders.data, device_keys),
-        session_logs(executor, {events, settings::Settings(files.settings()), key_manager, log_folders}),
-        terminals(executor, events, ssh_sessions, session_logs) {
-    account_switch.add(vault);
-    account_switch.add(hosts);
-    account_switch.add(fingerprints);
-    account_switch.add(teams);
-    account_switch.add(known_hosts);
-    account_switch.add(connections);
-    account_switch.add(ssh_sessions);
-    account_switch.add(terminals);
+        session_logs(executor, {events, settings::Settings(files.settings()), log_folders}) {
     vault::add_parked_copies(parked_copies);
-    hosts.on_forget_host_key(std::bind_front(&connect::KnownHostsStores::forget, &known_hosts));
-    key_manager.on_account_switch(std::bind_front(&account::AccountSwitch::run, &account_switch));
+    key_manager.make_states_with(std::bind_front(&States::make_account_states, this));
+  }
+
+  /// What goes with an account, in the order in which a switch closes it.
+  void make_account_states(account::Scope& scope) {
+    settings::Settings settings(files.settings());
+    auto& sessions = scope.make<sessions::Sessions>(scope);
+    scope.make<sessions::Terminals>(scope, events, sessions, session_logs);
+    scope.make<people::TeamKeyManagerState>();
+    auto& vault = scope.make<vault::VaultManagerState>(scope, kdf_budget);
+    auto& hosts = scope.make<vault::HostManagerState>(scope);
+    scope.make<vault::FingerprintManagerState>(scope);
+    auto& known_hosts = scope.make<connect::KnownHostsStore>(scope, surroundings.folders.data, device_keys);
+    scope.make<connect::ConnectionManager>(
+        scope.back_end(), connect::ConnectionManager::States{events, settings, hosts, known_hosts});
+    scope.make<connect::Connections>(
+        scope,
+        connect::Connections::States{settings, hosts, vault,
+                                     std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
+                                                     std::ref(security_key_prompts))});
   }
 
   Surroundings surroundings;
@@ -98,30 +91,20 @@ struct BackEnd::States {
   account::CachedDeviceKeys device_keys;
   cache::Cache cache;
   account::KeyManagerState key_manager;
-  account::PendingExportKeyStore pending_export_keys;
-  account::AccountSwitch account_switch;
-  people::TeamKeyManagerState teams;
-  vault::VaultManagerState vault;
   vault::ParkedCopies parked_copies;
-  vault::HostManagerState hosts;
-  vault::FingerprintManagerState fingerprints;
-  connect::ConnectionManager connections;
-  connect::KnownHostsStores known_hosts;
-  sessions::SshSessionManager ssh_sessions;
+  vault::KdfBudget kdf_budget;
   platform::HidWorker hid_worker;
   connect::SecurityKeyPrompts security_key_prompts;
-  connect::Connector connector;
   update::MandatoryGate mandatory_gate{surroundings.folders.data, surroundings.version};
   sessions::LogFolders log_folders;
   sessions::SessionLogRegistry session_logs;
-  sessions::Terminals terminals;
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          pending_export_keys, teams, vault, parked_copies, hosts, fingerprints, connections, known_hosts,
-          ssh_sessions, hid_worker, security_key_prompts, connector, mandatory_gate, log_folders,
-          session_logs, terminals);
+          key_manager.pending_export_keys(), parked_copies, hid_worker, security_key_prompts, mandatory_gate,
+          log_folders, session_logs);
+    commands.share_current([this] { return key_manager.scope(); });
   }
 };
 
@@ -137,6 +120,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
   states_->surroundings.desk->attach(
       loop_.executor(),
       {
+          .may_call = std::bind_front(&desk::Commands::may_call, &commands_),
           .call = std::bind_front(&BackEnd::call, this),
           .close_requested = [this](auto& window) { states_->closing.close_requested(window); },
           .destroyed = [this](auto&) { states_->closing.destroyed(); },
@@ -156,9 +140,14 @@ BackEnd::~BackEnd() {
 /// What must be done before the program ends.
 Task<> BackEnd::end() {
   ending_.cancel();
-  states_->vault.clear_all();  // no need to read any more keys
   states_->hid_worker.close();
-  co_await states_->terminals.end_all();
+  constexpr auto limit = std::chrono::seconds(2);
+  auto deadline = std::chrono::steady_clock::now() + limit;
+  co_await rt::within(limit / 2, [](States& states) -> Task<bool> {
+    co_await states.key_manager.end();
+    co_return true;
+  }(*states_));
+  co_await states_->session_logs.close_session_logs_on_quit(deadline - std::chrono::steady_clock::now());
   loop_.stop();
 }
 

@@ -46,6 +46,9 @@ class BackEnd {
   void call(desk::Caller caller, std::string name, SecureString arguments,
             std::function<void(desk::Answer)> answer);
 
+  /// The commands for pages, and who may call them.
+  std::map<std::string, desk::Windows> commands() const { return commands_.list(); }
+
  private:
   struct States;
   Task<> end();

@@ -29,8 +29,8 @@ Task<Result<std::string>> system_os_label() {
 }  // namespace
 
 void add_commands(desk::Commands& commands) {
-  commands.add("generate_random_bytes", generate_random_bytes, {"length"});
-  commands.add("system_os_label", system_os_label);
+  commands.add("generate_random_bytes", desk::all_windows, generate_random_bytes, {"length"});
+  commands.add("system_os_label", desk::all_windows, system_os_label);
 }
 
 }  // namespace vostel::app

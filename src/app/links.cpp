@@ -19,6 +19,8 @@ std::optional<std::vector<std::string>> get_current(DeepLinks& links) {
 }
 }  // namespace
 
-void add_link_commands(desk::Commands& commands) { commands.add("deep-link.get_current", get_current); }
+void add_link_commands(desk::Commands& commands) {
+  commands.add("deep-link.get_current", desk::all_windows, get_current);
+}
 
 }  // namespace vostel::app

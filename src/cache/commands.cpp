@@ -54,11 +54,11 @@ Task<CacheResult<std::vector<SqlResult>>> cache_execute_sql_batch(Cache& cache,
 }  // namespace
 
 void add_commands(desk::Commands& commands) {
-  commands.add("cache_init", cache_init, {"userId"});
-  commands.add("cache_init_device", cache_init_device);
-  commands.add("cache_is_initialized", cache_is_initialized);
-  commands.add("cache_execute_sql", cache_execute_sql, {"sql", "params", "method"});
-  commands.add("cache_execute_sql_batch", cache_execute_sql_batch, {"statements"});
+  commands.add("cache_init", desk::all_windows, cache_init, {"userId"});
+  commands.add("cache_init_device", desk::all_windows, cache_init_device);
+  commands.add("cache_is_initialized", desk::all_windows, cache_is_initialized);
+  commands.add("cache_execute_sql", desk::all_windows, cache_execute_sql, {"sql", "params", "method"});
+  commands.add("cache_execute_sql_batch", desk::all_windows, cache_execute_sql_batch, {"statements"});
 }
 
 }  // namespace vostel::cache

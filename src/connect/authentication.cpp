@@ -91,7 +91,7 @@ class SignIn {
   SignIn(wire::ssh::Connection& connection, const Credential& credential, const SignInContext& context)
       : connection_(connection), credential_(credential), context_(context) {}
 
-  Task<Answered<std::optional<wire::PrivateKey>>> run() {
+  Task<Answered<void>> run() {
     auto answer = co_await send(wire::ssh::NoProof(), "Failed to initiate authentication");
     std::vector<std::string> attempted;
     while (answer && !answer->signed_in) {
@@ -114,7 +114,7 @@ class SignIn {
     }
     if (!answer) co_return std::unexpected(std::move(answer.error()));
     log.info("[SSH Auth] Authentication successful!");
-    co_return std::move(parsed_);
+    co_return Answered<void>();
   }
 
  private:
@@ -198,13 +198,9 @@ class SignIn {
         passphrase && (credential_.from == vault::SshHostAuthType::publicKey || !passphrase->empty());
     log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
     if (takes_time) emit("ssh-key-decrypt-start");
-    auto parsed = co_await rt::run_blocking([entry = key.entry] {
-      auto& key = std::get<vault::SshKeyPayload>(*entry);
-      return wire::parse_private_key(*key.private_key, key.passphrase);
-    });
+    auto parsed = co_await context_.vault.read_private_key(key.entry_id, key.entry);
     if (!parsed) co_return failed(std::move(parsed.error().text));
     if (takes_time) emit("ssh-key-decrypt-complete");
-    parsed_ = *parsed;
     co_return std::move(*parsed);
   }
 
@@ -216,7 +212,7 @@ class SignIn {
     SecurityKeyRequest request{.key_handle = key.handle,
                                .application = key.key.application(),
                                .verify_required = key.verify_required,
-                               .session_id = context_.session_id};
+                               .session_id = context_.listener.session_id};
     auto answer = co_await connection_.sign_in(
         credential_.username,
         wire::ssh::ForeignKey{key.key,
@@ -235,22 +231,21 @@ class SignIn {
   }
 
   void emit(std::string name) const {
-    if (!context_.events) return;
-    log.info("[SSH Auth] Emitting {} event for session: {}", name, context_.session_id);
-    context_.events->emit(std::move(name), KeyEvent{context_.session_id});
+    if (!context_.listener.events) return;
+    log.info("[SSH Auth] Emitting {} event for session: {}", name, context_.listener.session_id);
+    context_.listener.events->emit(std::move(name), KeyEvent{context_.listener.session_id});
   }
 
   void touch_complete(std::optional<std::string> error) const {
-    if (!context_.events) return;
-    TouchComplete complete{context_.session_id, !error, std::move(error)};
-    context_.events->emit("fido2-touch-complete-" + context_.session_id, complete);
-    context_.events->emit("fido2-touch-complete", complete);
+    if (!context_.listener.events) return;
+    TouchComplete complete{context_.listener.session_id, !error, std::move(error)};
+    context_.listener.events->emit("fido2-touch-complete-" + context_.listener.session_id, complete);
+    context_.listener.events->emit("fido2-touch-complete", complete);
   }
 
   wire::ssh::Connection& connection_;
   const Credential& credential_;
   const SignInContext& context_;
-  std::optional<wire::PrivateKey> parsed_;
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{
@@ -264,9 +259,8 @@ const std::array<SignIn::Method, 4> SignIn::methods{{
 
 }  // namespace
 
-Task<wire::ssh::Result<std::optional<wire::PrivateKey>>> authenticate_user(wire::ssh::Connection& connection,
-                                                                           const Credential& credential,
-                                                                           const SignInContext& context) {
+Task<wire::ssh::Result<void>> authenticate_user(wire::ssh::Connection& connection,
+                                                const Credential& credential, const SignInContext& context) {
   SignIn sign_in(connection, credential, context);
   co_return co_await sign_in.run();
 }

@@ -1,24 +1,22 @@
 #pragma once
 
+#include "connect/asker.h"
 #include "connect/credential.h"
 #include "connect/security_key.h"
-#include "desk/events.h"
 #include "wire/ssh/connection.h"
 
 namespace vostel::connect {
 
-/// Whom to tell that a sign-in takes its time.
+/// What a sign-in needs beside its credential.
 struct SignInContext {
-  const desk::Events* events;  ///< null when nobody watches
-  std::string session_id;      ///< named in the events
-  SignWithSecurityKey sign;
+  Asker::Listener listener;
+  vault::VaultManagerState& vault;  ///< reads private keys, and keeps them
+  const SignWithSecurityKey& sign;
 };
 
 /// Signs in with whatever of the credential the server wants, one method after the other, each at most once.
-/// A server may want several. Gives the private key when it had to be read for this. The connection outlives
-/// the task.
-Task<wire::ssh::Result<std::optional<wire::PrivateKey>>> authenticate_user(wire::ssh::Connection& connection,
-                                                                           const Credential& credential,
-                                                                           const SignInContext& context);
+/// A server may want several. What the arguments refer to outlives the task.
+Task<wire::ssh::Result<void>> authenticate_user(wire::ssh::Connection& connection,
+                                                const Credential& credential, const SignInContext& context);
 
 }  // namespace vostel::connect

@@ -5,7 +5,7 @@
 namespace vostel::connect {
 namespace {
 
-constexpr Log log{"vostel_lib::ssh::commands"};
+constexpr Log log{"vostel_lib::ssh::commands"}, hosts_log{"vostel_lib::hosts::commands"};
 
 Result<void> ssh_confirm_fingerprint(ConnectionManager& connections, std::string connectionId, bool accept,
                                      std::optional<std::string> hostId,
@@ -22,12 +22,28 @@ Result<void> ssh_cancel_connection(ConnectionManager& connections, std::string c
   return connections.cancel_connection(connectionId);
 }
 
+/// Forgets the host key that an address was seen with, on this device and in all personal hosts.
+Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerState& hosts,
+                                                            KnownHostsStore& known_hosts,
+                                                            account::Scope& scope, std::string hostname,
+                                                            uint16_t port) {
+  if (!scope.user_id()) co_return fail("Not signed in");
+  CO_TRY(
+      co_await known_hosts.change([=](KnownHosts& known) { return known.forget_endpoint(hostname, port); }));
+  if (!scope.is_open()) co_return fail("The signed-in account changed");
+  auto cleared = hosts.clear_endpoint_fingerprints(hostname, port);
+  hosts_log.info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
+                 cleared.size());
+  co_return cleared;
+}
+
 }  // namespace
 
 void add_connection_commands(desk::Commands& commands) {
-  commands.add("ssh_confirm_fingerprint", ssh_confirm_fingerprint,
+  commands.add("host_forget_host_key", desk::all_windows, host_forget_host_key, {"hostname", "port"});
+  commands.add("ssh_confirm_fingerprint", desk::all_windows, ssh_confirm_fingerprint,
                {"connectionId", "accept", "hostId", "questionId"});
-  commands.add("ssh_cancel_connection", ssh_cancel_connection, {"connectionId"});
+  commands.add("ssh_cancel_connection", desk::all_windows, ssh_cancel_connection, {"connectionId"});
 }
 
 }  // namespace vostel::connect

@@ -16,17 +16,16 @@ struct ConnectionManager::Question {
   bool awaited = true;  ///< somebody still waits for the answer
 };
 
-struct ConnectionManager::Pending {
-  rt::Cancel cancel;
-  std::shared_ptr<Question> question = nullptr;
-};
-
-ConnectionManager::Attempt ConnectionManager::register_connection(std::string connection_id) {
-  auto pending = std::make_shared<Pending>(rt::Cancel(executor_));
-  auto& place = pending_[connection_id];
-  if (place) place->cancel.cancel();
-  place = pending;
-  return {*this, std::move(connection_id), pending, pending->cancel};
+std::unique_ptr<PageAsker> ConnectionManager::register_connection(const ConnectInput& input,
+                                                                  std::string session_id) {
+  std::map<std::string, std::string> identities = input.jumpOverrideIdentityIds;
+  if (input.overrideIdentityId) identities[input.hostEntryId] = *input.overrideIdentityId;
+  std::unique_ptr<PageAsker> asker(new PageAsker(*this, input.connectionId.value_or(new_id()),
+                                                 std::move(session_id), std::move(identities)));
+  auto& place = pending_[asker->id()];
+  if (place) place->cancel();
+  place = asker.get();
+  return asker;
 }
 
 Result<void> ConnectionManager::confirm_fingerprint(const std::string& connection_id,
@@ -40,7 +39,7 @@ Result<void> ConnectionManager::confirm_fingerprint(const std::string& connectio
     log.error("[ConnectionManager] confirm_fingerprint: Connection not found: {}", connection_id);
     return fail("Connection not found: " + connection_id);
   }
-  auto& open = found->second->question;
+  auto& open = found->second->question_;
   if (!open) {
     log.error(
         "[ConnectionManager] confirm_fingerprint: Fingerprint confirmation already sent or not available: {}",
@@ -71,44 +70,62 @@ Result<void> ConnectionManager::cancel_connection(const std::string& connection_
     log.warn("[ConnectionManager] cancel_connection: Connection not found: {}", connection_id);
     return fail("Connection attempt not found: " + connection_id);
   }
-  found.mapped()->cancel.cancel();
+  found.mapped()->cancel();
   log.info("[ConnectionManager] cancel_connection: Connection cancelled: {}", connection_id);
   return {};
 }
 
-void ConnectionManager::cancel_all() {
-  for (auto& [id, pending] : std::exchange(pending_, {})) {
+void ConnectionManager::close() {
+  for (auto& [id, asker] : std::exchange(pending_, {})) {
     log.info("[ConnectionManager] cancel_all: Cancelling connection: {}", id);
-    pending->cancel.cancel();
+    asker->cancel();
   }
 }
 
-ConnectionManager::Attempt::~Attempt() {
-  if (!pending_) return;
+PageAsker::~PageAsker() {
   log.debug("[ConnectionManager] complete_connection: Completing connection: {}", id_);
   // A later attempt may have taken the id over.
-  auto found = manager_->pending_.find(id_);
-  if (found != manager_->pending_.end() && found->second == pending_) manager_->pending_.erase(found);
+  auto found = manager_.pending_.find(id_);
+  if (found != manager_.pending_.end() && found->second == this) manager_.pending_.erase(found);
 }
 
-Task<ConnectionManager::Attempt::Answer> ConnectionManager::Attempt::ask(
-    std::string host_id, std::function<void(const std::string&)> send) {
+Asker::Listener PageAsker::listener(const HostKeyTarget& target) const {
+  return {&manager_.states_.events, target.hop ? id_ : session_id_};
+}
+
+namespace {
+/// Where a connection stands on a way with jump hosts, as pages are told.
+struct JumpProgress {
+  std::string connectionId;
+  record::Nullable<HopPosition> hop;
+  std::string hostId, hostName;
+  JumpStage stage;
+};
+BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
+}  // namespace
+
+void PageAsker::progress(const HostKeyTarget& target, JumpStage stage) {
+  manager_.states_.events.emit("ssh-jump-progress",
+                               JumpProgress{id_, target.hop, target.host_id, target.host->name, stage});
+}
+
+Task<PageAsker::Answer> PageAsker::ask(std::string host_id, std::function<void(const std::string&)> send) {
   log.debug("[ConnectionManager] arm_fingerprint_prompt: Connection {} asks about host {}", id_, host_id);
-  auto id = std::to_string(++manager_->last_question_);
-  auto question = std::make_shared<Question>(
-      Question{std::move(id), std::move(host_id), rt::Signal(manager_->executor_)});
-  pending_->question = question;
+  auto id = std::to_string(++manager_.last_question_);
+  auto question = std::make_shared<ConnectionManager::Question>(
+      ConnectionManager::Question{std::move(id), std::move(host_id), rt::Signal(manager_.executor_)});
+  question_ = question;
   struct Waiting {
-    Question& question;
+    ConnectionManager::Question& question;
     ~Waiting() { question.awaited = false; }
   } waiting{*question};
 
   send(question->id);
-  auto answer = [](std::shared_ptr<Question> question) -> Task<bool> {
+  auto answer = [](std::shared_ptr<ConnectionManager::Question> question) -> Task<bool> {
     while (!question->answer) co_await question->answered.wait();
     co_return *question->answer;
   };
-  auto accepted = co_await rt::within(manager_->answer_limit_, answer(question));
+  auto accepted = co_await rt::within(manager_.answer_limit_, answer(question));
   if (!accepted) co_return Answer::none;
   co_return *accepted ? Answer::yes : Answer::no;
 }

@@ -1,33 +1,40 @@
 #pragma once
 
-#include <chrono>
-#include <functional>
+#include <map>
 #include <memory>
-#include <optional>
-#include <string>
 #include <unordered_map>
 
-#include "base/result.h"
-#include "rt/race.h"
+#include "connect/asker.h"
+#include "connect/inputs.h"
+#include "connect/known_hosts.h"
+#include "settings/settings.h"
 
 namespace vostel::connect {
 
-/// The connections that are being opened, so that pages can cancel them and answer their questions:
+class PageAsker;
+
+/// The connections that pages are having made, so that they can cancel them and answer their questions:
 ///
-///     auto attempt = connections.register_connection(connectionId);
-///     auto host = co_await attempt.run(connect(...));  // nothing when it was cancelled
+///     auto asker = connections.register_connection(input, session_id);
+///     auto connection = co_await all.open({input, Purpose::terminal}, *asker);
 ///
-/// Used on the back end's thread.
+/// Goes with the account.
 class ConnectionManager {
  public:
+  struct States {
+    const desk::Events& events;
+    settings::Settings settings;
+    vault::HostManagerState& hosts;
+    KnownHostsStore& known_hosts;
+  };
   /// `answer_limit`: how long a question waits for its answer.
-  explicit ConnectionManager(const rt::Executor& back_end,
-                             std::chrono::seconds answer_limit = std::chrono::seconds(60))
-      : executor_(back_end), answer_limit_(answer_limit) {}
+  ConnectionManager(const rt::Executor& back_end, States states,
+                    std::chrono::seconds answer_limit = std::chrono::seconds(60))
+      : executor_(back_end), states_(std::move(states)), answer_limit_(answer_limit) {}
 
-  class Attempt;
-  /// An attempt under the same id that is still under way is cancelled.
-  Attempt register_connection(std::string connection_id);
+  /// An attempt begins, under the input's connection id or a new one. One that is still under way under the
+  /// same id is cancelled. The events of the host's own sign-in name `session_id`.
+  std::unique_ptr<PageAsker> register_connection(const ConnectInput& input, std::string session_id);
 
   /// Answers the question that an attempt has open. An answer that names another host or another question
   /// than the open one is refused, and the question stays open.
@@ -36,51 +43,56 @@ class ConnectionManager {
                                    const std::optional<std::string>& question_id, bool accept);
 
   Result<void> cancel_connection(const std::string& connection_id);
-  void cancel_all();
-  /// For the account switch.
-  void clear(uint64_t) { cancel_all(); }
+  void close();  ///< cancels them all
 
  private:
+  friend PageAsker;
   struct Question;
-  struct Pending;
 
   rt::Executor executor_;
+  States states_;
   std::chrono::seconds answer_limit_;
-  std::unordered_map<std::string, std::shared_ptr<Pending>> pending_;
+  std::unordered_map<std::string, PageAsker*> pending_;
   uint64_t last_question_ = 0;
 };
 
-/// One connection that is being opened, from here until this is dropped.
-class ConnectionManager::Attempt {
+/// Asks the user who watches the page: an attempt of the ConnectionManager, from its beginning until this is
+/// dropped. It checks host keys by what this device knows, by the user's policy, and by asking where these
+/// leave a doubt; keys and approvals that come out of it are kept.
+class PageAsker final : public Asker {
  public:
-  Attempt(Attempt&&) = default;
-  Attempt& operator=(Attempt&&) = delete;
-  ~Attempt();
+  ~PageAsker() override;
 
   const std::string& id() const { return id_; }
 
-  /// Runs a task until it ends or the attempt is cancelled; then nothing comes back.
-  template <class T>
-  Task<std::optional<T>> run(Task<T> task) const {
-    return cancel_.run(std::move(task));
-  }
+  Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
+  Listener listener(const HostKeyTarget& target) const override;
+  void progress(const HostKeyTarget& target, JumpStage stage) override;
 
   enum class Answer { yes, no, none };  ///< `none`: it took too long
-  std::chrono::seconds answer_limit() const { return manager_->answer_limit_; }
-
   /// Puts a question about a host to the user. `send` tells the pages, with the id that their answer may
   /// name. One question at a time: a newer one takes the place of an older one.
   Task<Answer> ask(std::string host_id, std::function<void(const std::string& question_id)> send);
 
  private:
   friend ConnectionManager;
-  Attempt(ConnectionManager& manager, std::string id, std::shared_ptr<Pending> pending, rt::Cancel cancel)
-      : manager_(&manager), id_(std::move(id)), pending_(std::move(pending)), cancel_(std::move(cancel)) {}
+  class Check;
+  PageAsker(ConnectionManager& manager, std::string id, std::string session_id,
+            std::map<std::string, std::string> identities)
+      : Asker(manager.executor_),
+        manager_(manager),
+        id_(std::move(id)),
+        session_id_(std::move(session_id)),
+        identities_(std::move(identities)) {}
 
-  ConnectionManager* manager_;
-  std::string id_;
-  std::shared_ptr<Pending> pending_;  ///< null once moved from
-  rt::Cancel cancel_;
+  ConnectionManager& manager_;
+  std::string id_, session_id_;
+  std::map<std::string, std::string>
+      identities_;  ///< that sign in instead of the hosts' own credentials, by host
+  std::shared_ptr<ConnectionManager::Question> question_;  ///< that is open
 };
+
+/// The policy as the log names it.
+std::string_view log_text(settings::HostKeyPolicy policy);
 
 }  // namespace vostel::connect

@@ -144,11 +144,11 @@ Task<Result<Fido2Key>> fido2_generate_key(HidWorker& worker, SecurityKeyPrompts&
 }  // namespace
 
 void add_fido2_commands(desk::Commands& commands) {
-  commands.add("fido2_list_devices", fido2_list_devices);
-  commands.add("fido2_check_pin_required", fido2_check_pin_required, {"devicePath"});
-  commands.add("fido2_verify_pin", fido2_verify_pin, {"devicePath", "pin"});
-  commands.add("fido2_answer_pin_prompt", fido2_answer_pin_prompt, {"promptId", "pin"});
-  commands.add("fido2_generate_key", fido2_generate_key, {"options"});
+  commands.add("fido2_list_devices", desk::main_window, fido2_list_devices);
+  commands.add("fido2_check_pin_required", desk::main_window, fido2_check_pin_required, {"devicePath"});
+  commands.add("fido2_verify_pin", desk::main_window, fido2_verify_pin, {"devicePath", "pin"});
+  commands.add("fido2_answer_pin_prompt", desk::all_windows, fido2_answer_pin_prompt, {"promptId", "pin"});
+  commands.add("fido2_generate_key", desk::main_window, fido2_generate_key, {"options"});
 }
 
 }  // namespace vostel::connect

@@ -1,4 +1,4 @@
-#include "connect/host_key.h"
+#include "connect/connection_manager.h"
 
 #include "base/log.h"
 
@@ -8,7 +8,6 @@ namespace {
 constexpr Log log{"vostel_lib::ssh::host_key"};
 
 using settings::HostKeyPolicy;
-using Answer = ConnectionManager::Attempt::Answer;
 
 /// What a page is asked about a host key. One without a kind is about a key that has changed.
 struct HostKeyQuestion {
@@ -53,11 +52,15 @@ constexpr Refusals key_change{"Fingerprint verification failed: User rejected th
 constexpr Refusals credential{
     "Not connected: you did not approve sending your identity's credentials to this host", not_answered};
 
+}  // namespace
+
 /// The check of one server's key.
-class Check {
+class PageAsker::Check {
  public:
-  Check(HostKeyContext& context, const HostKeyTarget& target, const wire::PublicKey& key)
-      : context_(context),
+  Check(PageAsker& asker, const HostKeyTarget& target, const wire::PublicKey& key)
+      : asker_(asker),
+        states_(asker.manager_.states_),
+        policy_(states_.settings.host_key_policy()),
         target_(target),
         host_(*target.host),
         fingerprint_(key.fingerprint()),
@@ -66,9 +69,8 @@ class Check {
   }
 
   Task<Result<void>> run() {
-    log.info("[SSH] Verifying host key of {} ({}) for connection {}", target_.host_id, place_,
-             context_.attempt.id());
-    if (context_.known_hosts) known_ = CO_TRY(co_await context_.known_hosts->load());
+    log.info("[SSH] Verifying host key of {} ({}) for connection {}", target_.host_id, place_, asker_.id());
+    known_ = CO_TRY(co_await states_.known_hosts.load());
     confirmed_ = known_.pin_is_confirmed(host_.host, host_.port, fingerprint_);
     auto* pin = known_.pin(host_.host, host_.port);
     auto stored = pin ? std::optional(pin->fingerprint) : host_.serverFingerprint;
@@ -90,7 +92,7 @@ class Check {
  private:
   /// A key where none is known.
   Task<Result<void>> meet() {
-    if (context_.policy == HostKeyPolicy::refuse) {
+    if (policy_ == HostKeyPolicy::refuse) {
       log.warn("[SSH] Refusing host {} ({}): its key is not known and the policy refuses unknown keys",
                target_.host_id, place_);
       co_return fail(fmt::format(
@@ -100,8 +102,7 @@ class Check {
           "again.",
           host_.name, fingerprint_));
     }
-    if (context_.policy == HostKeyPolicy::always || target_.has_stored_password)
-      CO_TRY(co_await ask_to_trust());
+    if (policy_ == HostKeyPolicy::always || target_.has_stored_password) CO_TRY(co_await ask_to_trust());
     log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", fingerprint_);
     CO_TRY(save_in_host());
     tell_saved();
@@ -110,7 +111,7 @@ class Check {
 
   /// The known key, which the user may not have confirmed on this device.
   Task<Result<void>> recognise() {
-    bool trusted_unseen = context_.policy == HostKeyPolicy::password && !target_.has_stored_password;
+    bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
     if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust());
     log.info("[SSH] Fingerprint matches - proceeding with connection");
     if (!host_.serverFingerprint) CO_TRY(save_in_host());
@@ -126,8 +127,8 @@ class Check {
     CO_TRY(co_await ask(std::move(question), key_change));
     log.info("[SSH] User ACCEPTED new fingerprint");
     CO_TRY(save_in_host());
-    context_.events.emit("ssh-fingerprint-updated-" + target_.host_id,
-                         FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
+    states_.events.emit("ssh-fingerprint-updated-" + target_.host_id,
+                        FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
     confirmed_ = change_accepted_ = true;
     co_return Result<void>();
   }
@@ -136,7 +137,7 @@ class Check {
     log.info(
         "[SSH] Host {} ({}) has a key not confirmed on this device (stored password: {}, policy: {}) - "
         "asking the user",
-        target_.host_id, place_, target_.has_stored_password, log_text(context_.policy));
+        target_.host_id, place_, target_.has_stored_password, log_text(policy_));
     auto question = about_key();
     question.kind = "firstUse";
     question.sendsPassword = target_.has_stored_password;
@@ -148,8 +149,8 @@ class Check {
 
   /// An identity's credentials go to a host only with the user's word for this very address and key.
   Task<Result<void>> approve_identity() {
-    auto identity = context_.identities.find(target_.host_id);
-    if (identity == context_.identities.end()) co_return Result<void>();
+    auto identity = asker_.identities_.find(target_.host_id);
+    if (identity == asker_.identities_.end()) co_return Result<void>();
     auto reason =
         known_.check_approval(target_.host_id, identity->second, host_.host, host_.port, fingerprint_);
     if (reason == HostKeyCheck::approved) co_return Result<void>();
@@ -172,7 +173,7 @@ class Check {
   }
 
   HostKeyQuestion about_key() const {
-    return {.connectionId = context_.attempt.id(),
+    return {.connectionId = asker_.id(),
             .hostId = target_.host_id,
             .hostname = host_.host,
             .hostName = host_.name,
@@ -183,11 +184,11 @@ class Check {
   }
 
   Task<Result<void>> ask(HostKeyQuestion question, Refusals refusals) {
-    auto limit = context_.attempt.answer_limit();
+    auto limit = asker_.manager_.answer_limit_;
     log.info("[SSH] Waiting for fingerprint confirmation from user ({}s timeout)...", limit.count());
-    auto answer = co_await context_.attempt.ask(target_.host_id, [&](const std::string& id) {
+    auto answer = co_await asker_.ask(target_.host_id, [&](const std::string& id) {
       question.questionId = id;
-      context_.events.emit("ssh-fingerprint-mismatch-" + context_.attempt.id(), question);
+      states_.events.emit("ssh-fingerprint-mismatch-" + asker_.id(), question);
     });
     if (answer == Answer::yes) co_return Result<void>();
     auto fill = [seconds = limit.count()](std::string_view text) {
@@ -199,27 +200,28 @@ class Check {
   }
 
   Result<void> save_in_host() {
-    auto saved = context_.hosts.update_host_fingerprint(target_.host_id, fingerprint_);
+    auto saved = states_.hosts.update_host_fingerprint(target_.host_id, fingerprint_);
     if (saved) return {};
     return fail("Failed to update fingerprint in cache: " + saved.error().detail);
   }
 
   void tell_saved() {
-    context_.events.emit("ssh-fingerprint-saved-" + target_.host_id,
-                         FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
-                                          target_.username, key_type_});
+    states_.events.emit("ssh-fingerprint-saved-" + target_.host_id,
+                        FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
+                                         target_.username, key_type_});
   }
 
   /// A file that can't be saved doesn't stand in the way of connecting. `change` may outlive this check.
   Task<Result<void>> keep(std::move_only_function<bool(KnownHosts&)> change) {
-    if (!context_.known_hosts) co_return Result<void>();
-    auto kept = co_await context_.known_hosts->change(std::move(change));
+    auto kept = co_await states_.known_hosts.change(std::move(change));
     if (!kept && kept.error().kind == KnownHostsStore::ChangeError::Kind::account_changed)
       co_return fail(std::move(kept.error().text));
     co_return Result<void>();
   }
 
-  HostKeyContext& context_;
+  PageAsker& asker_;
+  const ConnectionManager::States& states_;
+  HostKeyPolicy policy_;
   const HostKeyTarget& target_;
   const vault::SshHost& host_;
   std::string fingerprint_, key_type_, place_;
@@ -227,8 +229,6 @@ class Check {
   bool confirmed_ = false;        ///< by the user, on this device
   bool change_accepted_ = false;  ///< just now
 };
-
-}  // namespace
 
 std::string_view log_text(HostKeyPolicy policy) {
   switch (policy) {
@@ -242,7 +242,7 @@ std::string_view log_text(HostKeyPolicy policy) {
   return {};
 }
 
-Task<Result<void>> HostKeyContext::verify_host_key(const HostKeyTarget& target, const wire::PublicKey& key) {
+Task<Result<void>> PageAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
   Check check(*this, target, key);
   co_return co_await check.run();
 }

@@ -27,16 +27,4 @@ struct ConnectInput : PreparedHost {
 };
 BOOST_DESCRIBE_STRUCT(ConnectInput, (PreparedHost), (hostEntryId, connectionId))
 
-/// What the user says about logging one session; without a word the settings decide.
-enum class HostChoice { on, off };
-BOOST_DESCRIBE_ENUM(HostChoice, on, off)
-
-/// A terminal to open.
-struct SshConnectInput : ConnectInput {
-  std::optional<std::string> sessionId;
-  std::optional<HostChoice> sessionLog;
-  record::OrDefault<std::vector<std::string>> sessionLogAllowedTeamIds;
-};
-BOOST_DESCRIBE_STRUCT(SshConnectInput, (ConnectInput), (sessionId, sessionLog, sessionLogAllowedTeamIds))
-
 }  // namespace vostel::connect

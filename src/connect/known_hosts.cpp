@@ -88,32 +88,46 @@ KnownHosts KnownHostsStore::File::load() {
   return last_read;
 }
 
-Result<void> KnownHostsStore::ensure_same_account() const {
-  if (accounts_.epoch() == epoch_) return {};
+Result<void> KnownHostsStore::require_open() const {
+  if (scope_.is_open()) return {};
   return fail("The signed-in account changed; connection abandoned");
 }
 
-Task<Result<KnownHosts>> KnownHostsStore::load() const {
-  CO_TRY(ensure_same_account());
-  auto known = co_await rt::run_blocking([file = file_] {
+Task<Result<std::shared_ptr<KnownHostsStore::File>>> KnownHostsStore::file() {
+  CO_TRY(require_open());
+  if (file_ || !scope_.user_id()) co_return file_;
+  auto device_keys = co_await device_keys_.get();
+  CO_TRY(require_open());
+  // Somebody else may have opened it meanwhile, and the file wants one store only.
+  if (!device_keys)
+    log.warn("[KnownHosts] No device key; using the synced pins only");
+  else if (!file_)
+    file_ = std::make_shared<File>(account::known_hosts_file(folder_, *scope_.user_id(), **device_keys));
+  co_return file_;
+}
+
+Task<Result<KnownHosts>> KnownHostsStore::load() {
+  auto file = CO_TRY(co_await this->file());
+  if (!file) co_return KnownHosts();
+  auto known = co_await rt::run_blocking([file] {
     std::lock_guard lock(file->mutex);
     return file->load();
   });
-  CO_TRY(ensure_same_account());
+  CO_TRY(require_open());
   co_return known;
 }
 
 Task<Result<void, KnownHostsStore::ChangeError>> KnownHostsStore::change(
-    std::move_only_function<bool(KnownHosts&)> change) const {
+    std::move_only_function<bool(KnownHosts&)> change) {
   using Kind = ChangeError::Kind;
-  auto account_changed = [&]() -> Result<void, ChangeError> {
-    if (auto same = ensure_same_account(); !same)
-      return std::unexpected(ChangeError{Kind::account_changed, same.error().text});
-    return {};
+  auto account_changed = [](const Error& error) {
+    return std::unexpected(ChangeError{Kind::account_changed, error.text});
   };
-  CO_TRY(account_changed());
+  auto file = co_await this->file();
+  if (!file) co_return account_changed(file.error());
+  if (!*file) co_return Result<void, ChangeError>();
   auto saved =
-      co_await rt::run_blocking([file = file_, change = std::move(change)]() mutable -> Result<void> {
+      co_await rt::run_blocking([file = *file, change = std::move(change)]() mutable -> Result<void> {
         std::lock_guard lock(file->mutex);
         auto known = file->load();
         if (!change(known)) return {};
@@ -121,43 +135,10 @@ Task<Result<void, KnownHostsStore::ChangeError>> KnownHostsStore::change(
         file->last_read = std::move(known);
         return {};
       });
-  CO_TRY(account_changed());
+  if (auto open = require_open(); !open) co_return account_changed(open.error());
   if (saved) co_return Result<void, ChangeError>();
   log.error("[KnownHosts] Failed to save: {}", saved.error().text);
   co_return std::unexpected(ChangeError{Kind::not_saved, std::move(saved.error().text)});
-}
-
-Task<Result<std::shared_ptr<const KnownHostsStore>>> KnownHostsStores::open(uint64_t epoch) {
-  auto same_account = [&]() -> Result<void> {
-    if (accounts_.epoch() == epoch) return {};
-    return fail("The signed-in account changed; connect again");
-  };
-  CO_TRY(same_account());
-  if (open_ && open_epoch_ == epoch) co_return open_;
-  if (!accounts_.session()) co_return nullptr;
-
-  auto device_keys = co_await device_keys_.get();
-  CO_TRY(same_account());
-  if (!device_keys) {
-    log.warn("[KnownHosts] No device key; using the synced pins only");
-    co_return nullptr;
-  }
-  // Somebody else may have opened it meanwhile, and the file wants one store only.
-  if (!open_ || open_epoch_ != epoch) {
-    open_ = std::make_shared<KnownHostsStore>(
-        accounts_, epoch, account::known_hosts_file(folder_, accounts_.session()->user_id, **device_keys));
-    open_epoch_ = epoch;
-  }
-  co_return open_;
-}
-
-Task<Result<void>> KnownHostsStores::forget(uint64_t epoch, std::string hostname, uint16_t port) {
-  auto store = CO_TRY(co_await open(epoch));
-  if (!store) co_return Result<void>();
-  CO_TRY(co_await store->change([hostname = std::move(hostname), port](KnownHosts& known) {
-    return known.forget_endpoint(hostname, port);
-  }));
-  co_return Result<void>();
 }
 
 }  // namespace vostel::connect

@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "account/device_keys.h"
-#include "account/key_manager.h"
+#include "account/scope.h"
 #include "account/sealed_file.h"
 
 namespace vostel::connect {
@@ -52,16 +52,17 @@ struct KnownHosts {
 };
 BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals))
 
-/// The known-hosts file of one account, sealed for this device. Good for as long as that account is signed
-/// in.
+/// The known-hosts file of the account, sealed for this device. Where nobody is signed in, or this device's
+/// key can't be had, nothing is known and nothing is kept. Goes with the account.
 class KnownHostsStore {
  public:
-  KnownHostsStore(const account::KeyManagerState& accounts, uint64_t epoch, account::SealedFile file)
-      : accounts_(accounts), epoch_(epoch), file_(std::make_shared<File>(std::move(file))) {}
+  KnownHostsStore(const account::Scope& scope, const fs::path& data_folder,
+                  account::CachedDeviceKeys& device_keys)
+      : scope_(scope), folder_(data_folder / "known-hosts"), device_keys_(device_keys) {}
 
   /// What is known. A file that can't be read counts as what it held when it last could be. Fails only when
   /// the account has changed.
-  Task<Result<KnownHosts>> load() const;
+  Task<Result<KnownHosts>> load();
 
   /// Changes the file as a whole: no other change gets in between. `change` runs on another thread and says
   /// whether it changed anything. Fails when the account has changed or the file couldn't be saved.
@@ -71,7 +72,9 @@ class KnownHostsStore {
     std::string text;
     operator Error() const { return {text, {}}; }
   };
-  Task<Result<void, ChangeError>> change(std::move_only_function<bool(KnownHosts&)> change) const;
+  Task<Result<void, ChangeError>> change(std::move_only_function<bool(KnownHosts&)> change);
+
+  void close() { file_.reset(); }
 
  private:
   struct File {
@@ -82,36 +85,14 @@ class KnownHostsStore {
     account::SealedFile sealed;
     KnownHosts last_read;
   };
-  Result<void> ensure_same_account() const;
+  Result<void> require_open() const;
+  /// Null when there is none.
+  Task<Result<std::shared_ptr<File>>> file();
 
-  const account::KeyManagerState& accounts_;
-  uint64_t epoch_;
-  std::shared_ptr<File> file_;
-};
-
-/// Opens the stores of the accounts. Used on the back end's thread.
-class KnownHostsStores {
- public:
-  KnownHostsStores(fs::path data_folder, account::CachedDeviceKeys& device_keys,
-                   const account::KeyManagerState& accounts)
-      : folder_(std::move(data_folder) / "known-hosts"), device_keys_(device_keys), accounts_(accounts) {}
-
-  /// The store of the account of `epoch`; null when nobody is signed in or this device's key can't be had.
-  /// Fails when the account has changed.
-  Task<Result<std::shared_ptr<const KnownHostsStore>>> open(uint64_t epoch);
-
-  /// Forgets an address for good: for HostManagerState::on_forget_host_key.
-  Task<Result<void>> forget(uint64_t epoch, std::string hostname, uint16_t port);
-
-  /// Lets go of the former account's pins.
-  void clear(uint64_t) { open_.reset(); }
-
- private:
+  const account::Scope& scope_;
   fs::path folder_;
   account::CachedDeviceKeys& device_keys_;
-  const account::KeyManagerState& accounts_;
-  uint64_t open_epoch_ = 0;
-  std::shared_ptr<const KnownHostsStore> open_;  ///< the last one opened; its account has but one
+  std::shared_ptr<File> file_;
 };
 
 }  // namespace vostel::connect

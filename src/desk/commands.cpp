@@ -12,12 +12,13 @@ constexpr Log log{"vostel_lib::commands"};
 }  // namespace
 
 Task<Answer> Commands::call(Caller caller, std::string name, json::value payload) const {
-  auto found = bodies_.find(name);
-  if (found == bodies_.end()) co_return std::unexpected("Command " + name + " not found");
+  auto found = commands_.find(name);
+  if (found == commands_.end()) co_return std::unexpected("Command " + name + " not found");
   auto cancellation = co_await rt::asio::this_coro::cancellation_state;
   auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
-    co_return co_await found->second({std::move(caller), name, std::move(payload)});
+    co_return co_await found->second.run(
+        {std::move(caller), name, std::move(payload), current_ ? current_() : nullptr});
   } catch (const std::exception& error) {
     if (cancelled()) throw;
     // A page would wait for ever for an answer that never comes.
@@ -27,6 +28,24 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
     log.error("[Commands] {}: ended by an exception", name);
   }
   co_return std::unexpected("Command " + name + " failed because of an internal error");
+}
+
+bool Commands::may_call(std::string_view window, std::string_view name) const {
+  auto found = commands_.find(name);
+  if (found == commands_.end()) return false;
+  return window == "main" || (found->second.windows == all_windows && window.starts_with("detached-"));
+}
+
+std::map<std::string, Windows> Commands::list() const {
+  std::map<std::string, Windows> list;
+  for (auto& [name, command] : commands_) list.emplace(name, command.windows);
+  return list;
+}
+
+void* Commands::find_state(const Call& call, const std::type_info& type) const {
+  auto found = states_.find(type);
+  if (found != states_.end()) return found->second;
+  return call.states ? call.states->find(type) : nullptr;
 }
 
 std::string Commands::bad_argument(const Call& call, const std::string& key, const std::string& reason) {

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 #include <tuple>
 #include <typeindex>
@@ -18,6 +19,17 @@ struct Caller {
   std::string window;
 };
 
+/// The windows whose pages may call a command: the main one, or the detached ones too.
+enum Windows { main_window, all_windows };
+
+/// States that come and go together. They live as long as somebody holds them.
+class States {
+ public:
+  virtual ~States() = default;
+  /// Null when there is none of this type.
+  virtual void* find(const std::type_info& type) = 0;
+};
+
 /// What a page gets back: its result as JSON text, or one sentence.
 using Answer = Result<std::string, std::string>;
 
@@ -29,9 +41,9 @@ using Answer = Result<std::string, std::string>;
 ///
 ///     Task<Result<std::vector<RemoteEntry>>> sftp_list_dir(SftpSessionManager& sftp, std::string sessionId,
 ///                                                          std::string path);
-///     commands.add("sftp_list_dir", sftp_list_dir, {"sessionId", "path"});
+///     commands.add("sftp_list_dir", all_windows, sftp_list_dir, {"sessionId", "path"});
 ///
-/// Everything here runs on the back end's thread.
+/// Everything here runs on the back end's thread, but for may_call().
 class Commands {
  public:
   /// Makes a state known by its type; it must outlive all calls. One state for each type.
@@ -40,10 +52,19 @@ class Commands {
     states_.emplace(typeid(State), &state);
   }
 
-  template <class R, class... Parameters>
-  void add(std::string name, R (*function)(Parameters...), std::vector<std::string> keys = {});
+  /// For states that are replaced while the program runs: a call gets those that `current` gives when it
+  /// begins, and holds them until it has ended.
+  void share_current(std::function<std::shared_ptr<States>()> current) { current_ = std::move(current); }
 
-  bool knows(std::string_view name) const { return bodies_.contains(name); }
+  template <class R, class... Parameters>
+  void add(std::string name, Windows windows, R (*function)(Parameters...),
+           std::vector<std::string> keys = {});
+
+  /// Whether there is such a command for the page of this window. Any thread may ask once all are added.
+  bool may_call(std::string_view window, std::string_view name) const;
+
+  /// The commands and who may call them.
+  std::map<std::string, Windows> list() const;
 
   /// Runs a command to its end and always answers, whatever happens inside. Whether this caller may call it
   /// has been decided before.
@@ -54,8 +75,13 @@ class Commands {
     Caller caller;
     std::string name;
     json::value payload;
+    std::shared_ptr<States> states;  ///< null when there are none that change
   };
-  using Body = std::function<Task<Answer>(Call)>;
+  struct Command {
+    Windows windows;
+    std::function<Task<Answer>(Call)> run;
+  };
+  void* find_state(const Call& call, const std::type_info& type) const;
 
   template <class R, class... Parameters>
   Task<Answer> run(R (*function)(Parameters...), const std::vector<std::string>& keys, Call call) const;
@@ -67,7 +93,8 @@ class Commands {
   static std::string missing_state(const Call& call, const std::type_info& type);
 
   std::unordered_map<std::type_index, void*> states_;
-  std::map<std::string, Body, std::less<>> bodies_;
+  std::function<std::shared_ptr<States>()> current_;
+  std::map<std::string, Command, std::less<>> commands_;
 };
 
 namespace detail {
@@ -101,10 +128,10 @@ template <class Parameter>
 auto Commands::argument(const Call& call, const std::string*& next_key) const {
   if constexpr (std::is_reference_v<Parameter>) {
     using State = std::remove_cvref_t<Parameter>;
-    auto found = states_.find(typeid(State));
+    auto* found = find_state(call, typeid(State));
     using Found = Result<std::reference_wrapper<State>, std::string>;
-    if (found == states_.end()) return Found(std::unexpected(missing_state(call, typeid(State))));
-    return Found(std::ref(*static_cast<State*>(found->second)));
+    if (!found) return Found(std::unexpected(missing_state(call, typeid(State))));
+    return Found(std::ref(*static_cast<State*>(found)));
   } else if constexpr (std::same_as<Parameter, Caller>) {
     return Result<Caller, std::string>(call.caller);
   } else {
@@ -126,14 +153,15 @@ auto Commands::argument(const Call& call, const std::string*& next_key) const {
 }
 
 template <class R, class... Parameters>
-void Commands::add(std::string name, R (*function)(Parameters...), std::vector<std::string> keys) {
+void Commands::add(std::string name, Windows windows, R (*function)(Parameters...),
+                   std::vector<std::string> keys) {
   constexpr size_t keys_needed =
       (0 + ... + (std::is_reference_v<Parameters> || std::same_as<Parameters, Caller> ? 0 : 1));
   if (keys.size() != keys_needed) throw std::logic_error("each argument of " + name + " needs one key");
 
-  bodies_[std::move(name)] = [this, function, keys = std::move(keys)](Call call) {
-    return run(function, keys, std::move(call));
-  };
+  commands_[std::move(name)] = {windows, [this, function, keys = std::move(keys)](Call call) {
+                                  return run(function, keys, std::move(call));
+                                }};
 }
 
 template <class R, class... Parameters>

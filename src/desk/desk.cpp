@@ -83,6 +83,10 @@ void Desk::listen(const std::string& label, const std::string& event, bool on) {
     listeners_[label].erase(event);
 }
 
+bool Desk::may_call(std::string_view window, std::string_view command) const {
+  return !hooks_.may_call || hooks_.may_call(window, command);
+}
+
 void Desk::call(Caller caller, std::string command, SecureString arguments,
                 std::function<void(Answer)> answer) {
   hooks_.call(std::move(caller), std::move(command), std::move(arguments), std::move(answer));

@@ -121,6 +121,9 @@ class Desk {
  public:
   /// Who is told what windows do. All but `call` run on the back end's thread, in order.
   struct Hooks {
+    /// Whether a window's page may call a command. Runs on the window system's thread; without this hook it
+    /// may call all.
+    std::function<bool(std::string_view window, std::string_view command)> may_call;
     /// A page calls a command that it may call. Runs on the window system's thread and must return at once;
     /// the answer may come from any thread.
     std::function<void(Caller caller, std::string command, SecureString arguments,
@@ -176,6 +179,7 @@ class Desk {
   virtual void carry_out(const std::vector<std::string>& labels, Event event) = 0;
 
   // What the window system reports, from its thread.
+  bool may_call(std::string_view window, std::string_view command) const;
   void call(Caller caller, std::string command, SecureString arguments, std::function<void(Answer)> answer);
   void changed(const std::string& label, const std::function<void(Window&)>& change);
   void new_page(const std::string& label);  ///< the window's page begins, and listens to nothing yet

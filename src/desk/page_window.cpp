@@ -5,7 +5,6 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/random.h"
-#include "desk/access.h"
 #include "desk/origin.h"
 #include "desk/page_script.h"
 #include "desk/window_commands.h"
@@ -255,7 +254,7 @@ void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* rep
   auto name_end = std::min(text.find('\n'), text.size());
   std::string command(text.substr(0, name_end));
 
-  if (!knows_key || !may_call(command, label(), page_)) {
+  if (!knows_key || !is_own_page(page_) || !desk_.may_call(label(), command)) {
     webkit_script_message_reply_return_error_message(reply,
                                                      ("Command " + command + " not allowed by ACL").c_str());
     return;

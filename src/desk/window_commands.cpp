@@ -81,21 +81,21 @@ bool may_open(std::string_view url) {
 }
 
 void add_window_commands(Commands& commands) {
-  commands.add("window.show", tell_own_window<window::Show>);
-  commands.add("window.hide", tell_own_window<window::Hide>);
-  commands.add("window.set_focus", tell_own_window<window::Focus>);
-  commands.add("window.minimize", tell_own_window<window::Minimise>);
-  commands.add("window.toggle_maximize", tell_own_window<window::ToggleMaximise>);
-  commands.add("window.close", tell_own_window<window::Close>);
-  commands.add("window.start_dragging", tell_own_window<window::Drag>);
-  commands.add("window.is_maximized", is_maximized);
-  commands.add("event.listen", listen, {"event"});
-  commands.add("event.unlisten", unlisten, {"event"});
-  commands.add("clipboard-manager.read_text", read_text);
-  commands.add("clipboard-manager.write_text", write_text, {"text"});
-  commands.add("opener.open_url", open_url, {"url"});
-  commands.add("dialog.open", open, {"options"});
-  commands.add("dialog.save", save, {"options"});
+  commands.add("window.show", all_windows, tell_own_window<window::Show>);
+  commands.add("window.hide", all_windows, tell_own_window<window::Hide>);
+  commands.add("window.set_focus", all_windows, tell_own_window<window::Focus>);
+  commands.add("window.minimize", all_windows, tell_own_window<window::Minimise>);
+  commands.add("window.toggle_maximize", all_windows, tell_own_window<window::ToggleMaximise>);
+  commands.add("window.close", all_windows, tell_own_window<window::Close>);
+  commands.add("window.start_dragging", all_windows, tell_own_window<window::Drag>);
+  commands.add("window.is_maximized", all_windows, is_maximized);
+  commands.add("event.listen", all_windows, listen, {"event"});
+  commands.add("event.unlisten", all_windows, unlisten, {"event"});
+  commands.add("clipboard-manager.read_text", all_windows, read_text);
+  commands.add("clipboard-manager.write_text", all_windows, write_text, {"text"});
+  commands.add("opener.open_url", all_windows, open_url, {"url"});
+  commands.add("dialog.open", all_windows, open, {"options"});
+  commands.add("dialog.save", all_windows, save, {"options"});
 }
 
 }  // namespace vostel::desk

@@ -30,16 +30,10 @@ class TeamKeyManagerState {
   }
   void load(std::string team_id, TeamKey key) { keys_.insert_or_assign(std::move(team_id), std::move(key)); }
 
-  /// For the account switch: drops all keys and notes whose turn it is.
-  void clear(uint64_t epoch) {
-    keys_.clear();
-    epoch_ = epoch;
-  }
-  uint64_t epoch() const { return epoch_; }
+  void close() { keys_.clear(); }
 
  private:
   Keys keys_;
-  uint64_t epoch_ = 0;
 };
 
 }  // namespace vostel::people

@@ -13,20 +13,23 @@ namespace detail {
 /// Runs both until one ends, and cancels the other. Whether the first one made it.
 Task<bool> first_wins(Task<> first, Task<> second);
 
+}  // namespace detail
+
+/// Runs a task until it ends or the other one does. Nothing comes back when the other one was first; the task
+/// has been cancelled and has ended by then.
 template <class T>
 Task<std::optional<T>> unless(Task<> other, Task<T> task) {
   auto result = std::make_shared<std::optional<T>>();
-  if (!co_await first_wins(keep(std::move(task), result), std::move(other))) co_return std::nullopt;
+  if (!co_await detail::first_wins(detail::keep(std::move(task), result), std::move(other)))
+    co_return std::nullopt;
   co_return std::move(*result);
 }
-
-}  // namespace detail
 
 /// Runs a task for at most this long. Nothing comes back when the time was up; the task has been cancelled
 /// and has ended by then.
 template <class T>
 Task<std::optional<T>> within(std::chrono::steady_clock::duration limit, Task<T> task) {
-  return detail::unless(sleep_for(limit), std::move(task));
+  return unless(sleep_for(limit), std::move(task));
 }
 
 /// A switch that ends tasks from outside. Copies share it, and all who use it run on its executor.
@@ -44,7 +47,7 @@ class Cancel {
   template <class T>
   Task<std::optional<T>> run(Task<T> task) const {
     if (cancelled()) co_return std::nullopt;
-    co_return co_await detail::unless(thrown(state_), std::move(task));
+    co_return co_await unless(thrown(state_), std::move(task));
   }
 
  private:

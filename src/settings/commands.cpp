@@ -28,8 +28,8 @@ StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
 }
 
 void add_commands(desk::Commands& commands) {
-  commands.add("store.get", store_get, {"file", "key"});
-  commands.add("store.set", store_set, {"file", "values"});
+  commands.add("store.get", desk::all_windows, store_get, {"file", "key"});
+  commands.add("store.set", desk::all_windows, store_set, {"file", "values"});
 }
 
 }  // namespace vostel::settings

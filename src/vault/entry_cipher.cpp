@@ -87,23 +87,21 @@ EntryFault::operator Error() const {
   return VaultError{kind, std::string(before_cause) + (is_sentence ? cause.detail : cause.description())};
 }
 
-EntryCipher::EntryCipher(const account::KeyManagerState& keys, const people::TeamKeyManagerState& teams)
-    : epoch_(keys.epoch()) {
+EntryCipher::EntryCipher(const account::KeyManagerState& keys, const people::TeamKeyManagerState& teams) {
   if (auto* session = keys.session()) account_ = {session->user_id, session->data_key.clone()};
   for (auto& [id, team] : teams.keys()) team_keys_.emplace(id, team.key.clone());
 }
 
-Task<EntryCipher> EntryCipher::current(account::KeyManagerState& keys,
-                                       const people::TeamKeyManagerState& teams) {
-  auto lock = co_await keys.lock();
-  co_return EntryCipher(keys, teams);
+Task<Result<EntryCipher>> EntryCipher::of(account::Scope& scope, const people::TeamKeyManagerState& teams) {
+  auto held = CO_TRY(co_await scope.hold());
+  co_return EntryCipher(*held, teams);
 }
 
-Task<Result<EntryCipher>> EntryCipher::for_user(std::string user_id, account::KeyManagerState& keys,
+Task<Result<EntryCipher>> EntryCipher::for_user(std::string user_id, account::Scope& scope,
                                                 const people::TeamKeyManagerState& teams) {
-  auto lock = co_await keys.lock();
-  CO_TRY(keys.require_user(user_id));
-  co_return EntryCipher(keys, teams);
+  auto held = CO_TRY(co_await scope.hold());
+  CO_TRY(held->require_user(user_id));
+  co_return EntryCipher(*held, teams);
 }
 
 Result<void, EntryFault> EntryCipher::check_binding(const EncryptedEntry& entry, EntryKind kind,
@@ -164,12 +162,6 @@ Result<EncryptedEntry, EntryFault> EntryCipher::seal_again(EncryptedEntry entry,
   if (!key) return fault(At::entry_key, std::move(key.error()));
   put_payload(entry, crypto::seal(payload, *key, entry.payloadAad));
   return entry;
-}
-
-Result<void> require_same_account(uint64_t epoch_when_opened, uint64_t epoch_now) {
-  if (epoch_when_opened != epoch_now)
-    return fail("The signed-in account changed while this operation was running; its result was discarded");
-  return {};
 }
 
 }  // namespace vostel::vault

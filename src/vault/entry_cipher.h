@@ -35,23 +35,21 @@ struct EntryFault {
 };
 
 /// Opens and seals vault entries of all kinds with the keys that the signed-in account had at one moment. It
-/// owns copies of them, so it may go to another thread, and outlive the account's session: whoever keeps what
-/// it opened compares the epoch first.
+/// owns copies of them, so it may go to another thread, and outlive the account's session.
 ///
-///     auto cipher = co_await EntryCipher::current(keys, teams);
+///     auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
 ///     auto opened = TRY(cipher.open(entry, EntryKind::host));
 ///     auto payload = TRY(read_payload(opened.payload));   // vault/payload_text.h
 class EntryCipher {
  public:
-  /// Takes the keys of who is signed in now, and of their teams.
-  static Task<EntryCipher> current(account::KeyManagerState& keys, const people::TeamKeyManagerState& teams);
+  /// Takes the keys of the scope's account and of its teams. Fails when another account has taken its place.
+  static Task<Result<EntryCipher>> of(account::Scope& scope, const people::TeamKeyManagerState& teams);
   /// The same for `user_id` only; fails when that account isn't the one that is signed in.
-  static Task<Result<EntryCipher>> for_user(std::string user_id, account::KeyManagerState& keys,
+  static Task<Result<EntryCipher>> for_user(std::string user_id, account::Scope& scope,
                                             const people::TeamKeyManagerState& teams);
   /// For who holds the key manager's lock.
   EntryCipher(const account::KeyManagerState& keys, const people::TeamKeyManagerState& teams);
 
-  uint64_t epoch() const { return epoch_; }
   /// Null when nobody is signed in. Entries of teams may open all the same.
   const std::string* user_id() const { return account_ ? &account_->user_id : nullptr; }
 
@@ -72,12 +70,8 @@ class EntryCipher {
   Result<crypto::EntryOwner, EntryFault> owner_of(const EncryptedEntry& entry, bool personal) const;
   Result<void, EntryFault> check_binding(const EncryptedEntry& entry, EntryKind kind, bool personal) const;
 
-  uint64_t epoch_;
   std::optional<Account> account_;
   std::map<std::string, crypto::Key32, std::less<>> team_keys_;
 };
-
-/// For whoever keeps what was opened: fails when the account has changed since.
-Result<void> require_same_account(uint64_t epoch_when_opened, uint64_t epoch_now);
 
 }  // namespace vostel::vault

@@ -107,9 +107,9 @@ Task<Result<SecureString>> settings_decrypt(account::KeyManagerState& state, Enc
 }  // namespace
 
 void add_entry_commands(desk::Commands& commands) {
-  commands.add("km_create_vault_entry", km_create_vault_entry,
+  commands.add("km_create_vault_entry", desk::all_windows, km_create_vault_entry,
                {"payloadJson", "entryId", "expectedUserId", "personalWorkspaceId"});
-  commands.add("settings_decrypt", settings_decrypt, {"record", "expectedUserId"});
+  commands.add("settings_decrypt", desk::main_window, settings_decrypt, {"record", "expectedUserId"});
 }
 
 }  // namespace vostel::vault

@@ -29,23 +29,21 @@ Result<void> fingerprint_load(FingerprintManagerState& fingerprints, EncryptedFi
 
 using Opened = FingerprintManagerState::Opened;
 
-Task<Result<json::value>> fingerprint_get(FingerprintManagerState& fingerprints,
-                                          account::KeyManagerState& keys,
+Task<Result<json::value>> fingerprint_get(FingerprintManagerState& fingerprints, account::Scope& scope,
                                           const people::TeamKeyManagerState& teams, std::string hostname,
                                           uint16_t port, std::optional<std::string> teamId) {
-  auto lock = co_await keys.lock();
-  if (!keys.session()) co_return fail("Not logged in");
+  auto held = CO_TRY(co_await scope.hold());
+  if (!held->session()) co_return fail("Not logged in");
   FingerprintEndpoint endpoint{std::move(hostname), port, unless_empty(std::move(teamId))};
-  auto hash = CO_TRY(compute_lookup_hash(endpoint, keys, teams));
-  auto found = CO_TRY(fingerprints.get_by_host_with_team(hash, endpoint, EntryCipher(keys, teams)));
+  auto hash = CO_TRY(compute_lookup_hash(endpoint, *held, teams));
+  auto found = CO_TRY(fingerprints.get_by_host_with_team(hash, endpoint, EntryCipher(*held, teams)));
   log.info("[FingerprintManager] fingerprint_get: {}", found ? "Found fingerprint" : "No fingerprint found");
   co_return found ? found->to_json() : nullptr;
 }
 
-Task<Result<json::array>> fingerprint_list_all(FingerprintManagerState& fingerprints,
-                                               account::KeyManagerState& keys,
+Task<Result<json::array>> fingerprint_list_all(FingerprintManagerState& fingerprints, account::Scope& scope,
                                                const people::TeamKeyManagerState& teams) {
-  auto cipher = co_await EntryCipher::current(keys, teams);
+  auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
   if (!cipher.user_id()) co_return fail("Not logged in");
   json::array list;
   for (auto& each : CO_TRY(co_await fingerprints.list_all(std::move(cipher))))
@@ -61,26 +59,26 @@ void fingerprint_remove(FingerprintManagerState& fingerprints, std::string id) {
 
 void fingerprint_clear_all(FingerprintManagerState& fingerprints) { fingerprints.clear_all(); }
 
-Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(account::KeyManagerState& keys,
+Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(account::Scope& scope,
                                                              const people::TeamKeyManagerState& teams,
                                                              FingerprintEncryptInput input) {
-  auto lock = co_await keys.lock();
-  if (!keys.session()) co_return fail("Not logged in");
+  auto held = CO_TRY(co_await scope.hold());
+  if (!held->session()) co_return fail("Not logged in");
   if (auto team_id = unless_empty(input.teamId))
     co_return fail(fmt::format("Team key manager not provided for team fingerprint (team: {})", *team_id));
-  auto hash = CO_TRY(compute_lookup_hash({input.hostname, input.port, {}}, keys, teams));
-  co_return encrypt_fingerprint(std::move(input), std::move(hash), keys.session()->dek_version,
-                                EntryCipher(keys, teams));
+  auto hash = CO_TRY(compute_lookup_hash({input.hostname, input.port, {}}, *held, teams));
+  co_return encrypt_fingerprint(std::move(input), std::move(hash), held->session()->dek_version,
+                                EntryCipher(*held, teams));
 }
 
-Task<Result<std::string>> fingerprint_hostname_hash(account::KeyManagerState& keys,
+Task<Result<std::string>> fingerprint_hostname_hash(account::Scope& scope,
                                                     const people::TeamKeyManagerState& teams,
                                                     std::string hostname, uint16_t port,
                                                     std::optional<std::string> teamId,
                                                     std::string expectedUserId) {
-  auto lock = co_await keys.lock();
-  CO_TRY(keys.require_user(expectedUserId));
-  co_return compute_lookup_hash({std::move(hostname), port, unless_empty(std::move(teamId))}, keys, teams);
+  auto held = CO_TRY(co_await scope.hold());
+  CO_TRY(held->require_user(expectedUserId));
+  co_return compute_lookup_hash({std::move(hostname), port, unless_empty(std::move(teamId))}, *held, teams);
 }
 
 Result<crypto::Sealed> read_sealed(std::string ciphertext, std::string nonce, std::string_view what) {
@@ -93,15 +91,15 @@ Result<crypto::Sealed> read_sealed(std::string ciphertext, std::string nonce, st
 
 /// The lookup value for a team's record that a page is about to write, from what the record itself seals.
 Task<Result<std::string>> fingerprint_team_write_hostname_hash(
-    account::KeyManagerState& keys, const people::TeamKeyManagerState& teams, std::string teamId,
+    account::Scope& scope, const people::TeamKeyManagerState& teams, std::string teamId,
     std::string encryptedCek, std::string cekNonce, std::string encryptedPayload, std::string payloadNonce,
     std::string payloadAad, std::string expectedUserId) {
   crypto::SealedEntry entry{
       CO_TRY(read_sealed(std::move(encryptedCek), std::move(cekNonce), "CEK")),
       CO_TRY(read_sealed(std::move(encryptedPayload), std::move(payloadNonce), "payload")),
   };
-  auto lock = co_await keys.lock();
-  CO_TRY(keys.require_user(expectedUserId));
+  auto held = CO_TRY(co_await scope.hold());
+  CO_TRY(held->require_user(expectedUserId));
   auto* team = teams.find(teamId);
   if (!team)
     co_return std::unexpected(
@@ -113,15 +111,16 @@ Task<Result<std::string>> fingerprint_team_write_hostname_hash(
 }  // namespace
 
 void add_fingerprint_commands(desk::Commands& commands) {
-  commands.add("fingerprint_load", fingerprint_load, {"record"});
-  commands.add("fingerprint_get", fingerprint_get, {"hostname", "port", "teamId"});
-  commands.add("fingerprint_list_all", fingerprint_list_all);
-  commands.add("fingerprint_remove", fingerprint_remove, {"id"});
-  commands.add("fingerprint_clear_all", fingerprint_clear_all);
-  commands.add("fingerprint_encrypt", fingerprint_encrypt, {"input"});
-  commands.add("fingerprint_hostname_hash", fingerprint_hostname_hash,
+  commands.add("fingerprint_load", desk::all_windows, fingerprint_load, {"record"});
+  commands.add("fingerprint_get", desk::all_windows, fingerprint_get, {"hostname", "port", "teamId"});
+  commands.add("fingerprint_list_all", desk::all_windows, fingerprint_list_all);
+  commands.add("fingerprint_remove", desk::all_windows, fingerprint_remove, {"id"});
+  commands.add("fingerprint_clear_all", desk::main_window, fingerprint_clear_all);
+  commands.add("fingerprint_encrypt", desk::all_windows, fingerprint_encrypt, {"input"});
+  commands.add("fingerprint_hostname_hash", desk::all_windows, fingerprint_hostname_hash,
                {"hostname", "port", "teamId", "expectedUserId"});
-  commands.add("fingerprint_team_write_hostname_hash", fingerprint_team_write_hostname_hash,
+  commands.add("fingerprint_team_write_hostname_hash", desk::all_windows,
+               fingerprint_team_write_hostname_hash,
                {"teamId", "encryptedCek", "cekNonce", "encryptedPayload", "payloadNonce", "payloadAad",
                 "expectedUserId"});
 }

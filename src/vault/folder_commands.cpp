@@ -15,19 +15,18 @@ Result<FolderSummary> open(const EncryptedEntry& entry, const EntryCipher& ciphe
   return std::unexpected(std::move(folder.error()));
 }
 
-Task<Result<FolderSummary>> folder_decrypt(account::KeyManagerState& keys,
-                                           const people::TeamKeyManagerState& teams,
+Task<Result<FolderSummary>> folder_decrypt(account::Scope& scope, const people::TeamKeyManagerState& teams,
                                            EncryptedEntry encryptedEntry) {
   log.debug("[FolderManager] folder_decrypt: Decrypting folder {}", encryptedEntry.id);
-  co_return open(encryptedEntry, co_await EntryCipher::current(keys, teams));
+  co_return open(encryptedEntry, CO_TRY(co_await EntryCipher::of(scope, teams)));
 }
 
 /// All or nothing: the first folder that doesn't open ends it.
-Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::KeyManagerState& keys,
+Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::Scope& scope,
                                                               const people::TeamKeyManagerState& teams,
                                                               std::vector<EncryptedEntry> encryptedEntries) {
   log.info("[FolderManager] folder_decrypt_batch: Decrypting {} folders", encryptedEntries.size());
-  auto open_all = [cipher = co_await EntryCipher::current(keys, teams),
+  auto open_all = [cipher = CO_TRY(co_await EntryCipher::of(scope, teams)),
                    entries = std::move(encryptedEntries)]() -> Result<std::vector<FolderSummary>> {
     std::vector<FolderSummary> folders;
     for (auto& entry : entries) folders.push_back(TRY(open(entry, cipher)));
@@ -39,8 +38,8 @@ Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::KeyManage
 }  // namespace
 
 void add_folder_commands(desk::Commands& commands) {
-  commands.add("folder_decrypt", folder_decrypt, {"encryptedEntry"});
-  commands.add("folder_decrypt_batch", folder_decrypt_batch, {"encryptedEntries"});
+  commands.add("folder_decrypt", desk::all_windows, folder_decrypt, {"encryptedEntry"});
+  commands.add("folder_decrypt_batch", desk::all_windows, folder_decrypt_batch, {"encryptedEntries"});
 }
 
 }  // namespace vostel::vault

@@ -10,18 +10,18 @@ namespace {
 
 constexpr Log log{"vostel_lib::hosts::commands"};
 
-Task<Result<SshHostInfo>> host_load(HostManagerState& hosts, account::KeyManagerState& keys,
+Task<Result<SshHostInfo>> host_load(HostManagerState& hosts, account::Scope& scope,
                                     const people::TeamKeyManagerState& teams, EncryptedEntry encryptedHost) {
   log.debug("[HostManager] host_load: Loading host {} (team: {})", encryptedHost.id,
             in_log(encryptedHost.teamId));
-  auto cipher = co_await EntryCipher::current(keys, teams);
+  auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
   auto host = decrypt_host_entry(encryptedHost, cipher);
   if (!host) {
     log.error("[HostManager] host_load: Host {} can't be opened: {}", encryptedHost.id, host.error().detail);
     co_return std::unexpected(std::move(host.error()));
   }
   auto info = build_host_summary(*host, encryptedHost.id);
-  CO_TRY(hosts.load_host_for_owner(cipher.epoch(), encryptedHost.id, std::move(*host)));
+  CO_TRY(hosts.load_host(encryptedHost.id, std::move(*host)));
   co_return info;
 }
 
@@ -49,32 +49,14 @@ std::vector<SshHostInfo> host_list_cached(HostManagerState& hosts) {
 
 void host_clear_all(HostManagerState& hosts) { hosts.clear_all(); }
 
-Task<Result<std::vector<std::string>>> host_forget_host_key(HostManagerState& hosts,
-                                                            account::KeyManagerState& keys,
-                                                            std::string hostname, uint16_t port) {
-  uint64_t epoch;
-  {
-    auto lock = co_await keys.lock();
-    if (!keys.session()) co_return fail("Not signed in");
-    epoch = keys.epoch();
-  }
-  CO_TRY(co_await hosts.forget_host_key(epoch, hostname, port));
-  if (hosts.epoch() != epoch) co_return fail("The signed-in account changed");
-  auto cleared = hosts.clear_endpoint_fingerprints(hostname, port);
-  log.info("[HostManager] host_forget_host_key: forgot the endpoint, {} personal host(s) cleared",
-           cleared.size());
-  co_return cleared;
-}
-
 }  // namespace
 
 void add_host_commands(desk::Commands& commands) {
-  commands.add("host_load", host_load, {"encryptedHost"});
-  commands.add("host_unload", host_unload, {"hostId"});
-  commands.add("host_get_data", host_get_data, {"hostId", "includePassword"});
-  commands.add("host_list_cached", host_list_cached);
-  commands.add("host_clear_all", host_clear_all);
-  commands.add("host_forget_host_key", host_forget_host_key, {"hostname", "port"});
+  commands.add("host_load", desk::all_windows, host_load, {"encryptedHost"});
+  commands.add("host_unload", desk::all_windows, host_unload, {"hostId"});
+  commands.add("host_get_data", desk::all_windows, host_get_data, {"hostId", "includePassword"});
+  commands.add("host_list_cached", desk::all_windows, host_list_cached);
+  commands.add("host_clear_all", desk::main_window, host_clear_all);
 }
 
 }  // namespace vostel::vault

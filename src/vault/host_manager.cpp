@@ -14,10 +14,10 @@ constexpr Log fingerprint_log{"vostel_lib::fingerprints::manager"};
 
 }  // namespace
 
-Result<void> HostManagerState::load_host_for_owner(uint64_t epoch, const std::string& host_id, SshHost host) {
-  if (auto same = require_same_account(epoch, epoch_); !same) {
-    host_log.warn("[HostManager] load_host_for_owner: dropping {} decrypted for a previous account", host_id);
-    return same;
+Result<void> HostManagerState::load_host(const std::string& host_id, SshHost host) {
+  if (auto open = scope_.require_open(); !open) {
+    host_log.warn("[HostManager] load_host: dropping {} decrypted for a previous account", host_id);
+    return open;
   }
   host_log.debug("[HostManager] load_host: Loading host into cache: {}", host_id);
   hosts_.insert_or_assign(host_id, std::make_shared<const SshHost>(std::move(host)));
@@ -75,17 +75,6 @@ void HostManagerState::clear_all() {
   hosts_.clear();
 }
 
-void HostManagerState::clear(uint64_t epoch) {
-  clear_all();
-  epoch_ = epoch;
-}
-
-Task<Result<void>> HostManagerState::forget_host_key(uint64_t epoch, std::string hostname,
-                                                     uint16_t port) const {
-  if (!forget_host_key_) co_return Result<void>();
-  co_return co_await forget_host_key_(epoch, std::move(hostname), port);
-}
-
 void FingerprintManagerState::load_encrypted(EncryptedFingerprintRecord record) {
   fingerprint_log.debug("[FingerprintManager] load_encrypted: Loading fingerprint {}", record.id);
   auto hash = record.hostnameHash;
@@ -127,9 +116,8 @@ Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerSta
       }
       return std::move(to_open);
     };
-    uint64_t epoch = epoch_;
     auto opened_now = co_await rt::run_blocking(std::move(open_all));
-    CO_TRY(require_same_account(epoch, epoch_));
+    CO_TRY(scope_.require_open());
     for (auto& [record, opened] : opened_now)
       if (auto held = by_hash_.find(record->hostnameHash);
           held != by_hash_.end() && held->second.record == record)
@@ -159,11 +147,6 @@ void FingerprintManagerState::clear_all() {
   fingerprint_log.info("[FingerprintManager] clear: Clearing all fingerprints from both caches");
   by_hash_.clear();
   hash_of_id_.clear();
-}
-
-void FingerprintManagerState::clear(uint64_t epoch) {
-  clear_all();
-  epoch_ = epoch;
 }
 
 }  // namespace vostel::vault

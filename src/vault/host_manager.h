@@ -22,9 +22,11 @@ using SharedHost = std::shared_ptr<const SshHost>;
 /// Used on the back end's thread.
 class HostManagerState {
  public:
-  /// Holds a host that was opened with the keys of `epoch`, in place of the one held under its id; fails when
-  /// the account has changed since.
-  Result<void> load_host_for_owner(uint64_t epoch, const std::string& host_id, SshHost host);
+  explicit HostManagerState(const account::Scope& scope) : scope_(scope) {}
+
+  /// Holds a host in place of the one held under its id; fails when another account has taken the place of
+  /// the one that it was opened for.
+  Result<void> load_host(const std::string& host_id, SshHost host);
 
   /// Null when the host isn't open.
   SharedHost find(const std::string& host_id) const;
@@ -41,22 +43,11 @@ class HostManagerState {
   /// False when the host wasn't open.
   bool unload_host(const std::string& host_id);
   void clear_all();
-
-  /// For the account switch.
-  void clear(uint64_t epoch);
-  uint64_t epoch() const { return epoch_; }
-
-  /// Who keeps the host keys that this device has seen registers here how to forget those of one endpoint. It
-  /// fails when they couldn't be forgotten for good, or when the account of `epoch` is no longer signed in.
-  using ForgetHostKey =
-      std::function<Task<Result<void>>(uint64_t epoch, std::string hostname, uint16_t port)>;
-  void on_forget_host_key(ForgetHostKey forget) { forget_host_key_ = std::move(forget); }
-  Task<Result<void>> forget_host_key(uint64_t epoch, std::string hostname, uint16_t port) const;
+  void close() { clear_all(); }
 
  private:
+  const account::Scope& scope_;
   std::unordered_map<std::string, SharedHost> hosts_;
-  uint64_t epoch_ = 0;
-  ForgetHostKey forget_host_key_;
 };
 
 /// The fingerprint records that the pages have handed over, by lookup value. Each is decrypted when it is
@@ -64,6 +55,8 @@ class HostManagerState {
 class FingerprintManagerState {
  public:
   using Opened = std::shared_ptr<const DecryptedFingerprint>;
+
+  explicit FingerprintManagerState(const account::Scope& scope) : scope_(scope) {}
 
   /// Holds a record in place of the one with its lookup value, and of the one with its id.
   void load_encrypted(EncryptedFingerprintRecord record);
@@ -76,9 +69,7 @@ class FingerprintManagerState {
 
   void remove_by_id(const std::string& record_id);
   void clear_all();
-
-  /// For the account switch.
-  void clear(uint64_t epoch);
+  void close() { clear_all(); }
 
  private:
   struct Held {
@@ -87,8 +78,8 @@ class FingerprintManagerState {
   };
   void remove(std::string lookup_hash);
   std::unordered_map<std::string, Held> by_hash_;
+  const account::Scope& scope_;
   std::unordered_map<std::string, std::string> hash_of_id_;
-  uint64_t epoch_ = 0;
 };
 
 }  // namespace vostel::vault

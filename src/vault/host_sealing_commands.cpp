@@ -69,12 +69,10 @@ Error in_detail(const EntryFault& fault, const Target& target) {
   }
 }
 
-Task<Result<EncryptedEntry>> seal(HostManagerState& hosts, account::KeyManagerState& keys,
-                                  const people::TeamKeyManagerState& teams, SharedHost host, Target target) {
+Task<Result<EncryptedEntry>> seal(account::Scope& scope, const people::TeamKeyManagerState& teams,
+                                  SharedHost host, Target target) {
   auto payload = serialize_ssh_host(*host);
-  uint64_t epoch = hosts.epoch();
-  auto cipher = co_await EntryCipher::current(keys, teams);
-  CO_TRY(require_same_account(epoch, cipher.epoch()));
+  auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
 
   EncryptedEntry entry{.id = target.host_id, .payloadAad = CO_TRY(build_host_payload_aad(target))};
   if (target.team_id) entry.teamId = *target.team_id;
@@ -89,7 +87,7 @@ Task<Result<EncryptedEntry>> seal(HostManagerState& hosts, account::KeyManagerSt
   co_return std::move(*sealed);
 }
 
-Task<Result<EncryptedEntry>> host_update_and_encrypt(HostManagerState& hosts, account::KeyManagerState& keys,
+Task<Result<EncryptedEntry>> host_update_and_encrypt(HostManagerState& hosts, account::Scope& scope,
                                                      const people::TeamKeyManagerState& teams,
                                                      std::string hostId, SecureString updatesJson,
                                                      std::optional<std::string> teamId,
@@ -110,10 +108,10 @@ Task<Result<EncryptedEntry>> host_update_and_encrypt(HostManagerState& hosts, ac
   if (auto* members = updates->if_object()) apply_host_updates(*changed, *members);
   std::erase(changed->jumpHostIds, hostId);
   hosts.replace(hostId, changed);  // stays, even if it can't be sealed
-  co_return co_await seal(hosts, keys, teams, std::move(changed), std::move(target));
+  co_return co_await seal(scope, teams, std::move(changed), std::move(target));
 }
 
-Task<Result<EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, account::KeyManagerState& keys,
+Task<Result<EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, account::Scope& scope,
                                                 const people::TeamKeyManagerState& teams, std::string hostId,
                                                 std::optional<std::string> teamId,
                                                 std::optional<std::string> personalWorkspaceId,
@@ -127,15 +125,15 @@ Task<Result<EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, account
   }
   Target target(std::move(hostId), std::move(teamId), std::move(personalWorkspaceId), std::move(keepWrap));
   CO_TRY(check_host_team(*host, target));
-  co_return co_await seal(hosts, keys, teams, std::move(host), std::move(target));
+  co_return co_await seal(scope, teams, std::move(host), std::move(target));
 }
 
 }  // namespace
 
 void add_sealing_commands(desk::Commands& commands) {
-  commands.add("host_update_and_encrypt", host_update_and_encrypt,
+  commands.add("host_update_and_encrypt", desk::all_windows, host_update_and_encrypt,
                {"hostId", "updatesJson", "teamId", "personalWorkspaceId", "keepWrap"});
-  commands.add("host_get_encrypted", host_get_encrypted,
+  commands.add("host_get_encrypted", desk::all_windows, host_get_encrypted,
                {"hostId", "teamId", "personalWorkspaceId", "keepWrap"});
 }
 

@@ -44,11 +44,11 @@ Result<std::string> binding_of(const EncryptedEntry& entry, const std::string& u
 
 }  // namespace
 
-Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::KeyManagerState& keys,
+Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::Scope& scope,
                                                      const people::TeamKeyManagerState& teams,
                                                      SealKeyRequest request, wire::ImportedKey key,
                                                      int64_t created_at) {
-  auto cipher = CO_TRY(co_await EntryCipher::for_user(request.user_id, keys, teams));
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(request.user_id, scope, teams));
   std::string label(trimmed(request.label));
   if (label.empty()) co_return fail("The key needs a label");
 

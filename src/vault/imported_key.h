@@ -21,7 +21,7 @@ struct SealedKeyEntry {
 };
 
 /// Makes a new vault entry of a key. Nothing is stored: the entry is for the page that asked.
-Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::KeyManagerState& keys,
+Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::Scope& scope,
                                                      const people::TeamKeyManagerState& teams,
                                                      SealKeyRequest request, wire::ImportedKey key,
                                                      int64_t created_at);

@@ -57,13 +57,11 @@ Task<> work_through(VaultManagerState& vault, std::shared_ptr<Queue> queue) {
 
 }  // namespace
 
-void parse_in_background(const rt::Executor& back_end, VaultManagerState& vault,
-                         std::vector<KeyToParse> keys) {
+void parse_in_background(account::Scope& scope, VaultManagerState& vault, std::vector<KeyToParse> keys) {
   auto queue = std::make_shared<Queue>();
   queue->total = keys.size();
   for (auto& key : keys) queue->waiting.push_back(std::move(key));
-  for (size_t i = 0; i < std::min(at_once, queue->total); ++i)
-    rt::spawn(back_end, work_through(vault, queue));
+  for (size_t i = 0; i < std::min(at_once, queue->total); ++i) scope.spawn(work_through(vault, queue));
 }
 
 }  // namespace vostel::vault

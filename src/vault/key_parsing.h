@@ -17,7 +17,6 @@ struct KeyToParse {
 
 /// Reads keys in the background, a few at a time, and puts them into the vault. One that can't be read is
 /// left to whoever needs it.
-void parse_in_background(const rt::Executor& back_end, VaultManagerState& vault,
-                         std::vector<KeyToParse> keys);
+void parse_in_background(account::Scope& scope, VaultManagerState& vault, std::vector<KeyToParse> keys);
 
 }  // namespace vostel::vault

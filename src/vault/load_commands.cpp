@@ -41,18 +41,17 @@ Result<HeldEntry> open(const EncryptedEntry& record, EntryKind kind, const Entry
 }
 
 /// Puts an opened entry into the vault, if it did open.
-Result<EntrySummary> keep(VaultManagerState& vault, uint64_t epoch, const std::string& entry_id,
-                          Result<HeldEntry> opened) {
+Result<EntrySummary> keep(VaultManagerState& vault, const std::string& entry_id, Result<HeldEntry> opened) {
   auto entry = TRY(std::move(opened));
   auto summary = build_entry_summary(entry_id, *entry.payload);
-  TRY(vault.load_entry_for_owner(epoch, entry_id, std::move(entry)));
+  TRY(vault.load_entry(entry_id, std::move(entry)));
   return summary;
 }
 
 /// The states that every load works with.
 struct Load {
   VaultManagerState& vault;
-  account::KeyManagerState& keys;
+  account::Scope& scope;
   people::TeamKeyManagerState& teams;
   EntryKind kind;
   std::string_view command, noun;
@@ -61,15 +60,14 @@ struct Load {
 Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
   log.info("[VaultManager] {}: Loading {} {} (team: {})", load.command, load.noun, record.id,
            in_log(record.teamId));
-  auto cipher = co_await EntryCipher::current(load.keys, load.teams);
-  co_return keep(load.vault, cipher.epoch(), record.id, open(record, load.kind, cipher));
+  auto cipher = CO_TRY(co_await EntryCipher::of(load.scope, load.teams));
+  co_return keep(load.vault, record.id, open(record, load.kind, cipher));
 }
 
 /// Gives a result for every entry in the order of the records. Those that are held already, and were sealed
 /// no other time since, aren't opened again.
 Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntry> records) {
-  auto cipher = co_await EntryCipher::current(load.keys, load.teams);
-  uint64_t epoch = cipher.epoch();
+  auto cipher = co_await EntryCipher::of(load.scope, load.teams);
 
   struct Item {
     EncryptedEntry record;
@@ -82,19 +80,21 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
     auto* held = load.vault.entry(item.record.id);
     if (held && held->seal == seal_of(item.record))
       item.known = build_entry_summary(item.record.id, *held->payload);
-    else if (item.record.is_personal() && !cipher.user_id())
+    else if (!cipher)
+      item.known = std::unexpected(cipher.error());
+    else if (item.record.is_personal() && !cipher->user_id())
       item.known = fail("Not logged in");
   }
   items = co_await rt::run_blocking(
       [kind = load.kind, cipher = std::move(cipher), items = std::move(items)]() mutable {
         for (auto& [record, known, opened] : items)
-          if (!known) opened = open(record, kind, cipher);
+          if (!known) opened = open(record, kind, *cipher);
         return std::move(items);
       });
 
   std::vector<EntryLoadResult> results;
   for (auto& [record, known, opened] : items) {
-    auto summary = known ? std::move(*known) : keep(load.vault, epoch, record.id, std::move(opened));
+    auto summary = known ? std::move(*known) : keep(load.vault, record.id, std::move(opened));
     if (summary) {
       results.push_back({record.id, true, {}, std::move(*summary)});
     } else {
@@ -135,13 +135,13 @@ class ParsingPlan {
     return Turn::parsed_ahead;
   }
 
-  void start(const rt::Executor& back_end) {
+  void start(account::Scope& scope) {
     if (deferred_)
       log.info(
           "[VaultManager] vm_load_key_entries: {} team keys over the key-derivation budget, parsed on first "
           "use",
           deferred_);
-    parse_in_background(back_end, vault_, std::move(keys_));
+    parse_in_background(scope, vault_, std::move(keys_));
   }
 
  private:
@@ -152,23 +152,23 @@ class ParsingPlan {
   size_t deferred_ = 0;
 };
 
-Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, account::KeyManagerState& keys,
+Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, account::Scope& scope,
                                              people::TeamKeyManagerState& teams,
                                              EncryptedEntry encryptedEntry) {
-  return load_one({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entry", "SSH key"},
+  return load_one({vault, scope, teams, EntryKind::ssh_key, "vm_load_key_entry", "SSH key"},
                   std::move(encryptedEntry));
 }
 
-Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
-                                                       account::KeyManagerState& keys,
+Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault, account::Scope& scope,
                                                        people::TeamKeyManagerState& teams,
                                                        std::vector<EncryptedEntry> encryptedEntries,
                                                        std::optional<bool> skipParsing) {
   bool parse_ahead = !skipParsing.value_or(false);
   log.info("[VaultManager] vm_load_key_entries: Bulk loading {} SSH keys (parsing: {})",
            encryptedEntries.size(), parse_ahead ? "enabled" : "skipped");
-  auto results = co_await load_all({vault, keys, teams, EntryKind::ssh_key, "vm_load_key_entries", "SSH key"},
-                                   std::move(encryptedEntries));
+  auto results =
+      co_await load_all({vault, scope, teams, EntryKind::ssh_key, "vm_load_key_entries", "SSH key"},
+                        std::move(encryptedEntries));
 
   ParsingPlan plan(vault, parse_ahead);
   std::map<Turn, std::vector<EntryLoadResult>> by_turn;
@@ -176,35 +176,35 @@ Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
     auto turn = result.success ? plan.add(result.entryId) : Turn::at_once;
     by_turn[turn].push_back(std::move(result));
   }
-  plan.start(co_await rt::asio::this_coro::executor);
+  plan.start(scope);
   results.clear();
   for (auto& [turn, those] : by_turn) std::ranges::move(those, std::back_inserter(results));
   co_return results;
 }
 
-Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, account::KeyManagerState& keys,
+Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, account::Scope& scope,
                                                   people::TeamKeyManagerState& teams,
                                                   EncryptedEntry encryptedEntry) {
-  return load_one({vault, keys, teams, EntryKind::identity, "vm_load_identity_entry", "identity"},
+  return load_one({vault, scope, teams, EntryKind::identity, "vm_load_identity_entry", "identity"},
                   std::move(encryptedEntry));
 }
 
-Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& vault,
-                                                            account::KeyManagerState& keys,
+Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& vault, account::Scope& scope,
                                                             people::TeamKeyManagerState& teams,
                                                             std::vector<EncryptedEntry> encryptedEntries) {
   log.info("[VaultManager] vm_load_identity_entries: Bulk loading {} identities", encryptedEntries.size());
-  return load_all({vault, keys, teams, EntryKind::identity, "vm_load_identity_entries", "identity"},
+  return load_all({vault, scope, teams, EntryKind::identity, "vm_load_identity_entries", "identity"},
                   std::move(encryptedEntries));
 }
 
 }  // namespace
 
 void add_load_commands(desk::Commands& commands) {
-  commands.add("vm_load_key_entry", vm_load_key_entry, {"encryptedEntry"});
-  commands.add("vm_load_key_entries", vm_load_key_entries, {"encryptedEntries", "skipParsing"});
-  commands.add("vm_load_identity_entry", vm_load_identity_entry, {"encryptedEntry"});
-  commands.add("vm_load_identity_entries", vm_load_identity_entries, {"encryptedEntries"});
+  commands.add("vm_load_key_entry", desk::all_windows, vm_load_key_entry, {"encryptedEntry"});
+  commands.add("vm_load_key_entries", desk::all_windows, vm_load_key_entries,
+               {"encryptedEntries", "skipParsing"});
+  commands.add("vm_load_identity_entry", desk::all_windows, vm_load_identity_entry, {"encryptedEntry"});
+  commands.add("vm_load_identity_entries", desk::all_windows, vm_load_identity_entries, {"encryptedEntries"});
 }
 
 }  // namespace vostel::vault

@@ -66,9 +66,11 @@ Result<ParkedCiphertext> parse_parked_ciphertext(std::string_view payload) {
   return fail("This kept copy contains no encrypted entry to show.");
 }
 
-Task<Result<InspectedPayload>> inspect_parked_payload(
-    const ParkedCopies& copies, account::KeyManagerState& keys, const people::TeamKeyManagerState& teams,
-    std::string entityType, std::string entityId, std::string payload, std::optional<std::string> teamId) {
+Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies, account::Scope& scope,
+                                                      const people::TeamKeyManagerState& teams,
+                                                      std::string entityType, std::string entityId,
+                                                      std::string payload,
+                                                      std::optional<std::string> teamId) {
   log.info("[ParkedInspect] inspect_parked_payload: Reading parked {} {}", entityType, entityId);
   auto inspect = copies.find(entityType);
   if (!inspect)
@@ -80,7 +82,7 @@ Task<Result<InspectedPayload>> inspect_parked_payload(
   for (auto& team : {copy.teamId, teamId})  // the copy's own word first
     if (entry.is_personal() && team && !team->empty()) entry.teamId = *team;
 
-  auto cipher = co_await EntryCipher::current(keys, teams);
+  auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
   if (entry.is_personal()) {
     if (!cipher.user_id()) co_return fail("Please log in first.");
     // The row of a kept copy doesn't tell its workspace; the sealed text does, or it is the account's own.
@@ -102,7 +104,7 @@ ParkedCopies::ParkedCopies() {
 }
 
 void add_inspect_commands(desk::Commands& commands) {
-  commands.add("inspect_parked_payload", inspect_parked_payload,
+  commands.add("inspect_parked_payload", desk::main_window, inspect_parked_payload,
                {"entityType", "entityId", "payload", "teamId"});
 }
 

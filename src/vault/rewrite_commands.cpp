@@ -96,11 +96,11 @@ Result<SecureString> merge_payload_updates(ByteView payload, std::string_view up
   return write_payload(current);
 }
 
-Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, account::KeyManagerState& keys,
+Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, account::Scope& scope,
                                               people::TeamKeyManagerState& teams, UpdateEntryInput input) {
   constexpr std::string_view command = "vm_update_entry";
   log.info("[VaultManager] {}: Updating entry {} (team: {})", command, input.entryId, in_log(input.teamId));
-  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
   vault.invalidate_entry(input.entryId);
 
   EncryptedEntry entry{std::move(input.entryId),      std::move(input.encryptedCek),
@@ -130,13 +130,12 @@ Result<std::string> binding_of(const EncryptedEntry& target, std::string_view ty
   return TRY(crypto::team_binding(*target.teamId, target.id, type));
 }
 
-Task<Result<EntryCiphertext>> vm_reencrypt_entry(account::KeyManagerState& keys,
-                                                 people::TeamKeyManagerState& teams,
+Task<Result<EntryCiphertext>> vm_reencrypt_entry(account::Scope& scope, people::TeamKeyManagerState& teams,
                                                  ReencryptEntryInput input) {
   constexpr std::string_view command = "vm_reencrypt_entry";
   log.info("[VaultManager] {}: Re-encrypting entry (source_team: {}, target_team: {})", command,
            in_log(input.sourceTeamId), in_log(input.targetTeamId));
-  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, keys, teams));
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
 
   EncryptedEntry source{std::move(input.sourceEntryId), std::move(input.encryptedCek),
                         std::move(input.cekNonce),      std::move(input.encryptedPayload),
@@ -165,8 +164,8 @@ Task<Result<EntryCiphertext>> vm_reencrypt_entry(account::KeyManagerState& keys,
 }  // namespace
 
 void add_rewrite_commands(desk::Commands& commands) {
-  commands.add("vm_update_entry", vm_update_entry, {"input"});
-  commands.add("vm_reencrypt_entry", vm_reencrypt_entry, {"input"});
+  commands.add("vm_update_entry", desk::all_windows, vm_update_entry, {"input"});
+  commands.add("vm_reencrypt_entry", desk::main_window, vm_reencrypt_entry, {"input"});
 }
 
 }  // namespace vostel::vault

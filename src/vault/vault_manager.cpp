@@ -1,7 +1,8 @@
 #include "vault/vault_manager.h"
 
 #include "base/log.h"
-#include "vault/entry_cipher.h"
+#include "rt/threads.h"
+#include "wire/keys/key_file.h"
 
 namespace vostel::vault {
 namespace {
@@ -10,6 +11,11 @@ constexpr Log log{"vostel_lib::vault::manager"};
 
 std::string scope_of(const HeldEntry& entry) {
   return entry.team_id ? fmt::format("Team(\"{}\")", *entry.team_id) : "Personal";
+}
+
+Result<wire::PrivateKey> parse_private_key(const DecryptedPayload& entry) {
+  auto& key = std::get<SshKeyPayload>(entry);
+  return TRY(wire::parse_private_key(*key.private_key, key.passphrase));
 }
 
 /// Whether both hold the same private key and open it with the same passphrase.
@@ -21,14 +27,13 @@ bool same_key(const DecryptedPayload& a, const DecryptedPayload& b) {
 
 }  // namespace
 
-VaultManagerState::VaultManagerState(const rt::Executor& back_end)
-    : parsing_(std::make_shared<ParsingTable>(back_end)) {}
+VaultManagerState::VaultManagerState(account::Scope& scope, KdfBudget& kdf_budget)
+    : scope_(scope), kdf_budget_(kdf_budget), parsing_(std::make_shared<ParsingTable>(scope.back_end())) {}
 
-Result<void> VaultManagerState::load_entry_for_owner(uint64_t epoch, const std::string& entry_id,
-                                                     HeldEntry entry) {
-  if (auto same = require_same_account(epoch, epoch_); !same) {
-    log.warn("[VaultManager] load_entry_for_owner: dropping {} decrypted for a previous account", entry_id);
-    return same;
+Result<void> VaultManagerState::load_entry(const std::string& entry_id, HeldEntry entry) {
+  if (auto open = scope_.require_open(); !open) {
+    log.warn("[VaultManager] load_entry: dropping {} decrypted for a previous account", entry_id);
+    return open;
   }
   log.debug("[VaultManager] load_entry: Loading entry into cache: {} ({})", entry_id, scope_of(entry));
   auto [held, is_new] = entries_.try_emplace(entry_id);
@@ -119,9 +124,22 @@ void VaultManagerState::clear_all() {
   parsing_->changed.notify_all();
 }
 
-void VaultManagerState::clear(uint64_t epoch) {
-  clear_all();
-  epoch_ = epoch;
+Task<Result<wire::PrivateKey>> VaultManagerState::read_private_key(std::string entry_id,
+                                                                   SharedPayload entry) {
+  struct Reading {
+    rt::Signal done;
+    std::optional<Result<wire::PrivateKey>> key = {};
+  };
+  auto reading = std::make_shared<Reading>(Reading{rt::Signal(scope_.back_end())});
+  scope_.spawn([](VaultManagerState& vault, std::shared_ptr<Reading> reading, std::string entry_id,
+                  SharedPayload entry) -> Task<> {
+    auto key = co_await rt::run_blocking([entry] { return parse_private_key(*entry); });
+    if (key) vault.store_parsed_key(entry_id, entry, *key);
+    reading->key = std::move(key);
+    reading->done.notify_all();
+  }(*this, reading, std::move(entry_id), std::move(entry)));
+  while (!reading->key) co_await reading->done.wait();
+  co_return std::move(*reading->key);
 }
 
 }  // namespace vostel::vault

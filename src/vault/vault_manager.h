@@ -5,6 +5,7 @@
 #include <string>
 #include <unordered_map>
 
+#include "account/scope.h"
 #include "crypto/hash.h"
 #include "rt/signal.h"
 #include "vault/kdf_budget.h"
@@ -39,12 +40,13 @@ enum class HostCredentialError {
 /// Used on the back end's thread.
 class VaultManagerState {
  public:
-  explicit VaultManagerState(const rt::Executor& back_end);
+  /// `kdf_budget` is what reading the keys of teams ahead of use may cost.
+  VaultManagerState(account::Scope& scope, KdfBudget& kdf_budget);
 
-  /// Holds an entry that was opened with the keys of `epoch`; fails when the account has changed since. An
+  /// Holds an entry; fails when another account has taken the place of the one that it was opened for. An
   /// entry already held under the id is replaced, and the key read from it goes with it, unless both have the
   /// same seal.
-  Result<void> load_entry_for_owner(uint64_t epoch, const std::string& entry_id, HeldEntry entry);
+  Result<void> load_entry(const std::string& entry_id, HeldEntry entry);
 
   /// Null when the entry isn't open.
   const HeldEntry* entry(const std::string& entry_id) const;
@@ -71,12 +73,12 @@ class VaultManagerState {
   /// The same for an entry that is about to change, open or not.
   void invalidate_entry(const std::string& entry_id);
   void clear_all();
+  void close() { clear_all(); }
 
-  /// For the account switch.
-  void clear(uint64_t epoch);
-  uint64_t epoch() const { return epoch_; }
+  /// Reads an entry's private key and keeps it for the next who needs it, also when this caller is cancelled
+  /// before it is done: nothing can stop a key derivation.
+  Task<Result<wire::PrivateKey>> read_private_key(std::string entry_id, SharedPayload entry);
 
-  /// What reading the keys of teams ahead of use may cost.
   KdfBudget& kdf_budget() { return kdf_budget_; }
 
  private:
@@ -88,11 +90,11 @@ class VaultManagerState {
   };
   static Task<> wait_until_ended(std::shared_ptr<ParsingTable> parsing, std::string entry_id);
 
-  uint64_t epoch_ = 0;
+  account::Scope& scope_;
+  KdfBudget& kdf_budget_;
   std::unordered_map<std::string, HeldEntry> entries_;
   std::unordered_map<std::string, wire::PrivateKey> parsed_keys_;
   std::shared_ptr<ParsingTable> parsing_;  ///< shared with who reads keys, as they may end last
-  KdfBudget kdf_budget_;
 };
 
 class VaultManagerState::Parsing {

@@ -23,8 +23,8 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     CachedDeviceKeys device_keys(executor, keychain);
     cache::Cache cache(executor, folder.path(), device_of(device_keys, keychain));
     KeyManagerState state(executor);
-    auto restore = [&](std::string user_id, uint64_t epoch) {
-      return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), epoch);
+    auto restore = [&](std::string user_id, std::shared_ptr<Scope> begun) {
+      return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), *begun);
     };
     auto rule = [&](std::string sql) {
       return cache.use([sql](cache::Database& db) -> cache::CacheResult<void> {
@@ -36,21 +36,21 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     EXPECT_TRUE(
         co_await rule("CREATE TRIGGER full BEFORE INSERT ON device_state "
                       "BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
-    EXPECT_FALSE(co_await restore("a", state.epoch()));
+    EXPECT_FALSE(co_await restore("a", state.scope()));
     EXPECT_EQ(state.session(), nullptr);
     EXPECT_TRUE(co_await rule("DROP TRIGGER full"));
 
     // Somebody opens another account while the restore is still at work: that one stays.
-    uint64_t begun = state.epoch();
-    co_await state.begin_session(session_of("b"));
+    auto begun = state.scope();
+    state.begin_session(session_of("b"));
     EXPECT_FALSE((co_await restore("a", begun)).value());
     EXPECT_EQ(state.session()->user_id, "b");
-    EXPECT_TRUE((co_await restore("a", state.epoch())).value());
+    EXPECT_TRUE((co_await restore("a", state.scope())).value());
     EXPECT_EQ(state.session()->user_id, "a");
 
     // Signed out while the restore is still at work: the vault must not open by itself.
-    begun = state.epoch();
-    co_await state.end_session();
+    begun = state.scope();
+    state.end_session();
     EXPECT_FALSE(co_await restore("a", begun));
     EXPECT_EQ(state.session(), nullptr);
   }());

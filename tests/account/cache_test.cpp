@@ -96,7 +96,7 @@ TEST_F(CacheCommands, KeepRowsBetweenStarts) {
     json::value snapshot{{"userId", "v"}, {"syncTimestamp", 1}};
     for (auto list : {"vaultKeys", "identities", "hosts", "folders", "fingerprints", "teamKeys"})
       snapshot.as_object()[list] = json::array();
-    co_await page.accounts.begin_session({"u", crypto::Key32::random(), 1, std::nullopt});
+    page.accounts.begin_session({"u", crypto::Key32::random(), 1, std::nullopt});
     EXPECT_THAT(co_await page.call("cache_apply_full_sync_snapshot", {{"snapshot", snapshot}}),
                 testing::StartsWith("!Account mismatch"));
     snapshot.as_object()["userId"] = "u";

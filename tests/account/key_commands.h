@@ -24,14 +24,11 @@ class KeyManager : public test::CommandTest {
   KeyManager() {
     commands.share(state);
     commands.share(pending);
+    commands.share_current([this] { return state.scope(); });
     commands.share(cache);
     commands.share(keychain);
     commands.share(https);
     add_commands(commands);
-    state.on_account_switch([this](uint64_t, std::optional<std::string> keep) -> Task<> {
-      pending.clear_all_except(keep);
-      co_return;
-    });
   }
 
   /// What the server would keep after a set-up or a new password, and hand out again.
@@ -86,7 +83,7 @@ class KeyManager : public test::CommandTest {
   }};
   platform::HttpsClient https{{.trusted_certificate = server.certificate()}};
   KeyManagerState state{context.get_executor()};
-  PendingExportKeyStore pending;
+  PendingExportKeyStore& pending = state.pending_export_keys();
 };
 
 }  // namespace vostel::account

@@ -23,33 +23,82 @@ TEST(KeyManagerState, GuardsNameBothAccounts) {
     KeyManagerState state(co_await rt::asio::this_coro::executor);
     EXPECT_EQ(guards(state),
               (Texts{"Account mismatch: the request is for user b but no account is signed in", ""}));
-    co_await state.begin_session(session_of("a"));
+    state.begin_session(session_of("a"));
     std::string other = "Account mismatch: the request is for user b but user a is signed in";
     EXPECT_EQ(guards(state), (Texts{other, other}));
-    co_await state.begin_session(session_of("b"));
+    state.begin_session(session_of("b"));
     EXPECT_EQ(guards(state), (Texts{"", ""}));
   }());
 }
 
-TEST(KeyManagerState, SwitchesAccountsOncePerChange) {
+/// A state that goes with an account.
+struct Held {
+  std::vector<std::string>& record;
+  std::string name;
+  Held(std::vector<std::string>& record, std::string name) : record(record), name(std::move(name)) {}
+  void close() { record.push_back(name + " closed"); }
+  ~Held() { record.push_back(name + " gone"); }
+};
+struct First : Held {
+  using Held::Held;
+};
+struct Second : Held {
+  using Held::Held;
+};
+
+TEST(Scope, GoesWithItsAccount) {
+  rt::run([]() -> Task<> {
+    using Texts = std::vector<std::string>;
+    auto executor = co_await rt::asio::this_coro::executor;
+    Texts record;
+    KeyManagerState state(executor);
+    state.make_states_with([&](Scope& scope) {
+      scope.make<First>(record, "first");
+      scope.make<Second>(record, "second");
+    });
+    auto nobody = state.scope();
+    state.end_session();
+    EXPECT_EQ(state.scope(), nobody);
+
+    state.begin_session(session_of("a"));
+    EXPECT_EQ(std::exchange(record, {}), (Texts{"first closed", "second closed"}));
+    nobody.reset();
+    EXPECT_EQ(std::exchange(record, {}), (Texts{"second gone", "first gone"}));
+
+    auto begun = state.scope();
+    state.begin_session(session_of("a"));
+    EXPECT_EQ(state.scope(), begun);
+    EXPECT_EQ(*begun->user_id(), "a");
+
+    // A call that waits for the key manager gets no other account's keys, and a task keeps its states.
+    auto lock = std::make_unique<rt::Mutex::Lock>(co_await state.lock());
+    std::string refused;
+    begun->spawn([](Scope& scope, std::string& refused) -> Task<> {
+      auto held = co_await scope.hold();
+      refused = held ? "" : held.error().text;
+    }(*begun, refused));
+    co_await rt::sleep_for({});
+    state.end_session("next");
+    EXPECT_EQ(begun->user_id(), nullptr);
+    begun.reset();
+    lock.reset();
+    EXPECT_EQ(std::exchange(record, {}), (Texts{"first closed", "second closed"}));
+    co_await state.end();
+    EXPECT_EQ(refused,
+              "The signed-in account changed while this operation was running; its result was discarded");
+    EXPECT_EQ(record, (Texts{"second gone", "first gone"}));
+  }());
+}
+
+TEST(KeyManagerState, KeepsTheExportKeyOfWhoIsSigningIn) {
   rt::run([]() -> Task<> {
     KeyManagerState state(co_await rt::asio::this_coro::executor);
-    std::vector<std::string> switches;
-    state.on_account_switch([&](uint64_t epoch, std::optional<std::string> keep) -> Task<> {
-      EXPECT_FALSE(state.session()) << "the former account is still there";
-      switches.push_back(std::to_string(epoch) + keep.value_or("-"));
-      co_return;
-    });
-    co_await state.end_session("kept");  // nobody is signed in
-    co_await state.begin_session(session_of("a"));
-    auto begun = state.epoch();
-    co_await state.begin_session(session_of("a"));
-    EXPECT_TRUE(state.require_epoch(begun));
-    co_await state.end_session("kept");
-    co_await state.begin_session(session_of("a"));
-    EXPECT_EQ(switches, (std::vector<std::string>{"1-", "2kept", "3-"}));
-    EXPECT_EQ(state.require_epoch(begun).error().text,
-              "The signed-in account changed while this operation was running; its result was discarded");
+    state.begin_session(session_of("a"));
+    auto& pending = state.pending_export_keys();
+    for (auto flow : {"next", "old"}) pending.put(flow, SecureString("key"));
+    state.end_session("next");
+    EXPECT_TRUE(pending.take("next"));
+    EXPECT_FALSE(pending.take("old"));
   }());
 }
 

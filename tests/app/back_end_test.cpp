@@ -1,5 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <ranges>
+#include <sstream>
+
+#include "base/file.h"
+
 #include "support/backend.h"
 
 namespace vostel {
@@ -20,6 +25,24 @@ TEST(BackEnd, AnswersAndKeepsSettings) {
   EXPECT_EQ(backend.call("store.get", {{"file", "settings.local.json"}, {"key", "theme"}}), "dark");
   EXPECT_EQ(backend.error_of("store.get", {{"file", "../x"}, {"key", "theme"}}),
             "There is no store of this name.");
+}
+
+/// Which commands there are for pages, and which of them the pages of detached windows may call too.
+TEST(BackEnd, HasTheCommandsThatPagesKnow) {
+  std::map<std::string, desk::Windows> expected;
+  std::istringstream table{
+      std::string(as_text(read_file(VOSTEL_SOURCE_DIR "/tests/app/permissions.txt").value()))};
+  for (std::string name, windows; table >> name >> windows;)
+    expected.emplace(name, windows == "all" ? desk::all_windows : desk::main_window);
+  EXPECT_EQ(expected.size(), 309);
+  EXPECT_EQ(std::ranges::count(std::views::values(expected), desk::all_windows), 180);
+
+  test::Backend backend;
+  for (auto& [name, windows] : backend.commands()) {
+    if (name.contains('.')) continue;  // operations of the windows themselves
+    ASSERT_TRUE(expected.contains(name)) << name;
+    EXPECT_EQ(windows, expected.at(name)) << name;
+  }
 }
 
 TEST(BackEnd, TellsThePagesOfALinkOfOurs) {

@@ -1,23 +1,18 @@
-#include "sessions/terminal/terminal_commands.h"
-#include "sessions/terminal/terminals.h"
 #include "support/inetd.h"
 #include "support/road.h"
-#include "update/mandatory_gate.h"
 
 namespace vostel::connect {
 namespace {
-
-using namespace sessions;
 
 class Attempts : public Road {
  public:
   Attempts() { must(run(settings_file.change({{"sshHostKeyPolicy", "always"}}))); }
   /// Cancels what is connecting in a moment.
   void cancel_soon() {
-    rt::spawn(back_end, [](ConnectionManager& connections) -> Task<> {
+    rt::spawn(back_end, [](ConnectionManager& attempts) -> Task<> {
       co_await rt::sleep_for(100ms);
-      must(connections.cancel_connection("c1"));
-    }(connections));
+      must(attempts.cancel_connection("c1"));
+    }(attempts()));
   }
 };
 
@@ -47,40 +42,56 @@ TEST_F(Attempts, AreCancelledWhereverTheyStand) {
   while (server.connections()) std::this_thread::sleep_for(10ms);
 }
 
+/// Nothing can stop a key derivation, and nobody who has cancelled waits for it.
 TEST_F(Attempts, AreCancelledWhileTheirKeyIsRead) {
-  update::MandatoryGate updates(folder.path(), "1.0.0");
-  SshSessionManager sessions(back_end);
-  LogFolders folders(folder.path(), device_keys);
-  SessionLogRegistry logs(back_end, {events, settings::Settings(settings_file), keys, folders});
-  Terminals terminals(back_end, events, sessions, logs);
-  auto share = [&](auto&... states) { (commands.share(states), ...); };
-  share(updates, connector, connections, sessions, logs, terminals, keys);
-  add_terminal_commands(commands);
+  test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-a", "2000", "-N", "x", "-f", folder / "slow"});
+  Sshd server({.authorized_keys = read_text(folder / "slow.pub")});
+  add_key("slow", {.key_type = "ed25519",
+                   .private_key = SecureString(read_text(folder / "slow")),
+                   .passphrase = SecureString("x")});
+  auto box = host("box", server.port());
+  box.sshKeyId = "slow";
+  add(box);
+  answer = [](auto&) { return true; };
+  rt::spawn(back_end, [](Attempts& test) -> Task<> {
+    while (test.take("ssh-key-decrypt-start").empty()) co_await rt::sleep_for(1ms);
+    must(test.attempts().cancel_connection("c1"));
+  }(*this));
+  EXPECT_EQ(error_of(to("box")), "Connection cancelled");
+  EXPECT_FALSE(vault().parsed_key("slow")) << "waited for the derivation";
+  // It goes on all the same, and the next attempt has its key.
+  while (!vault().parsed_key("slow")) context.run_one();
+}
 
-  add(host("box", 1));
-  auto parsing = vault.begin_parsing("user");
-  cancel_soon();
-  EXPECT_EQ(
-      error_of("ssh_connect_with_vault_entry", {{"input", {{"hostEntryId", "box"}, {"connectionId", "c1"}}}}),
-      "Connection cancelled");
+/// There is nothing left to decide about a server that has gone.
+TEST_F(Attempts, EndWhenTheServerHangsUpOverAQuestion) {
+  Sshd server({.config = "LoginGraceTime 1", .authorized_keys = user_key()});
+  add(host("box", server.port()));
+  EXPECT_THAT(error_of(to("box")),
+              HasSubstr("The server closed the connection before its host key was trusted: "));
+  EXPECT_EQ(attempts().confirm_fingerprint("c1", {}, {}, true).error().text, "Connection not found: c1");
 }
 
 TEST_F(Attempts, WithTheSameIdTakeTheOldOnesPlace) {
-  auto old = connections.register_connection("c1");
-  auto wait = run(connections.register_connection("c1").run([]() -> Task<bool> { co_return true; }()));
+  auto input = to("box");
+  input.connectionId = "c1";
+  auto old = attempts().register_connection(input, "s1");
+  auto wait = run(attempts().register_connection(input, "s1")->run([]() -> Task<bool> { co_return true; }()));
   EXPECT_TRUE(wait);
-  EXPECT_FALSE(run(old.run([]() -> Task<bool> { co_return true; }())));
-  EXPECT_EQ(connections.cancel_connection("c1").error().text, "Connection attempt not found: c1");
+  EXPECT_FALSE(run(old->run([]() -> Task<bool> { co_return true; }())));
+  EXPECT_EQ(attempts().cancel_connection("c1").error().text, "Connection attempt not found: c1");
 }
 
 TEST_F(Attempts, TakeTheAnswerToTheOpenQuestionOnly) {
-  auto attempt = connections.register_connection("c1");
+  auto input = to("box");
+  input.connectionId = "c1";
+  auto attempt = attempts().register_connection(input, "s1");
   auto confirm = [&](std::optional<std::string> host, std::optional<std::string> question) {
-    auto confirmed = connections.confirm_fingerprint("c1", host, question, true);
+    auto confirmed = attempts().confirm_fingerprint("c1", host, question, true);
     return confirmed ? "" : confirmed.error().text;
   };
   auto ask = [&](std::function<void(const std::string&)> send) {
-    return run(attempt.ask("h", std::move(send)));
+    return run(attempt->ask("h", std::move(send)));
   };
   std::string first, stale = "The fingerprint question for this host is no longer open";
   EXPECT_EQ(ask([&](auto& id) {
@@ -89,10 +100,9 @@ TEST_F(Attempts, TakeTheAnswerToTheOpenQuestionOnly) {
               EXPECT_EQ(confirm("h", {}), "");
               EXPECT_EQ(confirm("h", {}), "Fingerprint confirmation already sent or not available");
             }),
-            ConnectionManager::Attempt::Answer::yes);
+            PageAsker::Answer::yes);
   // A second click on the first question's "yes" is no answer to the next one.
-  EXPECT_EQ(ask([&](auto&) { EXPECT_EQ(confirm("h", first), stale); }),
-            ConnectionManager::Attempt::Answer::none);
+  EXPECT_EQ(ask([&](auto&) { EXPECT_EQ(confirm("h", first), stale); }), PageAsker::Answer::none);
   EXPECT_EQ(confirm("h", {}), "Failed to send fingerprint confirmation: receiver dropped");
   EXPECT_EQ(confirm("h", {}), "Fingerprint confirmation already sent or not available");
 }
@@ -101,7 +111,10 @@ TEST_F(Attempts, EndWithTheirAccount) {
   Sshd server({.authorized_keys = user_key()});
   add(host("box", server.port()));
   answer = [&](auto&) {
-    rt::spawn(back_end, [](Road& road) -> Task<> { co_await road.keys.end_session(); }(*this));
+    rt::spawn(back_end, [](Road& road) -> Task<> {
+      road.keys.end_session();
+      co_return;
+    }(*this));
     return std::nullopt;
   };
   EXPECT_EQ(error_of(to("box")), "Connection cancelled");

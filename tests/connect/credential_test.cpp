@@ -31,8 +31,11 @@ class Credentials : public Road {
     add(std::move(host));
     auto input = to(id);
     input.hardwareKeyTeamIds = std::move(hardware_teams);
-    auto plan = run(connector.plan(input, purpose));
-    return plan ? "" : plan.error().user_text();
+    auto connected = run(connect(std::move(input), purpose));
+    // Nobody answers there: what is asked is how far it gets.
+    return connected || connected.error().kind == ConnectError::Kind::connection
+               ? ""
+               : connected.error().user_text();
   }
 };
 
@@ -101,7 +104,7 @@ TEST_F(Credentials, OfAHostOrWhatItLacks) {
             authentication + "FIDO2 key has an invalid application ID",
             no_sftp},
        }) {
-    auto box = host("box", 22);
+    auto box = host("box", 1);
     box.authType = type;
     box.password = nullptr;
     box.sshKeyId = box.identityId = box.fido2KeyId = entry;
@@ -117,7 +120,7 @@ TEST_F(Credentials, OfATeamThatTakesHardwareKeysOnly) {
       terminal_only =
           "SFTP cannot sign in with a FIDO2 security key yet, so its hosts are open in the terminal "
           "only.";
-  auto box = host("box", 22);
+  auto box = host("box", 1);
   box.teamId = "t";
   box.authType = SshHostAuthType::password;
   box.password = std::make_shared<SecureString>("x");
@@ -131,19 +134,19 @@ TEST_F(Credentials, OfATeamThatTakesHardwareKeysOnly) {
 }
 
 TEST_F(Credentials, WaitForAKeyThatIsBeingRead) {
-  auto parsing = vault.begin_parsing("key");
+  auto parsing = vault().begin_parsing("key");
   rt::spawn(back_end, [](Credentials& test, auto& parsing) -> Task<> {
     co_await rt::sleep_for(50ms);
-    test.vault.store_parsed_key("key", test.vault.entry("key")->payload,
-                                wire::PrivateKey::generate_ed25519());
+    test.vault().store_parsed_key("key", test.vault().entry("key")->payload,
+                                  wire::PrivateKey::generate_ed25519());
     parsing.reset();
   }(*this, parsing));
-  auto box = host("box", 22);
+  auto box = host("box", 1);
   box.authType = SshHostAuthType::publicKey;
   box.sshKeyId = "key";
   add(box);
-  auto plan = must(run(connector.plan(to("box"), Purpose::terminal)));
-  EXPECT_TRUE(plan.route.back().credential.key->parsed);
+  auto credential = must(run(resolve_credential(vault(), hosts().find("box"), {}, Purpose::terminal)));
+  EXPECT_TRUE(credential.key->parsed);
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "connect/commands.h"
 #include "support/road.h"
 
 namespace vostel::connect {
@@ -64,7 +65,7 @@ TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
            {"refuse", true, false, "", true},
            {"refuse", false, true, "firstUse"},
        }) {
-    must(run(known_hosts.forget(keys.epoch(), "localhost", server.port())));
+    forget_host_key("localhost", server.port());
     set_policy(policy);
     auto error = connect(with_password, stored ? std::optional(fingerprint) : std::nullopt);
     EXPECT_EQ(error,
@@ -77,7 +78,7 @@ TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
     EXPECT_EQ(kind_asked(), asked) << policy;
     if (refused) continue;
     // What was confirmed once is never asked about again.
-    EXPECT_EQ(hosts.find("box")->serverFingerprint, fingerprint);
+    EXPECT_EQ(hosts().find("box")->serverFingerprint, fingerprint);
     EXPECT_EQ(connect(with_password), "");
     EXPECT_EQ(kind_asked(), "");
   }
@@ -101,10 +102,10 @@ TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
   EXPECT_EQ(take("ssh-fingerprint-updated-box").size(), 1);
 
   accept = false;
-  must(run(known_hosts.forget(keys.epoch(), "localhost", server.port())));
+  forget_host_key("localhost", server.port());
   EXPECT_EQ(connect(false, "SHA256:old"),
             "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint");
-  EXPECT_EQ(hosts.find("box")->serverFingerprint, "SHA256:old");
+  EXPECT_EQ(hosts().find("box")->serverFingerprint, "SHA256:old");
   accept = {};
   EXPECT_EQ(connect(false, "SHA256:old"),
             "Failed to connect: Fingerprint verification timeout: No user response within 2 seconds");
@@ -125,8 +126,7 @@ TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {
   EXPECT_EQ(kind_asked(), "");
 
   // Who accepts the changed key means the identity too.
-  auto store = must(run(known_hosts.open(keys.epoch())));
-  must(run(store->change([&](KnownHosts& known) {
+  must(run(known_hosts().change([&](KnownHosts& known) {
     known.record_approval("box", "i", "localhost", server.port(), "SHA256:old");
     return known.pin_seen("localhost", server.port(), "SHA256:old");
   })));
@@ -146,20 +146,44 @@ TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
   must(write_file(file, as_bytes("damaged")));
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "");
-  auto store = must(run(known_hosts.open(keys.epoch())));
-  must(run(store->change([](KnownHosts& known) { return known.pin_seen("other", 22, "SHA256:x"); })));
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen("other", 22, "SHA256:x"); })));
 
   // After a restart as well.
-  KnownHostsStores again(folder.path(), device_keys, keys);
-  auto known = must(run(must(run(again.open(keys.epoch())))->load()));
+  KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
+  auto known = must(run(again.load()));
   EXPECT_TRUE(known.pin_is_confirmed("localhost", server.port(), fingerprint));
   EXPECT_TRUE(known.pin("other", 22));
 
+  auto former = keys.scope();
   sign_in("u2");
-  EXPECT_FALSE(run(store->load()));
+  EXPECT_FALSE(run(former->get<KnownHostsStore>().load()));
   add_key("user", folder / "user");
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "firstUse");
+}
+
+TEST_F(HostKeys, AreForgottenForAnEndpoint) {
+  add_connection_commands(commands);
+  auto add_known = [&](std::string name, std::string address, std::optional<std::string> team = {}) {
+    auto known = host(std::move(name), 22);
+    known.host = std::move(address);
+    known.teamId = std::move(team);
+    known.serverFingerprint = "SHA256:x";
+    add(std::move(known));
+  };
+  add_known("b", "box-7");
+  add_known("a", "BOX-7 ");
+  add_known("of team", "box-7", "t1");
+  add_known("elsewhere", "box-8");
+  must(run(known_hosts().change([](KnownHosts& known) { return known.pin_confirmed("box-7", 22, "x"); })));
+
+  json::object endpoint{{"hostname", " BOX-7 "}, {"port", 22}};
+  EXPECT_EQ(call("host_forget_host_key", endpoint), (json::array{"a", "b"}));
+  EXPECT_EQ(call("host_forget_host_key", endpoint), json::array());
+  EXPECT_FALSE(must(run(known_hosts().load())).pin("box-7", 22));
+  for (auto* kept : {"of team", "elsewhere"}) EXPECT_TRUE(hosts().find(kept)->serverFingerprint) << kept;
+  keys.end_session();
+  EXPECT_EQ(error_of("host_forget_host_key", endpoint), "Not signed in");
 }
 
 TEST(KnownHosts, ForgetsAnAddressWithItsApprovals) {

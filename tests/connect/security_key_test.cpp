@@ -43,7 +43,7 @@ class SecurityKey : public Road {
 
   Task<> cancel_soon() {
     co_await rt::sleep_for(100ms);
-    must(connections.cancel_connection("c1"));
+    must(attempts().cancel_connection("c1"));
   }
 
   /// The page: answers as the user would.

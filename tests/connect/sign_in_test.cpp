@@ -32,8 +32,7 @@ class SignIn : public Road {
     target.password = std::make_shared<SecureString>("secret");
     target.sshKeyId = target.identityId = std::move(entry);
     add(std::move(target));
-    // A tunnel tells all causes.
-    auto error = error_of(to("box"), Purpose::tunnel);
+    auto error = error_of(to("box"));
     constexpr std::string_view always = "Failed to connect: Authentication failed: ";
     return error.starts_with(always) ? error.substr(always.size()) : error;
   }
@@ -87,7 +86,8 @@ TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
     auto error = error_of(to("box"));
     return std::tuple(error, take("ssh-key-decrypt-start").size(), take("ssh-key-decrypt-complete").size());
   };
-  EXPECT_EQ(connect("wrong"), std::tuple("Failed to connect: Authentication failed", 1, 0));
+  EXPECT_EQ(connect("wrong"),
+            std::tuple("Failed to connect: Authentication failed: The passphrase is wrong.", 1, 0));
   EXPECT_EQ(connect("passphrase"), std::tuple("", 1, 1));
   EXPECT_EQ(connect("passphrase"), std::tuple("", 0, 0));
 }

@@ -1,8 +1,6 @@
 #include "connect/os_detect.h"
 #include "sessions/terminal/end_reason.h"
 #include "support/road.h"
-#include "vault/imported_key.h"
-#include "vault/payload_text.h"
 
 namespace vostel::connect {
 namespace {
@@ -67,34 +65,9 @@ TEST_F(Road, AsksAHostForItsSystem) {
   Sshd server({.authorized_keys = user_key()});
   add(host("box", server.port()));
   auto connected = must(run(connect(to("box"))));
-  auto found = must(run(detect_os(connected.connection(), "s1")));
+  auto found = must(run(detect_os(connected->ssh(), "s1")));
   ASSERT_TRUE(found);
   EXPECT_EQ(found->prettyName, parse_os_release(read_text("/etc/os-release"))->prettyName);
-}
-
-TEST_F(Road, SealsAnImportedKey) {
-  people::TeamKeyManagerState teams;
-  teams.load("t1", {crypto::Key32::random(), 1, people::Role::maintainer});
-  test::make_key(folder / "key");
-  auto seal = [&](std::string label, std::optional<std::string> team) {
-    return run(vault::seal_imported_key_entry(keys, teams,
-                                              {.user_id = "u1",
-                                               .label = std::move(label),
-                                               .team_id = std::move(team),
-                                               .personal_workspace_id = "u1",
-                                               .schema_version = 3},
-                                              must(wire::import_key(read_text(folder / "key"), {})), 7));
-  };
-  EXPECT_EQ(seal(" ", {}).error().text, "The key needs a label");
-  for (auto& team : {std::optional<std::string>(), std::optional<std::string>("t1")}) {
-    auto sealed = must(seal(" box ", team));
-    auto opened = must(vault::EntryCipher(keys, teams).open(sealed.entry, vault::EntryKind::ssh_key));
-    auto payload = must(vault::parse_shared_payload(opened.payload));
-    EXPECT_EQ(std::get<vault::SshKeyPayload>(payload).label, "box");
-    EXPECT_EQ(std::get<vault::SshKeyPayload>(payload).comment, "test");
-    EXPECT_THAT(as_text(opened.payload), HasSubstr(R"("createdAt":7,"fingerprint":"SHA256:)"));
-    EXPECT_THAT(as_text(opened.payload), HasSubstr(R"("hasPassphrase":false)"));
-  }
 }
 
 }  // namespace

@@ -30,11 +30,11 @@ TEST(Commands, AnswerWhateverHappens) {
   Store store;
   Commands commands;
   commands.share(store);
-  commands.add("store_add", store_add, {"name", "times"});
-  commands.add("who", who);
-  commands.add("nothing", nothing);
-  commands.add("stateless", stateless);
-  commands.add("throws", throws);
+  commands.add("store_add", all_windows, store_add, {"name", "times"});
+  commands.add("who", all_windows, who);
+  commands.add("nothing", all_windows, nothing);
+  commands.add("stateless", all_windows, stateless);
+  commands.add("throws", all_windows, throws);
 
   struct Case {
     std::string_view name, payload, answer;
@@ -59,6 +59,53 @@ TEST(Commands, AnswerWhateverHappens) {
   }
   auto given = rt::run(commands.call({"main"}, "stateless", {}));
   EXPECT_TRUE(given.error().starts_with("state not managed for field `")) << given.error();
+}
+
+TEST(Commands, KnowWhoMayCallThem) {
+  Commands commands;
+  commands.add("who", all_windows, who);
+  commands.add("throws", main_window, throws);
+  struct Case {
+    std::string_view window, name;
+    bool allowed;
+  };
+  for (auto [window, name, allowed] : {
+           Case{"main", "throws", true},
+           Case{"detached-1", "throws", false},
+           Case{"detached-", "who", true},
+           Case{"detached", "who", false},
+           Case{"Main", "who", false},
+           Case{"main2", "who", false},
+           Case{"main", "", false},
+       })
+    EXPECT_EQ(commands.may_call(window, name), allowed) << window << " " << name;
+}
+
+/// A call that began before its states were replaced works on with the old ones.
+TEST(Commands, KeepTheStatesThatTheyBeganWith) {
+  struct Changing : States {
+    void* find(const std::type_info& type) override { return type == typeid(Store) ? &store : nullptr; }
+    Store store;
+  };
+  auto now = std::make_shared<Changing>();
+  std::weak_ptr<Changing> first = now;
+  Commands commands;
+  commands.share_current([&] { return now; });
+  commands.add("store_add", all_windows, store_add, {"name", "times"});
+  rt::run([&]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    std::optional<Answer> answer;
+    rt::spawn(executor, [](Commands& commands, std::optional<Answer>& answer) -> Task<> {
+      answer = co_await commands.call({"main"}, "store_add", {{"name", "a"}});
+    }(commands, answer));
+    co_await rt::sleep_for({});
+    now = std::make_shared<Changing>();
+    EXPECT_FALSE(first.expired());
+    while (!answer) co_await rt::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(**answer, "1");
+    EXPECT_TRUE(now->store.names.empty());
+    EXPECT_TRUE(first.expired());
+  }());
 }
 
 }  // namespace

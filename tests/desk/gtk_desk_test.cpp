@@ -22,7 +22,7 @@ WebKitWebView* open_view() {
 
 TEST(GtkDesk, APageCallsWhatItMay) {
   test::PageRun run;
-  run.commands.add("system_os_label", +[] { return std::string("Test \"OS\" ü"); });
+  run.commands.add("system_os_label", all_windows, +[] { return std::string("Test \"OS\" ü"); });
   auto seen = run.run(R"js(
     const attempt = (command, args) => invoke(command, args).catch((error) => error);
     const replace = (name) => { try { window[name] = 1; return "replaced"; } catch { return "kept"; } };
@@ -39,7 +39,7 @@ TEST(GtkDesk, APageCallsWhatItMay) {
   EXPECT_EQ(json::serialize(seen), json::serialize(json::array{
                                        "Test \"OS\" ü",
                                        "Command no_such_command not allowed by ACL",
-                                       "Command km_logout not found",
+                                       "Command km_logout not allowed by ACL",
                                        "Not allowed to open url file:///etc/passwd",
                                        "a script",
                                        true,
@@ -51,7 +51,7 @@ TEST(GtkDesk, APageCallsWhatItMay) {
 TEST(GtkDesk, BytesAndJsonArriveInOrder) {
   test::PageRun run;
   run.commands.add(
-      "session_get_state", +[](test::PageRun& run) {
+      "session_get_state", all_windows, +[](test::PageRun& run) {
         run.desk->deliver({{}, "unheard", "1"});
         for (int i = 0; i < 300; i++) {
           // Every tenth is larger than what travels at once.
@@ -112,7 +112,7 @@ TEST(GtkDesk, AWindowOpensWhereItWas) {
 TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
   test::PageRun run;
   run.commands.add(
-      "system_os_label", +[] {
+      "system_os_label", all_windows, +[] {
         static int pages = 0;
         auto end_process = [](void*) -> gboolean {
           webkit_web_view_terminate_web_process(open_view());
@@ -126,7 +126,7 @@ TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
 
 TEST(GtkDesk, EndsAtASignal) {
   test::PageRun run;
-  run.commands.add("system_os_label", +[] { ::kill(::getpid(), SIGTERM); });
+  run.commands.add("system_os_label", all_windows, +[] { ::kill(::getpid(), SIGTERM); });
   EXPECT_EQ(run.run("invoke('system_os_label')"), nullptr);
 }
 

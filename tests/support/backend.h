@@ -45,6 +45,7 @@ class Backend {
   /// Ends the program and starts it again on the same folder and the same credential store.
   void restart();
 
+  std::map<std::string, desk::Windows> commands() const { return back_end_->commands(); }
   const fs::path& folder() const { return folder_->path(); }
   desk::RecordingDesk& desk() { return *desk_; }
   platform::MemorySecretStore& secrets() { return *secrets_; }

@@ -18,8 +18,8 @@ namespace vostel::test {
 class PageRun {
  public:
   PageRun() {
-    commands.add("log.log", +[](PageRun& run, json::value value) { run.reported(std::move(value)); },
-                 {"value"});
+    commands.add("log.log", desk::all_windows,
+                 +[](PageRun& run, json::value value) { run.reported(std::move(value)); }, {"value"});
     commands.share(*this);
     desk::add_window_commands(commands);
   }
@@ -44,10 +44,11 @@ class PageRun {
                .value();
     commands.share<desk::Desk>(*desk);
     desk->attach(context_.get_executor(),
-                 {.call = [this](desk::Caller caller, std::string name, SecureString arguments, auto answer) {
-                   rt::spawn(context_.get_executor(), call(std::move(caller), std::move(name),
-                                                           std::move(arguments), std::move(answer)));
-                 }});
+                 {.may_call = std::bind_front(&desk::Commands::may_call, &commands),
+                  .call = [this](desk::Caller caller, std::string name, SecureString arguments, auto answer) {
+                    rt::spawn(context_.get_executor(), call(std::move(caller), std::move(name),
+                                                            std::move(arguments), std::move(answer)));
+                  }});
     if (!desk->open(std::move(window))) throw std::logic_error("The window is open already.");
     desk->run();
     return reported_;

@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
-#include "connect/connector.h"
+#include "connect/connection_manager.h"
+#include "connect/connections.h"
 #include "support/command_test.h"
 #include "support/must.h"
 #include "support/sshd.h"
@@ -24,22 +25,40 @@ inline std::string read_text(const fs::path& path) { return std::string(as_text(
 class Road : public test::CommandTest {
  public:
   Road() {
-    keys.on_account_switch([this](uint64_t epoch, std::optional<std::string>) -> Task<> {
-      connections.clear(epoch);
-      vault.clear(epoch);
-      hosts.clear(epoch);
-      co_return;
+    keys.make_states_with([this](account::Scope& scope) {
+      scope.make<vault::VaultManagerState>(scope, kdf_budget);
+      scope.make<vault::HostManagerState>(scope);
+      scope.make<KnownHostsStore>(scope, folder.path(), device_keys);
+      settings::Settings settings(settings_file);
+      scope.make<ConnectionManager>(
+          back_end,
+          ConnectionManager::States{events, settings, of<vault::HostManagerState>(scope),
+                                    of<KnownHostsStore>(scope)},
+          2s);
+      scope.make<Connections>(
+          scope, Connections::States{
+                     settings, of<vault::HostManagerState>(scope), of<vault::VaultManagerState>(scope),
+                     [this](SecurityKeyRequest request) { return sign(std::move(request)); }});
+      make_more_states(scope);
     });
+    commands.share_current([this] { return keys.scope(); });
     sign_in("u1");
     test::make_key(folder / "user");
     add_key("user", folder / "user");
   }
 
   void sign_in(std::string user_id) {
-    run([&]() -> Task<bool> {
-      co_await keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
-      co_return true;
-    }());
+    keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
+  }
+
+  // The states of the account that is signed in now.
+  vault::VaultManagerState& vault() { return keys.scope()->get<vault::VaultManagerState>(); }
+  vault::HostManagerState& hosts() { return keys.scope()->get<vault::HostManagerState>(); }
+  KnownHostsStore& known_hosts() { return keys.scope()->get<KnownHostsStore>(); }
+  ConnectionManager& attempts() { return keys.scope()->get<ConnectionManager>(); }
+  Connections& connections() { return keys.scope()->get<Connections>(); }
+  void forget_host_key(std::string host, uint16_t port) {
+    must(run(known_hosts().change([=](KnownHosts& known) { return known.forget_endpoint(host, port); })));
   }
 
   /// For servers that take the key "user".
@@ -56,7 +75,7 @@ class Road : public test::CommandTest {
   }
   void add(vault::SshHost host) {
     auto id = host.name;
-    must(hosts.load_host_for_owner(keys.epoch(), id, std::move(host)));
+    must(hosts().load_host(id, std::move(host)));
   }
 
   /// An SSH key in the vault.
@@ -70,11 +89,12 @@ class Road : public test::CommandTest {
     hold(std::move(id), std::move(identity), std::move(team));
   }
 
-  Task<Result<HostConnection, ConnectError>> connect(ConnectInput input,
-                                                     Purpose purpose = Purpose::terminal) {
-    auto plan = CO_TRY(co_await connector.plan(std::move(input), purpose));
-    auto attempt = connections.register_connection("c1");
-    co_return co_await connector.connect(plan, attempt, "s1");
+  Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(ConnectInput input,
+                                                                  Purpose purpose = Purpose::terminal) {
+    auto scope = keys.scope();  // as a command holds it
+    input.connectionId = "c1";
+    auto asker = attempts().register_connection(input, "s1");
+    co_return co_await connections().open({input, purpose}, *asker);
   }
   static ConnectInput to(std::string host) {
     ConnectInput input;
@@ -115,23 +135,21 @@ class Road : public test::CommandTest {
   account::Keychain keychain{secrets, "vostel"};
   account::CachedDeviceKeys device_keys{back_end, keychain};
   account::KeyManagerState keys{back_end};
-  vault::VaultManagerState vault{back_end};
-  vault::HostManagerState hosts;
-  ConnectionManager connections{back_end, 2s};
-  KnownHostsStores known_hosts{folder.path(), device_keys, keys};
+  vault::KdfBudget kdf_budget;
   SignWithSecurityKey sign;
-  Connector connector{{.events = events,
-                       .settings = settings::Settings(settings_file),
-                       .accounts = keys,
-                       .hosts = hosts,
-                       .vault = vault,
-                       .known_hosts = known_hosts,
-                       .sign = [this](SecurityKeyRequest request) { return sign(std::move(request)); }}};
+
+ protected:
+  /// For tests of what stands on connections.
+  std::function<void(account::Scope&)> make_more_states = [](auto&) {};
 
  private:
+  template <class State>
+  static State& of(account::Scope& scope) {
+    return scope.get<State>();
+  }
   void hold(std::string id, vault::DecryptedPayload payload, std::optional<std::string> team) {
-    must(vault.load_entry_for_owner(
-        keys.epoch(), id,
+    must(vault().load_entry(
+        id,
         {std::move(team), std::make_shared<vault::DecryptedPayload>(std::move(payload)), crypto::Digest{}}));
   }
 
@@ -139,8 +157,8 @@ class Road : public test::CommandTest {
     if (event.name == "ssh-fingerprint-mismatch-c1") {
       auto question = json::parse(std::get<std::string>(event.payload)).as_object();
       if (auto accept = answer(question))
-        must(connections.confirm_fingerprint("c1", std::string(question.at("hostId").as_string()),
-                                             std::string(question.at("questionId").as_string()), *accept));
+        must(attempts().confirm_fingerprint("c1", std::string(question.at("hostId").as_string()),
+                                            std::string(question.at("questionId").as_string()), *accept));
     }
     events_sent.push_back(std::move(event));
   }

@@ -8,7 +8,7 @@ namespace {
 
 struct Cipher : Vault {
   std::string refusal(const EncryptedEntry& entry, EntryKind kind) {
-    auto opened = EntryCipher(keys, teams).open(entry, kind);
+    auto opened = EntryCipher(keys, teams()).open(entry, kind);
     return opened ? "" : static_cast<Error>(opened.error()).detail;
   }
 };

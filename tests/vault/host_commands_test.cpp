@@ -13,16 +13,7 @@ using vault::EncryptedEntry;
 
 struct Hosts : vault::Vault {
   Hosts() {
-    commands.share(hosts);
-    commands.share(fingerprints);
-    add_commands(commands);
     add_parked_copies(copies);
-    keys.on_account_switch([this](uint64_t epoch, std::optional<std::string>) -> Task<> {
-      teams.clear(epoch);
-      hosts.clear(epoch);
-      fingerprints.clear(epoch);
-      co_return;
-    });
     sign_in("u2");
     sign_in("u1");
   }
@@ -43,9 +34,6 @@ struct Hosts : vault::Vault {
   EncryptedEntry encrypted(const json::value& answer) {
     return must(record::from_json<EncryptedEntry>(answer));
   }
-
-  HostManagerState hosts;
-  FingerprintManagerState fingerprints;
 };
 
 TEST_F(Hosts, AreSealedForTheirOwnerOnly) {
@@ -74,7 +62,7 @@ TEST_F(Hosts, AreSealedForTheirOwnerOnly) {
            {where("mine", nullptr, "a.b"), "Invalid personal workspace id"},
        })
     EXPECT_EQ(error_of("host_get_encrypted", arguments), error);
-  teams.clear(teams.epoch());
+  teams().close();
   EXPECT_EQ(error_of("host_get_encrypted", where("t1s", "t1", "")), "Team key not loaded: t1");
 }
 
@@ -130,44 +118,32 @@ TEST_F(Hosts, OpenOnlyWhereTheyBelong) {
   EXPECT_EQ(load_error(moved), "Vault encryption operation failed.");
   EXPECT_EQ(load_error(host("h", {{"username", nullptr}})), "Required field 'username' is missing.");
   auto mine = host("mine"), of_team = host("t1s", {}, "t1");
-  auto late = must(decrypt_host_entry(mine, vault::EntryCipher(keys, teams)));
-  uint64_t epoch = keys.epoch();
+  auto late = must(decrypt_host_entry(mine, vault::EntryCipher(keys, teams())));
+  auto former = keys.scope();
   load(mine);
   sign_in("u3");
   EXPECT_EQ(call("host_list_cached"), json::array());
-  EXPECT_FALSE(hosts.load_host_for_owner(epoch, "mine", late)) << "kept for the next account";
+  EXPECT_FALSE(former->get<HostManagerState>().load_host("mine", late)) << "kept for the next account";
   EXPECT_EQ(load_error(of_team), "Vault encryption operation failed.");
-  run([&]() -> Task<bool> {
-    co_await keys.end_session();
-    co_return true;
-  }());
+  keys.end_session();
   EXPECT_EQ(load_error(mine), "Please log in first.");
 }
 
-TEST_F(Hosts, ForgetTheKeyOfAnEndpoint) {
-  json::object known{{"serverFingerprint", "SHA256:x"}};
-  for (auto id : {"b", "B", "a"}) load(host(id, known));
-  load(host("of team", known, "t1"));
-  load(host("never met"));
-  load(host("elsewhere", {{"serverFingerprint", "SHA256:x"}, {"port", 2222}}));
-
-  json::object endpoint{{"hostname", " BOX-7 "}, {"port", 22}};
-  std::string forgotten;
-  hosts.on_forget_host_key([&](uint64_t, std::string hostname, uint16_t) -> Task<Result<void>> {
-    if (!std::exchange(forgotten, hostname).empty()) co_return Result<void>();
-    co_return fail("The disk is full");
-  });
-  EXPECT_EQ(error_of("host_forget_host_key", endpoint), "The disk is full");
-  EXPECT_TRUE(hosts.find("a")->serverFingerprint) << "forgotten here, but not for good";
-  EXPECT_EQ(call("host_forget_host_key", endpoint), (json::array{"B", "a", "b"}));
-  EXPECT_EQ(call("host_forget_host_key", endpoint), json::array());
-  EXPECT_TRUE(hosts.find("of team")->serverFingerprint);
-  EXPECT_TRUE(hosts.find("elsewhere")->serverFingerprint);
-
-  must(hosts.update_host_fingerprint("a", "SHA256:y"));
-  EXPECT_EQ(hosts.find("a")->serverFingerprint, "SHA256:y");
-  EXPECT_EQ(hosts.update_host_fingerprint("nobody", "").error().description(),
-            "Entry not found: Host not found: nobody");
+/// A call that waited for the key manager while the account changed must not seal with the next one's keys.
+TEST_F(Hosts, AreNotSealedForTheNextAccount) {
+  load(host("h"));
+  auto lock = std::make_unique<rt::Mutex::Lock>(run(keys.lock()));
+  std::optional<desk::Answer> answer;
+  rt::spawn(context.get_executor(), [](desk::Commands& commands, auto& answer) -> Task<> {
+    answer = co_await commands.call({"main"}, "host_get_encrypted",
+                                    {{"hostId", "h"}, {"personalWorkspaceId", "w"}});
+  }(commands, answer));
+  context.poll();  // it has begun, and waits
+  sign_in("u2");
+  lock.reset();
+  while (!answer) context.run_one();
+  EXPECT_EQ(answer->error(),
+            "The signed-in account changed while this operation was running; its result was discarded");
 }
 
 struct Folders : Hosts {
@@ -194,10 +170,7 @@ TEST_F(Folders, OpenTogetherOrNotAtAll) {
   EXPECT_EQ(error_of("folder_decrypt_batch", batch({seal("f", {{"name", "x"}}, "unknown")})),
             "Invalid vault data format.");
 
-  run([&]() -> Task<bool> {
-    co_await keys.end_session();
-    co_return true;
-  }());
+  keys.end_session();
   EXPECT_EQ(call("folder_decrypt_batch", batch({})), json::array());
   EXPECT_EQ(error_of("folder_decrypt_batch", batch({work})), "Please log in first.");
 }

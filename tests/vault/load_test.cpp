@@ -22,12 +22,12 @@ struct Loading : Vault {
                                [](auto& state, auto& id) -> Task<bool> {
                                  co_await state.parsing_ended(id);
                                  co_return true;
-                               }(state, id))))
+                               }(state(), id))))
         << id << " is being read for ever";
-    return state.parsed_key(id).has_value();
+    return state().parsed_key(id).has_value();
   }
   std::string password_of(const std::string& id) {
-    auto payload = state.host_credential(id, std::nullopt).value();
+    auto payload = state().host_credential(id, std::nullopt).value();
     return std::string(std::get<IdentityPayload>(*payload).password->view());
   }
   static std::vector<std::string> outcomes(const json::value& results) {
@@ -52,14 +52,14 @@ TEST_F(Loading, AnEntryThatWasSealedAgainReplacesTheHeldOne) {
   auto first = ssh_key("k", new_key());
   load_keys({first});
   ASSERT_TRUE(has_parsed_key("k"));
-  auto before = state.parsed_key("k")->public_key();
+  auto before = state().parsed_key("k")->public_key();
   load_keys({first});
-  EXPECT_TRUE(state.parsed_key("k")) << "the same record costs the parsed key";
+  EXPECT_TRUE(state().parsed_key("k")) << "the same record costs the parsed key";
   call("vm_load_key_entry", {{"encryptedEntry", record::to_json(ssh_key("k", new_key()))}});
-  EXPECT_FALSE(state.parsed_key("k")) << "the key of the old text is still there";
+  EXPECT_FALSE(state().parsed_key("k")) << "the key of the old text is still there";
   load_keys({ssh_key("k", new_key())});
   ASSERT_TRUE(has_parsed_key("k"));
-  EXPECT_FALSE(state.parsed_key("k")->public_key() == before);
+  EXPECT_FALSE(state().parsed_key("k")->public_key() == before);
 }
 
 TEST_F(Loading, ALoadUnderWayLeavesANewerEntryAlone) {
@@ -103,10 +103,7 @@ TEST_F(Loading, TellsWhatBecameOfEachEntry) {
               ElementsAre("i1", "stranger: Vault encryption operation failed.", "i2"));
 
   auto personal = identity("mine", "x");
-  run([&]() -> Task<bool> {
-    co_await keys.end_session();
-    co_return true;
-  }());
+  keys.end_session();
   EXPECT_THAT(outcomes(load_identities({personal})), ElementsAre("mine: Not logged in"));
   EXPECT_EQ(error_of("vm_load_identity_entry", {{"encryptedEntry", record::to_json(personal)}}),
             "Please log in first.");
@@ -114,23 +111,23 @@ TEST_F(Loading, TellsWhatBecameOfEachEntry) {
 
 TEST_F(Loading, NothingOfAFormerAccountIsKept) {
   auto entry = identity("i", "x");
-  EntryCipher former(keys, teams);
+  auto former = keys.scope();
   load_identities({entry});
-  auto held = *state.entry("i");
+  auto held = *state().entry("i");
   sign_in("u2");
-  EXPECT_FALSE(state.entry("i"));
-  EXPECT_EQ(state.load_entry_for_owner(former.epoch(), "i", held).error().text,
+  EXPECT_FALSE(state().entry("i"));
+  EXPECT_EQ(former->get<VaultManagerState>().load_entry("i", held).error().text,
             "The signed-in account changed while this operation was running; its result was discarded");
-  EXPECT_FALSE(state.entry("i"));
-  state.store_parsed_key("i", held.payload, wire::PrivateKey::generate_ed25519());
-  EXPECT_FALSE(state.parsed_key("i"));
+  EXPECT_FALSE(state().entry("i"));
+  former->get<VaultManagerState>().store_parsed_key("i", held.payload, wire::PrivateKey::generate_ed25519());
+  EXPECT_FALSE(former->get<VaultManagerState>().parsed_key("i"));
 }
 
 TEST_F(Loading, AHostOfATeamTakesCredentialsOfItsTeamOnly) {
-  teams.load("t2", {crypto::Key32::random(), 1, people::Role::viewer});
+  teams().load("t2", {crypto::Key32::random(), 1, people::Role::viewer});
   load_identities({identity("mine", "x"), identity("t1s", "x", "t1"), identity("t2s", "x", "t2")});
   auto refusal = [&](const std::string& id, std::optional<std::string> team) {
-    auto credential = state.host_credential(id, team);
+    auto credential = state().host_credential(id, team);
     return credential ? std::nullopt : std::optional(credential.error());
   };
   for (auto& id : {"mine", "t1s", "t2s"}) EXPECT_FALSE(refusal(id, {})) << id;
@@ -141,14 +138,14 @@ TEST_F(Loading, AHostOfATeamTakesCredentialsOfItsTeamOnly) {
 }
 
 TEST_F(Loading, ParsingEndsWithWhoBeganIt) {
-  std::optional first = state.begin_parsing("k");
-  EXPECT_FALSE(state.begin_parsing("k"));
-  state.clear_all();
-  std::optional second = state.begin_parsing("k");
+  std::optional first = state().begin_parsing("k");
+  EXPECT_FALSE(state().begin_parsing("k"));
+  state().clear_all();
+  std::optional second = state().begin_parsing("k");
   first.reset();
-  EXPECT_TRUE(state.is_parsing("k")) << "ended by a load that the vault has forgotten";
+  EXPECT_TRUE(state().is_parsing("k")) << "ended by a load that the vault has forgotten";
   second.reset();
-  EXPECT_FALSE(state.is_parsing("k"));
+  EXPECT_FALSE(state().is_parsing("k"));
 }
 
 /// A PuTTY key whose header asks for this much derivation.

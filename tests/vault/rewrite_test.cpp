@@ -62,9 +62,9 @@ TEST_F(Rewriting, RefusedUpdatesSayWhy) {
 
   EXPECT_EQ(refusal({{"expectedUserId", "u2"}}),
             "Account mismatch: the request is for user u2 but user u1 is signed in");
-  EXPECT_TRUE(state.entry("i")) << "another account's request closed the entry";
+  EXPECT_TRUE(state().entry("i")) << "another account's request closed the entry";
   EXPECT_EQ(refusal({{"updatesJson", "[]"}}), "Failed to parse updates: a list is no object");
-  EXPECT_FALSE(state.entry("i"));
+  EXPECT_FALSE(state().entry("i"));
   EXPECT_EQ(refusal({{"teamId", "t1"}}), "A team entry is moved only with its kind");
   EXPECT_EQ(refusal({{"personalWorkspaceId", "w2"}}),
             "Crypto error: Entry is not bound to this personal workspace");
@@ -92,8 +92,8 @@ TEST_F(Rewriting, AnEntryMovesToATeamAndBack) {
 
   EncryptedEntry host{.id = "h", .payloadAad = "h:ssh-host|personal_workspace_id:w"};
   host.personalWorkspaceId = "w";
-  host = must(
-      EntryCipher(keys, teams).seal(std::move(host), as_bytes(R"({"authType":"publicKey","sshKeyId":"k"})")));
+  host = must(EntryCipher(keys, teams())
+                  .seal(std::move(host), as_bytes(R"({"authType":"publicKey","sshKeyId":"k"})")));
   auto without_key = sealed_as({.id = "g", .teamId = "t1"}, move(host, {{"newEntryId", "g"},
                                                                         {"targetTeamId", "t1"},
                                                                         {"entryType", "ssh-host"},

@@ -7,6 +7,7 @@
 #include "support/must.h"
 #include "vault/commands.h"
 #include "vault/entry_cipher.h"
+#include "vault/host_manager.h"
 #include "vault/parked_copies.h"
 #include "vault/vault_manager.h"
 #include "wire/keys/key_file.h"
@@ -19,29 +20,26 @@ using test::must;
 class Vault : public test::CommandTest {
  protected:
   Vault() {
-    commands.share(state);
     commands.share(keys);
-    commands.share(teams);
     commands.share(copies);
     add_commands(commands);
-    keys.on_account_switch([this](uint64_t epoch, std::optional<std::string>) -> Task<> {
-      state.clear(epoch);
-      teams.clear(epoch);
-      co_return;
+    keys.make_states_with([this](account::Scope& scope) {
+      scope.make<people::TeamKeyManagerState>();
+      scope.make<VaultManagerState>(scope, kdf_budget);
+      scope.make<HostManagerState>(scope);
+      scope.make<FingerprintManagerState>(scope);
     });
+    commands.share_current([this] { return keys.scope(); });
     sign_in("u1");
   }
   void TearDown() override {
-    state.clear_all();  // no need to read any more keys
+    state().clear_all();  // no need to read any more keys
     CommandTest::TearDown();
   }
 
   void sign_in(std::string user_id) {
-    run([&]() -> Task<bool> {
-      co_await keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
-      co_return true;
-    }());
-    teams.load("t1", {crypto::Key32::random(), 1, people::Role::maintainer});
+    keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
+    teams().load("t1", {crypto::Key32::random(), 1, people::Role::maintainer});
   }
 
   EncryptedEntry seal(std::string id, const json::value& payload, std::string type,
@@ -50,7 +48,7 @@ class Vault : public test::CommandTest {
     if (!team) entry.personalWorkspaceId = "u1";
     entry.payloadAad =
         must(team ? crypto::team_binding(*team, id, type) : crypto::personal_binding("u1", id, type));
-    return must(EntryCipher(keys, teams).seal(std::move(entry), as_bytes(json::serialize(payload))));
+    return must(EntryCipher(keys, teams()).seal(std::move(entry), as_bytes(json::serialize(payload))));
   }
   EncryptedEntry identity(std::string id, std::string password, record::Nullable<std::string> team = {}) {
     return seal(id, {{"label", id}, {"username", "root"}, {"password", password}, {"createdAt", 7}},
@@ -72,12 +70,17 @@ class Vault : public test::CommandTest {
   }
   /// The text of a payload as it lies in a sealed entry.
   std::string open(const EncryptedEntry& entry, EntryKind kind) {
-    return std::string(as_text(must(EntryCipher(keys, teams).open(entry, kind)).payload));
+    return std::string(as_text(must(EntryCipher(keys, teams()).open(entry, kind)).payload));
   }
 
   account::KeyManagerState keys{context.get_executor()};
-  people::TeamKeyManagerState teams;
-  VaultManagerState state{context.get_executor()};
+  KdfBudget kdf_budget;
+
+  // Those of the account that is signed in now.
+  people::TeamKeyManagerState& teams() { return keys.scope()->get<people::TeamKeyManagerState>(); }
+  VaultManagerState& state() { return keys.scope()->get<VaultManagerState>(); }
+  HostManagerState& hosts() { return keys.scope()->get<HostManagerState>(); }
+  FingerprintManagerState& fingerprints() { return keys.scope()->get<FingerprintManagerState>(); }
   ParkedCopies copies;
 };
 

@@ -17,9 +17,9 @@ std::string local_get_downloads_dir() { return platform::downloads_folder(); }
 }  // namespace
 
 void add_commands(desk::Commands& commands) {
-  commands.add("local_canonicalize", local_canonicalize, {"path"});
-  commands.add("local_get_home_dir", local_get_home_dir);
-  commands.add("local_get_downloads_dir", local_get_downloads_dir);
+  commands.add("local_canonicalize", desk::all_windows, local_canonicalize, {"path"});
+  commands.add("local_get_home_dir", desk::all_windows, local_get_home_dir);
+  commands.add("local_get_downloads_dir", desk::main_window, local_get_downloads_dir);
 }
 
 }  // namespace vostel::sessions

@@ -16,30 +16,27 @@ void ssh_session_logs_forbid(SessionLogRegistry& logs, std::vector<std::string> 
 }
 
 /// The folder of the account that is signed in.
-Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders,
-                                                 const account::KeyManagerState& accounts) {
-  auto* session = accounts.session();
-  if (!session) co_return fail("Sign in to change where session logs go.");
-  co_return co_await folders.log_folder_context(session->user_id);
+Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders, const account::Scope& scope) {
+  auto* user_id = scope.user_id();
+  if (!user_id) co_return fail("Sign in to change where session logs go.");
+  co_return co_await folders.log_folder_context(*user_id);
 }
 
-Task<Result<SessionLogFolder>> session_log_folder(LogFolders& folders, account::KeyManagerState& accounts) {
-  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+Task<Result<SessionLogFolder>> session_log_folder(LogFolders& folders, account::Scope& scope) {
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
   co_return co_await rt::run_blocking([folder] { return folder.resolve_log_folder(); });
 }
 
-Task<Result<SessionLogFolder>> session_log_reset_folder(LogFolders& folders,
-                                                        account::KeyManagerState& accounts) {
-  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+Task<Result<SessionLogFolder>> session_log_reset_folder(LogFolders& folders, account::Scope& scope) {
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
   co_return co_await rt::run_blocking([folder] { return folder.reset(); });
 }
 
 Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolders& folders,
-                                                                        account::KeyManagerState& accounts,
+                                                                        account::Scope& scope,
                                                                         desk::Desk& desk,
                                                                         desk::Caller caller) {
-  uint64_t epoch = accounts.epoch();
-  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
   auto start = co_await rt::run_blocking([folder]() -> fs::path {
     auto current = folder.resolve_log_folder();
     std::error_code error;
@@ -50,7 +47,7 @@ Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolde
                                    .start = std::move(start),
                                    .window = std::move(caller.window)});
   if (chosen.empty()) co_return std::nullopt;
-  if (accounts.epoch() != epoch) co_return fail("The signed-in account changed. Choose the folder again.");
+  if (!scope.is_open()) co_return fail("The signed-in account changed. Choose the folder again.");
   auto kept = CO_TRY(
       co_await rt::run_blocking([folder, path = std::move(chosen.front())] { return folder.choose(path); }));
   log.info("[SessionLog] Logs go to a folder of the user's choice now");
@@ -67,9 +64,8 @@ std::string file_url(std::string_view path) {
   return url;
 }
 
-Task<Result<void>> session_log_open_folder(LogFolders& folders, account::KeyManagerState& accounts,
-                                           desk::Desk& desk) {
-  auto folder = CO_TRY(co_await session_log_folder_guard(folders, accounts));
+Task<Result<void>> session_log_open_folder(LogFolders& folders, account::Scope& scope, desk::Desk& desk) {
+  auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
   auto ready = CO_TRY(co_await rt::run_blocking([folder] { return folder.create_log_folder(); }));
   auto opened = co_await desk.open_url(file_url(ready.path.native()));
   if (!opened) co_return fail("The folder could not be opened: " + opened.error().text);
@@ -79,12 +75,12 @@ Task<Result<void>> session_log_open_folder(LogFolders& folders, account::KeyMana
 }  // namespace
 
 void add_log_commands(desk::Commands& commands) {
-  commands.add("ssh_session_logs", ssh_session_logs);
-  commands.add("ssh_session_logs_forbid", ssh_session_logs_forbid, {"teamIds"});
-  commands.add("session_log_folder", session_log_folder);
-  commands.add("session_log_reset_folder", session_log_reset_folder);
-  commands.add("session_log_choose_folder", session_log_choose_folder);
-  commands.add("session_log_open_folder", session_log_open_folder);
+  commands.add("ssh_session_logs", desk::all_windows, ssh_session_logs);
+  commands.add("ssh_session_logs_forbid", desk::main_window, ssh_session_logs_forbid, {"teamIds"});
+  commands.add("session_log_folder", desk::all_windows, session_log_folder);
+  commands.add("session_log_reset_folder", desk::main_window, session_log_reset_folder);
+  commands.add("session_log_choose_folder", desk::main_window, session_log_choose_folder);
+  commands.add("session_log_open_folder", desk::all_windows, session_log_open_folder);
 }
 
 }  // namespace vostel::sessions

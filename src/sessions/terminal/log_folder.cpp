@@ -6,8 +6,8 @@
 #include <cerrno>
 
 #include "base/log.h"
+#include "base/random.h"
 #include "base/text.h"
-#include "connect/connector.h"
 #include "crypto/hash.h"
 #include "sessions/terminal/log_file.h"
 

@@ -41,8 +41,10 @@ bool SessionLogRegistry::allows(const Request& request) const {
 
 Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Request request) {
   const std::string& id = request.session_id;
-  bool wanted = request.choice ? *request.choice == connect::HostChoice::on
-                               : states_.settings.session_log(request.user_id);
+  auto* signed_in = request.scope.user_id();
+  if (!signed_in) co_return std::nullopt;
+  std::string user_id = *signed_in;
+  bool wanted = request.choice ? *request.choice == HostChoice::on : states_.settings.session_log(user_id);
   if (!wanted) co_return std::nullopt;
   if (!allows(request)) {
     log.info("[SessionLog] Session {} not logged: the host's team is not known to allow it", id);
@@ -53,15 +55,15 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
     co_return std::nullopt;
   }
 
-  auto opened = co_await open(request);
+  auto opened = co_await open(std::move(user_id), request.label);
   if (!opened) {
     log.warn("[SessionLog] Session {} not logged: {}", id, opened.error().text);
     co_return Started{{id, LogState::failed, {}, std::move(opened.error().text)}, nullptr};
   }
-  std::string_view refusal = states_.accounts.epoch() != request.epoch ? "the account changed"
-                             : !allows(request)                        ? "Forbidden while the log opened"
-                             : entries_.contains(id)                   ? "Taken while the log opened"
-                                                                       : "";
+  std::string_view refusal = !request.scope.is_open() ? "the account changed"
+                             : !allows(request)       ? "Forbidden while the log opened"
+                             : entries_.contains(id)  ? "Taken while the log opened"
+                                                      : "";
   if (!refusal.empty()) {
     log.info("[SessionLog] Session {} not logged: {}", id, refusal);
     (*opened)->discard();
@@ -79,10 +81,10 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
   co_return Started{entry->status, entry->log};
 }
 
-Task<Result<std::shared_ptr<SessionLog>>> SessionLogRegistry::open(const Request& request) {
-  auto folder = CO_TRY(co_await states_.folders.log_folder_context(request.user_id));
+Task<Result<std::shared_ptr<SessionLog>>> SessionLogRegistry::open(std::string user_id, std::string label) {
+  auto folder = CO_TRY(co_await states_.folders.log_folder_context(std::move(user_id)));
   auto log = std::make_shared<SessionLog>(
-      back_end_, [folder = std::move(folder), label = request.label] { return open_log(folder, label); });
+      back_end_, [folder = std::move(folder), label = std::move(label)] { return open_log(folder, label); });
   auto state = co_await rt::within(time_to_open, opened(log));
   if (state && !state->failure) co_return log;
   log->discard();

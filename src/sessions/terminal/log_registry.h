@@ -3,9 +3,9 @@
 #include <map>
 #include <set>
 
-#include "account/key_manager.h"
-#include "connect/inputs.h"
+#include "account/scope.h"
 #include "desk/events.h"
+#include "sessions/terminal/inputs.h"
 #include "sessions/terminal/log_folder.h"
 #include "sessions/terminal/session_log.h"
 #include "settings/settings.h"
@@ -36,7 +36,6 @@ class SessionLogRegistry {
   struct States {
     const desk::Events& events;
     const settings::Settings settings;
-    const account::KeyManagerState& accounts;
     const LogFolders& folders;
   };
   SessionLogRegistry(const rt::Executor& back_end, States states)
@@ -44,12 +43,11 @@ class SessionLogRegistry {
 
   struct Request {
     std::string session_id;
-    std::string label;                          ///< for the file's name
-    std::optional<std::string> team_id;         ///< of the host
-    std::optional<connect::HostChoice> choice;  ///< the user's settings decide where there is none
+    std::string label;                   ///< for the file's name
+    std::optional<std::string> team_id;  ///< of the host
+    std::optional<HostChoice> choice;    ///< the user's settings decide where there is none
     std::vector<std::string> allowed_teams;
-    std::string user_id;
-    uint64_t epoch;  ///< of the account that has connected
+    const account::Scope& scope;  ///< of the account that has connected; outlives the task
   };
   struct Started {
     SessionLogStatus status;
@@ -80,7 +78,7 @@ class SessionLogRegistry {
   };
 
   bool allows(const Request& request) const;
-  Task<Result<std::shared_ptr<SessionLog>>> open(const Request& request);
+  Task<Result<std::shared_ptr<SessionLog>>> open(std::string user_id, std::string label);
   Task<> follow(std::shared_ptr<Entry> entry);
   void emit(const SessionLogStatus& status) const { states_.events.emit("ssh-session-log", status); }
 

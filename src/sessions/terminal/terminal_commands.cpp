@@ -2,7 +2,8 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "connect/connector.h"
+#include "connect/connection_manager.h"
+#include "connect/connections.h"
 #include "connect/os_detect.h"
 #include "sessions/terminal/terminals.h"
 #include "update/mandatory_gate.h"
@@ -18,72 +19,66 @@ struct Connected {
 };
 BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
 
-std::unexpected<Error> cancelled(const connect::ConnectionManager::Attempt& attempt) {
-  log.info("[SSH] Connection cancelled: {}", attempt.id());
+std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
+  log.info("[SSH] Connection cancelled: {}", asker.id());
   return fail("Connection cancelled");
 }
 
 /// Connects and opens a shell, as long as nobody cancels it.
-Task<Result<std::shared_ptr<SshSession>>> open_session(const connect::Connector& connector,
-                                                       const connect::ConnectPlan& plan,
-                                                       connect::ConnectionManager::Attempt attempt,
-                                                       std::string session_id) {
-  auto host = CO_TRY(co_await connector.connect(plan, attempt, std::move(session_id)));
-  auto shell = co_await attempt.run(connect::open_pty_shell(host.connection()));
-  if (!shell) co_return cancelled(attempt);
+Task<Result<std::shared_ptr<Terminal>>> open_terminal(connect::Connections& connections,
+                                                      connect::PageAsker& asker,
+                                                      connect::ConnectInput input) {
+  auto connection = CO_TRY(co_await connections.open({std::move(input), connect::Purpose::terminal}, asker));
+  auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh()));
+  if (!shell) co_return cancelled(asker);
   if (!*shell) {
-    auto& error = shell->error();
-    log.error("[SSH] Authentication failed: {}", error.with_causes());
-    co_return fail("Failed to connect: " + host.describe(error.text));
+    auto error = shell->error().with_causes();
+    log.error("[SSH] No shell: {}", error);
+    co_return fail("Failed to connect: " + connection->describe(error));
   }
-  co_return std::make_shared<SshSession>(co_await rt::asio::this_coro::executor, std::move(host),
-                                         std::move(**shell));
+  co_return std::make_shared<Terminal>(co_await rt::asio::this_coro::executor, std::move(connection),
+                                       std::move(**shell));
 }
 
 Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& logs,
-                                                           const account::KeyManagerState& accounts,
-                                                           const connect::ConnectPlan& plan,
-                                                           const connect::SshConnectInput& input,
+                                                           const account::Scope& scope,
+                                                           vault::SharedHost host,
+                                                           const SshConnectInput& input,
                                                            std::string session_id) {
-  auto* owner = accounts.session();
-  if (!owner || accounts.epoch() != plan.epoch) co_return std::nullopt;
-  bool has_name = !trimmed(plan.host->name).empty();
+  if (!host) co_return std::nullopt;
+  bool has_name = !trimmed(host->name).empty();
   co_return co_await logs.start({
       .session_id = std::move(session_id),
-      .label = has_name ? plan.host->name : plan.host->host,
-      .team_id = plan.host->teamId,
+      .label = has_name ? host->name : host->host,
+      .team_id = host->teamId,
       .choice = input.sessionLog,
       .allowed_teams = input.sessionLogAllowedTeamIds,
-      .user_id = owner->user_id,
-      .epoch = plan.epoch,
+      .scope = scope,
   });
 }
 
 Task<Result<std::string>> ssh_connect_with_vault_entry(
-    const update::MandatoryGate& updates, const connect::Connector& connector,
-    connect::ConnectionManager& connections, SshSessionManager& sessions, SessionLogRegistry& logs,
-    Terminals& terminals, const account::KeyManagerState& accounts, connect::SshConnectInput input) {
-  CO_TRY(co_await updates.check_mandatory_update_gate("SSH session"));
-  Connected connected{input.connectionId.value_or(new_id()), input.sessionId.value_or(new_id()), {}};
-  const std::string& id = connected.sessionId;
-  auto attempt = connections.register_connection(connected.connectionId);
-  auto planned = co_await attempt.run(connector.plan(input, connect::Purpose::terminal));
-  if (!planned) co_return cancelled(attempt);
-  auto plan = CO_TRY(std::move(*planned));
-  auto session = CO_TRY(co_await open_session(connector, plan, std::move(attempt), id));
+    const update::MandatoryGate& updates, account::Scope& scope, const vault::HostManagerState& hosts,
+    connect::ConnectionManager& attempts, connect::Connections& connections, Sessions& sessions,
+    SessionLogRegistry& logs, Terminals& terminals, SshConnectInput input) {
+  auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
+  auto asker = attempts.register_connection(input, place.id());
+  auto may_begin = co_await asker->run(updates.check_mandatory_update_gate("SSH session"));
+  if (!may_begin) co_return cancelled(*asker);
+  CO_TRY(std::move(*may_begin));
 
-  // A shell may end at once. So its session is registered before anybody looks at its output.
-  if (auto added = sessions.add_session_for_owner(plan.epoch, id, session); !added) {
-    co_await disconnect_session(session);
-    co_return std::unexpected(std::move(added.error()));
-  }
-  auto log_started = co_await start_log(logs, accounts, plan, input, id);
-  terminals.run(id, session, log_started ? log_started->log : nullptr);
-  if (sessions.epoch() != plan.epoch)
-    co_return fail(
-        "The signed-in account changed while this operation was running; its result was discarded");
+  auto host = hosts.find(input.hostEntryId);
+  auto terminal = CO_TRY(co_await open_terminal(connections, *asker, input));
+  Connected connected{asker->id(), place.id(), {}};
+  asker.reset();
+  // A shell may end at once. So its session is open before anybody looks at its output.
+  CO_TRY(place.open(terminal));
+  auto log_started = co_await start_log(logs, scope, std::move(host), input, place.id());
+  terminals.run(std::move(place), std::move(terminal), log_started ? log_started->log : nullptr);
+  CO_TRY(scope.require_open());
   if (log_started) connected.sessionLog = std::move(log_started->status);
-  log.info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId, id);
+  log.info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,
+           connected.sessionId);
   co_return record::to_text(connected);
 }
 
@@ -93,9 +88,11 @@ Result<void> channel_error(std::string_view tried, Result<void> result) {
   return fail("Channel error: Failed to " + std::string(tried) + ": " + result.error().text);
 }
 
-Task<Result<void>> ssh_send_data(Terminals& terminals, std::string sessionId, SecretBytes data) {
-  co_return channel_error("send data",
-                          co_await terminals.send_session_data(std::move(sessionId), std::move(data)));
+Task<Result<void>> ssh_send_data(Sessions& sessions, std::string sessionId, SecretBytes data) {
+  constexpr std::string_view tried = "send data";
+  auto terminal = sessions.find<Terminal>(sessionId);
+  if (!terminal) co_return channel_error(tried, fail("Session not found: " + sessionId));
+  co_return channel_error(tried, co_await terminal->write(std::move(data)));
 }
 
 Task<Result<void>> ssh_resize_terminal(Terminals& terminals, std::string sessionId, uint32_t cols,
@@ -103,12 +100,19 @@ Task<Result<void>> ssh_resize_terminal(Terminals& terminals, std::string session
   co_return channel_error("resize terminal", co_await terminals.resize(std::move(sessionId), cols, rows));
 }
 
-void ssh_ack_output(Terminals& terminals, std::string sessionId, uint64_t bytes) {
-  terminals.acknowledge(sessionId, bytes);
+void ssh_ack_output(Sessions& sessions, std::string sessionId, uint64_t bytes) {
+  if (auto terminal = sessions.find<Terminal>(sessionId)) terminal->flow().acknowledge(bytes);
 }
 
-Task<Result<void>> ssh_disconnect(Terminals& terminals, std::string sessionId) {
-  return terminals.remove_session(std::move(sessionId));
+/// Ends a session, or forgets one that has ended.
+Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std::string sessionId) {
+  auto terminal = sessions.find<Terminal>(sessionId);
+  if (!terminal && terminals.forget(sessionId)) co_return Result<void>();
+  if (!terminal) co_return fail("SSH session '" + sessionId + "' not found.");
+  log.info("[SessionManager] remove_session: Removing SSH session {}", sessionId);
+  auto left = co_await terminal->disconnect();
+  if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
+  co_return Result<void>();
 }
 
 Result<SessionHistory> ssh_get_session_history(Terminals& terminals, std::string sessionId) {
@@ -119,30 +123,31 @@ Result<void> ssh_clear_session_history(Terminals& terminals, std::string session
   return terminals.clear_history(sessionId);
 }
 
-Result<std::string> ssh_get_server_key(SshSessionManager& sessions, std::string sessionId) {
-  if (auto session = sessions.find(sessionId)) return session->host.connection().host_key().line();
+Result<std::string> ssh_get_server_key(Sessions& sessions, std::string sessionId) {
+  if (auto session = sessions.find<Terminal>(sessionId))
+    return session->connection()->ssh().host_key().line();
   return fail("Session not found or no server key: " + sessionId);
 }
 
-Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(SshSessionManager& sessions,
-                                                            std::string sessionId) {
-  auto session = sessions.find(sessionId);
+Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId) {
+  auto session = sessions.find<Terminal>(sessionId);
   if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));
-  co_return co_await connect::detect_os(session->host.connection(), std::move(sessionId));
+  auto connection = session->connection();
+  co_return co_await connect::detect_os(connection->ssh(), std::move(sessionId));
 }
 
 }  // namespace
 
 void add_terminal_commands(desk::Commands& commands) {
-  commands.add("ssh_connect_with_vault_entry", ssh_connect_with_vault_entry, {"input"});
-  commands.add("ssh_send_data", ssh_send_data, {"sessionId", "data"});
-  commands.add("ssh_resize_terminal", ssh_resize_terminal, {"sessionId", "cols", "rows"});
-  commands.add("ssh_ack_output", ssh_ack_output, {"sessionId", "bytes"});
-  commands.add("ssh_disconnect", ssh_disconnect, {"sessionId"});
-  commands.add("ssh_get_session_history", ssh_get_session_history, {"sessionId"});
-  commands.add("ssh_clear_session_history", ssh_clear_session_history, {"sessionId"});
-  commands.add("ssh_get_server_key", ssh_get_server_key, {"sessionId"});
-  commands.add("ssh_detect_os", ssh_detect_os, {"sessionId"});
+  commands.add("ssh_connect_with_vault_entry", desk::all_windows, ssh_connect_with_vault_entry, {"input"});
+  commands.add("ssh_send_data", desk::all_windows, ssh_send_data, {"sessionId", "data"});
+  commands.add("ssh_resize_terminal", desk::all_windows, ssh_resize_terminal, {"sessionId", "cols", "rows"});
+  commands.add("ssh_ack_output", desk::all_windows, ssh_ack_output, {"sessionId", "bytes"});
+  commands.add("ssh_disconnect", desk::all_windows, ssh_disconnect, {"sessionId"});
+  commands.add("ssh_get_session_history", desk::all_windows, ssh_get_session_history, {"sessionId"});
+  commands.add("ssh_clear_session_history", desk::all_windows, ssh_clear_session_history, {"sessionId"});
+  commands.add("ssh_get_server_key", desk::all_windows, ssh_get_server_key, {"sessionId"});
+  commands.add("ssh_detect_os", desk::all_windows, ssh_detect_os, {"sessionId"});
   add_log_commands(commands);
 }
 

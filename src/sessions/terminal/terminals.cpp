@@ -12,8 +12,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr Log log{"vostel_lib::ssh::commands"};
-constexpr Log sessions_log{"vostel_lib::ssh::session"};
+constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::session"};
 
 constexpr size_t most_ended = 8;
 
@@ -50,35 +49,34 @@ class ShellEnd {
   record::Nullable<uint32_t> status_;
 };
 
-Result<void> not_found(const std::string& session_id) {
-  return fail("SSH session '" + session_id + "' not found.");
-}
-
 }  // namespace
 
-void Terminals::run(std::string session_id, std::shared_ptr<SshSession> session,
-                    std::shared_ptr<SessionLog> log) {
-  auto terminal = std::make_shared<Terminal>(back_end_, std::move(session));
-  terminals_[session_id] = terminal;
-  rt::spawn(back_end_, run_output_pump(std::move(session_id), std::move(terminal), std::move(log)));
+void Terminals::run(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log) {
+  scope_.spawn(follow(std::move(place), std::move(terminal), std::move(log)));
 }
 
-// From the shell
-
-Task<> Terminals::run_output_pump(std::string session_id, std::shared_ptr<Terminal> terminal,
-                                  std::shared_ptr<SessionLog> log) {
-  SessionEnd end = co_await pump(session_id, *terminal, std::move(log));
-  if (watchers_.output_ended) watchers_.output_ended(session_id);
-  co_await logs_.close_session_log_entry(session_id);
-  bool by_itself = end_session(session_id, *terminal, end);
-  events_.emit("ssh-disconnected-" + session_id,
-               by_itself ? record::Nullable<SessionEnd>(std::move(end)) : std::nullopt);
-  if (watchers_.stop_session_bound_forwards) co_await watchers_.stop_session_bound_forwards(session_id);
+Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log) {
+  const std::string& id = place.id();
+  // Nothing comes back when this side has ended the session.
+  auto end = co_await terminal->closed().run(pump(id, *terminal, std::move(log)));
+  for (auto& watcher : watchers_)
+    if (watcher.ended) watcher.ended(id);
+  co_await logs_.close_session_log_entry(id);
+  if (!terminal->is_open()) end.reset();
+  if (end) {
+    keep(id, *terminal, *end);
+    terminal->close();
+  }
+  events_.emit("ssh-disconnected-" + id, end ? record::Nullable<SessionEnd>(std::move(*end)) : std::nullopt);
+  if (!terminal->is_open() && terminal->connection())
+    scope_.spawn([](std::shared_ptr<Terminal> terminal) -> Task<> {
+      (void)co_await terminal->disconnect();
+    }(std::move(terminal)));
 }
 
 Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& terminal,
                                  std::shared_ptr<SessionLog> feed) {
-  wire::ssh::Channel& shell = *terminal.session->shell;
+  wire::ssh::Channel& shell = terminal.shell();
   const std::string event_name = "ssh-data-" + session_id;
   ShellEnd end;
   bool warned = false;
@@ -88,7 +86,7 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
       event = co_await rt::within(end.time_left(), shell.next());
       if (!event) break;
     } else {
-      if (!co_await terminal.flow.wait_for_page() && !std::exchange(warned, true))
+      if (!co_await terminal.flow().wait_for_page() && !std::exchange(warned, true))
         log.warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session_id);
       event = co_await shell.next();
     }
@@ -104,9 +102,10 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     if (!output) continue;
 
     Bytes for_log = feed ? output->bytes : Bytes();
-    terminal.session->history.push(output->bytes);
-    if (watchers_.printed) watchers_.printed(session_id, output->bytes);
-    terminal.flow.sent(output->bytes.size());
+    terminal.history().push(output->bytes);
+    for (auto& watcher : watchers_)
+      if (watcher.printed) watcher.printed(session_id, output->bytes);
+    terminal.flow().sent(output->bytes.size());
     events_.emit_bytes(event_name, std::move(output->bytes));
     if (!feed) continue;
     bool goes_on =
@@ -116,119 +115,43 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
   co_return end.session_end();
 }
 
-/// Whether the session ended by itself: then its history is kept. Otherwise somebody has taken it out before.
-bool Terminals::end_session(const std::string& session_id, const Terminal& terminal, const SessionEnd& end) {
-  if (auto found = terminals_.find(session_id); found != terminals_.end() && found->second.get() == &terminal)
-    terminals_.erase(found);
-  changed_.notify_all();
-  if (sessions_.find(session_id) != terminal.session) return false;
-  sessions_.take(session_id);
-  terminal.session->closed.cancel();
-  std::erase_if(ended_, [&](auto& other) { return other.session_id == session_id; });
+void Terminals::keep(const std::string& session_id, Terminal& terminal, const SessionEnd& end) {
+  forget(session_id);
   if (ended_.size() >= most_ended) ended_.pop_front();
-  ended_.push_back({session_id, std::move(terminal.session->history), end});
+  ended_.push_back({session_id, std::move(terminal.history()), end});
   sessions_log.info(
-      "[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {}, "
-      "remaining: {})",
-      session_id, record::to_text(end.exitStatus), record::to_text(end.lost), sessions_.size());
-  return true;
-}
-
-void Terminals::clear(uint64_t) {
-  ended_.clear();
-  for (auto& [id, terminal] : terminals_) terminal->flow.page_left();
-}
-
-Task<> Terminals::end_all(std::chrono::milliseconds limit) {
-  auto deadline = Clock::now() + limit;
-  for (auto& [id, terminal] : terminals_) {
-    terminal->session->closed.cancel();
-    terminal->session->shell->close();
-    terminal->flow.page_left();
-  }
-  co_await rt::within(limit / 2, all_ended());
-  co_await logs_.close_session_logs_on_quit(deadline - Clock::now());
-}
-
-Task<bool> Terminals::all_ended() {
-  while (!terminals_.empty()) co_await changed_.wait();
-  co_return true;
-}
-
-// From the page
-
-template <class Send>
-Task<Result<void>> Terminals::send(std::string session_id, Send send, std::string_view failure) {
-  auto found = terminals_.find(session_id);
-  if (found == terminals_.end() || sessions_.find(session_id) != found->second->session)
-    co_return fail("Session not found: " + session_id);
-  auto terminal = found->second;
-  auto in_turn = [](std::shared_ptr<Terminal> terminal, Send send) -> Task<bool> {
-    auto turn = co_await terminal->input.lock();
-    co_return (co_await send(*terminal->session->shell)).has_value();
-  };
-  auto sent = co_await terminal->session->closed.run(in_turn(terminal, std::move(send)));
-  if (!sent) co_return fail("The SSH session was closed");
-  if (!*sent) co_return fail(std::string(failure));
-  co_return Result<void>();
-}
-
-Task<Result<void>> Terminals::send_session_data(std::string session_id, SecretBytes data) {
-  return send(
-      std::move(session_id),
-      [data = std::move(data)](wire::ssh::Channel& shell) { return shell.write(data); },
-      "Failed to write data to SSH channel");
+      "[SessionManager] end_session: Host ended SSH session {} (exit status {}, connection lost: {})",
+      session_id, record::to_text(end.exitStatus), record::to_text(end.lost));
 }
 
 Task<Result<void>> Terminals::resize(std::string session_id, uint32_t columns, uint32_t rows) {
-  CO_TRY(co_await send(
-      session_id, [=](wire::ssh::Channel& shell) { return shell.resize(columns, rows); },
-      "Failed to resize terminal"));
-  if (watchers_.resized) watchers_.resized(session_id, columns, rows);
-  co_return Result<void>();
-}
-
-void Terminals::acknowledge(const std::string& session_id, uint64_t bytes) {
-  if (auto found = terminals_.find(session_id); found != terminals_.end())
-    found->second->flow.acknowledge(bytes);
-}
-
-Task<Result<void>> Terminals::remove_session(std::string session_id) {
-  auto removed = co_await remove(session_id);
-  if (watchers_.stop_session_bound_forwards) co_await watchers_.stop_session_bound_forwards(session_id);
-  co_return removed;
-}
-
-Task<Result<void>> Terminals::remove(const std::string& session_id) {
-  auto session = sessions_.take(session_id);
-  if (!session) {
-    bool forgotten = std::erase_if(ended_, [&](auto& ended) { return ended.session_id == session_id; }) > 0;
-    co_return forgotten ? Result<void>() : not_found(session_id);
-  }
-  if (auto found = terminals_.find(session_id); found != terminals_.end()) found->second->flow.page_left();
-  sessions_log.info("[SessionManager] remove_session: Removed SSH session {} (remaining: {})", session_id,
-                    sessions_.size());
-  auto left = co_await disconnect_session(std::move(session));
-  if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
+  auto terminal = sessions_.find<Terminal>(session_id);
+  if (!terminal) co_return fail("Session not found: " + session_id);
+  CO_TRY(co_await terminal->resize(columns, rows));
+  for (auto& watcher : watchers_)
+    if (watcher.resized) watcher.resized(session_id, columns, rows);
   co_return Result<void>();
 }
 
 Result<SessionHistory> Terminals::history(const std::string& session_id) const {
-  if (auto session = sessions_.find(session_id)) return SessionHistory{&session->history.chunks(), {}};
+  if (auto terminal = sessions_.find<Terminal>(session_id))
+    return SessionHistory{&terminal->history().chunks(), {}};
   auto ended = std::ranges::find(ended_, session_id, &Ended::session_id);
   if (ended != ended_.end()) return SessionHistory{&ended->history.chunks(), ended->end};
-  return std::unexpected(not_found(session_id).error());
+  return fail("SSH session '" + session_id + "' not found.");
 }
 
 Result<void> Terminals::clear_history(const std::string& session_id) {
-  auto ended = std::ranges::find(ended_, session_id, &Ended::session_id);
-  if (auto session = sessions_.find(session_id))
-    session->history.clear();
-  else if (ended != ended_.end())
-    ended->history.clear();
+  TRY(history(session_id));
+  if (auto terminal = sessions_.find<Terminal>(session_id))
+    terminal->history().clear();
   else
-    return not_found(session_id);
+    std::ranges::find(ended_, session_id, &Ended::session_id)->history.clear();
   return {};
+}
+
+bool Terminals::forget(const std::string& session_id) {
+  return std::erase_if(ended_, [&](auto& ended) { return ended.session_id == session_id; }) > 0;
 }
 
 }  // namespace vostel::sessions

@@ -14,7 +14,7 @@ using namespace connect;
 
 struct LogRegistry : Road {
   LogFolders folders{folder / "data", device_keys};
-  SessionLogRegistry logs{back_end, {events, settings::Settings(settings_file), keys, folders}};
+  SessionLogRegistry logs{back_end, {events, settings::Settings(settings_file), folders}};
 
   LogRegistry() { fs::create_directory(folder / "data"); }
 
@@ -25,8 +25,7 @@ struct LogRegistry : Road {
                            .team_id = std::move(team),
                            .choice = HostChoice::on,
                            .allowed_teams = std::move(allowed),
-                           .user_id = "u1",
-                           .epoch = keys.epoch()}));
+                           .scope = *keys.scope()}));
   }
   void end(std::string id) {
     run([&]() -> Task<bool> {

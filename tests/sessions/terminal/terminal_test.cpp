@@ -47,6 +47,14 @@ TEST_F(Terminals, LastFromTheFirstKeyToTheExit) {
     EXPECT_EQ(backend.error_of(command, session), "SSH session 's1' not found.");
 }
 
+TEST_F(Terminals, AreCancelledFromTheirFirstMoment) {
+  auto connecting = backend.begin("ssh_connect_with_vault_entry", to_box("s1"));
+  backend.call("ssh_cancel_connection", {{"connectionId", "c-s1"}});
+  EXPECT_EQ(backend.wait(connecting).error(), "Connection cancelled");
+  EXPECT_EQ(server.connections(), 0);
+  connect("s1");
+}
+
 TEST_F(Terminals, TakeKeysAndSizesInTheirOrder) {
   connect("s1");
   // The program prints each size that it finds when it has read a line.

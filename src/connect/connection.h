@@ -1,7 +1,7 @@
 #pragma once
 
 #include "connect/authentication.h"
-#include "connect/host_key.h"
+#include "connect/inputs.h"
 
 namespace vostel::connect {
 
@@ -14,18 +14,19 @@ struct RouteServer {
 /// The way to a host: the jump hosts in their order, and the host itself as the last.
 using Route = std::vector<RouteServer>;
 
-/// A host that one is signed in at, with the connections to the jump hosts that carry it. Dropping it closes
-/// them all.
+/// A signed-in way to a host, with the connections to the jump hosts that carry it. Those who use it share
+/// it; dropping it closes all.
 ///
-///     auto shell = CO_TRY(co_await host.connection().open_session());
-class HostConnection {
+///     auto shell = CO_TRY(co_await connection->ssh().open_session());
+class Connection {
  public:
-  HostConnection(HostConnection&&) = default;
-  HostConnection& operator=(HostConnection&&) = default;
-  ~HostConnection();
+  ~Connection();
 
   /// The one to the host itself. Its host_key() and end_reason() tell what pages want to know.
-  wire::ssh::Connection& connection() const { return *connections_.back(); }
+  wire::ssh::Connection& ssh() const { return *connections_.back(); }
+
+  /// What it was made for.
+  const ConnectInput& input() const { return input_; }
 
   /// An error that happened at the host, told with the way that leads there.
   std::string describe(std::string_view error) const { return context_ + std::string(error); }
@@ -36,26 +37,25 @@ class HostConnection {
 
  private:
   friend class RouteWalk;
-  HostConnection() = default;
+  Connection() = default;
   std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is the last
   std::string context_;
+  ConnectInput input_;
 };
 
-enum class JumpStage { connecting, verified, signedIn };
-BOOST_DESCRIBE_ENUM(JumpStage, connecting, verified, signedIn)
+/// Lets go of a connection that one was using. The last user takes leave of the host.
+Task<Result<void>> leave(std::shared_ptr<Connection> connection);
 
 struct RouteOptions {
   std::optional<std::chrono::seconds> keep_alive;
-  CheckHostKey check_host_key;
-  std::function<SignInContext(const RouteServer&)> sign_in;
-  /// Gets every private key that had to be read to sign in.
-  std::function<void(const Credential::Key&, wire::PrivateKey)> key_parsed;
-  /// Told of every step on a way with jump hosts; may be empty.
-  std::function<void(const RouteServer&, JumpStage)> progress = {};
+  vault::VaultManagerState& vault;
+  const SignWithSecurityKey& sign;
 };
 
 /// Connects to each server through the one before it, checks its key and signs in. A failure names the server
-/// where it happened, if there are several; its detail tells all causes. The route outlives the task.
-Task<Result<HostConnection>> connect_route(const Route& route, RouteOptions options);
+/// where it happened, if there are several, and tells all causes. What the arguments refer to outlives the
+/// task.
+Task<Result<std::shared_ptr<Connection>>> connect_route(const Route& route, const ConnectInput& input,
+                                                        Asker& asker, const RouteOptions& options);
 
 }  // namespace vostel::connect

@@ -1,5 +1,3 @@
-#include "desk/access.h"
-
 #include <gtest/gtest.h>
 
 #include "desk/origin.h"
@@ -7,34 +5,6 @@
 
 namespace vostel::desk {
 namespace {
-
-TEST(Access, FollowsCommandWindowAndPage) {
-  struct Case {
-    std::string_view command, window, page;
-    bool allowed;
-  };
-  constexpr std::string_view ours = "vostel-app://localhost/detached?window=1";
-  for (auto [command, window, page, allowed] : {
-           Case{"km_logout", "main", ours, true},
-           Case{"km_logout", "detached-1", ours, false},
-           Case{"sftp_list_dir", "detached-1", ours, true},
-           Case{"sftp_list_dir", "detached-", ours, true},
-           Case{"sftp_list_dir", "detached", ours, false},
-           Case{"sftp_list_dir", "Main", ours, false},
-           Case{"sftp_list_dir", "main2", ours, false},
-           Case{"sftp_list_dir", "main", "https://localhost/", false},
-           Case{"sftp_list_dir", "main", "vostel-app://localhost:1420/", false},
-           Case{"sftp_list", "main", ours, false},
-           Case{"", "main", ours, false},
-           Case{"accounts_list", "detached-1", ours, true},  // the first and the last of the table
-           Case{"ws_proxy_send", "detached-1", ours, true},
-           Case{"process.exit", "main", ours, true},
-           Case{"process.exit", "detached-1", ours, false},
-           Case{"opener.open_path", "main", ours, false},
-           Case{"updater.check", "main", ours, false},
-       })
-    EXPECT_EQ(may_call(command, window, page), allowed) << command << " " << window << " " << page;
-}
 
 TEST(Navigation, StaysOnOurOrigin) {
   struct Case {

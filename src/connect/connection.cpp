@@ -1,4 +1,4 @@
-#include "connect/route.h"
+#include "connect/connection.h"
 
 #include <ranges>
 #include <span>
@@ -12,18 +12,18 @@ namespace {
 constexpr Log log{"vostel_lib::ssh::jump"};
 constexpr Log connection_log{"vostel_lib::ssh::connection"};
 
-using wire::ssh::Connection;
-using Connections = std::vector<std::unique_ptr<Connection>>;
+using Line = wire::ssh::Connection;
+using Lines = std::vector<std::unique_ptr<Line>>;
 
 /// Takes leave of jump hosts, each through those before it.
-Task<> close_jump_sessions(std::span<const std::unique_ptr<Connection>> connections) {
+Task<> close_jump_sessions(std::span<const std::unique_ptr<Line>> connections) {
   if (!connections.empty()) log.info("[SSH] Closing {} jump host session(s)", connections.size());
   for (auto& connection : connections | std::views::reverse) (void)co_await connection->disconnect("", "en");
 }
 
 /// Takes leave of everybody on a way that isn't gone to its end. `text` tells the last server why, if it was
 /// reached.
-Task<> turn_back(Connections jump_hosts, std::unique_ptr<Connection> last, std::string text) {
+Task<> turn_back(Lines jump_hosts, std::unique_ptr<Line> last, std::string text) {
   if (last) (void)co_await last->disconnect(std::move(text), "en");
   co_await close_jump_sessions(jump_hosts);
 }
@@ -66,66 +66,71 @@ std::string describe_channel_open_failure(const wire::ssh::Error& error) {
 /// On the way to a host.
 class RouteWalk {
  public:
-  RouteWalk(rt::Executor executor, const Route& route, RouteOptions options)
-      : executor_(std::move(executor)), route_(route), options_(std::move(options)) {}
+  RouteWalk(rt::Executor executor, const Route& route, const ConnectInput& input, Asker& asker,
+            const RouteOptions& options)
+      : executor_(std::move(executor)), route_(route), asker_(asker), options_(options) {
+    result_->input_ = input;
+  }
 
-  Task<Result<HostConnection>> run() {
+  Task<Result<std::shared_ptr<Connection>>> run() {
     for (auto& server : route_) {
       tell(server, JumpStage::connecting);
       last_ = CO_TRY(co_await connect(server));
-      auto trusted = co_await options_.check_host_key(server.target, last_->host_key());
-      if (!trusted) co_return give_up(server, trusted.error().text, "Fingerprint verification failed");
+      CO_TRY(co_await trust(server));
       tell(server, JumpStage::verified);
       CO_TRY(co_await sign_in(server));
-      connections().push_back(std::move(last_));
+      lines().push_back(std::move(last_));
       if (server.target.hop) tell(server, JumpStage::signedIn);
     }
-    result_.context_ = context(route_.back());
+    result_->context_ = context(route_.back());
     co_return std::move(result_);
   }
 
  private:
-  using Connected = Result<std::unique_ptr<Connection>>;
+  using Connected = Result<std::unique_ptr<Line>>;
 
   /// To the servers where the user is signed in, in the order of the way.
-  Connections& connections() { return result_.connections_; }
+  Lines& lines() { return result_->connections_; }
 
   Task<Connected> connect(const RouteServer& server) {
     auto& host = *server.target.host;
     wire::ssh::ConnectionOptions options{.keep_alive = options_.keep_alive};
-    if (connections().empty())
-      co_return reached(server, co_await Connection::connect(host.host, host.port, std::move(options)));
+    if (lines().empty())
+      co_return reached(server, co_await Line::connect(host.host, host.port, std::move(options)));
 
-    auto channel = co_await connections().back()->open_tcp(host.host, host.port);
-    if (channel)
-      co_return reached(server, co_await Connection::over(std::move(*channel), std::move(options)));
-    auto& before = route_[connections().size() - 1];
+    auto channel = co_await lines().back()->open_tcp(host.host, host.port);
+    if (channel) co_return reached(server, co_await Line::over(std::move(*channel), std::move(options)));
+    auto& before = route_[lines().size() - 1];
     co_return give_up(fmt::format("{} could not open a tunnel to \"{}\" ({}): {}", describe(route_, before),
                                   host.name, route_host_label(server),
                                   describe_channel_open_failure(channel.error())));
   }
 
-  Connected reached(const RouteServer& server, wire::ssh::Result<std::unique_ptr<Connection>> connection) {
-    if (connection) return std::move(*connection);
-    return give_up(server,
-                   std::move(connection.error()).within("Failed to connect to SSH server").with_causes());
+  Connected reached(const RouteServer& server, wire::ssh::Result<std::unique_ptr<Line>> line) {
+    if (line) return std::move(*line);
+    return give_up(server, std::move(line.error()).within("Failed to connect to SSH server").with_causes());
+  }
+
+  Task<Result<void>> trust(const RouteServer& server) {
+    // When the server hangs up while somebody thinks about its key, there is nothing left to decide.
+    auto decided = co_await rt::unless(last_->ended(), asker_.trust(server.target, last_->host_key()));
+    if (!decided)
+      co_return give_up(server, "The server closed the connection before its host key was trusted: " +
+                                    last_->end_reason()->with_causes());
+    if (!*decided) co_return give_up(server, decided->error().text, "Fingerprint verification failed");
+    co_return Result<void>();
   }
 
   Task<Result<void>> sign_in(const RouteServer& server) {
-    auto context = options_.sign_in(server);
-    auto parsed = co_await authenticate_user(*last_, server.credential, context);
-    if (!parsed) {
-      auto error = std::move(parsed.error()).within("Authentication failed");
-      auto refused = give_up(server, error.with_causes());
-      if (!server.target.hop) refused.error().text = this->context(server) + error.text;
-      co_return refused;
-    }
-    if (*parsed) options_.key_parsed(*server.credential.key, std::move(**parsed));
+    SignInContext context{asker_.listener(server.target), options_.vault, options_.sign};
+    auto signed_in = co_await authenticate_user(*last_, server.credential, context);
+    if (!signed_in)
+      co_return give_up(server, std::move(signed_in.error()).within("Authentication failed").with_causes());
     co_return Result<void>();
   }
 
   void tell(const RouteServer& server, JumpStage stage) const {
-    if (options_.progress && route_.size() > 1) options_.progress(server, stage);
+    if (route_.size() > 1) asker_.progress(server.target, stage);
   }
 
   /// What stands before the words about a server.
@@ -140,28 +145,29 @@ class RouteWalk {
 
   /// The user need not wait until the servers have heard of it.
   std::unexpected<Error> give_up(std::string error, std::string goodbye = {}) {
-    rt::spawn(executor_, turn_back(std::exchange(connections(), {}), std::move(last_), std::move(goodbye)));
+    rt::spawn(executor_, turn_back(std::exchange(lines(), {}), std::move(last_), std::move(goodbye)));
     return fail(error, error);
   }
 
   rt::Executor executor_;
   const Route& route_;
-  RouteOptions options_;
-  HostConnection result_;
-  std::unique_ptr<Connection> last_;  ///< to the server that is being dealt with
+  Asker& asker_;
+  const RouteOptions& options_;
+  std::shared_ptr<Connection> result_{new Connection};
+  std::unique_ptr<Line> last_;  ///< to the server that is being dealt with
 };
 
-HostConnection::~HostConnection() {
+Connection::~Connection() {
   while (!connections_.empty()) connections_.pop_back();
 }
 
-Task<Result<void>> HostConnection::disconnect(std::string text, std::string language) {
+Task<Result<void>> Connection::disconnect(std::string text, std::string language) {
   // Whoever cuts the goodbye short wants the connection gone all the same.
   struct Close {
-    Connection& connection;
-    ~Close() { connection.close(); }
-  } on_leaving{connection()};
-  auto taken = co_await connection().disconnect(std::move(text), std::move(language));
+    Line& line;
+    ~Close() { line.close(); }
+  } on_leaving{ssh()};
+  auto taken = co_await ssh().disconnect(std::move(text), std::move(language));
   co_await close_jump_sessions(std::span(connections_).first(connections_.size() - 1));
   if (taken) co_return Result<void>();
   if (taken.error().kind != wire::ssh::Error::Kind::timed_out)
@@ -170,8 +176,14 @@ Task<Result<void>> HostConnection::disconnect(std::string text, std::string lang
   co_return Result<void>();
 }
 
-Task<Result<HostConnection>> connect_route(const Route& route, RouteOptions options) {
-  RouteWalk walk(co_await rt::asio::this_coro::executor, route, std::move(options));
+Task<Result<void>> leave(std::shared_ptr<Connection> connection) {
+  if (connection.use_count() > 1) co_return Result<void>();
+  co_return co_await connection->disconnect();
+}
+
+Task<Result<std::shared_ptr<Connection>>> connect_route(const Route& route, const ConnectInput& input,
+                                                        Asker& asker, const RouteOptions& options) {
+  RouteWalk walk(co_await rt::asio::this_coro::executor, route, input, asker, options);
   co_return co_await walk.run();
 }
 

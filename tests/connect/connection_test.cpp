@@ -27,7 +27,7 @@ class Routes : public Road {
 
 TEST_F(Routes, LeadThroughAllJumpHosts) {
   auto connected = must(run(connect(to("box"))));
-  EXPECT_EQ(connected.connection().host_key().line(), servers.at("box").host_key());
+  EXPECT_EQ(connected->ssh().host_key().line(), servers.at("box").host_key());
   std::string steps;
   for (auto& step : take("ssh-jump-progress")) {
     auto* hop = step.at("hop").if_object();
@@ -41,7 +41,7 @@ TEST_F(Routes, LeadThroughAllJumpHosts) {
       steps,
       "a 1/3 connecting; a 1/3 verified; a 1/3 signedIn; b 2/3 connecting; b 2/3 verified; b 2/3 signedIn; "
       "c 3/3 connecting; c 3/3 verified; c 3/3 signedIn; box connecting; box verified; ");
-  must(run(connected.disconnect()));
+  must(run(connected->disconnect()));
 }
 
 TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
@@ -54,9 +54,9 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
   EXPECT_EQ(servers.at("c").log(), "");
 
   distrusted.clear();
-  auto b = *hosts.find("b");
+  auto b = *hosts().find("b");
   b.serverFingerprint = "SHA256:old";
-  must(run(known_hosts.forget(keys.epoch(), b.host, b.port)));
+  forget_host_key(b.host, b.port);
   add(b);
   EXPECT_EQ(error_of(to("box")), "");
   EXPECT_EQ(take("ssh-fingerprint-updated-b").size(), 1);
@@ -69,13 +69,35 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
             fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): Authentication failed: "
                         "Server does not offer a supported authentication method. Offered: publickey",
                         label("b")));
-  auto box = *hosts.find("box");
+  auto box = *hosts().find("box");
   box.jumpHostIds = {"a", "c"};
   box.sshKeyId = "other";
   add(box);
   EXPECT_EQ(
       error_of(to("box")),
-      fmt::format("Failed to connect: Target \"box\" ({}, via a → c): Authentication failed", label("box")));
+      fmt::format("Failed to connect: Target \"box\" ({}, via a → c): Authentication failed: Server does not "
+                  "offer a supported authentication method. Offered: publickey",
+                  label("box")));
+}
+
+/// A key derivation may take a second: once for each key is enough, wherever on the way it is used.
+TEST_F(Routes, ReadEachKeyOnce) {
+  test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "x", "-f", folder / "locked"});
+  Sshd far({.authorized_keys = read_text(folder / "locked.pub")});
+  add_key("locked", {.key_type = "ed25519",
+                     .private_key = SecureString(read_text(folder / "locked")),
+                     .passphrase = SecureString("x")});
+  // A jump host of the first jump host.
+  auto entrance = host("entrance", far.port());
+  entrance.sshKeyId = "locked";
+  add(entrance);
+  auto a = *hosts().find("a");
+  a.jumpHostIds = {"entrance"};
+  add(a);
+  for (size_t derivations : {1, 0}) {
+    EXPECT_EQ(error_of(to("box")), "");
+    EXPECT_EQ(take("ssh-key-decrypt-start").size(), derivations);
+  }
 }
 
 TEST_F(Routes, TellWhyAJumpHostOpensNoTunnel) {

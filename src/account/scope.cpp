@@ -1,0 +1,46 @@
+#include "account/scope.h"
+
+#include "account/key_manager.h"
+
+namespace vostel::account {
+
+Scope::~Scope() {
+  while (!states_.empty()) states_.pop_back();
+  ended_->notify_all();
+}
+
+Result<void> Scope::require_open() const {
+  if (open_) return {};
+  return fail("The signed-in account changed while this operation was running; its result was discarded");
+}
+
+Task<Result<Held>> Scope::hold() {
+  auto lock = co_await keys_.lock();
+  CO_TRY(require_open());
+  co_return Held(std::move(lock), keys_);
+}
+
+const std::string* Scope::user_id() const {
+  return open_ && keys_.session() ? &keys_.session()->user_id : nullptr;
+}
+
+void Scope::spawn(Task<> task) {
+  // The scope comes first among the parameters, so that the task is gone before it.
+  rt::spawn(back_end_, [](std::shared_ptr<Scope>, Task<> task) -> Task<> {
+    co_await std::move(task);
+  }(shared_from_this(), std::move(task)));
+}
+
+void* Scope::find(const std::type_info& type) {
+  if (type == typeid(Scope)) return this;
+  for (auto& state : states_)
+    if (state->type() == type) return state->address();
+  return nullptr;
+}
+
+void Scope::close() {
+  open_ = false;
+  for (auto& state : states_) state->close();
+}
+
+}  // namespace vostel::account

@@ -1,0 +1,146 @@
+#include "connect/connections.h"
+
+#include "base/log.h"
+#include "base/random.h"
+#include "connect/connection_manager.h"
+#include "connect/jump_route.h"
+
+namespace vostel::connect {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::commands"};
+
+using Kind = ConnectError::Kind;
+
+constexpr std::chrono::seconds longest_goodbye{5};
+
+Kind kind_of(CredentialError::Kind kind) {
+  switch (kind) {
+    case CredentialError::Kind::unusable:
+      return Kind::credential_unusable;
+    case CredentialError::Kind::not_loaded:
+      return Kind::credential_not_loaded;
+    case CredentialError::Kind::refused:
+      break;
+  }
+  return Kind::credential_refused;
+}
+
+std::unexpected<ConnectError> failed(Kind kind, std::string reason) {
+  return std::unexpected(ConnectError{kind, std::move(reason)});
+}
+
+}  // namespace
+
+std::string ConnectError::user_text() const {
+  switch (kind) {
+    case Kind::host_not_loaded:
+      return fmt::format("SSH Host entry not loaded: {}. Call host_load first.", reason);
+    case Kind::hardware_key:
+    case Kind::route:
+    case Kind::connection:
+      return "Failed to connect: " + reason;
+    default:
+      return reason;
+  }
+}
+
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open(Wish wish, Asker& asker) {
+  auto connected = co_await asker.run(connect(wish, asker));
+  if (!connected) {
+    log.info("[SSH] Connection to host {} cancelled", wish.input.hostEntryId);
+    co_return failed(Kind::cancelled, "Connection cancelled");
+  }
+  auto connection = CO_TRY(std::move(*connected));
+  if (!scope_.is_open()) co_return failed(Kind::account_changed, scope_.require_open().error().text);
+  std::erase_if(open_, [](auto& other) { return other.expired(); });
+  open_.push_back(connection);
+  co_return connection;
+}
+
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish,
+                                                                             Asker& asker) const {
+  auto route = CO_TRY(co_await plan(wish));
+  auto keep_alive = states_.settings.keepalive();
+  log.info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}s, new host keys: {}",
+           wish.input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
+           log_text(states_.settings.host_key_policy()));
+  auto connected =
+      co_await connect_route(route, wish.input, asker, {keep_alive, states_.vault, states_.sign});
+  if (connected) co_return std::move(*connected);
+  log.error("[SSH] Connection failed: {}", connected.error().text);
+  co_return failed(Kind::connection, std::move(connected.error().text));
+}
+
+Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {
+  auto& id = wish.input.hostEntryId;
+  log.info("[SSH] Loading host entry: {}", id);
+  if (!scope_.is_open())
+    co_return failed(Kind::account_changed, "The signed-in account changed; connect again");
+  auto host = states_.hosts.find(id);
+  if (!host) {
+    log.error("[SSH] Host entry not loaded: {}", id);
+    co_return failed(Kind::host_not_loaded, id);
+  }
+  auto hops = resolve_jump_chain(states_.hosts.all(), id);
+  if (!hops) co_return failed(Kind::route, std::move(hops.error().text));
+
+  // The host comes first, as what it lacks matters more than what a jump host lacks.
+  auto target = CO_TRY(co_await prepare(wish, {{}, wish.input.overrideIdentityId}, id, std::move(host)));
+  auto& chosen = wish.input.jumpOverrideIdentityIds;
+  Route route;
+  for (auto& hop : *hops) {
+    auto identity = chosen.find(hop.host_id);
+    Stop stop{HopPosition{route.size() + 1, hops->size()},
+              identity == chosen.end() ? std::nullopt : std::optional(identity->second)};
+    route.push_back(CO_TRY(co_await prepare(wish, std::move(stop), hop.host_id, hop.host)));
+  }
+  route.push_back(std::move(target));
+  co_return route;
+}
+
+Task<Result<RouteServer, ConnectError>> Connections::prepare(const Wish& wish, Stop stop, std::string host_id,
+                                                             vault::SharedHost host) const {
+  auto credential = co_await resolve_credential(states_.vault, host, std::move(stop.identity), wish.purpose);
+  if (!credential && !stop.hop)
+    co_return failed(kind_of(credential.error().kind), std::move(credential.error().text));
+  if (!credential)
+    co_return failed(Kind::route, fmt::format("Jump host {}/{} \"{}\": {}", stop.hop->index, stop.hop->count,
+                                              host->name, credential.error().text));
+  auto allowed =
+      refuse_fido2_for_identity_or_sftp(wish.input.hardwareKeyTeamIds, *host, *credential, wish.purpose);
+  if (!allowed) co_return failed(Kind::hardware_key, std::move(allowed.error().text));
+  co_return RouteServer{
+      {stop.hop, std::move(host_id), std::move(host), credential->username, credential->sends_password()},
+      std::move(*credential)};
+}
+
+void Connections::close() {
+  for (auto& open : std::exchange(open_, {})) {
+    auto connection = open.lock();
+    if (!connection) continue;
+    rt::spawn(scope_.back_end(), [](std::shared_ptr<Connection> connection) -> Task<> {
+      auto left = co_await rt::within(longest_goodbye, connection->disconnect());
+      if (left && *left) co_return;
+      log.warn("[SSH] Failed to take leave of host {}: {}", connection->input().hostEntryId,
+               left ? left->error().text : "no answer in time");
+    }(std::move(connection)));
+  }
+}
+
+Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
+    wire::ssh::Connection& connection) {
+  auto within = [](wire::ssh::Error& error, std::string text) {
+    return std::unexpected(std::move(error).within(std::move(text)));
+  };
+  auto channel = co_await connection.open_session();
+  if (!channel) co_return within(channel.error(), "Failed to open SSH channel");
+  // The page tells its real size as soon as it shows the terminal.
+  auto pty = co_await (*channel)->request_pty({.columns = 80, .rows = 120});
+  if (!pty) co_return within(pty.error(), "Failed to request PTY");
+  auto shell = co_await (*channel)->request_shell();
+  if (!shell) co_return within(shell.error(), "Failed to request shell");
+  co_return std::move(*channel);
+}
+
+}  // namespace vostel::connect

@@ -1,0 +1,41 @@
+#include "sessions/session.h"
+
+#include "base/log.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::session"};
+
+}  // namespace
+
+const std::string& Place::id() const { return entry_->id; }
+
+Result<void> Place::open(std::shared_ptr<Session> session) {
+  if (auto open = sessions_->scope_.require_open(); !open) {
+    log.warn("[SSH] Session {} was connected for a previous account; closing it", id());
+    return open;
+  }
+  session->open_ = true;
+  entry_->session = std::move(session);
+  return {};
+}
+
+Place::~Place() {
+  if (entry_) sessions_->entries_.erase(entry_->id);
+}
+
+Result<Place> Sessions::take(std::string id) {
+  auto [place, is_new] = entries_.try_emplace(id, nullptr);
+  if (!is_new) return fail(fmt::format("SSH session '{}' is already open.", id));
+  place->second = std::make_shared<Place::Entry>(Place::Entry{std::move(id), nullptr});
+  return Place(*this, place->second);
+}
+
+void Sessions::close() {
+  auto entries = entries_;
+  for (auto& [id, entry] : entries)
+    if (entry->session && entry->session->is_open()) entry->session->close();
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "connect/inputs.h"
+
+namespace vostel::sessions {
+
+/// What the user says about logging one session; without a word the settings decide.
+enum class HostChoice { on, off };
+BOOST_DESCRIBE_ENUM(HostChoice, on, off)
+
+/// A terminal to open.
+struct SshConnectInput : connect::ConnectInput {
+  std::optional<std::string> sessionId;
+  std::optional<HostChoice> sessionLog;
+  record::OrDefault<std::vector<std::string>> sessionLogAllowedTeamIds;
+};
+BOOST_DESCRIBE_STRUCT(SshConnectInput, (connect::ConnectInput),
+                      (sessionId, sessionLog, sessionLogAllowedTeamIds))
+
+}  // namespace vostel::sessions
