@@ -8,6 +8,8 @@
 
 #include <cstdio>
 
+#include "base/text.h"
+
 namespace vostel::app {
 namespace {
 
@@ -24,10 +26,12 @@ class LevelWord final : public spdlog::custom_flag_formatter {
   std::unique_ptr<custom_flag_formatter> clone() const override { return std::make_unique<LevelWord>(); }
 };
 
-/// The message without line ends and the like: what a server says must not pass for lines of ours.
+/// The message as valid text without line ends and the like: what a server says must not pass for lines of
+/// ours.
 class OneLine final : public spdlog::custom_flag_formatter {
   void format(const spdlog::details::log_msg& line, const std::tm&, spdlog::memory_buf_t& out) override {
-    for (char c : line.payload) out.push_back(static_cast<uint8_t>(c) < ' ' || c == '\x7f' ? ' ' : c);
+    for (char c : valid_text({line.payload.data(), line.payload.size()}))
+      out.push_back(static_cast<uint8_t>(c) < ' ' || c == '\x7f' ? ' ' : c);
   }
   std::unique_ptr<custom_flag_formatter> clone() const override { return std::make_unique<OneLine>(); }
 };

@@ -1,5 +1,7 @@
 #include "base/text.h"
 
+#include <unicode/unistr.h>
+
 #include <unicode/bytestream.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
@@ -16,6 +18,12 @@ bool is_utf8(ByteView bytes) {
     if (character < 0) return false;
   }
   return true;
+}
+
+std::string valid_text(std::string bytes) {
+  if (is_utf8(as_bytes(bytes))) return bytes;
+  std::string text;
+  return icu::UnicodeString::fromUTF8(bytes).toUTF8String(text);
 }
 
 bool is_url_safe(std::string_view text) {

@@ -8,6 +8,9 @@ namespace vostel {
 
 bool is_utf8(ByteView bytes);
 
+/// Bytes from elsewhere as text: what isn't UTF-8 becomes U+FFFD.
+std::string valid_text(std::string bytes);
+
 /// Whether every character is one of A-Z, a-z, 0-9, "-" and "_".
 bool is_url_safe(std::string_view text);
 

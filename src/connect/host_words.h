@@ -8,7 +8,4 @@ namespace vostel::connect {
 /// characters and without white space at both ends.
 std::string host_words(std::string_view words, size_t limit);
 
-/// Bytes of a host as text: what isn't UTF-8 becomes U+FFFD.
-std::string valid_text(std::string_view bytes);
-
 }  // namespace vostel::connect

@@ -135,7 +135,7 @@ Task<Result<std::string>> detect_remote_os(wire::ssh::Connection& connection, st
   };
   if (!co_await rt::within(probe_limit, read(***channel, output)))
     log.debug("[OsDetect] The probe did not finish in time; reading what came");
-  co_return valid_text(output);
+  co_return valid_text(std::move(output));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <boost/core/demangle.hpp>
 
 #include "base/log.h"
+#include "base/text.h"
 
 namespace vostel::desk {
 namespace {
@@ -17,8 +18,11 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
   auto cancellation = co_await rt::asio::this_coro::cancellation_state;
   auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
-    co_return co_await found->second.run(
+    auto answer = co_await found->second.run(
         {std::move(caller), name, std::move(payload), current_ ? current_() : nullptr});
+    // What servers and files say needn't be text, and would break the page's JSON.
+    co_return answer ? Answer(valid_text(std::move(*answer)))
+                     : std::unexpected(valid_text(std::move(answer.error())));
   } catch (const std::exception& error) {
     if (cancelled()) throw;
     // A page would wait for ever for an answer that never comes.

@@ -5,6 +5,7 @@
 #include <string>
 #include <variant>
 
+#include "base/text.h"
 #include "record/record.h"
 
 namespace vostel::desk {
@@ -25,11 +26,11 @@ class Events {
 
   template <class T>
   void emit(std::string name, const T& payload) const {
-    deliver_({std::nullopt, std::move(name), record::to_text(payload)});
+    deliver_({std::nullopt, std::move(name), valid_text(record::to_text(payload))});
   }
   template <class T>
   void emit_to(std::string window, std::string name, const T& payload) const {
-    deliver_({std::move(window), std::move(name), record::to_text(payload)});
+    deliver_({std::move(window), std::move(name), valid_text(record::to_text(payload))});
   }
   /// For what is too much for JSON, like terminal output.
   void emit_bytes(std::string name, Bytes payload) const {

@@ -98,8 +98,7 @@ GtkDesk::GtkDesk(Options options)
 }
 
 GtkDesk::~GtkDesk() {
-  for (auto source : signals_)
-    if (source) g_source_remove(source);
+  for (auto source : signals_) g_source_remove(source);
   g_main_loop_unref(loop_);
 }
 
@@ -109,8 +108,12 @@ int GtkDesk::run() {
     static_cast<GtkDesk*>(desk)->quit(0);
     return G_SOURCE_CONTINUE;
   };
-  signals_ = {g_unix_signal_add(SIGTERM, asked_to_end, this), g_unix_signal_add(SIGINT, asked_to_end, this),
-              g_unix_signal_add(SIGHUP, asked_to_end, this)};
+  for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
+    struct sigaction now;
+    // Who started us with nohup wants us to outlive the terminal.
+    if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_IGN) continue;
+    signals_.push_back(g_unix_signal_add(signal, asked_to_end, this));
+  }
   g_main_loop_run(loop_);
   places_.save();
   // Now and not with this object: open questions still hold tasks of the back end.

@@ -69,7 +69,7 @@ class GtkDesk : public Desk {
   GObjectRef<WebKitSettings> settings_;
   std::vector<std::shared_ptr<PageWindow>> open_;
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
-  std::array<unsigned, 3> signals_{};
+  std::vector<unsigned> signals_;
   int exit_code_ = 0;
 };
 

@@ -22,8 +22,10 @@ Task<Result<void>> store_set(StoreFiles& files, std::string file, json::object v
 }  // namespace
 
 StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
-  for (std::string name :
-       {"settings.local.json", "shortcuts.local.json", "update-state.local.json", "file-associations.json"})
+  // Who had chosen to be asked about new hosts must not be signed in to them unasked.
+  by_name.try_emplace("settings.local.json", folder / "settings.local.json", executor,
+                      json::object{{"sshHostKeyPolicy", "always"}});
+  for (std::string name : {"shortcuts.local.json", "update-state.local.json", "file-associations.json"})
     by_name.try_emplace(name, folder / name, executor);
 }
 

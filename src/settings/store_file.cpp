@@ -19,7 +19,7 @@ Result<json::object> load(const fs::path& path) {
 
 }  // namespace
 
-StoreFile::StoreFile(fs::path path, const rt::Executor& executor)
+StoreFile::StoreFile(fs::path path, const rt::Executor& executor, json::object instead_of_damaged)
     : path_(std::move(path)), saving_(executor) {
   auto members = load(path_);
   if (members) {
@@ -28,6 +28,10 @@ StoreFile::StoreFile(fs::path path, const rt::Executor& executor)
   }
   log.warn("[Setup] Store {} not loaded: {}", path_.filename().string(), members.error().text);
   if (auto aside = set_aside(path_)) log.warn("[Setup] Its file is kept as {}", aside->filename().string());
+  members_ = std::move(instead_of_damaged);
+  if (members_.empty()) return;
+  if (auto saved = write_file(path_, as_bytes(json::serialize(members_))); !saved)
+    log.warn("[Setup] Its successor can't be written: {}", saved.error().reason);
 }
 
 Task<Result<void>> StoreFile::change(json::object changes) {

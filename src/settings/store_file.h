@@ -10,9 +10,10 @@ namespace vostel::settings {
 /// once.
 class StoreFile {
  public:
-  /// Loads the file, or begins empty where there is none. A file that can't be used is set aside first, with
-  /// a warning, so that the next change doesn't save over it.
-  StoreFile(fs::path path, const rt::Executor& executor);
+  /// Loads the file, or begins empty where there is none. A file that can't be used is set aside, with a
+  /// warning, and what replaces it begins with `instead_of_damaged`: the next start sees nothing of the
+  /// damage.
+  StoreFile(fs::path path, const rt::Executor& executor, json::object instead_of_damaged = {});
 
   /// Nothing for an absent key. The pointer is good until the next change.
   const json::value* find(std::string_view key) const { return members_.if_contains(key); }

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "vault/host_text.h"
 #include "vault/icon_update.h"
 
 namespace vostel::vault {
@@ -111,9 +112,12 @@ constexpr Member members[] = {
 }  // namespace
 
 void apply_host_updates(SshHost& host, const json::object& updates) {
+  auto endpoint = host_port_key(host.host, host.port);
   for (auto& [key, set] : members)
     if (auto* value = updates.if_contains(key)) set(host, *value);
   set_icon(host, read_icon_update(updates));
+  // The key was that of another server.
+  if (host_port_key(host.host, host.port) != endpoint) host.serverFingerprint.reset();
 }
 
 }  // namespace vostel::vault

@@ -66,7 +66,6 @@ Result<KeyFormatFound> ssh_detect_key_format(SecureString content) {
 Task<Result<ImportedKeyRecord>> ssh_import_key(SecureString content, Passphrase passphrase) {
   log.info("[SshKeys] ssh_import_key: Starting import ({} bytes)", content.size());
   log.debug("[SshKeys] ssh_import_key: passphrase provided: {}", passphrase.has_value());
-  if (passphrase) log.debug("[SshKeys] ssh_import_key: passphrase length: {} chars", passphrase->size());
   auto key = co_await rt::run_blocking([content = std::move(content), passphrase = std::move(passphrase)] {
     return wire::import_key(content, view_of(passphrase));
   });

@@ -61,6 +61,20 @@ TEST(Commands, AnswerWhateverHappens) {
   EXPECT_TRUE(given.error().starts_with("state not managed for field `")) << given.error();
 }
 
+/// What servers and files say needn't be text.
+TEST(Commands, AnswerInValidText) {
+  Commands commands;
+  commands.add(
+      "comment", all_windows, +[] {
+        return std::string(
+            "a\xff"
+            "b");
+      });
+  commands.add("refuse", all_windows, +[]() -> Result<void> { return fail("no \xc3"); });
+  EXPECT_EQ(*rt::run(commands.call({"main"}, "comment", {})), "\"a\uFFFDb\"");
+  EXPECT_EQ(rt::run(commands.call({"main"}, "refuse", {})).error(), "no \uFFFD");
+}
+
 TEST(Commands, KnowWhoMayCallThem) {
   Commands commands;
   commands.add("who", all_windows, who);

@@ -1,5 +1,7 @@
 #include "settings/settings.h"
 
+#include "settings/commands.h"
+
 #include <gtest/gtest.h>
 
 #include "rt/threads.h"
@@ -37,6 +39,19 @@ TEST(StoreFile, SetsABrokenFileAsideBeforeItSaves) {
   EXPECT_EQ(read_file(folder / "settings.local.json.broken-1"), to_bytes("{\"theme\":"));
   EXPECT_TRUE(fs::exists(folder / "settings.local.json.broken-3"));
   EXPECT_EQ(read_file(path), to_bytes("{\"theme\":\"dark\"}"));
+}
+
+/// Who had chosen to be asked about new hosts isn't signed in to them unasked, not even after the next start.
+TEST(StoreFiles, AskAboutNewHostsWhenTheSettingsWereDamaged) {
+  test::TempFolder folder;
+  auto policy = [&] {
+    StoreFiles files(folder.path(), rt::new_wire_strand());
+    return Settings(files.settings()).host_key_policy();
+  };
+  EXPECT_EQ(policy(), HostKeyPolicy::password) << "there were none";
+  ASSERT_TRUE(write_file(folder / "settings.local.json", as_bytes("{\"sshHostKeyPolicy\":\"alw")));
+  EXPECT_EQ(policy(), HostKeyPolicy::always);
+  EXPECT_EQ(policy(), HostKeyPolicy::always);
 }
 
 TEST(Settings, FallBackWhenValuesMakeNoSense) {

@@ -83,6 +83,21 @@ TEST(HostPayload, ShowsThePasswordsLengthInCharacters) {
             R"("createdAt":-5})");
 }
 
+TEST(HostUpdates, ForgetTheKeyOfAnotherServer) {
+  json::object old = least();
+  old["host"] = "box-7";
+  old["port"] = 22;
+  old["serverFingerprint"] = "f";
+  for (auto& [updates, keeps] :
+       std::vector<std::pair<json::object, bool>>{{{{"name", "new"}, {"host", "BOX-7"}}, true},
+                                                  {{{"host", "box-8"}}, false},
+                                                  {{{"port", 2222}}, false}}) {
+    auto host = must(read(old));
+    apply_host_updates(host, updates);
+    EXPECT_EQ(host.serverFingerprint.has_value(), keeps) << updates;
+  }
+}
+
 TEST(HostUpdates, ChangeWhatTheyNameAndCanUse) {
   json::object old = least();
   for (auto& [key, value] : json::object{{"password", "old"},

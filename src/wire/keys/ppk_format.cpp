@@ -23,16 +23,23 @@ constexpr uint64_t most_memory = 1024 * 1024;  ///< in KiB
 constexpr uint64_t most_passes = 64;
 constexpr uint64_t most_lanes = 255;
 
+std::string_view without_end_blanks(std::string_view text) {
+  return text.substr(0, text.find_last_not_of(" \t") + 1);
+}
+
 /// Takes a file apart line by line; everything stands in a fixed order. A line that isn't the expected one
 /// gives an empty value and is remembered.
 class Lines {
  public:
   explicit Lines(std::string_view text) : rest_(text) {}
 
-  std::string_view value(std::string_view name) {
+  /// Blanks come to line ends on the way, by mail for example. Only the comment may end with some of its own.
+  std::string_view value(std::string_view name) { return without_end_blanks(text(name)); }
+
+  std::string_view text(std::string_view name) {
     std::string_view line = next();
-    ok_ = ok_ && line.starts_with(name) && line.substr(name.size()).starts_with(": ");
-    return ok_ ? line.substr(name.size() + 2) : "";
+    ok_ = ok_ && line.starts_with(name) && line.substr(name.size()).starts_with(":");
+    return ok_ ? line.substr(std::min(name.size() + 2, line.size())) : "";
   }
 
   uint64_t number(std::string_view name) {
@@ -54,7 +61,7 @@ class Lines {
     uint64_t lines = number(name);
     std::string text;
     text.reserve(rest_.size());
-    for (; ok_ && lines > 0 && !rest_.empty(); --lines) text += next();
+    for (; ok_ && lines > 0 && !rest_.empty(); --lines) text += without_end_blanks(next());
     SecureString secret(std::move(text));
     auto bytes = from_base64(secret);
     ok_ = ok_ && lines == 0 && bytes;
@@ -143,14 +150,14 @@ Result<Keys, KeyError> derive_v3(const PpkFile::Derivation& how, std::string_vie
 }
 
 /// The check sum covers everything that the file says, the private key in clear.
-Bytes mac_of(const PpkFile& file, ByteView private_key, ByteView key) {
+Bytes mac_of(const PpkFile& file, std::string_view comment, ByteView private_key, ByteView key) {
   Bytes covered;
-  covered.reserve(file.algorithm.size() + file.encryption.size() + file.comment.size() +
-                  file.public_key.size() + private_key.size() + 20);
+  covered.reserve(file.algorithm.size() + file.encryption.size() + comment.size() + file.public_key.size() +
+                  private_key.size() + 20);
   BlobWriter(covered)
       .string(file.algorithm)
       .string(file.encryption)
-      .string(file.comment)
+      .string(comment)
       .string(file.public_key)
       .string(private_key);
   SecretBytes secret(std::move(covered));
@@ -192,7 +199,7 @@ Result<PpkFile, KeyError> PpkFile::read(std::string_view text) {
   Lines lines(text);
   file.algorithm = lines.value(text.substr(0, magic.size() + 1));
   file.encryption = lines.value("Encryption");
-  file.comment = lines.value("Comment");
+  file.comment = lines.text("Comment");
   file.public_key = lines.base64("Public-Lines");
   if (file.version == 3 && file.encrypted()) {
     Derivation& how = file.derivation.emplace();
@@ -229,8 +236,13 @@ Result<PrivateKey, KeyError> PpkFile::open(std::optional<std::string_view> passp
     if (!opened) return damaged();
     plain = decrypted = std::move(*opened);
   }
-  if (!equal_in_constant_time(mac_of(*this, plain, keys.mac()), mac))
-    return encrypted() ? wrong_passphrase() : damaged();
+  auto holds = [&](std::string_view comment) {
+    return equal_in_constant_time(mac_of(*this, comment, plain, keys.mac()), mac);
+  };
+  // Of the blanks at its end some may be the comment's own.
+  std::string_view left = comment;
+  while (!holds(left) && (left.ends_with(' ') || left.ends_with('\t'))) left.remove_suffix(1);
+  if (!holds(left)) return encrypted() ? wrong_passphrase() : damaged();
   return read_private_key(std::move(key), BlobReader(plain));
 }
 

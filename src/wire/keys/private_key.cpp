@@ -44,7 +44,11 @@ const KeyKind* ecdsa_kind(EVP_PKEY* key) {
 
 Result<PrivateKey, KeyError> PrivateKeyParts::join(PublicKey public_key, const Secret& secret) {
   const KeyKind& kind = kind_of(public_key.type());
-  if (kind.type == KeyType::dsa || kind.on_security_key())
+  if (kind.on_security_key())
+    return fail(
+        KeyError::Kind::unsupported,
+        "This key works only with the security key that it was made with; this file alone signs nothing.");
+  if (kind.type == KeyType::dsa)
     return fail(KeyError::Kind::unsupported, "Private keys of this type are not supported.");
 
   BlobReader reader(public_key.blob());

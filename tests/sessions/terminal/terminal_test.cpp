@@ -55,6 +55,15 @@ TEST_F(Terminals, AreCancelledFromTheirFirstMoment) {
   connect("s1");
 }
 
+TEST_F(Terminals, HoldUpNobodyWhoQuits) {
+  connect("s1");
+  backend.wait(type("s1", "echo rea''dy\r"));
+  read_until("s1", "ready");
+  auto begun = std::chrono::steady_clock::now();
+  backend.restart();
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 1s);
+}
+
 TEST_F(Terminals, TakeKeysAndSizesInTheirOrder) {
   connect("s1");
   // The program prints each size that it finds when it has read a line.

@@ -85,6 +85,12 @@ TEST_F(Ppk, IsReadWithEveryDerivation) {
   }
 }
 
+TEST_F(Ppk, IsReadWithBlanksAtItsLineEnds) {
+  std::string text = load(make({"ed25519"}, "", "version=3")), blanks;
+  for (char c : text) blanks += c == '\n' ? std::string(" \t\n") : std::string(1, c);
+  EXPECT_TRUE(parse_private_key(blanks));
+}
+
 TEST_F(Ppk, NoticesAnyChange) {
   std::string text = load(make({"ed25519"}, "", "version=3"));
   std::string changed = text;
