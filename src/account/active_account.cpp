@@ -45,6 +45,7 @@ Task<Result<void>> write_active_user(cache::Cache& cache, Keychain& keychain,
 Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_pending called for user_id={}", userId);
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   std::optional<std::string> unlocked;
   if (state.session()) unlocked = state.session()->user_id;
@@ -58,6 +59,7 @@ Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::
 Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache::Cache& cache,
                                                   Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_verified called for user_id={}", userId);
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   auto* session = state.session();
   if (!session || session->user_id != userId) {
@@ -77,10 +79,16 @@ Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keycha
 
 Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                     Session session, const Scope& begun) {
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   auto* open = state.session();
   if (!open) CO_TRY(begun.require_open());
   if (open && open->user_id != session.user_id && !begun.is_open()) co_return false;
+  bool known = CO_TRY(
+      co_await cache.use([user_id = session.user_id](cache::Database& db, const crypto::DeviceKeys& keys) {
+        return account_known_on_device(db, keys, user_id);
+      }));
+  if (!known) co_return fail("Unknown account");  // removed meanwhile
   // The session comes last because it can't fail: no vault stays open behind an error.
   CO_TRY(co_await write_active_user(cache, keychain, session.user_id));
   state.begin_session(std::move(session));

@@ -22,6 +22,7 @@ Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(
       cache::describe_scope(snapshot), snapshot.syncTimestamp, snapshot.vaultKeys.size(),
       snapshot.identities.size(), snapshot.hosts.size(), snapshot.folders.size(),
       snapshot.fingerprints.size(), snapshot.teamKeys.size());
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   CO_TRY(state.require_user(snapshot.userId));
   cache::drop_foreign_personal_entries(snapshot);
@@ -35,6 +36,7 @@ Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(
 
 Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& state,
                                          std::optional<std::string> userId) {
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   co_return co_await cache.wipe(std::move(userId));
 }

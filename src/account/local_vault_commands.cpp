@@ -113,6 +113,7 @@ Task<Result<void>> km_local_vault_unlock(KeyManagerState& state, cache::Cache& c
 
   auto lock = co_await state.lock();
   CO_TRY(require_no_other(state, input.userId));
+  CO_TRY(co_await load_local_vault(cache, input.userId));  // it may have been removed meanwhile
   state.begin_session(session_of(vault->record, std::move(data_key)));
   co_return Result<void>();
 }
@@ -145,6 +146,7 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerS
 
 Task<Result<void>> km_local_vault_rename(KeyManagerState& state, cache::Cache& cache, std::string userId,
                                          std::optional<std::string> displayName) {
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   CO_TRY(state.require_user(userId));
   CO_TRY(changed_vault(CO_TRY(

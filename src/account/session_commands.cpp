@@ -25,6 +25,7 @@ using crypto::DeviceKeys;
 template <class Group>
 auto use_for(KeyManagerState& state, cache::Cache& cache, std::string user_id, Group group)
     -> decltype(cache.use(std::move(group))) {
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   CO_TRY(state.require_user_or_signed_out(user_id));
   co_return co_await cache.use(std::move(group));

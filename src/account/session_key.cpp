@@ -67,9 +67,6 @@ Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string use
   co_return std::move(*data_key);
 }
 
-namespace {
-
-/// Deletes the account's session key: no remembered session of it opens any more. An absent key is fine.
 Task<Result<void>> forget_session_key(cache::Cache& cache, Keychain& keychain, std::string user_id) {
   auto owner = CO_TRY(co_await read_account_slot(cache, user_id));
   auto deleted = co_await rt::run_blocking(
@@ -79,10 +76,13 @@ Task<Result<void>> forget_session_key(cache::Cache& cache, Keychain& keychain, s
   co_return fail("Automatic unlock could not be turned off: " + deleted.error().text);
 }
 
+namespace {
+
 Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                            std::string userId) {
   log.info("[SEK Manager] sek_store_session: Starting session store for user: {}", userId);
   auto owner = CO_TRY(co_await read_account_slot(cache, userId));
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   if (!state.session()) {
     log.error("[SEK Manager] sek_store_session: User not logged in");

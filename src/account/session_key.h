@@ -22,4 +22,7 @@ Task<Result<AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::strin
 Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string user_id, AccountSlotOwner owner,
                                              SekSession session);
 
+/// Deletes the account's session key: no remembered session of it opens any more. An absent key is fine.
+Task<Result<void>> forget_session_key(cache::Cache& cache, Keychain& keychain, std::string user_id);
+
 }  // namespace vostel::account

@@ -102,6 +102,7 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
 /// Once the account is recorded with its server, nothing of the local vault is needed any more.
 Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   auto data_key = CO_TRY(state.require_user(userId))->data_key.clone();
   auto refusal = CO_TRY(co_await cache.use(

@@ -1,5 +1,6 @@
 #include "account/command_groups.h"
 #include "account/local_vault.h"
+#include "account/session_key.h"
 #include "crypto/recovery.h"
 
 namespace vostel::account {
@@ -22,6 +23,8 @@ namespace {
 using cache::Database;
 using crypto::DeviceKeys;
 
+// A vault with another password, or none, is opened with that; what remembered the old one goes.
+
 /// Stores a new lock for the vault, unless its old one has been replaced since it was loaded.
 Task<Result<LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr vault,
                                             crypto::VaultLock fresh) {
@@ -37,7 +40,7 @@ Task<Result<LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr v
 }
 
 Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache::Cache& cache,
-                                                  LocalVaultChangePasswordInput input) {
+                                                  Keychain& keychain, LocalVaultChangePasswordInput input) {
   {
     auto lock = co_await state.lock();
     CO_TRY(state.require_user_or_signed_out(input.userId));
@@ -50,10 +53,10 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
   auto lock = co_await state.lock();
   CO_TRY(state.require_user_or_signed_out(input.userId));
   CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
-  co_return Result<void>();
+  co_return co_await forget_session_key(cache, keychain, std::move(input.userId));
 }
 
-Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& cache,
+Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                           LocalVaultRecoverInput input) {
   auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   CO_TRY(check_new_password(input.newPassword));
@@ -65,11 +68,12 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   CO_TRY(require_no_other(state, input.userId));
   auto record = CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
   state.begin_session(session_of(record, std::move(*data_key)));
-  co_return Result<void>();
+  co_return co_await forget_session_key(cache, keychain, std::move(input.userId));
 }
 
 Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
+  CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   CO_TRY(state.require_user(userId));
   CO_TRY(changed_vault(CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) {

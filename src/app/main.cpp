@@ -75,6 +75,14 @@ int run(std::vector<std::string> arguments) {
     if (!instance) return 0;
   }
 
+  // A copy of the program that isn't the desktop's, for example, would write the same files.
+  auto data = FolderLock::take(folders.data);
+  if (!data) {
+    std::cerr << "vostel is running already, and works with the data in " << folders.data.string()
+              << ". Use its window, or end it first.\n";
+    return failed_start;
+  }
+
   auto log_file = app::log_file_name(std::chrono::system_clock::now());
   app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
 

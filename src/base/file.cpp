@@ -1,6 +1,7 @@
 #include "base/file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -86,6 +87,24 @@ Result<void, FileError> write_file(const fs::path& path, ByteView content, unsig
       ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder >= 0) ::fsync(folder);
   return {};
+}
+
+void remove_unfinished_files(const fs::path& folder) {
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    if (entry->path().filename().native().contains(".new-")) ::unlink(entry->path().c_str());
+}
+
+std::optional<FolderLock> FolderLock::take(const fs::path& folder) {
+  int file = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  // A folder that can't hold the file, or a file system that knows no locks, is nobody's.
+  if (file < 0 || ::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return FolderLock(file);
+  ::close(file);
+  return std::nullopt;
+}
+
+FolderLock::~FolderLock() {
+  if (file_ >= 0) ::close(file_);
 }
 
 Result<fs::path, FileError> set_aside(const fs::path& path) {

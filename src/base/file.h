@@ -1,7 +1,9 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/result.h"
@@ -28,6 +30,23 @@ Result<Bytes, FileError> read_file(const fs::path& path, size_t limit = no_limit
 /// renamed, the folder flushed. The folder must exist. Only the owner may read the file unless `mode` says
 /// more.
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode = 0600);
+
+/// Removes what interrupted calls of write_file() have left in a folder. For who alone writes there.
+void remove_unfinished_files(const fs::path& folder);
+
+/// Holds a folder for one process: until it is dropped, or the process ends in whatever way.
+class FolderLock {
+ public:
+  /// Nothing when another process holds it.
+  static std::optional<FolderLock> take(const fs::path& folder);
+  FolderLock(FolderLock&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
+  FolderLock& operator=(FolderLock&&) = delete;
+  ~FolderLock();
+
+ private:
+  explicit FolderLock(int file) : file_(file) {}
+  int file_;
+};
 
 /// Renames a file that can't be used to a free name beside it (`name.broken-1`, …), so that nothing saves
 /// over it. Gives the new name.

@@ -15,17 +15,6 @@ constexpr Log log{"vostel_lib::cache::commands"};
 constexpr std::chrono::milliseconds pauses_before_attempts[] = {
     std::chrono::milliseconds(0), std::chrono::milliseconds(1000), std::chrono::milliseconds(2000)};
 
-/// The schema and the guards.
-CacheResult<void> prepare(CacheConnection& connection, const Device& device) {
-  return connection.with_cache_db([&](Database& db, const crypto::DeviceKeys& keys) -> CacheResult<void> {
-    auto transaction = TRY(Transaction::begin(db));
-    bool is_new = TRY(read_table_columns(db, "device_state")).empty();
-    TRY(connection.prepare());
-    if (is_new) TRY(device.prepare_new(db, keys));
-    return transaction.commit();
-  });
-}
-
 }  // namespace
 
 Cache::Cache(const rt::Executor& back_end, fs::path folder, Device device)
@@ -41,14 +30,17 @@ CacheError Cache::not_open() {
 
 CacheInitStatus Cache::status() const {
   auto& report = open_->report();
-  return report.replaced || !report.left_out.empty() ? CacheInitStatus::recovered_from_reset
-                                                     : CacheInitStatus::ready;
+  return report.replaced || report.damaged || !report.left_out.empty() ? CacheInitStatus::recovered_from_reset
+                                                                       : CacheInitStatus::ready;
 }
 
 Task<Result<CacheInitStatus>> Cache::init() {
   log.info("[CacheCommands] Initializing device-scoped cache");
   std::optional<rt::Mutex::Lock> lock;
+  uint64_t failed_before = failed_attempts_;
   if (!open_) lock = co_await opening_.lock();
+  // Who has waited for an attempt that failed has had its own.
+  if (!open_ && failed_attempts_ != failed_before) co_return CacheInitStatus::degraded;
   if (open_) {
     log.info("[CacheCommands] Cache already initialized");
     co_return status();
@@ -58,16 +50,20 @@ Task<Result<CacheInitStatus>> Cache::init() {
 
   auto keys = CO_TRY(co_await device_.keys());
   auto connection = co_await open_patiently(keys);
-  if (!connection) co_return CacheInitStatus::degraded;
+  if (!connection) {
+    ++failed_attempts_;
+    co_return CacheInitStatus::degraded;
+  }
 
   const CacheOpenReport& report = connection->report();
-  if (report.replaced || !report.left_out.empty()) {
+  if (report.replaced || report.damaged || !report.left_out.empty()) {
     log.warn(
         "[CacheCommands] cache_init: the cache does not hold everything it held before: CacheOpenReport {{ "
         "replaced: {}, rebuilt: {}, left_out: {} }}",
-        report.replaced, report.rebuilt, report.left_out);
+        report.replaced, report.rebuilt, report.damaged, report.left_out);
   }
-  auto prepared = co_await in_turn([&] { return prepare(*connection, device_); });
+  auto prepared = co_await in_turn(
+      [&] { return connection->with_cache_db([&](Database&) { return connection->prepare(); }); });
   if (!prepared)
     co_return fail("Failed to initialize schema: " + prepared.error().user_text(),
                    prepared.error().description());
@@ -78,7 +74,7 @@ Task<Result<CacheInitStatus>> Cache::init() {
 
 Task<std::shared_ptr<CacheConnection>> Cache::open_patiently(DeviceKeys keys) {
   auto open = [this, keys]() -> CacheResult<std::shared_ptr<CacheConnection>> {
-    return std::make_shared<CacheConnection>(TRY(CacheConnection::open(path_, keys)));
+    return std::make_shared<CacheConnection>(TRY(CacheConnection::open(path_, keys, device_.prepare_new)));
   };
   CacheError last{Kind::ConnectionFailed, "(no prior attempt)"};
   int attempt = 0;

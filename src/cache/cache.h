@@ -93,6 +93,7 @@ class Cache {
   fs::path path_;
   Device device_;
   rt::Mutex opening_;  ///< also held while the files are deleted
+  uint64_t failed_attempts_ = 0;
   rt::Executor turn_;
   std::shared_ptr<CacheConnection> open_;
 };

@@ -4,12 +4,15 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "cache/guards.h"
 #include "cache/metadata.h"
 #include "cache/schema.h"
 
 namespace vostel::cache {
 namespace {
+
+constexpr Log log{"vostel_lib::cache::connection"};
 
 constexpr std::string_view device_rows = "device rows", metadata = "metadata", id_counters = "id counters";
 
@@ -50,22 +53,35 @@ std::string join(const auto& names, std::string_view separator, auto word) {
   return text;
 }
 
-/// Reads what `where` leaves of a table. Adds no group when that is nothing.
+/// Reads what `where` leaves of a table. Adds no group when that is nothing. Where a page is damaged, the
+/// rows before it and those behind it are read.
 template <class... Values>
 CacheResult<void> read_group(Database& from, CarriedRows& rows, CarryGroup group, std::string_view failure,
                              std::string_view where, const Values&... values) {
-  std::string sql = fmt::format("SELECT * FROM {} {}", group.table, where);
-  auto statement = from.prepare(sql);
-  if (!statement) return std::unexpected(statement.error().as(failure));
-  statement->bind(values...);
-  for (int column = 0; column < statement->columns(); ++column)
-    group.columns.push_back(statement->column_name(column));
-  for (;;) {
-    auto more = statement->step();
-    if (!more) return std::unexpected(more.error().as(failure));
-    if (!*more) break;
-    auto& row = group.rows.emplace_back();
-    for (int column = 0; column < statement->columns(); ++column) row.push_back(statement->value(column));
+  int64_t last = std::numeric_limits<int64_t>::min();
+  for (std::string_view order : {"ASC", "DESC"}) {
+    auto sql = fmt::format("SELECT _rowid_, * FROM {} NOT INDEXED {} ORDER BY _rowid_ {}", group.table, where,
+                           order);
+    auto statement = from.prepare(sql);
+    if (!statement) return std::unexpected(statement.error().as(failure));
+    statement->bind(values...);
+    group.columns.clear();
+    for (int column = 1; column < statement->columns(); ++column)
+      group.columns.push_back(statement->column_name(column));
+    bool damaged = false;
+    for (;;) {
+      auto more = statement->step();
+      damaged = !more && more.error().unreadable();
+      if (!more && !damaged) return std::unexpected(more.error().as(failure));
+      if (damaged || !*more) break;
+      auto number = std::get<int64_t>(statement->value(0));
+      if (order == "DESC" && number <= last) break;
+      if (order == "ASC") last = number;
+      auto& row = group.rows.emplace_back();
+      for (int column = 1; column < statement->columns(); ++column) row.push_back(statement->value(column));
+    }
+    if (!damaged) break;
+    log.error("[CacheConnection] A page of {} is damaged; what stood on it is lost", group.table);
   }
   if (!group.rows.empty()) rows.groups.push_back(std::move(group));
   return {};

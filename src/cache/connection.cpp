@@ -101,8 +101,13 @@ CacheResult<Database> open_to_read_out(const fs::path& path, const crypto::Devic
 
 CacheResult<void> CacheConnection::prepare() {
   db_->set_page_rule(sql_authorizer_callback);
+  auto transaction = TRY(Transaction::begin(*db_));
+  bool is_new = TRY(read_table_columns(*db_, "device_state")).empty();
   TRY(initialize_schema(*db_));
+  auto states = TRY(db_->first<int64_t>("Failed to read device state", "SELECT count(*) FROM device_state"));
+  if (begin_state_ && (is_new || (report_.damaged && states == 0))) TRY(begin_state_(*db_, *keys_));
   TRY(write_entry_wraps_bound_marker(*db_));
+  TRY(transaction.commit());
   TRY(install_owner_guards(*db_));
   return install_native_only_guards(*db_);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <type_traits>
 
@@ -14,6 +15,7 @@ using DeviceKeys = std::shared_ptr<const crypto::DeviceKeys>;
 struct CacheOpenReport {
   bool replaced = false;              ///< it is new, in place of one that this device can't read
   bool rebuilt = false;               ///< it has a newer schema and took the device's own rows over
+  bool damaged = false;               ///< it was rebuilt from what was left of a damaged one
   std::vector<std::string> left_out;  ///< groups of such rows that still lie in a copy; "*" is all
 };
 
@@ -46,22 +48,30 @@ using GroupResult = decltype(detail::call(std::declval<Group&>(), std::declval<D
 /// The one open connection to `cache.db`. One group at a time runs on it; Cache sees to that.
 class CacheConnection {
  public:
+  /// Adds what a database must hold that has lost the row on which account is active, or never had it.
+  using BeginState = std::function<CacheResult<void>(Database&, const crypto::DeviceKeys&)>;
+
   /// Takes the files from whatever state they are in to an open database.
-  static CacheResult<CacheConnection> open(const fs::path& path, DeviceKeys keys);
+  static CacheResult<CacheConnection> open(const fs::path& path, DeviceKeys keys,
+                                           BeginState begin_state = {});
 
   /// Creates what the schema lacks, and the guards that hold pages off.
   CacheResult<void> prepare();
 
   /// Runs a group of statements. When it leaves a transaction open, the connection is dropped, which undoes
-  /// it for certain, and the next group gets a new one.
+  /// it for certain, and the next group gets a new one. When it finds the file damaged, the database is
+  /// rebuilt from what is left, and the group runs again if it can.
   template <class Group>
   auto with_cache_db(Group&& group) -> GroupResult<std::remove_reference_t<Group>> {
-    TRY(reopen_if_lost());
-    struct Leave {
-      CacheConnection& connection;
-      ~Leave() { connection.undo_what_is_open(); }
-    } leave{*this};
-    return detail::call(group, *db_, *keys_);
+    auto result = run(group);
+    if (result || !db_ || !db_->damaged()) return result;
+    TRY(rebuild_damaged());
+    if constexpr (std::is_invocable_v<const std::remove_reference_t<Group>&, Database&> ||
+                  std::is_invocable_v<const std::remove_reference_t<Group>&, Database&,
+                                      const crypto::DeviceKeys&>)
+      return run(group);
+    else
+      return result;
   }
 
   /// For good: groups that still come fail.
@@ -75,14 +85,29 @@ class CacheConnection {
   void set_replaced() { report_.replaced = true; }
 
  private:
-  CacheConnection(fs::path path, DeviceKeys keys, Database db, CacheOpenReport report)
-      : path_(std::move(path)), keys_(std::move(keys)), db_(std::move(db)), report_(std::move(report)) {}
+  CacheConnection(fs::path path, DeviceKeys keys, BeginState begin_state, Database db, CacheOpenReport report)
+      : path_(std::move(path)),
+        keys_(std::move(keys)),
+        begin_state_(std::move(begin_state)),
+        db_(std::move(db)),
+        report_(std::move(report)) {}
 
+  template <class Group>
+  auto run(Group& group) -> GroupResult<Group> {
+    TRY(reopen_if_lost());
+    struct Leave {
+      CacheConnection& connection;
+      ~Leave() { connection.undo_what_is_open(); }
+    } leave{*this};
+    return detail::call(group, *db_, *keys_);
+  }
   CacheResult<void> reopen_if_lost();
+  CacheResult<void> rebuild_damaged();
   void undo_what_is_open();
 
   fs::path path_;
   DeviceKeys keys_;
+  BeginState begin_state_;
   std::optional<Database> db_;
   CacheOpenReport report_;
 };

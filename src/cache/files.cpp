@@ -166,14 +166,16 @@ CacheResult<void> store_pending_note(const fs::path& copy, const PendingNote& no
 bool set_aside_copies_hold_rows(const fs::path& db) {
   return std::ranges::any_of(list_set_aside_copies(db), [](const fs::path& copy) {
     auto note = load_pending_note(copy);
-    return !note || (*note && !(*note)->groups.empty());
+    return !note || !*note || !(*note)->groups.empty();
   });
 }
 
 CacheResult<void> note_account_removal(const fs::path& db, const std::string& user_id) {
   for (auto& copy : list_set_aside_copies(db)) {
     auto note = load_pending_note(copy);
-    if (!note || !*note || (*note)->groups.empty()) continue;
+    if (!note) continue;
+    if (!*note) *note = PendingNote{.groups = {"*"}};
+    if ((*note)->groups.empty()) continue;
     std::vector<std::string>& removed = (*note)->removedAccounts;
     if (std::ranges::find(removed, user_id) != removed.end()) continue;
     removed.push_back(user_id);

@@ -3,6 +3,7 @@
 #include "cache/connection.h"
 #include "cache/files.h"
 #include "cache/rebuild.h"
+#include "cache/salvage.h"
 #include "cache/schema.h"
 
 namespace vostel::cache {
@@ -26,36 +27,66 @@ CacheResult<void> purge_removed_accounts(Database& db, const fs::path& path) {
   return {};
 }
 
+/// Builds a new database of what is left of a damaged one.
+CacheResult<std::pair<Database, CacheOpenReport>> rebuild_from_damaged(const fs::path& path,
+                                                                       const crypto::DeviceKeys& keys) {
+  fs::path copy = beside(path, ".mended");
+  struct Remove {
+    const fs::path& copy;
+    ~Remove() { remove_database_files(copy); }
+  } remove{copy};
+  auto rebuilt = TRY(rebuild_cache(TRY(open_mended(path, copy, keys)), path, keys));
+  rebuilt.second.damaged = true;
+  return rebuilt;
+}
+
 }  // namespace
 
-CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceKeys keys) {
+CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceKeys keys,
+                                                   BeginState begin_state) {
   log.info("[CacheConnection] Opening device-scoped encrypted database at {}", path.string());
   TRY(recover_cache_files(path));
 
   bool existed = there(path);
   auto made = [&](Database db, CacheOpenReport report) {
-    return CacheConnection(path, std::move(keys), std::move(db), std::move(report));
+    return CacheConnection(path, std::move(keys), std::move(begin_state), std::move(db), std::move(report));
   };
   auto db = open_encrypted_connection(path, *keys, Database::Mode::create);
   if (!db) {
     if (!existed || db.error().kind != Kind::CorruptionDetected) return std::unexpected(db.error());
     log.warn("[CacheConnection] Failed to open database ({}), attempting recovery...",
              db.error().description());
+    if (auto rebuilt = rebuild_from_damaged(path, *keys))
+      return made(std::move(rebuilt->first), std::move(rebuilt->second));
     log.warn("[CacheConnection] Key mismatch detected - setting database aside and recreating.");
     if (auto kept = TRY(set_aside_cache_files(path)))
       log.warn("[CacheConnection] Unreadable database kept at {}", kept->string());
     auto fresh = TRY(open_encrypted_connection(path, *keys, Database::Mode::create));
     log.info("[CacheConnection] Database recovered successfully");
-    return made(std::move(fresh), {.replaced = true});
+    // The key may be back after it was away: then an older copy opens again.
+    auto left_out = take_in_rows_left_behind(fresh, path, *keys);
+    return made(std::move(fresh), {.replaced = true, .left_out = std::move(left_out)});
   }
 
   TRY(purge_removed_accounts(*db, path));
   if (TRY(cache_predates_schema(*db))) {
+    log.warn("[CacheConnection] Cache predates the current schema - rebuilding it");
     auto [rebuilt, report] = TRY(rebuild_cache(std::move(*db), path, *keys));
     return made(std::move(rebuilt), std::move(report));
   }
   auto left_out = take_in_rows_left_behind(*db, path, *keys);
   return made(std::move(*db), {.left_out = std::move(left_out)});
+}
+
+CacheResult<void> CacheConnection::rebuild_damaged() {
+  log.error("[CacheConnection] The database is damaged; rebuilding it from what is left");
+  db_.reset();
+  auto [rebuilt, report] = TRY(rebuild_from_damaged(path_, *keys_));
+  db_ = std::move(rebuilt);
+  report_ = std::move(report);
+  auto prepared = prepare();
+  if (!prepared) db_.reset();
+  return prepared;
 }
 
 }  // namespace vostel::cache

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
 #include "base/log.h"
 #include "cache/schema.h"
@@ -136,7 +137,6 @@ std::vector<std::string> empty_copy(Database& live, const fs::path& copy,
 
 CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, const fs::path& db,
                                                                 const crypto::DeviceKeys& keys) {
-  log.warn("[CacheConnection] Cache predates the current schema - rebuilding it");
   auto rows = read_carried_rows(old);
   // With its journal written back the old database is one file, which can only move whole.
   (void)old.batch("PRAGMA wal_checkpoint(TRUNCATE);");
@@ -178,7 +178,8 @@ std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path
                                                   const crypto::DeviceKeys& keys) {
   std::vector<std::string> left_out;
   bool prepared = false;
-  for (auto& copy : list_set_aside_copies(db)) {
+  // Rows that are there win, so the newest copy comes first.
+  for (auto& copy : list_set_aside_copies(db) | std::views::reverse) {
     auto note = load_pending_note(copy);
     if (!note) {
       log.error("[CacheConnection] Cannot read which rows {} still holds: {}", copy.string(),
@@ -186,7 +187,8 @@ std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path
       left_out.emplace_back(everything);
       continue;
     }
-    if (!*note) continue;
+    // One without a note was set aside unread: perhaps this device's key was away, and is back.
+    if (!*note) *note = PendingNote{.groups = {std::string(everything)}};
     auto& [groups, removed_accounts] = **note;
     if (groups.empty()) {
       log.info("[CacheConnection] Everything of {} is in the cache; removing it", copy.string());

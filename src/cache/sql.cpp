@@ -61,7 +61,9 @@ Result<bool, SqlFault> Statement::step() {
   shared_->author = Author::vostel;
   if (result == SQLITE_ROW) return true;
   if (result == SQLITE_DONE) return false;
-  return std::unexpected(fault_of(sqlite3_db_handle(handle())));
+  auto fault = fault_of(sqlite3_db_handle(handle()));
+  shared_->damaged |= fault.unreadable();
+  return std::unexpected(std::move(fault));
 }
 
 Result<int64_t, SqlFault> Statement::run() {
@@ -159,8 +161,11 @@ Result<Database, SqlFault> Database::open(const fs::path& path, Mode mode) {
 }
 
 Result<void, SqlFault> Database::batch(const char* sql) {
-  if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, nullptr) != SQLITE_OK)
-    return std::unexpected(fault_of(handle_.get()));
+  if (sqlite3_exec(handle_.get(), sql, nullptr, nullptr, nullptr) != SQLITE_OK) {
+    auto fault = fault_of(handle_.get());
+    shared_->damaged |= fault.unreadable();
+    return std::unexpected(std::move(fault));
+  }
   return {};
 }
 
@@ -176,7 +181,11 @@ Result<Statement, SqlFault> Database::prepare(std::string_view sql, Author autho
     int result = sqlite3_prepare_v3(handle_.get(), rest.data(), static_cast<int>(rest.size()),
                                     SQLITE_PREPARE_PERSISTENT, &statement, &tail);
     shared_->author = Author::vostel;
-    if (result != SQLITE_OK) return std::unexpected(fault_of(handle_.get()));
+    if (result != SQLITE_OK) {
+      auto fault = fault_of(handle_.get());
+      shared_->damaged |= fault.unreadable();
+      return std::unexpected(std::move(fault));
+    }
     rest.remove_prefix(static_cast<size_t>(tail - rest.data()));
     return statement;
   };

@@ -123,6 +123,7 @@ class Statement {
   /// What a connection and its statements share.
   struct Shared {
     PageRule page_rule = nullptr;
+    bool damaged = false;            ///< a page didn't read
     Author author = Author::vostel;  ///< of the statement that is being compiled or stepped
     Compiled idle[2];                ///< by author
   };
@@ -206,6 +207,8 @@ class Database {
   /// Until it is set, pages may do nothing.
   void set_page_rule(PageRule rule) { shared_->page_rule = rule; }
 
+  /// Whether a statement has found the file damaged.
+  bool damaged() const { return shared_->damaged; }
   bool in_transaction() const;
   int64_t last_row_id() const;
   void set_busy_timeout(std::chrono::milliseconds time);

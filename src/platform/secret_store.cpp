@@ -166,6 +166,7 @@ std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder) {
 }
 
 std::unique_ptr<SecretStore> open_secret_files(const fs::path& folder) {
+  remove_unfinished_files(folder);
   return std::make_unique<FileStore>(folder);
 }
 

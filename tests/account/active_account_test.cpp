@@ -4,6 +4,7 @@
 
 #include "account/device_keys.h"
 #include "account/device_state.h"
+#include "account/registry.h"
 #include "rt/threads.h"
 #include "support/temp_folder.h"
 
@@ -32,6 +33,12 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
         return {};
       });
     };
+
+    for (std::string known : {"a", "b"})
+      EXPECT_TRUE(co_await cache.use([known](cache::Database& db, const crypto::DeviceKeys& keys) {
+        return write_account_registry(db, keys, {known, "https://x", "cloud", {}, AccountProfile{known}, 1});
+      }));
+    EXPECT_FALSE(co_await restore("removed", state.scope()));
 
     EXPECT_TRUE(
         co_await rule("CREATE TRIGGER full BEFORE INSERT ON device_state "

@@ -138,6 +138,29 @@ TEST_F(CacheCommands, MakeNoNewKeysWhileTheCredentialStoreIsAway) {
   });
 }
 
+/// The credential store was away, or another one, for one start.
+TEST_F(CacheCommands, TakeBackWhatAKeyOpensThatWasAway) {
+  auto add = [](std::string user) {
+    return [user](Database& db) {
+      return db.run("test", "INSERT INTO local_user_state (userId, updatedAt) VALUES (?1, 1)", user);
+    };
+  };
+  session([&](auto& page) -> Task<> { must(co_await page.cache.use(add("u"))); });
+  auto key = must(secrets_.read("vault"))->clone();
+  must(secrets_.remove("vault"));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
+    EXPECT_EQ(co_await page.call("cache_wipe_local_data"), "false") << "the copy may hold somebody's vault";
+  });
+  must(secrets_.write("vault", key));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
+    auto users = co_await page.cache.use(
+        [](Database& db) { return db.rows<std::string>("test", "SELECT userId FROM local_user_state"); });
+    EXPECT_THAT(must(users), testing::ElementsAre("u"));
+  });
+}
+
 TEST_F(CacheCommands, StartAnewWhenTheKeyIsLost) {
   session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
   must(secrets_.remove("vault"));

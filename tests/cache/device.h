@@ -16,7 +16,7 @@ struct SomeDevice {
   /// The database as the program has it open.
   CacheConnection open() const {
     auto connection = test::must(CacheConnection::open(path, keys));
-    test::must(connection.prepare());
+    test::must(connection.with_cache_db([&](Database&) { return connection.prepare(); }));
     return connection;
   }
 

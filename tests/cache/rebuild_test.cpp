@@ -105,6 +105,32 @@ class Rebuild : public testing::Test {
   SomeDevice device_;
 };
 
+/// What stood on a damaged page is lost, no more: the tables are found again, whichever page it was.
+TEST_F(Rebuild, LosesOnlyWhatStoodOnADamagedPage) {
+  {
+    auto now = device_.open();
+    for (auto sql : rows_of_an_old_database) run(now, sql);
+    run(now, "PRAGMA wal_checkpoint(TRUNCATE)");
+  }
+  auto sound = test::must(read_file(device_.path));
+  const size_t page_size = 4096;
+  size_t lost = 0;
+  for (size_t page = 0; page < sound.size() / page_size; page += 3) {
+    auto damaged = sound;
+    for (size_t i = 2000; i < 2064; ++i) damaged[page * page_size + i] ^= 0x55;
+    delete_cache_files(device_.path);
+    test::must(write_file(device_.path, damaged));
+    auto now = device_.open();
+    int64_t found = 0;
+    for (auto table :
+         {"cache_encrypted_host WHERE id = 'mine'", "sync_queue", "account_registry", "local_user_state"})
+      found += ask(now, fmt::format("SELECT count(*) FROM {}", table));
+    EXPECT_GE(found, 3) << "page " << page + 1;
+    lost += 4 - static_cast<size_t>(found);
+  }
+  EXPECT_LE(lost, 4);
+}
+
 TEST_F(Rebuild, CarriesWhatNoServerHas) {
   make_old_database();
   auto rebuilt = device_.open();
