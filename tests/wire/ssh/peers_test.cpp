@@ -133,8 +133,8 @@ struct Dropbear : Keys {
     std::string ids = fmt::format("{}:{}", geteuid(), getegid());
     std::ofstream(folder / "passwd") << fmt::format("alice:x:{}::{}:/bin/sh\n", ids, folder.path().string());
     std::ofstream(folder / "group") << fmt::format("alice:x:{}:\n", getegid());
-    server.emplace(std::vector<std::string>{"/usr/bin/env", "LD_PRELOAD=libnss_wrapper.so", "dropbear", "-i",
-                                            "-r", folder / "dropbear"},
+    server.emplace(std::vector<std::string>{"/usr/bin/env", "LD_PRELOAD=libnss_wrapper.so",
+                                            "/usr/sbin/dropbear", "-i", "-r", folder / "dropbear"},
                    std::vector<std::string>{"NSS_WRAPPER_PASSWD=" + (folder / "passwd").string(),
                                             "NSS_WRAPPER_GROUP=" + (folder / "group").string()});
   }
