@@ -19,6 +19,8 @@
 #include "connect/security_key_prompts.h"
 #include "desk/window_commands.h"
 #include "people/team_keys.h"
+#include "people/transparency/commands.h"
+#include "people/transparency/key_transparency.h"
 #include "sessions/files/local_commands.h"
 #include "sessions/terminal/terminal_commands.h"
 #include "sessions/terminal/terminals.h"
@@ -53,6 +55,7 @@ struct BackEnd::States {
         device_keys(executor, keychain),
         cache(executor, surroundings.folders.data, account::device_of(device_keys, keychain)),
         key_manager(executor),
+        key_transparency(cache, keychain, surroundings.key_logs),
         hid_worker(executor, surroundings.security_keys),
         security_key_prompts(events, hid_worker, executor),
         log_folders(surroundings.folders.data, device_keys),
@@ -91,6 +94,7 @@ struct BackEnd::States {
   account::CachedDeviceKeys device_keys;
   cache::Cache cache;
   account::KeyManagerState key_manager;
+  people::KeyTransparency key_transparency;
   vault::ParkedCopies parked_copies;
   vault::KdfBudget kdf_budget;
   platform::HidWorker hid_worker;
@@ -102,8 +106,8 @@ struct BackEnd::States {
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          key_manager.pending_export_keys(), parked_copies, hid_worker, security_key_prompts, mandatory_gate,
-          log_folders, session_logs);
+          key_manager.pending_export_keys(), key_transparency, parked_copies, hid_worker,
+          security_key_prompts, mandatory_gate, log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });
   }
 };
@@ -113,8 +117,8 @@ BackEnd::BackEnd(Surroundings surroundings) {
   states_->share_with(commands_);
   for (auto add :
        {desk::add_window_commands, settings::add_commands, cache::add_commands, account::add_commands,
-        vault::add_commands, connect::add_commands, sessions::add_terminal_commands, sessions::add_commands,
-        app::add_commands, add_link_commands})
+        people::add_transparency_commands, vault::add_commands, connect::add_commands,
+        sessions::add_terminal_commands, sessions::add_commands, app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(

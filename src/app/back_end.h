@@ -5,6 +5,7 @@
 #include <string>
 #include <thread>
 
+#include "app/environment.h"
 #include "desk/commands.h"
 #include "desk/desk.h"
 #include "platform/folders.h"
@@ -30,6 +31,7 @@ class BackEnd {
     std::shared_ptr<desk::Desk> desk;
     desk::Events::Deliver deliver;  ///< where events go
     platform::HttpsClient::Options https = {};
+    people::KnownLogs key_logs = service_logs();
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
   };
   explicit BackEnd(Surroundings surroundings);

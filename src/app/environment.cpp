@@ -1,6 +1,7 @@
 #include "app/environment.h"
 
 #include "app/deployment.h"
+#include "base/encoding.h"
 
 namespace vostel::app {
 
@@ -11,6 +12,18 @@ std::optional<Environment> environment_of(std::string_view identifier) {
   if (identifier == "com.corvane.vostel") return of("prod", production_api, {}, "vostel");
   if (identifier == "com.corvane.vostel.test") return of("staging", staging_api, "test", "vostel-test");
   return {};
+}
+
+people::KnownLogs service_logs() {
+  people::KnownLogs logs;
+  for (auto& [origin, vrf_key, domain] : key_logs) {
+    auto key = from_hex(vrf_key).and_then(exactly<32>);
+    if (!key) continue;
+    people::KtLog log{*key, {}};
+    if (!domain.empty()) log.domain = domain;
+    logs.emplace(origin, std::move(log));
+  }
+  return logs;
 }
 
 std::string environment_script(const std::optional<Environment>& environment) {

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "people/transparency/known_logs.h"
 #include "record/record.h"
 
 namespace vostel::app {
@@ -20,6 +21,9 @@ BOOST_DESCRIBE_STRUCT(Environment, (), (environment, apiUrl, releaseApiUrl, buil
 
 /// What the build's identifier stands for; nothing for one that isn't ours.
 std::optional<Environment> environment_of(std::string_view identifier);
+
+/// The key-transparency logs of all deployments.
+people::KnownLogs service_logs();
 
 /// Gives every page the environment as a frozen global, or null.
 std::string environment_script(const std::optional<Environment>& environment);

@@ -1,6 +1,9 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -20,6 +23,15 @@ inline std::string_view as_text(ByteView bytes) {
 inline Bytes to_bytes(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
 inline Bytes to_bytes(std::string_view text) { return to_bytes(as_bytes(text)); }
 inline void append(Bytes& to, ByteView more) { to.insert(to.end(), more.begin(), more.end()); }
+
+/// The bytes as an array when they are exactly so many: `from_hex(text).and_then(exactly<32>)`.
+template <size_t N>
+std::optional<std::array<uint8_t, N>> exactly(ByteView bytes) {
+  std::array<uint8_t, N> array;
+  if (bytes.size() != N) return std::nullopt;
+  std::ranges::copy(bytes, array.begin());
+  return array;
+}
 
 /// Compares without telling by the time it takes where the difference lies.
 bool equal_in_constant_time(ByteView a, ByteView b);

@@ -3,6 +3,7 @@
 #include <unicode/unistr.h>
 
 #include <unicode/bytestream.h>
+#include <unicode/casemap.h>
 #include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
 #include <unicode/utf8.h>
@@ -45,6 +46,14 @@ std::string_view trimmed(std::string_view text) {
     if (!u_isUWhiteSpace(character)) break;
   }
   return text.substr(begin, end - begin);
+}
+
+std::string lower_case(std::string_view text) {
+  UErrorCode status = U_ZERO_ERROR;
+  std::string result;
+  icu::StringByteSink<std::string> sink(&result);
+  icu::CaseMap::utf8ToLower("", 0, text, sink, nullptr, status);
+  return U_SUCCESS(status) ? result : std::string(text);
 }
 
 std::string decomposed(std::string_view text) {

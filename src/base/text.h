@@ -17,6 +17,9 @@ bool is_url_safe(std::string_view text);
 /// Without the white space of any script at both ends.
 std::string_view trimmed(std::string_view text);
 
+/// In small letters, of whatever script; the same in every language.
+std::string lower_case(std::string_view text);
+
 /// Unicode's compatibility decomposition (NFKD): what looks like the same text becomes the same bytes.
 std::string decomposed(std::string_view text);
 

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
-
 #include "base/encoding.h"
 #include "base/log.h"
 
@@ -19,19 +17,6 @@ constexpr std::string_view failure = "key transparency state", chain_failure = "
 constexpr std::string_view upsert =
     "INSERT INTO cache_metadata (key, value) VALUES (?1, ?2)\n"
     "         ON CONFLICT(key) DO UPDATE SET value = excluded.value";
-
-/// Decimal digits, perhaps behind a plus; nothing else, and nothing that doesn't fit.
-template <std::integral T>
-std::optional<T> parse_number(std::string_view text) {
-  if (text.starts_with('+')) {
-    text.remove_prefix(1);
-    if (text.starts_with('-')) return std::nullopt;
-  }
-  T number;
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return number;
-}
 
 template <std::unsigned_integral T>
 std::optional<T> parse(std::string_view text, T*) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <charconv>
 #include <concepts>
 
 #include "cache/sql.h"
@@ -12,6 +13,20 @@ namespace vostel::cache {
 CacheResult<std::optional<std::string>> read_cache_metadata(Database& db, std::string_view key);
 CacheResult<void> put_cache_metadata(Database& db, std::string_view key, std::string_view value);
 CacheResult<void> delete_cache_metadata(Database& db, std::string_view key);
+
+/// A number as it stands here: decimal digits, perhaps behind a plus; nothing else, and nothing that doesn't
+/// fit.
+template <std::integral T>
+std::optional<T> parse_number(std::string_view text) {
+  if (text.starts_with('+')) {
+    text.remove_prefix(1);
+    if (text.starts_with('-')) return std::nullopt;
+  }
+  T number;
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return number;
+}
 
 /// A version that was seen, with the digest of what it was seen with.
 struct VersionPin {

@@ -46,9 +46,13 @@ struct SklDataIn {
   uint8_t v;
   std::string userId, signingPublicKey, x25519PublicKey;
   uint32_t flags;
-  int64_t createdAt;
+  uint64_t createdAt;
 };
 BOOST_DESCRIBE_STRUCT(SklDataIn, (), (v, userId, signingPublicKey, x25519PublicKey, flags, createdAt))
+
+Bytes signed_bytes(std::string_view key_list) {
+  return to_bytes(std::string(label::key_list).append(key_list));
+}
 
 }  // namespace
 
@@ -99,9 +103,23 @@ Result<SignedKeyList> sign_key_list(const SigningKey& signing, const ExchangeKey
                                         .signingPublicKey = to_base64(signing.public_key()),
                                         .x25519PublicKey = to_base64(exchange.public_key()),
                                         .flags = 0,
-                                        .createdAt = created_at});
-  auto signature = signing.sign(as_bytes(fmt::format("{}{}", label::key_list, data)));
+                                        .createdAt = static_cast<uint64_t>(created_at)});
+  auto signature = signing.sign(signed_bytes(data));
   return SignedKeyList{std::move(data), to_base64(signature)};
+}
+
+Result<CheckedKeyList> parse_signed_key_list(const SignedKeyList& list, std::string_view user_id) {
+  auto invalid = fail("The person's signed key list is not valid.");
+  auto value = record::parse(list.data);
+  auto said = value ? record::from_json<SklDataIn>(*value) : std::unexpected(value.error());
+  if (!said || said->v != 1 || said->flags != 0 || said->userId != user_id) return invalid;
+  auto signing = from_base64(said->signingPublicKey).and_then(exactly<32>);
+  auto exchange = from_base64(said->x25519PublicKey).and_then(exactly<32>);
+  auto signature = from_base64(list.signature);
+  // Written again it must be the same text: the log and other devices compare these bytes.
+  if (!signing || !exchange || !signature || record::to_text(*said) != list.data) return invalid;
+  if (!verify(*signature, signed_bytes(list.data), *signing)) return invalid;
+  return CheckedKeyList{*signing, *exchange, said->createdAt};
 }
 
 }  // namespace vostel::crypto

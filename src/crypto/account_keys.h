@@ -44,4 +44,12 @@ BOOST_DESCRIBE_STRUCT(SignedKeyList, (), (data, signature))
 Result<SignedKeyList> sign_key_list(const SigningKey& signing, const ExchangeKey& exchange,
                                     std::string_view user_id, int64_t created_at);
 
+/// What somebody's key list says, once it is known to be theirs.
+struct CheckedKeyList {
+  PublicKey signing_key, exchange_key;
+  uint64_t created_at;  ///< in seconds since 1970
+};
+/// Takes only what sign_key_list() writes for this account, byte for byte, under the key that it names.
+Result<CheckedKeyList> parse_signed_key_list(const SignedKeyList& list, std::string_view user_id);
+
 }  // namespace vostel::crypto

@@ -10,7 +10,8 @@ struct Backend::Pending {
   std::optional<desk::Answer> answer;
 };
 
-Backend::Backend(std::string trusted_certificate) : trusted_certificate_(std::move(trusted_certificate)) {
+Backend::Backend(std::string trusted_certificate, people::KnownLogs key_logs)
+    : trusted_certificate_(std::move(trusted_certificate)), key_logs_(std::move(key_logs)) {
   start();
 }
 
@@ -31,6 +32,7 @@ void Backend::start() {
             changed_.notify_all();
           },
       .https = {.trusted_certificate = trusted_certificate_},
+      .key_logs = key_logs_,
       .security_keys = std::make_shared<SoftwareKeyPort>(std::vector{security_key_}),
   });
 }

@@ -19,7 +19,8 @@ namespace vostel::test {
 class Backend {
  public:
   /// A stand-in server that shows this certificate (PEM) passes for a real one.
-  explicit Backend(std::string trusted_certificate = {});
+  /// `key_logs` are the logs of servers by their origin.
+  explicit Backend(std::string trusted_certificate = {}, people::KnownLogs key_logs = {});
   ~Backend();
 
   /// The command's result. Its error fails the test and gives null.
@@ -55,6 +56,7 @@ class Backend {
   void start();
 
   std::string trusted_certificate_;
+  people::KnownLogs key_logs_;
   std::unique_ptr<TempFolder> folder_ = std::make_unique<TempFolder>();
   std::shared_ptr<platform::MemorySecretStore> secrets_ = std::make_shared<platform::MemorySecretStore>();
   std::shared_ptr<desk::RecordingDesk> desk_;
