@@ -8,6 +8,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 constexpr Log proxy_log{"vostel_lib::cloud_proxy"};
+constexpr Log http_log{"vostel_lib::http_proxy"};
 
 constexpr std::string_view encryption_data_path = "/api/account/encryption";
 constexpr size_t largest_encryption_data = 64 << 10;
@@ -19,7 +20,32 @@ std::string base_url(const AccountRegistryRow& account) {
   return url;
 }
 
+/// The server that the user or somebody else runs for the account, if it belongs to one.
+Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache, Keychain& keychain,
+                                                             const Service& service, std::string user_id) {
+  using enum AccountServer::Kind;
+  auto server = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
+    return lookup_account_server(db, keys, user_id);
+  }));
+  if (server.kind == SelfHosted) co_return std::move(server.url);
+  if (server.kind != Unknown) co_return std::nullopt;
+  auto servers = CO_TRY(
+      co_await rt::run_blocking([&keychain, user_id] { return keychain.list_session_servers(user_id); }));
+  if (servers.size() != 1 || servers.front() == service.origin) co_return std::nullopt;
+  co_return std::move(servers.front());
+}
+
 }  // namespace
+
+Task<bool> is_server_of_account(cache::Cache& cache, Keychain& keychain, const Service& service,
+                                std::string user_id, std::string origin) {
+  if (origin == service.origin) co_return true;
+  auto backend = co_await self_hosted_backend(cache, keychain, service, std::move(user_id));
+  if (!backend)
+    http_log.warn("[HttpProxy] account registry unavailable; no self-hosted backend: {}",
+                  backend.error().text);
+  co_return backend && *backend&& origin_of(**backend) == origin;
+}
 
 std::optional<SecureString> read_session_token(Keychain& keychain, const std::string& user_id,
                                                const std::string& origin) {

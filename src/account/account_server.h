@@ -2,14 +2,20 @@
 
 #include "account/encryption_data.h"
 #include "account/keychain.h"
+#include "account/server_address.h"
 #include "cache/cache.h"
 #include "platform/https_client.h"
 
 /// What the back end itself asks the server of an account.
 namespace vostel::account {
 
-/// The token of the account's session with the server at `origin` (scheme, host and port), if this device has
-/// one. For the blocking pool.
+/// Whether an account belongs to the server at `origin` (scheme, host and port). Its session token goes to no
+/// other.
+Task<bool> is_server_of_account(cache::Cache& cache, Keychain& keychain, const Service& service,
+                                std::string user_id, std::string origin);
+
+/// The token of the account's session with the server at `origin`, if this device has one. For the blocking
+/// pool.
 std::optional<SecureString> read_session_token(Keychain& keychain, const std::string& user_id,
                                                const std::string& origin);
 

@@ -1,10 +1,8 @@
 #include "account/account_server.h"
 #include "account/command_groups.h"
 #include "account/key_manager.h"
-#include "account/registry.h"
 #include "account/server_address.h"
 #include "base/encoding.h"
-#include "base/log.h"
 #include "rt/race.h"
 
 namespace vostel::account {
@@ -28,35 +26,8 @@ BOOST_DESCRIBE_STRUCT(DeviceProof, (), (publicKey, signature, challenge, platfor
 
 namespace {
 
-constexpr Log log{"vostel_lib::http_proxy"};
-
 constexpr std::chrono::seconds whole_limit{10};
 constexpr size_t largest_answer = 1 << 20;
-
-/// The server that the user or somebody else runs for the account, if it belongs to one.
-Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache, Keychain& keychain,
-                                                             const Service& service, std::string user_id) {
-  using enum AccountServer::Kind;
-  auto server = CO_TRY(co_await cache.use([=](cache::Database& db, const crypto::DeviceKeys& keys) {
-    return lookup_account_server(db, keys, user_id);
-  }));
-  if (server.kind == SelfHosted) co_return std::move(server.url);
-  if (server.kind != Unknown) co_return std::nullopt;
-  auto servers = CO_TRY(
-      co_await rt::run_blocking([&keychain, user_id] { return keychain.list_session_servers(user_id); }));
-  if (servers.size() != 1 || servers.front() == service.origin) co_return std::nullopt;
-  co_return std::move(servers.front());
-}
-
-/// The account's session token goes to no server but its own.
-Task<bool> is_server_of_account(cache::Cache& cache, Keychain& keychain, const Service& service,
-                                std::string user_id, std::string origin) {
-  if (origin == service.origin) co_return true;
-  auto backend = co_await self_hosted_backend(cache, keychain, service, std::move(user_id));
-  if (!backend)
-    log.warn("[HttpProxy] account registry unavailable; no self-hosted backend: {}", backend.error().text);
-  co_return backend && *backend&& origin_of(**backend) == origin;
-}
 
 platform::HttpRequest post(std::string url, const SecureString& token) {
   return {.method = platform::http::verb::post,

@@ -20,8 +20,10 @@ Result<std::string> origin_of(std::string_view url);
 struct ServerDescription {
   std::string auth_origin;
   std::string server_mode;                     ///< "cloud" or "standalone"
-  std::optional<std::string> self_hosted_url;  ///< of a standalone one, as it was given
+  std::optional<std::string> self_hosted_url;  ///< of a standalone one: where its paths are appended
 };
+/// Decides about the addresses that somebody gave for an account, once, when they are recorded. However they
+/// were written, what comes back can be asked and compared as it stands.
 Result<ServerDescription> check_server_mode(std::string_view auth_url, std::string server_mode,
                                             std::optional<std::string> self_hosted_url);
 

@@ -7,6 +7,8 @@
 #include "account/commands.h"
 #include "account/key_manager.h"
 #include "account/pending_export_keys.h"
+#include "account/proxies/commands.h"
+#include "account/proxies/web_sockets.h"
 #include "account/server_address.h"
 #include "app/closing.h"
 #include "app/commands.h"
@@ -25,7 +27,9 @@
 #include "sessions/terminal/terminal_commands.h"
 #include "sessions/terminal/terminals.h"
 #include "settings/commands.h"
+#include "update/commands.h"
 #include "update/mandatory_gate.h"
+#include "update/run_records.h"
 #include "vault/commands.h"
 #include "vault/host_manager.h"
 #include "vault/parked_copies.h"
@@ -69,6 +73,9 @@ struct BackEnd::States {
     settings::Settings settings(files.settings());
     auto& sessions = scope.make<sessions::Sessions>(scope);
     scope.make<sessions::Terminals>(scope, events, sessions, session_logs);
+    auto& server_sessions = scope.make<account::ServerSessions>(
+        scope, account::ServerSessions::States{cache, keychain, settings, service});
+    scope.make<account::WebSockets>(scope, events, server_sessions, https);
     scope.make<people::TeamKeyManagerState>();
     auto& vault = scope.make<vault::VaultManagerState>(scope, kdf_budget);
     auto& hosts = scope.make<vault::HostManagerState>(scope);
@@ -99,6 +106,9 @@ struct BackEnd::States {
   vault::KdfBudget kdf_budget;
   platform::HidWorker hid_worker;
   connect::SecurityKeyPrompts security_key_prompts;
+  update::Program program{surroundings.version, surroundings.program, surroundings.folders.data,
+                          surroundings.publisher};
+  update::RunConfirmation run_confirmation{program};
   update::MandatoryGate mandatory_gate{surroundings.folders.data, surroundings.version};
   sessions::LogFolders log_folders;
   sessions::SessionLogRegistry session_logs;
@@ -107,7 +117,7 @@ struct BackEnd::States {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
           key_manager.pending_export_keys(), key_transparency, parked_copies, hid_worker,
-          security_key_prompts, mandatory_gate, log_folders, session_logs);
+          security_key_prompts, program, run_confirmation, mandatory_gate, log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });
   }
 };
@@ -116,9 +126,10 @@ BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
   for (auto add :
-       {desk::add_window_commands, settings::add_commands, cache::add_commands, account::add_commands,
-        people::add_transparency_commands, vault::add_commands, connect::add_commands,
-        sessions::add_terminal_commands, sessions::add_commands, app::add_commands, add_link_commands})
+       {desk::add_window_commands, settings::add_commands, update::add_commands, cache::add_commands,
+        account::add_commands, account::add_proxy_commands, people::add_transparency_commands,
+        vault::add_commands, connect::add_commands, sessions::add_terminal_commands, sessions::add_commands,
+        app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(
@@ -127,7 +138,11 @@ BackEnd::BackEnd(Surroundings surroundings) {
           .may_call = std::bind_front(&desk::Commands::may_call, &commands_),
           .call = std::bind_front(&BackEnd::call, this),
           .close_requested = [this](auto& window) { states_->closing.close_requested(window); },
-          .destroyed = [this](auto&) { states_->closing.destroyed(); },
+          .destroyed =
+              [this](auto& window) {
+                states_->key_manager.scope()->get<account::WebSockets>().window_gone(window);
+                states_->closing.destroyed();
+              },
           .focused = {},
       });
   thread_ = std::thread([this] { loop_.run(); });
@@ -152,6 +167,7 @@ Task<> BackEnd::end() {
     co_return true;
   }(*states_));
   co_await states_->session_logs.close_session_logs_on_quit(deadline - std::chrono::steady_clock::now());
+  co_await states_->run_confirmation.confirm_at_exit();
   loop_.stop();
 }
 

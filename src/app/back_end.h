@@ -14,6 +14,7 @@
 #include "platform/security_key_port.h"
 #include "rt/loop.h"
 #include "rt/race.h"
+#include "update/program.h"
 
 namespace vostel::app {
 
@@ -25,6 +26,8 @@ class BackEnd {
   struct Surroundings {
     std::string identifier;  ///< of this build
     std::string version;
+    fs::path program = {};             ///< the file that runs
+    update::Publisher publisher = {};  ///< of its releases
     std::vector<std::string> link_schemes;
     platform::Folders folders;
     std::shared_ptr<platform::SecretStore> secrets;

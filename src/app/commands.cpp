@@ -1,10 +1,24 @@
 #include "app/commands.h"
 
+#include "app/restart.h"
 #include "base/random.h"
+#include "desk/desk.h"
 #include "platform/os_label.h"
 #include "rt/threads.h"
+#include "sessions/session.h"
+#include "sessions/terminal/terminal.h"
 
 namespace vostel::app {
+
+/// What a restart would cut off.
+struct RuntimeActivitySnapshot {
+  size_t activeSshSessions = 0, activeSftpSessions = 0, activeSftpJobs = 0, activeSftpWatchers = 0,
+         activeTunnels = 0;
+};
+BOOST_DESCRIBE_STRUCT(RuntimeActivitySnapshot, (),
+                      (activeSshSessions, activeSftpSessions, activeSftpJobs, activeSftpWatchers,
+                       activeTunnels))
+
 namespace {
 
 /// A whole number of bytes that a page may ask for at once.
@@ -26,11 +40,21 @@ Task<Result<std::string>> system_os_label() {
   co_return *known;
 }
 
+RuntimeActivitySnapshot update_get_runtime_activity_snapshot(sessions::Sessions& sessions) {
+  return {.activeSshSessions = sessions.all<sessions::Terminal>().size()};
+}
+
+/// Ends the program as usual, and starts what lies in its file then.
+void restart(desk::Desk& desk) { desk.quit(restart_code); }
+
 }  // namespace
 
 void add_commands(desk::Commands& commands) {
   commands.add("generate_random_bytes", desk::all_windows, generate_random_bytes, {"length"});
   commands.add("system_os_label", desk::all_windows, system_os_label);
+  commands.add("update_get_runtime_activity_snapshot", desk::all_windows,
+               update_get_runtime_activity_snapshot);
+  commands.add("process.restart", desk::main_window, restart);
 }
 
 }  // namespace vostel::app

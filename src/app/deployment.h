@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-/// Addresses that belong to whoever runs the service, without a slash at their end.
+/// What belongs to whoever runs the service and publishes releases. Addresses have no slash at their end.
 namespace vostel::app {
 
 inline constexpr char production_api[] = "https://api.vostel.invalid";
@@ -16,5 +16,9 @@ struct ServiceLog {
 inline constexpr ServiceLog key_logs[] = {{production_api, "", ""}, {staging_api, "", ""}};
 static_assert(key_logs[0].vrf_key.empty() || !key_logs[0].domain.empty(),
               "without a domain nobody vouches for what the log shows");
+
+// See update/program.h. A build without these keys takes no updates.
+inline constexpr char updater_key[] = "";
+inline constexpr char manifest_keys[] = "";
 
 }  // namespace vostel::app

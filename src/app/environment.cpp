@@ -26,6 +26,10 @@ people::KnownLogs service_logs() {
   return logs;
 }
 
+update::Publisher publisher_of(std::string_view identifier) {
+  return {identifier == "com.corvane.vostel.test" ? staging_api : production_api, updater_key, manifest_keys};
+}
+
 std::string environment_script(const std::optional<Environment>& environment) {
   return "Object.defineProperty(window, \"__VOSTEL_ENVIRONMENT__\", { value: Object.freeze(" +
          record::to_text(environment) + "), writable: false, configurable: false });";

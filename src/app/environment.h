@@ -6,6 +6,7 @@
 
 #include "people/transparency/known_logs.h"
 #include "record/record.h"
+#include "update/program.h"
 
 namespace vostel::app {
 
@@ -24,6 +25,9 @@ std::optional<Environment> environment_of(std::string_view identifier);
 
 /// The key-transparency logs of all deployments.
 people::KnownLogs service_logs();
+
+/// Who makes the releases of the build with this identifier.
+update::Publisher publisher_of(std::string_view identifier);
 
 /// Gives every page the environment as a frozen global, or null.
 std::string environment_script(const std::optional<Environment>& environment);

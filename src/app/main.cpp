@@ -6,7 +6,9 @@
 #include "app/back_end.h"
 #include "app/deployment.h"
 #include "app/environment.h"
+#include "app/former_release.h"
 #include "app/log_file.h"
+#include "app/restart.h"
 #include "desk/gtk_desk.h"
 #include "front/assets.h"
 #include "platform/deep_links.h"
@@ -56,8 +58,8 @@ void register_links(const desk::ApplicationContext& context) {
   std::_Exit(code);
 }
 
-/// The program from its start to its end. Gives the exit code.
-int run(std::vector<std::string> arguments) {
+/// The program from its start to its end. Gives the exit code, or restart_code.
+int run(const fs::path& file, std::vector<std::string> arguments) {
   // A WebDriver starts the program with this word, and several of them may run at once.
   bool automation = std::erase(arguments, "--automation") != 0;
 
@@ -86,6 +88,9 @@ int run(std::vector<std::string> arguments) {
   auto log_file = app::log_file_name(std::chrono::system_clock::now());
   app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
 
+  update::Program program{context.version, file, folders.data, app::publisher_of(context.identifier)};
+  if (app::take_former_release(program)) app::start_again(file, arguments);
+
   auto desk = desk::GtkDesk::create({
       .context = context,
       .scripts = {app::environment_script(app::environment_of(context.identifier))},
@@ -99,7 +104,9 @@ int run(std::vector<std::string> arguments) {
   std::shared_ptr<desk::GtkDesk> windows = std::move(*desk);
   app::BackEnd back_end({
       .identifier = context.identifier,
-      .version = context.version,
+      .version = program.version,
+      .program = program.file,
+      .publisher = program.publisher,
       .link_schemes = context.deep_link_schemes,
       .folders = folders,
       .secrets = std::make_shared<LateSecretStore>(folders.local_data / "secrets"),
@@ -125,4 +132,9 @@ int run(std::vector<std::string> arguments) {
 
 }  // namespace
 
-int main(int count, char** arguments) { leave(run({arguments + 1, arguments + count})); }
+int main(int count, char** arguments) {
+  auto file = update::running_file();
+  int code = run(file, {arguments + 1, arguments + count});
+  if (code == app::restart_code) app::start_again(file, {});
+  leave(code);
+}

@@ -1,68 +1,152 @@
 #include "platform/https_client.h"
 
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
 #include <boost/asio/as_tuple.hpp>
-#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/ssl/host_name_verification.hpp>
 #include <boost/beast/core.hpp>
 #include <boost/beast/ssl.hpp>
-#include <boost/url.hpp>
+
+#include "platform/web_address.h"
+#include "rt/look_up.h"
+#include "rt/race.h"
 
 namespace vostel::platform {
 
 namespace asio = boost::asio;
 namespace beast = boost::beast;
-using asio::ip::tcp;
+using boost::system::error_code;
+using namespace std::chrono_literals;
 
 namespace {
 
 constexpr auto waited = asio::as_tuple(asio::use_awaitable);
 
-std::unexpected<Error> failed(std::string_view what, const boost::system::error_code& error) {
-  if (error == beast::error::timeout) return fail("The server did not answer in time.", std::string(what));
-  return fail("The server could not be reached.", std::string(what) + ": " + error.message());
+/// Servers close connections that rest, some after five seconds.
+constexpr auto surely_open = 2s;
+constexpr size_t most_idle = 4;  ///< to one server
+
+HttpError silent(std::string_view what, bool connected) {
+  return {{"The server did not answer in time.", std::string(what)}, connected};
+}
+HttpError failed(std::string_view what, const error_code& error, bool connected) {
+  if (error == beast::error::timeout) return silent(what, connected);
+  return {{"The server could not be reached.", fmt::format("{}: {}", what, error.message())}, connected};
+}
+
+/// Whether a second time changes nothing more (RFC 9110, 9.2.2).
+bool repeatable(http::verb method) {
+  using enum http::verb;
+  static constexpr http::verb harmless[] = {get, head, options, put, delete_};
+  return std::ranges::find(harmless, method) != std::end(harmless);
+}
+
+/// Makes a socket tell how it gets on. While both sides are silent the system asks every 20 seconds whether
+/// the other is still there. And it takes no more to send than it sends soon: else a slow upload would look
+/// sent, and then silent.
+void watch_progress(int socket) {
+  static constexpr std::tuple<int, int, int> options[] = {
+      {SOL_SOCKET, SO_KEEPALIVE, 1},
+      {IPPROTO_TCP, TCP_KEEPIDLE, 20},
+      {IPPROTO_TCP, TCP_KEEPINTVL, 20},
+      {IPPROTO_TCP, TCP_KEEPCNT, 1},
+      {IPPROTO_TCP, TCP_NOTSENT_LOWAT, 128 << 10},
+  };
+  for (auto [level, name, value] : options) ::setsockopt(socket, level, name, &value, sizeof value);
+}
+
+/// Tries each address for its share of the time: some networks swallow what goes to one kind of them.
+Task<error_code> connect_socket(asio::ip::tcp::socket& socket, std::vector<asio::ip::tcp::endpoint> addresses,
+                                std::chrono::milliseconds limit) {
+  error_code error = asio::error::host_not_found;
+  for (auto& address : addresses) {
+    socket.close(error);
+    auto tried = co_await rt::within(limit / addresses.size(), socket.async_connect(address, waited));
+    error = tried ? std::get<0>(*tried) : beast::error::timeout;
+    if (!error) break;
+  }
+  co_return error;
+}
+
+Task<Result<std::unique_ptr<TlsStream>, HttpError>> connect_to(asio::ssl::context& tls, std::string host,
+                                                               uint16_t port,
+                                                               std::chrono::milliseconds limit) {
+  auto found = co_await rt::look_up(host, port);
+  if (!found) co_return std::unexpected(failed("resolving " + host, found.error(), false));
+
+  auto stream = std::make_unique<TlsStream>(co_await asio::this_coro::executor, tls);
+  auto& socket = beast::get_lowest_layer(*stream).socket();
+  if (auto error = co_await connect_socket(socket, std::move(*found), limit))
+    co_return std::unexpected(failed("connecting to " + host, error, false));
+  socket.set_option(asio::ip::tcp::no_delay(true));
+  watch_progress(socket.native_handle());
+
+  stream->set_verify_callback(asio::ssl::host_name_verification(host));
+  SSL_set_tlsext_host_name(stream->native_handle(), host.c_str());
+  if (auto [error] = co_await stream->async_handshake(asio::ssl::stream_base::client, waited); error)
+    co_return std::unexpected(failed("TLS with " + host, error, false));
+  co_return stream;
 }
 
 }  // namespace
 
 class HttpsClient::Connection {
  public:
-  Connection(const rt::Executor& executor, asio::ssl::context& tls) : stream(executor, tls) {}
+  explicit Connection(std::unique_ptr<TlsStream> stream) : stream_(std::move(stream)) {}
 
   struct Failure {
-    Error error;
-    bool closed = false;  ///< before anything of an answer had come
+    HttpError error;
+    bool lost = false;  ///< before anything of an answer had come
   };
+  using Request = http::request<http::vector_body<uint8_t>>;
 
-  Task<Result<HttpResponse, Failure>> exchange(const http::request<http::vector_body<uint8_t>>& request,
-                                               size_t largest_answer, std::chrono::seconds silence_limit) {
-    auto lost = [](std::string_view what, const boost::system::error_code& error, bool answered = false) {
-      return std::unexpected(
-          Failure{failed(what, error).error(), !answered && error != beast::error::timeout});
+  Task<Result<HttpResponse, Failure>> exchange(const Request& request, size_t largest_answer,
+                                               std::chrono::milliseconds silence_limit) {
+    auto lost = [](std::string_view what, const error_code& error, bool answered = false) {
+      return std::unexpected(Failure{failed(what, error, true), !answered && error != beast::error::timeout});
     };
-    beast::get_lowest_layer(stream).expires_after(silence_limit);
-    if (auto [error, size] = co_await http::async_write(stream, request, waited); error)
-      co_return lost("sending", error);
+    auto& socket = beast::get_lowest_layer(*stream_);
+    http::request_serializer<http::vector_body<uint8_t>> serializer(request);
+    while (!serializer.is_done()) {
+      socket.expires_after(silence_limit);
+      if (auto [error, size] = co_await http::async_write_some(*stream_, serializer, waited); error)
+        co_return lost("sending", error);
+    }
 
     http::response_parser<http::vector_body<uint8_t>> parser;
     parser.body_limit(largest_answer);
     if (request.method() == http::verb::head) parser.skip(true);
     while (!parser.is_done()) {
-      beast::get_lowest_layer(stream).expires_after(silence_limit);
-      if (auto [error, size] = co_await http::async_read_some(stream, buffer, parser, waited); error) {
+      socket.expires_after(silence_limit);
+      if (auto [error, size] = co_await http::async_read_some(*stream_, buffer_, parser, waited); error) {
         if (error == http::error::body_limit)
-          co_return std::unexpected(Failure{Error{"The server's answer is too large."}});
+          co_return std::unexpected(Failure{{{"The server's answer is too large."}, true}});
         co_return lost("receiving", error, parser.got_some());
       }
     }
-    beast::get_lowest_layer(stream).expires_never();
+    socket.expires_never();
     auto response = parser.release();
-    reusable = response.keep_alive();
+    reusable_ = response.keep_alive();
+    resting_since_ = std::chrono::steady_clock::now();
     co_return HttpResponse{response.result_int(), std::move(response.base()), std::move(response.body())};
   }
 
-  beast::ssl_stream<beast::tcp_stream> stream;
-  beast::flat_buffer buffer;
-  bool reusable = false;
+  bool reusable() const { return reusable_; }
+
+  /// Whether the server has hardly had the time to close it, and hasn't.
+  bool is_surely_open() const {
+    char next;
+    int socket = beast::get_lowest_layer(*stream_).socket().native_handle();
+    return std::chrono::steady_clock::now() - resting_since_ < surely_open &&
+           ::recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN;
+  }
+
+ private:
+  std::unique_ptr<TlsStream> stream_;
+  beast::flat_buffer buffer_;
+  bool reusable_ = false;
+  std::chrono::steady_clock::time_point resting_since_;
 };
 
 HttpsClient::HttpsClient(Options options)
@@ -77,58 +161,47 @@ HttpsClient::HttpsClient(Options options)
 
 HttpsClient::~HttpsClient() = default;
 
-Task<Result<std::unique_ptr<HttpsClient::Connection>>> HttpsClient::connect(std::string host,
-                                                                            std::string port) {
-  auto executor = co_await asio::this_coro::executor;
-  auto connection = std::make_unique<Connection>(executor, tls_);
-  auto& socket = beast::get_lowest_layer(connection->stream);
-  socket.expires_after(options_.connect_limit);
-
-  tcp::resolver resolver(executor);
-  auto [unknown, addresses] = co_await resolver.async_resolve(host, port, waited);
-  if (unknown) co_return failed("resolving " + host, unknown);
-  if (auto [error, address] = co_await socket.async_connect(addresses, waited); error)
-    co_return failed("connecting to " + host, error);
-  socket.socket().set_option(tcp::no_delay(true));
-
-  connection->stream.set_verify_callback(asio::ssl::host_name_verification(host));
-  SSL_set_tlsext_host_name(connection->stream.native_handle(), host.c_str());
-  if (auto [error] = co_await connection->stream.async_handshake(asio::ssl::stream_base::client, waited);
-      error)
-    co_return failed("TLS with " + host, error);
-  co_return connection;
+Task<Result<std::unique_ptr<TlsStream>, HttpError>> HttpsClient::connect(boost::urls::url_view server) {
+  std::string host = server.host_address();
+  uint16_t port = server.has_port() ? server.port_number() : 443;
+  auto connected =
+      co_await rt::within(options_.connect_limit, connect_to(tls_, host, port, options_.connect_limit));
+  if (!connected) co_return std::unexpected(silent("connecting to " + host, false));
+  co_return std::move(*connected);
 }
 
-Task<Result<HttpResponse>> HttpsClient::send(HttpRequest request) {
-  auto url = boost::urls::parse_uri(request.url);
-  if (!url || url->scheme() != "https" || url->host().empty())
-    co_return fail("This is not an address of a server.");
-  std::string host = url->host_address(), port = url->has_port() ? std::string(url->port()) : "443";
-  std::string place = host + ":" + port;
+std::unique_ptr<HttpsClient::Connection> HttpsClient::take_idle(const std::string& place, http::verb method) {
+  while (auto kept = idle_.extract(place))
+    if (repeatable(method) || kept.mapped()->is_surely_open()) return std::move(kept.mapped());
+  return nullptr;
+}
 
-  std::string target(url->encoded_path().empty() ? "/" : std::string_view(url->encoded_path()));
-  if (url->has_query()) target += "?" + std::string(url->encoded_query());
-  http::request<http::vector_body<uint8_t>> message(request.method, target, 11);
-  message.set(http::field::host, std::string_view(url->encoded_host_and_port()));
+Task<Result<HttpResponse, HttpError>> HttpsClient::send(HttpRequest request) {
+  auto address = read_web_address(request.url);
+  if (!address || address->scheme() != "https")
+    co_return std::unexpected(HttpError{{"This is not the address of an HTTPS server."}});
+  std::string place(address->encoded_host_and_port());
+
+  Connection::Request message(request.method, std::string_view(address->encoded_target()), 11);
+  message.set(http::field::host, place);
   for (auto& [name, value] : request.headers) message.set(name, value);
   message.body() = std::move(request.body);
   message.prepare_payload();
 
   for (;;) {
-    std::unique_ptr<Connection> connection;
-    auto kept = idle_.extract(place);
-    if (kept)
-      connection = std::move(kept.mapped());
-    else
-      connection = CO_TRY(co_await connect(host, port));
+    auto connection = take_idle(place, request.method);
+    bool rested = connection != nullptr;
+    if (!rested) connection = std::make_unique<Connection>(CO_TRY(co_await connect(*address)));
 
     auto response = co_await connection->exchange(message, request.largest_answer, options_.silence_limit);
     if (response) {
-      if (connection->reusable) idle_.emplace(place, std::move(connection));
+      if (connection->reusable() && idle_.count(place) < most_idle)
+        idle_.emplace(place, std::move(connection));
       co_return std::move(*response);
     }
     // A server may close a connection that rested just as we use it again.
-    if (!kept || !response.error().closed) co_return std::unexpected(std::move(response.error().error));
+    if (!rested || !repeatable(request.method) || !response.error().lost)
+      co_return std::unexpected(std::move(response.error().error));
   }
 }
 

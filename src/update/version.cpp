@@ -1,6 +1,7 @@
 #include "update/version.h"
 
 #include <algorithm>
+#include <regex>
 
 namespace vostel::update {
 namespace {
@@ -32,11 +33,23 @@ std::weak_ordering compare_lists(std::string_view a, std::string_view b) {
 
 }  // namespace
 
+bool is_version(std::string_view text) {
+  static const std::regex form(
+      R"((0|[1-9]\d*)\.(0|[1-9]\d*)\.(0|[1-9]\d*))"
+      R"((-(0|[1-9]\d*|\d*[a-zA-Z-][0-9a-zA-Z-]*)(\.(0|[1-9]\d*|\d*[a-zA-Z-][0-9a-zA-Z-]*))*)?)"
+      R"((\+[0-9a-zA-Z-]+(\.[0-9a-zA-Z-]+)*)?)");
+  return text.size() <= 200 && std::regex_match(text.begin(), text.end(), form);
+}
+
 std::weak_ordering compare_versions(std::string_view a, std::string_view b) {
-  a = take_until(a, '+');  // what follows tells builds apart, not versions
-  b = take_until(b, '+');
-  if (auto order = compare_lists(take_until(a, '-'), take_until(b, '-')); order != 0) return order;
-  if (a.empty() || b.empty()) return a.empty() <=> b.empty();
+  auto core_of_a = take_until(a, '+'), core_of_b = take_until(b, '+');
+  if (auto order = compare_lists(take_until(core_of_a, '-'), take_until(core_of_b, '-')); order != 0)
+    return order;
+  // What follows "-" comes before the version that it names, what follows "+" after it.
+  if (core_of_a.empty() || core_of_b.empty()) {
+    if (auto order = core_of_a.empty() <=> core_of_b.empty(); order != 0) return order;
+  }
+  if (auto order = compare_lists(core_of_a, core_of_b); order != 0) return order;
   return compare_lists(a, b);
 }
 

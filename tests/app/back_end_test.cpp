@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <ranges>
 #include <sstream>
@@ -6,6 +6,7 @@
 #include "base/file.h"
 
 #include "support/backend.h"
+#include "support/terminal_page.h"
 
 namespace vostel {
 namespace {
@@ -43,6 +44,18 @@ TEST(BackEnd, HasTheCommandsThatPagesKnow) {
     ASSERT_TRUE(expected.contains(name)) << name;
     EXPECT_EQ(windows, expected.at(name)) << name;
   }
+}
+
+TEST(BackEnd, KnowsWhatARestartWouldCutOff) {
+  test::TerminalPage page;
+  auto terminals = [&] {
+    return page.backend.call("update_get_runtime_activity_snapshot").at("activeSshSessions");
+  };
+  EXPECT_EQ(terminals(), 0);
+  page.connect("s1");
+  EXPECT_EQ(terminals(), 1);
+  page.backend.call("process.restart");
+  EXPECT_THAT(page.backend.desk().take_record(), testing::Contains("quit 256"));
 }
 
 TEST(BackEnd, TellsThePagesOfALinkOfOurs) {

@@ -4,15 +4,20 @@
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ssl.hpp>
+#include <boost/beast.hpp>
+#include <boost/beast/ssl.hpp>
 
 #include "rt/threads.h"
 #include "support/server_tls.h"
+#include "support/silent_name.h"
 
 namespace vostel::platform {
 namespace {
 
 namespace asio = boost::asio;
+namespace beast = boost::beast;
 using asio::ip::tcp;
+using boost::system::error_code;
 using namespace std::chrono_literals;
 
 /// A server that reads a request and sends the next of its answers; an empty one closes the connection, "..."
@@ -25,17 +30,25 @@ class Server {
 
   Task<> serve() {
     while (next_ < answers_.size()) {
-      asio::ssl::stream<tcp::socket> stream(co_await acceptor_.async_accept(asio::use_awaitable),
+      beast::ssl_stream<tcp::socket> stream(co_await acceptor_.async_accept(asio::use_awaitable),
                                             tls_.context);
+      stream.next_layer().set_option(asio::socket_base::receive_buffer_size(256 << 10));
       ++connections;
       constexpr auto waited = asio::as_tuple(asio::use_awaitable);
       if (auto [error] = co_await stream.async_handshake(asio::ssl::stream_base::server, waited); error)
         continue;
-      for (std::string request;;) {
-        auto [error, size] =
-            co_await asio::async_read_until(stream, asio::dynamic_buffer(request), "\r\n\r\n", waited);
+      beast::flat_buffer buffer;
+      buffer.reserve(16 << 10);
+      for (;;) {
+        http::request_parser<http::string_body> request;
+        request.body_limit(boost::none);
+        error_code error;
+        while (!request.is_done() && !error) {
+          co_await rt::sleep_for(pace);
+          std::tie(error, std::ignore) = co_await http::async_read_some(stream, buffer, request, waited);
+        }
         if (error || next_ == answers_.size()) break;
-        request.erase(0, size);
+        requests += std::string(request.get().method_string()) + " ";
         auto& answer = answers_[next_++];
         if (answer.empty()) break;
         if (answer == "...") co_await rt::sleep_for(1h);
@@ -48,7 +61,10 @@ class Server {
     return "https://localhost:" + std::to_string(acceptor_.local_endpoint().port()) + "/a?b=c";
   }
   const std::string& trusted() const { return tls_.certificate; }
+
+  std::chrono::milliseconds pace{0};  ///< before each piece of a request that it reads
   int connections = 0;
+  std::string requests;  ///< the methods of all that came whole
 
  private:
   std::vector<std::string> answers_;
@@ -82,6 +98,51 @@ TEST(HttpsClient, KeepsConnectionsAndShowsRedirects) {
   }());
 }
 
+TEST(HttpsClient, RepeatsOnlyWhatDoesNoHarmTwice) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await asio::this_coro::executor;
+    Server server(executor, {answer("200 OK", "one"), "", answer("200 OK", "two"), "", answer("200 OK", "")});
+    rt::spawn(executor, server.serve());
+    HttpsClient client({.trusted_certificate = server.trusted()});
+    auto send = [&](http::verb method) { return client.send({.method = method, .url = server.url()}); };
+    EXPECT_TRUE(co_await send(http::verb::get));
+    auto lost = co_await send(http::verb::post);  // the server may have done what it was asked for
+    EXPECT_EQ(lost ? "answered" : lost.error().text, "The server could not be reached.");
+    EXPECT_TRUE(co_await send(http::verb::post));
+    EXPECT_TRUE(co_await send(http::verb::put));
+    EXPECT_EQ(server.requests, "GET POST POST PUT PUT ");
+  }());
+}
+
+TEST(HttpsClient, WaitsForSlowUploadsThatGetOn) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await asio::this_coro::executor;
+    Server server(executor, {answer("200 OK", "")});
+    server.pace = 2ms;
+    rt::spawn(executor, server.serve());
+    HttpsClient client({.silence_limit = 300ms, .trusted_certificate = server.trusted()});
+    auto begun = std::chrono::steady_clock::now();
+    auto answer =
+        co_await client.send({.method = http::verb::post, .url = server.url(), .body = Bytes(8 << 20)});
+    EXPECT_TRUE(answer) << answer.error().detail;
+    EXPECT_GT(std::chrono::steady_clock::now() - begun, 600ms);
+  }());
+}
+
+TEST(HttpsClient, ASilentNameServerCountsAgainstTheLimitAndHoldsUpNobodyElse) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await asio::this_coro::executor;
+    Server server(executor, {answer("200 OK", "")});
+    rt::spawn(executor, server.serve());
+    HttpsClient client({.connect_limit = 500ms, .trusted_certificate = server.trusted()});
+    auto begun = std::chrono::steady_clock::now();
+    auto unknown = co_await client.send({.url = "https://" + std::string(test::silent_name)});
+    EXPECT_EQ(unknown.error().text, "The server did not answer in time.");
+    EXPECT_TRUE(co_await client.send({.url = server.url()}));
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 1500ms);
+  }());
+}
+
 TEST(HttpsClient, RefusesStrangersSilenceAndTooMuch) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
@@ -89,11 +150,13 @@ TEST(HttpsClient, RefusesStrangersSilenceAndTooMuch) {
     rt::spawn(executor, server.serve());
     HttpsClient unaware;
     EXPECT_FALSE(co_await unaware.send({.url = server.url()}));
-    HttpsClient client({.silence_limit = 1s, .trusted_certificate = server.trusted()});
+    HttpsClient client({.silence_limit = 300ms, .trusted_certificate = server.trusted()});
     auto large = co_await client.send({.url = server.url(), .largest_answer = 9});
     EXPECT_EQ(large.error().text, "The server's answer is too large.");
     auto silent = co_await client.send({.url = server.url()});
     EXPECT_EQ(silent.error().text, "The server did not answer in time.");
+    EXPECT_TRUE(silent.error().connected);
+    EXPECT_FALSE((co_await client.send({.url = "https://localhost:1/"})).error().connected);
     EXPECT_FALSE(co_await client.send({.url = "http://localhost/"}));
   }());
 }

@@ -1,10 +1,13 @@
-// vostel-bridge [FOLDER]: the back end without windows, for scripts and people with a shell.
+// vostel-bridge [FOLDER [RELEASE]]: the back end without windows, for scripts and people with a shell.
 //
 // Each line of standard input is a call, {"id":1,"cmd":"system_os_label","args":{}}, answered by
 // {"id":1,"ok":…} or
 // {"id":1,"error":"…"}; events come as {"event":"…","payload":…}, bytes among them as base64 text under
 // "bytes". What it keeps lies in FOLDER, or in a new one that is gone with it. A security key of software is
 // plugged in, and touched whenever it wants to be.
+//
+// RELEASE makes it one release among others: a JSON object with its version, its own file, what
+// update/program.h says of its publisher, and the certificate of their service.
 
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
@@ -13,7 +16,9 @@
 #include <iostream>
 
 #include "app/back_end.h"
+#include "app/former_release.h"
 #include "app/log_file.h"
+#include "app/restart.h"
 #include "base/encoding.h"
 #include "desk/context.h"
 #include "desk/recording_desk.h"
@@ -21,6 +26,11 @@
 #include "support/temp_folder.h"
 
 using namespace vostel;
+
+struct Release {
+  std::string version, file, api, updaterKey, manifestKeys, certificate;
+};
+BOOST_DESCRIBE_STRUCT(Release, (), (version, file, api, updaterKey, manifestKeys, certificate))
 
 namespace {
 
@@ -54,13 +64,23 @@ int main(int count, char** arguments) {
   std::condition_variable all_answered;
   int open_calls = 0;
   auto context = desk::generate_context(desk::Assets({}), {});
+  Release release{.version = context.version};
+  if (count > 2) release = record::from_json<Release>(record::parse(arguments[2]).value()).value();
+  update::Program program{
+      release.version, release.file, folder, {release.api, release.updaterKey, release.manifestKeys}};
+  platform::HttpsClient::Options https{.trusted_certificate = release.certificate};
+  if (count > 2 && app::take_former_release(program, https)) app::start_again(program.file, {});
+
   app::BackEnd back_end({
       .identifier = context.identifier,
-      .version = context.version,
+      .version = program.version,
+      .program = program.file,
+      .publisher = program.publisher,
       .folders = {folder, folder, folder / "logs"},
       .secrets = platform::open_secret_files(folder / "secrets"),
       .desk = std::make_shared<desk::RecordingDesk>(),
       .deliver = print_event,
+      .https = https,
       .security_keys = std::make_shared<test::SoftwareKeyPort>(std::vector{test::SoftwareKey()}),
   });
 

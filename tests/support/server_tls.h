@@ -10,7 +10,7 @@ struct ServerTls {
   ServerTls();
 
   boost::asio::ssl::context context{boost::asio::ssl::context::tls_server};
-  std::string certificate;  ///< PEM
+  std::string certificate, key;  ///< PEM
 };
 
 }  // namespace vostel::test

@@ -21,6 +21,8 @@ class WebServer {
   struct Answer {
     unsigned status = 200;
     std::string body;
+    enum class Manner { plain, silent, endless } manner = Manner::plain;
+    std::map<std::string, std::string> headers = {};
   };
 
   explicit WebServer(std::function<Answer(const Request&)> answer) : answer_(std::move(answer)) {
@@ -52,10 +54,23 @@ class WebServer {
     for (boost::beast::flat_buffer buffer;;) {
       Request request;
       if (auto [error, size] = co_await http::async_read(stream, buffer, request, waited); error) co_return;
-      auto [status, body] = answer_(request);
+      auto [status, body, manner, headers] = answer_(request);
+      if (manner == Answer::Manner::silent) co_await rt::sleep_for(std::chrono::hours(1));
+      if (manner == Answer::Manner::endless) co_return co_await write_for_ever(stream);
       http::response<http::string_body> response(static_cast<http::status>(status), 11, std::move(body));
+      for (auto& [name, value] : headers) response.set(name, value);
       response.prepare_payload();
       if (auto [error, size] = co_await http::async_write(stream, response, waited); error) co_return;
+    }
+  }
+
+  static Task<> write_for_ever(rt::asio::ssl::stream<Socket>& stream) {
+    std::string piece = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+    for (;;) {
+      auto [error, size] = co_await rt::asio::async_write(stream, rt::asio::buffer(piece),
+                                                          rt::asio::as_tuple(rt::asio::use_awaitable));
+      if (error) co_return;
+      piece = "1000\r\n" + std::string(0x1000, 'x') + "\r\n";
     }
   }
 

@@ -71,7 +71,7 @@ TEST(Versions, NewerOnesAreGreater) {
       EXPECT_EQ(compare_versions(a, b), std::find(std::begin(ascending), std::end(ascending), a) <=>
                                             std::find(std::begin(ascending), std::end(ascending), b))
           << a << " and " << b;
-  EXPECT_TRUE(compare_versions("1.0.0+5", "1.0.0") == 0);
+  EXPECT_TRUE(compare_versions("1.0.0+5", "1.0.0") > 0);
 }
 
 }  // namespace

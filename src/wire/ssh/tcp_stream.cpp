@@ -4,8 +4,8 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/write.hpp>
 
+#include "rt/look_up.h"
 #include "rt/race.h"
-#include "rt/signal.h"
 
 namespace vostel::wire {
 namespace {
@@ -95,33 +95,6 @@ class TcpStream : public ByteStream {
   Socket socket_;
 };
 
-using Addresses = tcp::resolver::results_type;
-
-/// A look-up can't be interrupted, and takes long when the name server is silent. So it goes on by itself
-/// when whoever asked gives up.
-Task<std::tuple<error_code, Addresses>> look_up(std::string host, uint16_t port) {
-  std::string service = std::to_string(port);
-  error_code is_name;
-  auto address = asio::ip::make_address(host, is_name);
-  if (!is_name)
-    co_return std::tuple(error_code(), Addresses::create(tcp::endpoint(address, port), host, service));
-
-  struct LookUp {
-    explicit LookUp(const rt::Executor& executor) : resolver(executor), done(executor) {}
-    tcp::resolver resolver;
-    std::optional<std::tuple<error_code, Addresses>> result;
-    rt::Signal done;
-  };
-  auto executor = co_await asio::this_coro::executor;
-  auto look_up = std::make_shared<LookUp>(executor);
-  look_up->resolver.async_resolve(host, service, [look_up](error_code error, Addresses addresses) {
-    look_up->result.emplace(error, std::move(addresses));
-    look_up->done.notify_all();
-  });
-  while (!look_up->result) co_await look_up->done.wait();
-  co_return *look_up->result;
-}
-
 }  // namespace
 
 Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string host, uint16_t port,
@@ -131,15 +104,14 @@ Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string h
     return StreamError{StreamError::Kind::timed_out,
                        fmt::format("No answer {}within {} seconds", who, limit.count())};
   };
-  auto found = co_await rt::within(limit, look_up(std::move(host), port));
+  auto found = co_await rt::within(limit, rt::look_up(std::move(host), port));
   if (!found) co_return std::unexpected(silent("of the name server "));
-  auto& [unknown, addresses] = *found;
-  if (unknown) co_return failed(unknown);
+  if (!*found) co_return failed(found->error());
 
   StreamError last{StreamError::Kind::name_not_found, "The name has no address"};
-  for (const auto& address : addresses) {
+  for (const auto& address : **found) {
     tcp::socket socket(executor);
-    auto connected = co_await rt::within(limit, socket.async_connect(address.endpoint(), as_result));
+    auto connected = co_await rt::within(limit, socket.async_connect(address, as_result));
     if (!connected) {
       last = silent("");
     } else if (auto [error] = *connected; error) {

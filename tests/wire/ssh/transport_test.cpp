@@ -9,12 +9,14 @@
 #include "rt/threads.h"
 #include "scripted_server.h"
 #include "support/process_stream.h"
+#include "support/silent_name.h"
 #include "wire/ssh/tcp_stream.h"
 #include "wire/ssh/transport_core.h"
 
 namespace vostel::wire::ssh {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 /// Asks for the sign-in service, which every server has: the answer shows that both directions have sound
@@ -328,6 +330,20 @@ TEST(TcpStream, TellsWhyItCannotConnect) {
     EXPECT_EQ(refused.error().kind, StreamError::Kind::refused);
     auto unknown = co_await connect_tcp("no-such-host.invalid", 22);
     EXPECT_EQ(unknown.error().kind, StreamError::Kind::name_not_found);
+  }());
+}
+
+TEST(TcpStream, ASilentNameServerHoldsUpNobodyElse) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    for (int other = 0; other < 5; ++other)
+      rt::spawn(executor, []() -> Task<> { (void)co_await connect_tcp(test::silent_name, 22); }());
+    auto begun = std::chrono::steady_clock::now();
+    auto found = co_await connect_tcp("localhost", 1);
+    EXPECT_EQ(found.error().kind, StreamError::Kind::refused);
+    auto silent = co_await connect_tcp(test::silent_name, 22, 1s);
+    EXPECT_EQ(silent.error().kind, StreamError::Kind::timed_out);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 1900ms);
   }());
 }
 

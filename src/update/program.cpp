@@ -1,0 +1,51 @@
+#include "update/program.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace vostel::update {
+
+fs::path running_file() {
+  std::error_code unknown;
+  return fs::read_symlink("/proc/self/exe", unknown);
+}
+
+Result<void> require_updates(const Program& program) {
+  if (program.publisher.updater_key.empty() || program.publisher.manifest_keys.empty())
+    return fail("This build of vostel takes no updates: it has no keys to check them with.");
+  if (::access(program.file.c_str(), F_OK) != 0 || ::access(program.file.parent_path().c_str(), W_OK) != 0)
+    return fail(fmt::format("vostel may not replace its own file {}. Update it the way it was installed.",
+                            program.file.native()));
+  return {};
+}
+
+Result<void> install(const Program& program, ByteView release) {
+  auto failed = [] { return fail(std::strerror(errno)); };
+  struct stat old;
+  if (::stat(program.file.c_str(), &old) != 0) return failed();
+
+  fs::path beside = program.file;
+  beside += ".update";
+  TRY(write_file(beside, release, 0700));
+  // Only root can give a file away; for others the release is theirs from now on.
+  if ((::chown(beside.c_str(), old.st_uid, old.st_gid) != 0 && errno != EPERM) ||
+      ::chmod(beside.c_str(), old.st_mode & 0777) != 0 ||
+      ::rename(beside.c_str(), program.file.c_str()) != 0) {
+    auto error = failed();
+    ::unlink(beside.c_str());
+    return error;
+  }
+  if (int folder = ::open(program.file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+      folder >= 0) {
+    ::fsync(folder);
+    ::close(folder);
+  }
+  return {};
+}
+
+}  // namespace vostel::update

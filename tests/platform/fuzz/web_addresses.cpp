@@ -1,0 +1,12 @@
+#include "platform/web_address.h"
+
+using namespace vostel;
+
+/// An address that has been read reads as itself.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  auto address = platform::read_web_address({reinterpret_cast<const char*>(data), size});
+  if (!address) return 0;
+  auto again = platform::read_web_address(address->buffer());
+  if (!again || again->buffer() != address->buffer()) __builtin_trap();
+  return 0;
+}
