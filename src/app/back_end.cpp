@@ -20,7 +20,10 @@
 #include "connect/connections.h"
 #include "connect/security_key_prompts.h"
 #include "desk/window_commands.h"
-#include "people/team_keys.h"
+#include "people/teams/commands.h"
+#include "people/teams/person_check.h"
+#include "people/teams/team_chains.h"
+#include "people/teams/team_keys.h"
 #include "people/transparency/commands.h"
 #include "people/transparency/key_transparency.h"
 #include "sessions/files/local_commands.h"
@@ -33,6 +36,7 @@
 #include "vault/commands.h"
 #include "vault/host_manager.h"
 #include "vault/parked_copies.h"
+#include "vault/sharing/commands.h"
 #include "vault/vault_manager.h"
 
 namespace vostel::app {
@@ -77,6 +81,7 @@ struct BackEnd::States {
         scope, account::ServerSessions::States{cache, keychain, settings, service});
     scope.make<account::WebSockets>(scope, events, server_sessions, https);
     scope.make<people::TeamKeyManagerState>();
+    scope.make<people::TeamChains>(cache);
     auto& vault = scope.make<vault::VaultManagerState>(scope, kdf_budget);
     auto& hosts = scope.make<vault::HostManagerState>(scope);
     scope.make<vault::FingerprintManagerState>(scope);
@@ -102,6 +107,8 @@ struct BackEnd::States {
   cache::Cache cache;
   account::KeyManagerState key_manager;
   people::KeyTransparency key_transparency;
+  people::PersonCheck person_check{
+      std::bind_front(&people::KeyTransparency::confirm_person_keys, &key_transparency)};
   vault::ParkedCopies parked_copies;
   vault::KdfBudget kdf_budget;
   platform::HidWorker hid_worker;
@@ -116,7 +123,7 @@ struct BackEnd::States {
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          key_manager.pending_export_keys(), key_transparency, parked_copies, hid_worker,
+          key_manager.pending_export_keys(), key_transparency, person_check, parked_copies, hid_worker,
           security_key_prompts, program, run_confirmation, mandatory_gate, log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });
   }
@@ -128,8 +135,8 @@ BackEnd::BackEnd(Surroundings surroundings) {
   for (auto add :
        {desk::add_window_commands, settings::add_commands, update::add_commands, cache::add_commands,
         account::add_commands, account::add_proxy_commands, people::add_transparency_commands,
-        vault::add_commands, connect::add_commands, sessions::add_terminal_commands, sessions::add_commands,
-        app::add_commands, add_link_commands})
+        people::add_team_commands, vault::add_commands, vault::add_sharing_commands, connect::add_commands,
+        sessions::add_terminal_commands, sessions::add_commands, app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(

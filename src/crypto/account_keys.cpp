@@ -87,11 +87,7 @@ Signature sign_entry(const SigningKey& writer, const EntryToSign& entry) {
 }
 
 bool is_signed_by(std::string_view writer, const EntryToSign& entry, std::string_view signature) {
-  auto key = from_base64(writer), signed_with = from_base64(signature);
-  PublicKey public_key;
-  if (!key || !signed_with || key->size() != public_key.size()) return false;
-  std::ranges::copy(*key, public_key.begin());
-  return verify(*signed_with, SignedFields().add_members_of(entry).bytes(), public_key);
+  return verify_text(signature, SignedFields().add_members_of(entry).bytes(), writer);
 }
 
 Result<SignedKeyList> sign_key_list(const SigningKey& signing, const ExchangeKey& exchange,

@@ -68,6 +68,8 @@ bool is_workspace_id(std::string_view id) { return !id.empty() && id.size() <= 1
 
 }  // namespace
 
+bool is_plain_id(std::string_view id) { return !id.empty() && is_bare(id); }
+
 std::string_view entry_type(std::string_view type) {
   for (std::string_view known : {"ssh-key", "identity", "settings"})
     if (type == known) return known;
@@ -89,7 +91,7 @@ Result<std::string, CryptoError> personal_host_binding(std::string_view host_id)
 Result<std::string, CryptoError> team_binding(std::string_view team_id, std::string_view entry_id,
                                               std::string_view type) {
   for (auto [id, what] : {std::pair{team_id, "team id"}, {entry_id, "entry id"}})
-    if (id.empty() || !is_bare(id))
+    if (!is_plain_id(id))
       return refuse(Kind::encryption_failed, fmt::format("A team entry needs a plain {}", what));
   return fmt::format("team_id:{}|entry_id:{}|type:{}|version:1", team_id, entry_id, entry_type(type));
 }
@@ -168,6 +170,11 @@ Result<void, NotBound> check_record_binding(std::string_view text, std::string_v
     return not_this_entry();
   }
   return check_binding(text, record_id);
+}
+
+Result<void, NotBound> check_owner(std::string_view text, std::string_view owner_id) {
+  if (BindingText(text).first("user_id").value_or(owner_id) == owner_id) return {};
+  return not_bound("Entry metadata names another owner");
 }
 
 Result<void, NotBound> check_team_binding(std::string_view text, std::string_view record_id,

@@ -16,6 +16,9 @@ struct NotBound {
   std::string reason;
 };
 
+/// Whether an id can stand in such a text, and be found again in it.
+bool is_plain_id(std::string_view id);
+
 /// "ssh-key", "identity" and "settings" are themselves; everything else is "unknown".
 std::string_view entry_type(std::string_view type);
 
@@ -45,6 +48,9 @@ Result<void, NotBound> check_binding(std::string_view text, std::string_view rec
 
 /// The same for hosts, folders and shared entries: a bare text must be the record's id.
 Result<void, NotBound> check_record_binding(std::string_view text, std::string_view record_id);
+
+/// Whether the text of a personal entry speaks of this owner. One that names none passes.
+Result<void, NotBound> check_owner(std::string_view text, std::string_view owner_id);
 
 /// A team's entry must name its record, its team and, when one is given, its type.
 Result<void, NotBound> check_team_binding(std::string_view text, std::string_view record_id,

@@ -2,6 +2,8 @@
 
 #include <sodium.h>
 
+#include "base/encoding.h"
+
 namespace vostel::crypto {
 namespace {
 
@@ -29,6 +31,12 @@ Signature SigningKey::sign(ByteView message) const {
 bool verify(ByteView signature, ByteView message, const PublicKey& signer) {
   return signature.size() == crypto_sign_BYTES &&
          crypto_sign_verify_detached(signature.data(), message.data(), message.size(), signer.data()) == 0;
+}
+
+bool verify_text(std::string_view signature, ByteView message, std::string_view signer) {
+  auto key = from_base64(signer).and_then(exactly<32>);
+  auto bytes = from_base64(signature);
+  return key && bytes && verify(*bytes, message, *key);
 }
 
 bool is_signing_public_key(const PublicKey& bytes) {

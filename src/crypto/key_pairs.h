@@ -25,6 +25,9 @@ class SigningKey {
 /// False for a signature of another length and for public keys that aren't sound points, too.
 bool verify(ByteView signature, ByteView message, const PublicKey& signer);
 
+/// The same for a public key and a signature in standard base64; a text that isn't counts as not signed.
+bool verify_text(std::string_view signature, ByteView message, std::string_view signer);
+
 /// Whether the bytes are a point that an Ed25519 key can have.
 bool is_signing_public_key(const PublicKey& bytes);
 

@@ -68,6 +68,9 @@ inline constexpr Label
     entry_key_wrap = "cek_wrap|entry:{}",                     // key of a personal entry
     signing_key = "ed25519_signing_key",                      // the account's signing key
     exchange_key = "x25519_private_key",                      // the account's key-exchange key
+    team_key_wrap = "tek_wrap",                               // the account's own copy of a team key
+    team_key_first_use_wrap = "tek_wrap_first_use",           // the same, when its chain was taken on trust
+    team_payload = "team_payload|team_id:{}",                 // name of a team
     team_invite_wrap = "team_invite_v4",                      // team key for an invited member
     entry_share_wrap = "entry_share_v1",                      // entry key for another account
     received_key_wrap = "shared_cek_wrap";                    // the same, once received

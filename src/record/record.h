@@ -207,9 +207,13 @@ Result<T> read_struct(const json::value& value) {
   if constexpr (requires { T::refuses_unknown_keys; }) {
     for (auto& [key, item] : *object) {
       bool known = false;
-      boost::mp11::mp_for_each<Members<T>>(
-          [&](auto member) { known |= key_of(member.name) == std::string_view(key); });
-      if (!known && !error) error = Error{"unknown field `" + std::string(key) + "`"};
+      std::string names;
+      boost::mp11::mp_for_each<Members<T>>([&](auto member) {
+        known |= key_of(member.name) == std::string_view(key);
+        names += (names.empty() ? "`" : ", `") + std::string(key_of(member.name)) + "`";
+      });
+      if (!known && !error)
+        error = Error{"unknown field `" + std::string(key) + "`, expected one of " + names};
     }
   }
   each_member([&](std::string_view key, auto& place) {

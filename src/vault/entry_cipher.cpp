@@ -89,7 +89,7 @@ EntryFault::operator Error() const {
 
 EntryCipher::EntryCipher(const account::KeyManagerState& keys, const people::TeamKeyManagerState& teams) {
   if (auto* session = keys.session()) account_ = {session->user_id, session->data_key.clone()};
-  for (auto& [id, team] : teams.keys()) team_keys_.emplace(id, team.key.clone());
+  for (auto& [id, team] : teams.keys()) team_keys_.emplace(id, team.key().clone());
 }
 
 Task<Result<EntryCipher>> EntryCipher::of(account::Scope& scope, const people::TeamKeyManagerState& teams) {

@@ -5,7 +5,7 @@
 
 #include "account/key_manager.h"
 #include "crypto/entry_seal.h"
-#include "people/team_keys.h"
+#include "people/teams/team_keys.h"
 #include "vault/entry.h"
 
 namespace vostel::vault {

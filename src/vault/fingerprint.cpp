@@ -73,7 +73,7 @@ Result<std::string> compute_lookup_hash(const FingerprintEndpoint& endpoint,
   if (team_id) {
     auto* team = teams.find(*team_id);
     if (!team) return fail("Team key not loaded for team " + *team_id);
-    return crypto::host_lookup_hash(team->key, hostname, port, *team_id);
+    return crypto::host_lookup_hash(team->key(), hostname, port, *team_id);
   }
   if (!keys.session()) return fail("Not logged in");
   return crypto::host_lookup_hash(keys.session()->data_key, hostname, port);

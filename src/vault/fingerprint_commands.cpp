@@ -104,8 +104,8 @@ Task<Result<std::string>> fingerprint_team_write_hostname_hash(
   if (!team)
     co_return std::unexpected(
         crypto::CryptoError{crypto::Kind::key_not_loaded, "Team key not loaded: " + teamId});
-  auto opened = CO_TRY(crypto::open_entry(entry, payloadAad, crypto::EntryOwner::team(team->key)));
-  co_return compute_hostname_hash(opened.payload, teamId, team->key);
+  auto opened = CO_TRY(crypto::open_entry(entry, payloadAad, crypto::EntryOwner::team(team->key())));
+  co_return compute_hostname_hash(opened.payload, teamId, team->key());
 }
 
 }  // namespace

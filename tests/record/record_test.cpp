@@ -67,7 +67,7 @@ TEST(Record, NamesWhatIsWrong) {
   EXPECT_EQ(error_of<Outer>(R"({"name":"a","small":1})"), "missing field `color`");
   EXPECT_EQ(error_of<Outer>(R"({"name":"a","tags":null})"), "invalid type: null, expected a list");
   EXPECT_EQ(error_of<Outer>(R"([])"), "invalid type: a list, expected an object");
-  EXPECT_EQ(error_of<Strict>(R"({"id":"a","other":1})"), "unknown field `other`");
+  EXPECT_EQ(error_of<Strict>(R"({"id":"a","other":1})"), "unknown field `other`, expected one of `id`");
   for (auto number : {"256", "-1", "1.0", "1e1", "\"1\"", "null"})
     EXPECT_NE(error_of<uint8_t>(number), "") << number;
 }

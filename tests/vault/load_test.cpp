@@ -124,7 +124,7 @@ TEST_F(Loading, NothingOfAFormerAccountIsKept) {
 }
 
 TEST_F(Loading, AHostOfATeamTakesCredentialsOfItsTeamOnly) {
-  teams().load("t2", {crypto::Key32::random(), 1, people::Role::viewer});
+  teams().load("t2", {crypto::Key32::random(), 1}, people::Role::viewer);
   load_identities({identity("mine", "x"), identity("t1s", "x", "t1"), identity("t2s", "x", "t2")});
   auto refusal = [&](const std::string& id, std::optional<std::string> team) {
     auto credential = state().host_credential(id, team);

@@ -39,7 +39,7 @@ class Vault : public test::CommandTest {
 
   void sign_in(std::string user_id) {
     keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
-    teams().load("t1", {crypto::Key32::random(), 1, people::Role::maintainer});
+    teams().load("t1", {crypto::Key32::random(), 1}, people::Role::maintainer);
   }
 
   EncryptedEntry seal(std::string id, const json::value& payload, std::string type,

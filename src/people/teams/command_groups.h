@@ -1,0 +1,23 @@
+#pragma once
+
+#include "account/key_manager.h"
+#include "people/teams/team_chains.h"
+#include "people/teams/team_keys.h"
+
+/// What people/teams/commands.cpp puts together, and what its groups share.
+namespace vostel::people {
+
+void add_key_commands(desk::Commands& commands);
+void add_chain_commands(desk::Commands& commands);
+void add_invite_commands(desk::Commands& commands);
+
+/// The signed-in account with a copy of the key that opens what it keeps.
+struct SignedIn {
+  std::string user_id;
+  crypto::Key32 data_key;
+};
+/// Fails with `otherwise` when nobody is signed in.
+Task<Result<SignedIn>> signed_in(account::Scope& scope,
+                                 std::string otherwise = "User not logged in - DEK not available");
+
+}  // namespace vostel::people

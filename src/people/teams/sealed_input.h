@@ -1,0 +1,11 @@
+#pragma once
+
+#include "crypto/seal.h"
+
+namespace vostel::people {
+
+/// Reads a sealed value as a page hands it over. `what` names it in the message about a nonce that isn't 12
+/// bytes.
+Result<crypto::Sealed> read_sealed(const crypto::SealedText& text, std::string_view what);
+
+}  // namespace vostel::people

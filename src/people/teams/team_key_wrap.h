@@ -1,0 +1,53 @@
+#pragma once
+
+#include "crypto/key_pairs.h"
+#include "crypto/seal.h"
+
+/// How a team's key reaches its members: sealed for each of them by who invites them or changes the key, and
+/// from then on kept by each under the data key of their own account.
+namespace vostel::people {
+
+/// What a sealed team key is bound to: it opens only as this version of this team's key, brought in by this
+/// link.
+struct TeamKeyBinding {
+  std::string team_id, link_hash;
+  int32_t version;
+};
+
+/// A team key that an account holds, as the server keeps it for the account.
+struct OwnKeyWrap {
+  std::string encryptedTek, tekNonce;
+  int32_t tekVersion;
+};
+BOOST_DESCRIBE_STRUCT(OwnKeyWrap, (), (encryptedTek, tekNonce, tekVersion))
+
+struct UnwrappedTek {
+  crypto::Key32 key;
+  bool first_use;  ///< the account took its chain on trust, see own_key.h
+};
+
+Result<crypto::Sealed, crypto::CryptoError> wrap_tek(const crypto::Key32& team_key,
+                                                     const crypto::Key32& data_key,
+                                                     const TeamKeyBinding& binding, bool first_use);
+Result<UnwrappedTek, crypto::CryptoError> unwrap_tek(const crypto::Sealed& wrapped,
+                                                     const crypto::Key32& data_key,
+                                                     const TeamKeyBinding& binding);
+
+/// From whom a team key goes to whom.
+struct InviteContext {
+  TeamKeyBinding binding;
+  std::string inviter_id, invitee_id;
+};
+
+/// Seals a team key for another person. `invitee` is that person's public key in base64; whose it really is
+/// must have been asked before.
+Result<crypto::Sealed, crypto::CryptoError> create_invite_blob(const crypto::Key32& team_key,
+                                                               const crypto::ExchangeKey& inviter,
+                                                               std::string_view invitee,
+                                                               const InviteContext& context);
+Result<crypto::Key32, crypto::CryptoError> open_invite_blob(const crypto::SealedText& blob,
+                                                            const crypto::ExchangeKey& invitee,
+                                                            std::string_view inviter,
+                                                            const InviteContext& context);
+
+}  // namespace vostel::people

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "people/teams/new_link.h"
+#include "people/teams/recipients.h"
+#include "people/teams/team_key_wrap.h"
+#include "people/teams/team_keys.h"
+
+namespace vostel::vault {
+
+/// An entry of the team whose key is to be sealed anew. Of known hosts the payload is needed, too: what they
+/// are found by follows from the team's key.
+struct RotateTeamTekEntryInput {
+  std::string kind, id, encryptedCek, cekNonce;
+  std::optional<std::string> encryptedPayload, payloadNonce, payloadAad;
+};
+BOOST_DESCRIBE_STRUCT(RotateTeamTekEntryInput, (),
+                      (kind, id, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
+
+struct RotatedTeamEntry {
+  std::string kind, id, encryptedCek, cekNonce;
+  std::optional<std::string> hostnameHash;  ///< only of known hosts
+};
+BOOST_DESCRIBE_STRUCT(RotatedTeamEntry, (), (kind, id, encryptedCek, cekNonce, hostnameHash))
+
+struct RotatedTeamMember {
+  std::string userId, inviteBlob, inviteBlobNonce;
+};
+BOOST_DESCRIBE_STRUCT(RotatedTeamMember, (), (userId, inviteBlob, inviteBlobNonce))
+
+/// All that a page uploads at once when a team gets a new key.
+struct RotateTeamTekResult {
+  std::vector<RotatedTeamEntry> entries;
+  std::vector<RotatedTeamMember> members;
+  std::string selfEncryptedTek, selfTekNonce;  ///< the account's own copy
+  int32_t newTekVersion;
+  std::string encryptedPayload, payloadNonce;  ///< of the team itself
+  people::TeamKeyLink keyLink;
+  people::ChainVerification verification;
+  /// Known hosts whose payload doesn't open: they can't be found under the new key. Left out when there are
+  /// none.
+  std::optional<std::vector<std::string>> unreadableFingerprints;
+};
+BOOST_DESCRIBE_STRUCT(RotateTeamTekResult, (),
+                      (entries, members, selfEncryptedTek, selfTekNonce, newTekVersion, encryptedPayload,
+                       payloadNonce, keyLink, verification, unreadableFingerprints))
+
+/// A change of a team's key. It owns all that it needs and goes to the blocking pool.
+struct TeamRotation {
+  people::VerifiedChain chain;
+  people::TeamKey team;
+  std::string own_id;
+  crypto::SigningKey signing_key;
+  crypto::ExchangeKey exchange_key;
+  crypto::Key32 data_key;
+  std::vector<RotateTeamTekEntryInput> entries;
+  std::vector<people::KeyRecipient> members;  ///< checked against the chain
+  crypto::SealedText payload;
+
+  struct Outcome {
+    people::TeamKeyVersion key;
+    RotateTeamTekResult result;
+  };
+  /// Makes a new key and seals for it, and with it, all that the old one stood for. One entry that opens with
+  /// none of the team's keys ends it; the error names the entry, so that the page can leave it out.
+  Result<Outcome> run() const;
+
+ private:
+  Result<RotatedTeamEntry> rotate(const RotateTeamTekEntryInput& entry, const crypto::Key32& new_key) const;
+  Result<RotatedTeamMember> invite(const people::KeyRecipient& member, const crypto::Key32& new_key,
+                                   const people::TeamKeyBinding& binding) const;
+  Result<crypto::SealedText> rotate_payload(const crypto::Key32& new_key) const;
+};
+
+}  // namespace vostel::vault
