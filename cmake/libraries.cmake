@@ -10,6 +10,7 @@ find_package(PkgConfig REQUIRED)
 pkg_check_modules(sodium REQUIRED IMPORTED_TARGET libsodium)
 pkg_check_modules(argon2 REQUIRED IMPORTED_TARGET libargon2)
 pkg_check_modules(gtk REQUIRED IMPORTED_TARGET gtk+-3.0)
+pkg_check_modules(epoxy REQUIRED IMPORTED_TARGET epoxy)
 pkg_check_modules(webkit REQUIRED IMPORTED_TARGET webkit2gtk-4.1)
 # It wants every symbol of our program exported, where other libraries would take them for their own.
 set_property(TARGET PkgConfig::webkit PROPERTY INTERFACE_LINK_OPTIONS "")

@@ -40,6 +40,7 @@ class PendingExportKeyStore {
   Result<const crypto::Key32*> recovered(const std::string& flow_id) const;
   Result<crypto::Key32> take_recovered(const std::string& flow_id);
 
+  bool empty() const { return export_keys_.empty() && recovered_.empty(); }
   void clear(const std::string& flow_id);
   void clear_all_except(const std::optional<std::string>& flow_id);
 

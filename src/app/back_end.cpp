@@ -10,10 +10,10 @@
 #include "account/proxies/commands.h"
 #include "account/proxies/web_sockets.h"
 #include "account/server_address.h"
-#include "app/closing.h"
 #include "app/commands.h"
 #include "app/environment.h"
 #include "app/links.h"
+#include "app/shown_sessions.h"
 #include "cache/commands.h"
 #include "connect/commands.h"
 #include "connect/connection_manager.h"
@@ -38,6 +38,8 @@
 #include "vault/parked_copies.h"
 #include "vault/sharing/commands.h"
 #include "vault/vault_manager.h"
+#include "workspace/commands.h"
+#include "workspace/drag.h"
 
 namespace vostel::app {
 namespace {
@@ -54,7 +56,11 @@ struct BackEnd::States {
   explicit States(Surroundings given, const rt::Executor& executor)
       : surroundings(std::move(given)),
         events(surroundings.deliver),
-        closing(*surroundings.desk, executor, [] { return size_t{0}; }),
+        workspace(events, shown_sessions(key_manager)),
+        spare_window(executor, *surroundings.desk),
+        drags(executor, *surroundings.desk, events, workspace),
+        windows(executor, *surroundings.desk, spare_window, workspace, surroundings.main_window,
+                [] { return size_t{0}; }),
         links(events, surroundings.link_schemes),
         files(surroundings.folders.data, executor),
         service(service_of(surroundings.identifier)),
@@ -76,7 +82,8 @@ struct BackEnd::States {
   void make_account_states(account::Scope& scope) {
     settings::Settings settings(files.settings());
     auto& sessions = scope.make<sessions::Sessions>(scope);
-    scope.make<sessions::Terminals>(scope, events, sessions, session_logs);
+    auto& terminals = scope.make<sessions::Terminals>(scope, events, sessions, session_logs);
+    scope.make<ShownAccount>(scope, key_manager, terminals, workspace, windows);
     auto& server_sessions = scope.make<account::ServerSessions>(
         scope, account::ServerSessions::States{cache, keychain, settings, service});
     scope.make<account::WebSockets>(scope, events, server_sessions, https);
@@ -97,7 +104,10 @@ struct BackEnd::States {
 
   Surroundings surroundings;
   desk::Events events;
-  Closing closing;
+  workspace::Workspace workspace;
+  desk::SpareWindow spare_window;
+  workspace::Drags drags;
+  workspace::Windows windows;
   DeepLinks links;
   settings::StoreFiles files;
   account::Service service;
@@ -122,9 +132,10 @@ struct BackEnd::States {
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
-    share(*surroundings.desk, links, files, service, https, keychain, device_keys, cache, key_manager,
-          key_manager.pending_export_keys(), key_transparency, person_check, parked_copies, hid_worker,
-          security_key_prompts, program, run_confirmation, mandatory_gate, log_folders, session_logs);
+    share(*surroundings.desk, events, workspace, spare_window, drags, windows, links, files, service, https,
+          keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(), key_transparency,
+          person_check, parked_copies, hid_worker, security_key_prompts, program, run_confirmation,
+          mandatory_gate, log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });
   }
 };
@@ -132,11 +143,11 @@ struct BackEnd::States {
 BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
-  for (auto add :
-       {desk::add_window_commands, settings::add_commands, update::add_commands, cache::add_commands,
-        account::add_commands, account::add_proxy_commands, people::add_transparency_commands,
-        people::add_team_commands, vault::add_commands, vault::add_sharing_commands, connect::add_commands,
-        sessions::add_terminal_commands, sessions::add_commands, app::add_commands, add_link_commands})
+  for (auto add : {desk::add_window_commands, settings::add_commands, update::add_commands,
+                   cache::add_commands, account::add_commands, account::add_proxy_commands,
+                   people::add_transparency_commands, people::add_team_commands, vault::add_commands,
+                   vault::add_sharing_commands, connect::add_commands, sessions::add_terminal_commands,
+                   sessions::add_commands, workspace::add_commands, app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(
@@ -144,11 +155,11 @@ BackEnd::BackEnd(Surroundings surroundings) {
       {
           .may_call = std::bind_front(&desk::Commands::may_call, &commands_),
           .call = std::bind_front(&BackEnd::call, this),
-          .close_requested = [this](auto& window) { states_->closing.close_requested(window); },
+          .close_requested = [this](auto& window) { states_->windows.close_requested(window); },
           .destroyed =
               [this](auto& window) {
                 states_->key_manager.scope()->get<account::WebSockets>().window_gone(window);
-                states_->closing.destroyed();
+                states_->windows.destroyed(window);
               },
           .focused = {},
       });

@@ -32,6 +32,7 @@ class BackEnd {
     platform::Folders folders;
     std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
+    desk::WindowSpec main_window;
     desk::Events::Deliver deliver;  ///< where events go
     platform::HttpsClient::Options https = {};
     people::KnownLogs key_logs = service_logs();

@@ -58,10 +58,18 @@ void register_links(const desk::ApplicationContext& context) {
   std::_Exit(code);
 }
 
+/// What opens the pages, and the vault behind them, to others.
+void forget_engine_settings() {
+  for (auto* name : {"WEBKIT_INSPECTOR_SERVER", "WEBKIT_INSPECTOR_HTTP_SERVER",
+                     "WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS"})
+    unsetenv(name);
+}
+
 /// The program from its start to its end. Gives the exit code, or restart_code.
 int run(const fs::path& file, std::vector<std::string> arguments) {
   // A WebDriver starts the program with this word, and several of them may run at once.
   bool automation = std::erase(arguments, "--automation") != 0;
+  if (!automation) forget_engine_settings();
 
   auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
   auto folders = platform::Folders::of(context.identifier);
@@ -111,6 +119,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
       .folders = folders,
       .secrets = std::make_shared<LateSecretStore>(folders.local_data / "secrets"),
       .desk = windows,
+      .main_window = context.main_window,
       .deliver = [&](desk::Event event) { windows->deliver(std::move(event)); },
   });
   back_end_ready.set_value(&back_end);

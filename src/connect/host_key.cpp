@@ -186,10 +186,12 @@ class PageAsker::Check {
   Task<Result<void>> ask(HostKeyQuestion question, Refusals refusals) {
     auto limit = asker_.manager_.answer_limit_;
     log.info("[SSH] Waiting for fingerprint confirmation from user ({}s timeout)...", limit.count());
+    desk::Events::Standing standing;
     auto answer = co_await asker_.ask(target_.host_id, [&](const std::string& id) {
       question.questionId = id;
-      states_.events.emit("ssh-fingerprint-mismatch-" + asker_.id(), question);
+      standing = states_.events.emit_standing("ssh-fingerprint-mismatch-" + asker_.id(), question);
     });
+    standing.reset();
     if (answer == Answer::yes) co_return Result<void>();
     auto fill = [seconds = limit.count()](std::string_view text) {
       return fmt::vformat(text, fmt::make_format_args(seconds));

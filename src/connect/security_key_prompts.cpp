@@ -78,7 +78,7 @@ auto SecurityKeyPrompts::ask_once(std::string session_id, std::string device_nam
 
   PinRequired required{id, std::move(session_id), std::move(device_name), {}};
   if (attempts_left) required.attemptsRemaining = *attempts_left;
-  events_.emit("fido2-pin-required", required);
+  auto standing = events_.emit_standing("fido2-pin-required", required);
   while (question.open) co_await question.answered.wait();
   co_return std::move(question.pin);
 }

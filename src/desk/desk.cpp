@@ -70,6 +70,10 @@ std::optional<Window> Desk::find(std::string_view label) const {
 }
 
 void Desk::deliver(Event event) {
+  if (event.stands) {
+    std::erase_if(standing_, [](auto& other) { return other.stands->expired(); });
+    standing_.push_back(event);
+  }
   std::vector<std::string> listening;
   for (auto& [label, events] : listeners_)
     if ((!event.window || *event.window == label) && events.contains(event.name)) listening.push_back(label);
@@ -77,10 +81,10 @@ void Desk::deliver(Event event) {
 }
 
 void Desk::listen(const std::string& label, const std::string& event, bool on) {
-  if (on)
-    listeners_[label].insert(event);
-  else
-    listeners_[label].erase(event);
+  if (!on) return (void)listeners_[label].erase(event);
+  listeners_[label].insert(event);
+  for (auto& standing : standing_)
+    if (standing.name == event && !standing.stands->expired()) carry_out({label}, standing);
 }
 
 bool Desk::may_call(std::string_view window, std::string_view command) const {
@@ -103,6 +107,7 @@ void Desk::new_page(const std::string& label) {
 }
 
 void Desk::focused(const std::string& label) {
+  changed(label, [this](Window& window) { window.raised = ++raises_; });
   on_back_end([this, label] {
     if (hooks_.focused) hooks_.focused(label);
   });

@@ -28,6 +28,15 @@ struct Size {
 };
 struct Colour {
   uint8_t red = 0, green = 0, blue = 0, alpha = 255;
+
+  /// "#" with 3, 6 or 8 hexadecimal digits, a list of 3 or 4 numbers, or an object with the names above.
+  static Result<Colour> from_json(const json::value& value);
+};
+
+/// The pointer, wherever on the desktop it is.
+struct Pointer {
+  Point at;
+  bool pressed = false;  ///< its main button
 };
 
 /// How a new window is made.
@@ -54,6 +63,7 @@ struct Window {
   Size size;
   bool visible = true;
   bool focused = false;
+  uint64_t raised = 0;  ///< the higher, the later it had the focus
   bool minimised = false;
   bool maximised = false;
   bool fullscreen = false;
@@ -70,6 +80,9 @@ struct ToggleMaximise {};
 struct Close {};    ///< as if the user had asked for it: the close hook decides
 struct Destroy {};  ///< at once: the label is free when tell() returns
 struct Drag {};     ///< the window follows the pointer, whose button is down, until the button is released
+struct Restart {    ///< ends the page's process, and with it all that it knew, and shows another page
+  std::string page;
+};
 struct Move {
   Point to;
 };
@@ -86,14 +99,14 @@ struct InTaskbar {
 
 using WindowRequest =
     std::variant<window::Show, window::Hide, window::Focus, window::Minimise, window::Unminimise,
-                 window::ToggleMaximise, window::Close, window::Destroy, window::Drag, window::Move,
-                 window::Resize, window::StayOnTop, window::InTaskbar>;
+                 window::ToggleMaximise, window::Close, window::Destroy, window::Drag, window::Restart,
+                 window::Move, window::Resize, window::StayOnTop, window::InTaskbar>;
 
 /// A question with buttons. Its window is blocked while it's open.
 struct Question {
   std::string title;
   std::string text;
-  std::vector<std::string> buttons;  ///< the first is the one that Enter presses
+  std::vector<std::string> buttons;  ///< the last changes nothing: it has the keyboard, and Enter presses it
   bool warning = false;
   std::optional<std::string> window;  ///< the label of the window it belongs to
 };
@@ -164,6 +177,13 @@ class Desk {
 
   virtual Task<std::string> clipboard_text() = 0;
   virtual void set_clipboard_text(SecureString text) = 0;
+  /// Programs that keep what was on the clipboard are asked to leave this out.
+  virtual void set_clipboard_secret(SecureString text) = 0;
+  /// Takes the secret off the clipboard, if it's still there.
+  virtual void take_back_secret() = 0;
+
+  /// Nothing where the desktop tells that only to the window under the pointer.
+  virtual Task<std::optional<Pointer>> pointer() = 0;
 
   /// Opens an address with the program that the user has chosen for it. Whether a page may open it has been
   /// decided before.
@@ -193,7 +213,9 @@ class Desk {
   Hooks hooks_;
   mutable std::mutex mutex_;
   std::vector<Window> windows_;
+  uint64_t raises_ = 0;
   std::map<std::string, std::set<std::string>> listeners_;  // by window; the back end's thread only
+  std::vector<Event> standing_;                             // the same
 };
 
 }  // namespace vostel::desk

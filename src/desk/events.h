@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -15,6 +16,8 @@ struct Event {
   std::optional<std::string> window;  ///< the label of the one window that gets it, or none for all
   std::string name;
   std::variant<std::string, Bytes> payload;  ///< JSON text, or bytes that reach the page as a Uint8Array
+  bool may_fall_out = false;                 ///< see Events::emit_bytes()
+  std::optional<std::weak_ptr<void>> stands = {};  ///< see Events::emit_standing()
 };
 
 /// Sends events to the pages, in the order of the calls. Used on the back end's thread; what is delivered
@@ -32,9 +35,23 @@ class Events {
   void emit_to(std::string window, std::string name, const T& payload) const {
     deliver_({std::move(window), std::move(name), valid_text(record::to_text(payload))});
   }
-  /// For what is too much for JSON, like terminal output.
+  /// What stays true for a while, like a question that waits for its answer. As long as the result is kept,
+  /// pages that begin to listen get it too.
+  using Standing = std::shared_ptr<void>;
+  template <class T>
+  [[nodiscard]] Standing emit_standing(std::string name, const T& payload) const {
+    auto standing = std::make_shared<char>();
+    deliver_({std::nullopt, std::move(name), record::to_text(payload), false, standing});
+    return standing;
+  }
+  /// For what is too much for JSON, like terminal output. A page that doesn't read isn't kept waiting with
+  /// all of it: an empty payload tells it that from there on some fell out.
   void emit_bytes(std::string name, Bytes payload) const {
-    deliver_({std::nullopt, std::move(name), std::move(payload)});
+    deliver_({std::nullopt, std::move(name), std::move(payload), true});
+  }
+  /// To one window, and whole.
+  void emit_bytes_to(std::string window, std::string name, Bytes payload) const {
+    deliver_({std::move(window), std::move(name), std::move(payload)});
   }
 
  private:

@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include "base/log.h"
+#include "desk/graphics.h"
 #include "desk/origin.h"
 #include "desk/page_script.h"
 #include "desk/page_window.h"
@@ -29,11 +30,42 @@ void keep_hidden_pages_running(WebKitSettings* settings) {
   webkit_feature_list_unref(features);
 }
 
+/// Whether pages can be kept away from everything but themselves. The engine doesn't try first: where its
+/// helper may not do what it needs to, it would end the whole program.
+bool sandbox_works() {
+  const char* attempt[] = {"bwrap",
+                           "--ro-bind",
+                           "/",
+                           "/",
+                           "--proc",
+                           "/proc",
+                           "--dev",
+                           "/dev",
+                           "--unshare-pid",
+                           "--unshare-ipc",
+                           "--unshare-uts",
+                           "--unshare-net",
+                           "true",
+                           nullptr};
+  auto flags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
+  int status = 0;
+  return g_spawn_sync(nullptr, const_cast<char**>(attempt), nullptr, flags, nullptr, nullptr, nullptr,
+                      nullptr, &status, nullptr) &&
+         g_spawn_check_wait_status(status, nullptr);
+}
+
 GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
   GObjectRef<WebKitWebsiteDataManager> data(
       webkit_website_data_manager_new("base-data-directory", (folder / "pages").c_str(),
                                       "base-cache-directory", (folder / "pages" / "cache").c_str(), nullptr));
-  return GObjectRef<WebKitWebContext>(webkit_web_context_new_with_website_data_manager(data.get()));
+  GObjectRef<WebKitWebContext> web(webkit_web_context_new_with_website_data_manager(data.get()));
+  // Or the process of a closed window would be kept for a while, with all that its page knew.
+  webkit_web_context_set_cache_model(web.get(), WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
+  if (sandbox_works())
+    webkit_web_context_set_sandbox_enabled(web.get(), true);
+  else
+    log.warn("[Windows] The pages run without a sandbox: bwrap can't make one here");
+  return web;
 }
 
 void finish(WebKitURISchemeRequest* request, std::optional<Assets::File> file, const std::string& policy) {
@@ -82,6 +114,9 @@ struct PageServer {
 }  // namespace
 
 Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
+  // Under Wayland no window knows its own place, or the pointer when it's elsewhere. Most such desktops run
+  // X11's programs too, and let them know both.
+  gdk_set_allowed_backends("x11,wayland");
   if (!gtk_init_check(nullptr, nullptr)) return fail("There's no display to open a window on.");
   return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
 }
@@ -92,6 +127,9 @@ GtkDesk::GtkDesk(Options options)
       web_(new_web_context(options_.data_folder)),
       settings_(webkit_settings_new()) {
   keep_hidden_pages_running(settings_.get());
+  if (draws_opengl_by_software())
+    webkit_settings_set_hardware_acceleration_policy(settings_.get(),
+                                                     WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   serve_pages();
   load_icon();
   if (options_.automation) allow_automation();
@@ -115,6 +153,7 @@ int GtkDesk::run() {
     signals_.push_back(g_unix_signal_add(signal, asked_to_end, this));
   }
   g_main_loop_run(loop_);
+  clear_secret();
   places_.save();
   // Now and not with this object: open questions still hold tasks of the back end.
   main_thread_->close();
@@ -189,10 +228,12 @@ void GtkDesk::carry_out(const std::string& label, WindowRequest request) {
 }
 
 void GtkDesk::carry_out(const std::vector<std::string>& labels, Event event) {
-  auto script = std::make_shared<const std::string>(event_script(event));
-  main_thread_->post([this, labels, script] {
+  Outbox::Message message{std::make_shared<const std::string>(event_script(event))};
+  if (event.may_fall_out)
+    message.without = std::make_shared<const std::string>(event_script({{}, event.name, Bytes()}));
+  main_thread_->post([this, labels, message] {
     for (auto& window : open_)
-      if (std::ranges::find(labels, window->label()) != labels.end()) window->send(script);
+      if (std::ranges::find(labels, window->label()) != labels.end()) window->send(message);
   });
 }
 

@@ -44,6 +44,9 @@ class GtkDesk : public Desk {
   Task<std::vector<std::filesystem::path>> ask(FileQuestion question) override;
   Task<std::string> clipboard_text() override;
   void set_clipboard_text(SecureString text) override;
+  void set_clipboard_secret(SecureString text) override;
+  void take_back_secret() override;
+  Task<std::optional<Pointer>> pointer() override;
   Task<Result<void>> open_url(std::string url) override;
   void quit(int code) override;
 
@@ -54,6 +57,7 @@ class GtkDesk : public Desk {
   void serve_pages();
   void load_icon();
   void allow_automation();
+  void clear_secret();
 
   void carry_out(WindowSpec spec) override;
   void carry_out(const std::string& label, WindowRequest request) override;
@@ -71,6 +75,7 @@ class GtkDesk : public Desk {
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
   std::vector<unsigned> signals_;
   int exit_code_ = 0;
+  bool secret_on_clipboard_ = false;
 };
 
 }  // namespace vostel::desk

@@ -1,5 +1,7 @@
 // What the desktop does for us besides showing windows: questions, the clipboard, opening addresses.
 
+#include <gdk/gdkx.h>
+
 #include "desk/gtk_desk.h"
 
 namespace vostel::desk {
@@ -39,7 +41,8 @@ GtkWidget* new_dialog(const Question& question, GtkWindow* parent) {
   // GTK puts the last button where the first one is expected.
   for (auto i = question.buttons.size(); i-- > 0;)
     gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
-  gtk_dialog_set_default_response(GTK_DIALOG(dialog), 0);
+  if (!question.buttons.empty())
+    gtk_dialog_set_default_response(GTK_DIALOG(dialog), static_cast<int>(question.buttons.size()) - 1);
   return dialog;
 }
 
@@ -121,6 +124,62 @@ void GtkDesk::set_clipboard_text(SecureString text) {
   main_thread_->post([text = std::move(text)] {
     gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), text.view().data(),
                            static_cast<int>(text.size()));
+  });
+}
+
+void GtkDesk::set_clipboard_secret(SecureString text) {
+  struct Secret {
+    SecureString text;
+    bool& on_clipboard;
+  };
+  enum Form : unsigned { plain, hint };
+  auto give = [](GtkClipboard*, GtkSelectionData* data, unsigned form, void* secret) {
+    static constexpr std::string_view marked = "secret";
+    auto text = form == hint ? marked : static_cast<Secret*>(secret)->text.view();
+    if (form == plain) return (void)gtk_selection_data_set_text(data, text.data(), int(text.size()));
+    gtk_selection_data_set(data, gtk_selection_data_get_target(data), 8,
+                           reinterpret_cast<const guchar*>(text.data()), int(text.size()));
+  };
+  // Also when somebody else copies something.
+  auto gone = [](GtkClipboard*, void* data) {
+    std::unique_ptr<Secret> secret(static_cast<Secret*>(data));
+    secret->on_clipboard = false;
+  };
+  main_thread_->post([this, text = std::move(text), give, gone]() mutable {
+    auto* forms = gtk_target_list_new(nullptr, 0);
+    gtk_target_list_add_text_targets(forms, plain);
+    gtk_target_list_add(forms, gdk_atom_intern_static_string("x-kde-passwordManagerHint"), 0, hint);
+    int count = 0;
+    auto* table = gtk_target_table_new_from_list(forms, &count);
+    auto* secret = new Secret{std::move(text), secret_on_clipboard_};
+    secret_on_clipboard_ = gtk_clipboard_set_with_data(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), table,
+                                                       unsigned(count), give, gone, secret);
+    if (!secret_on_clipboard_) delete secret;
+    gtk_target_table_free(table, count);
+    gtk_target_list_unref(forms);
+  });
+}
+
+void GtkDesk::take_back_secret() {
+  main_thread_->post([this] { clear_secret(); });
+}
+
+void GtkDesk::clear_secret() {
+  if (secret_on_clipboard_) gtk_clipboard_clear(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD));
+}
+
+Task<std::optional<Pointer>> GtkDesk::pointer() {
+  using Answer = std::optional<Pointer>;
+  return main_thread_->result_of<Answer>([](MainThread::Report<Answer> report) {
+    auto* display = gdk_display_get_default();
+    if (!GDK_IS_X11_DISPLAY(display)) return report({});
+    auto* device = gdk_seat_get_pointer(gdk_display_get_default_seat(display));
+    auto* desktop = gdk_screen_get_root_window(gdk_display_get_default_screen(display));
+    Pointer pointer;
+    GdkModifierType buttons{};
+    gdk_window_get_device_position_double(desktop, device, &pointer.at.x, &pointer.at.y, &buttons);
+    pointer.pressed = buttons & GDK_BUTTON1_MASK;
+    report(pointer);
   });
 }
 

@@ -1,6 +1,8 @@
 #include "desk/page_window.h"
 
+#include <linux/close_range.h>
 #include <string.h>
+#include <unistd.h>
 
 #include "base/encoding.h"
 #include "base/log.h"
@@ -14,18 +16,26 @@ namespace {
 
 constexpr Log log{"vostel_lib::desk"};
 
-// Scripts travel to the page's process a few at the same time, joined into pieces of up to this size when
-// they come faster than the page takes them. Larger pieces make nothing faster, and keep the page from
-// painting.
-constexpr size_t piece_size = 512 * 1024;
-constexpr int most_in_flight = 4;
-
 constexpr int most_revivals = 10;  // then it's the page itself that can't live
 
 constexpr double border = 5;  // pixels at the edge of a frameless window by which it's resized
 
 GdkRGBA to_rgba(Colour colour) {
   return {colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
+}
+
+/// The engine hands on to its processes whatever is open: connections to hosts, too.
+void keep_descriptors() { close_range(3, ~0u, CLOSE_RANGE_CLOEXEC); }
+
+/// What shows until the page has painted. It would be the theme's colour, and that's light in most.
+void paint_background(GtkWidget* window, GdkRGBA colour) {
+  GObjectRef<GtkCssProvider> style(gtk_css_provider_new());
+  auto* text = gdk_rgba_to_string(&colour);
+  auto rule = std::string("window { background: ") + text + "; }";
+  g_free(text);
+  gtk_css_provider_load_from_data(style.get(), rule.c_str(), -1, nullptr);
+  gtk_style_context_add_provider(gtk_widget_get_style_context(window), GTK_STYLE_PROVIDER(style.get()),
+                                 GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 }
 
 bool on_some_monitor(const Place& place) {
@@ -62,6 +72,7 @@ void log_first_paint(WebKitWebView* view) {
 
 PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
     : desk_(desk), spec_(std::move(spec)), key_(to_hex(random_bytes(16))) {
+  keep_descriptors();
   build_window();
   build_view();
   watch_window();
@@ -87,6 +98,7 @@ void PageWindow::build_window() {
   GdkGeometry limits{.min_width = static_cast<int>(spec_.smallest.width),
                      .min_height = static_cast<int>(spec_.smallest.height)};
   gtk_window_set_geometry_hints(window_, nullptr, &limits, GDK_HINT_MIN_SIZE);
+  if (spec_.background) paint_background(GTK_WIDGET(window_), to_rgba(*spec_.background));
   if (spec_.position) (*this)(window::Move{*spec_.position});
   if (spec_.on_top) (*this)(window::StayOnTop{true});
   if (!spec_.in_taskbar) (*this)(window::InTaskbar{false});
@@ -168,14 +180,17 @@ void PageWindow::watch_view() {
   };
   auto loading = [](WebKitWebView* view, WebKitLoadEvent event, PageWindow* self) {
     if (event != WEBKIT_LOAD_COMMITTED) return;
+    self->restarting_ = false;
     self->page_ = webkit_web_view_get_uri(view);
     if (Log::enabled(Log::Level::debug)) log_first_paint(view);
     self->desk_.new_page(self->label());
   };
   auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason reason, PageWindow* self) {
+    if (std::exchange(self->restarting_, false)) return;
     log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
               static_cast<int>(reason));
     // Without its page a frameless window couldn't even be closed.
+    keep_descriptors();
     if (self->revivals_++ < most_revivals) webkit_web_view_reload(view);
   };
   // The menu offers going back and reloading, which would lose what the page holds.
@@ -278,33 +293,23 @@ void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* rep
   desk_.call({label()}, std::move(command), std::move(arguments), std::move(answer));
 }
 
-void PageWindow::send(std::shared_ptr<const std::string> script) {
-  outbox_.push_back(std::move(script));
+void PageWindow::send(Outbox::Message message) {
+  outbox_.push(std::move(message));
   send_next();
 }
 
 void PageWindow::send_next() {
-  while (in_flight_ < most_in_flight && !outbox_.empty()) {
-    auto piece = std::move(outbox_.front());
-    outbox_.pop_front();
-    // Small scripts go together.
-    if (!outbox_.empty() && piece->size() + outbox_.front()->size() <= piece_size) {
-      auto joined = std::make_shared<std::string>(*piece);
-      for (; !outbox_.empty() && joined->size() + outbox_.front()->size() <= piece_size; outbox_.pop_front())
-        *joined += *outbox_.front();
-      piece = joined;
-    }
+  while (auto piece = outbox_.next()) {
     // A script fails when its page is gone, and there is nobody to tell then.
     auto done = [](GObject* view, GAsyncResult* result, void* data) {
       std::unique_ptr<std::weak_ptr<PageWindow>> window(static_cast<std::weak_ptr<PageWindow>*>(data));
       if (auto* value = webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(view), result, nullptr))
         g_object_unref(value);
       if (auto self = window->lock()) {
-        self->in_flight_--;
+        self->outbox_.taken();
         self->send_next();
       }
     };
-    in_flight_++;
     webkit_web_view_evaluate_javascript(view_, piece->data(), static_cast<gssize>(piece->size()), nullptr,
                                         nullptr, nullptr, done, new std::weak_ptr(weak_from_this()));
   }
@@ -328,6 +333,14 @@ void PageWindow::operator()(window::ToggleMaximise) {
 }
 
 void PageWindow::operator()(window::Close) { desk_.close_requested(label()); }
+
+void PageWindow::operator()(const window::Restart& restart) {
+  keep_descriptors();
+  outbox_.clear();
+  restarting_ = !desk_.options_.automation;  // a WebDriver would take the end of the process for a crash
+  if (restarting_) webkit_web_view_terminate_web_process(view_);
+  webkit_web_view_load_uri(view_, (std::string(page_origin) + restart.page).c_str());
+}
 
 void PageWindow::operator()(window::Drag) {
   gtk_window_begin_move_drag(window_, GDK_BUTTON_PRIMARY, static_cast<int>(last_press_.x_root),

@@ -1,8 +1,7 @@
 #pragma once
 
-#include <deque>
-
 #include "desk/gtk_desk.h"
+#include "desk/outbox.h"
 
 namespace vostel::desk {
 
@@ -17,7 +16,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   WebKitWebView* view() const { return view_; }
 
   /// Runs a script in the page, after all that were sent before.
-  void send(std::shared_ptr<const std::string> script);
+  void send(Outbox::Message message);
 
   void operator()(window::Show);
   void operator()(window::Hide);
@@ -28,6 +27,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void operator()(window::Close);
   void operator()(window::Destroy) {}
   void operator()(window::Drag);
+  void operator()(const window::Restart& restart);
   void operator()(window::Move move);
   void operator()(window::Resize resize);
   void operator()(window::StayOnTop top);
@@ -59,8 +59,8 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   GdkEventButton last_press_{};
   std::string page_;  // the address of what the window shows now
 
-  std::deque<std::shared_ptr<const std::string>> outbox_;
-  int in_flight_ = 0;
+  Outbox outbox_;
+  bool restarting_ = false;
   int revivals_ = 0;  // of a page whose process had ended by itself
 };
 

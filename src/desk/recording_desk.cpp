@@ -15,6 +15,7 @@ struct InWords {
   std::string operator()(window::Close) const { return "close"; }
   std::string operator()(window::Destroy) const { return "destroy"; }
   std::string operator()(window::Drag) const { return "drag"; }
+  std::string operator()(const window::Restart& restart) const { return "restart " + restart.page; }
   std::string operator()(window::Move move) const { return fmt::format("move {} {}", move.to.x, move.to.y); }
   std::string operator()(window::Resize resize) const {
     return fmt::format("resize {} {}", resize.to.width, resize.to.height);
@@ -53,6 +54,23 @@ Task<std::string> RecordingDesk::clipboard_text() { co_return clipboard_; }
 void RecordingDesk::set_clipboard_text(SecureString text) {
   note("clipboard");
   clipboard_ = text.view();
+}
+
+void RecordingDesk::set_clipboard_secret(SecureString text) {
+  note("clipboard: a secret");
+  clipboard_ = text.view();
+}
+
+void RecordingDesk::take_back_secret() { note("take back the secret"); }
+
+void RecordingDesk::set_pointer(std::optional<Pointer> pointer) {
+  std::lock_guard lock(mutex_);
+  pointer_ = pointer;
+}
+
+Task<std::optional<Pointer>> RecordingDesk::pointer() {
+  std::lock_guard lock(mutex_);
+  co_return pointer_;
 }
 
 Task<Result<void>> RecordingDesk::open_url(std::string url) {

@@ -18,11 +18,15 @@ class RecordingDesk : public Desk {
   std::deque<size_t> buttons;
   std::deque<std::vector<std::filesystem::path>> files;
   void request_close(const std::string& label) { close_requested(label); }
+  void set_pointer(std::optional<Pointer> pointer);
 
   Task<std::optional<size_t>> ask(Question question) override;
   Task<std::vector<std::filesystem::path>> ask(FileQuestion question) override;
   Task<std::string> clipboard_text() override;
   void set_clipboard_text(SecureString text) override;
+  void set_clipboard_secret(SecureString text) override;
+  void take_back_secret() override;
+  Task<std::optional<Pointer>> pointer() override;
   Task<Result<void>> open_url(std::string url) override;
   void quit(int code) override;
 
@@ -35,6 +39,7 @@ class RecordingDesk : public Desk {
   std::mutex mutex_;
   std::vector<std::string> record_;
   std::string clipboard_;
+  std::optional<Pointer> pointer_;
 };
 
 }  // namespace vostel::desk

@@ -19,8 +19,17 @@ bool is_maximized(Desk& desk, Caller caller) {
 void listen(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event); }
 void unlisten(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event, false); }
 
+void emit(const Events& events, std::string event, std::optional<json::value> payload) {
+  events.emit(event, payload.value_or(nullptr));
+}
+void emit_to(const Events& events, std::string target, std::string event,
+             std::optional<json::value> payload) {
+  events.emit_to(target, event, payload.value_or(nullptr));
+}
+
 Task<std::string> read_text(Desk& desk) { return desk.clipboard_text(); }
 void write_text(Desk& desk, SecureString text) { desk.set_clipboard_text(std::move(text)); }
+void write_secret(Desk& desk, SecureString text) { desk.set_clipboard_secret(std::move(text)); }
 
 Task<Result<void>> open_url(Desk& desk, std::string url) {
   if (!may_open(url)) co_return fail("Not allowed to open url " + url);
@@ -91,8 +100,11 @@ void add_window_commands(Commands& commands) {
   commands.add("window.is_maximized", all_windows, is_maximized);
   commands.add("event.listen", all_windows, listen, {"event"});
   commands.add("event.unlisten", all_windows, unlisten, {"event"});
+  commands.add("event.emit", all_windows, emit, {"event", "payload"});
+  commands.add("event.emit_to", all_windows, emit_to, {"target", "event", "payload"});
   commands.add("clipboard-manager.read_text", all_windows, read_text);
   commands.add("clipboard-manager.write_text", all_windows, write_text, {"text"});
+  commands.add("clipboard-manager.write_secret", all_windows, write_secret, {"text"});
   commands.add("opener.open_url", all_windows, open_url, {"url"});
   commands.add("dialog.open", all_windows, open, {"options"});
   commands.add("dialog.save", all_windows, save, {"options"});

@@ -74,10 +74,17 @@ json::storage_ptr wiped_storage() {
 }
 
 Result<json::value> parse(std::string_view text, json::storage_ptr storage) {
+  // What the parser puts together on its way is as secret as what comes of it.
+  struct Buffer {
+    unsigned char memory[4096];
+    ~Buffer() { explicit_bzero(memory, sizeof memory); }
+  } buffer;
+  json::parser parser(wiped_storage(), {}, buffer.memory, sizeof buffer.memory);
+  parser.reset(std::move(storage));
   boost::system::error_code error;
-  auto value = json::parse(text, error, std::move(storage));
+  parser.write(text, error);
   if (error) return fail("invalid JSON: " + error.message());
-  return value;
+  return parser.release();
 }
 
 Result<json::value> parse_strict(std::string_view text, json::storage_ptr storage) {

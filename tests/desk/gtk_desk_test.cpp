@@ -1,5 +1,6 @@
 #include "desk/gtk_desk.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <unistd.h>
@@ -124,6 +125,53 @@ TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
   EXPECT_EQ(run.run("if (await invoke('system_os_label') === 2) report('back')"), "back");
 }
 
+TEST(GtkDesk, APageBeginsAnewInAnotherProcess) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows,
+      +[](test::PageRun& run) { run.desk->tell("main", window::Restart{"/?locked=1"}); });
+  EXPECT_EQ(run.run("location.search ? report(location.search) : invoke('system_os_label')"), "?locked=1");
+}
+
+TEST(GtkDesk, GivesPagesNoneOfOurDescriptors) {
+  int connection = ::dup(0);
+  test::PageRun().run("report(1)");
+  EXPECT_TRUE(::fcntl(connection, F_GETFD) & FD_CLOEXEC);
+  ::close(connection);
+}
+
+TEST(GtkDesk, KnowsThePointerEverywhere) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::vector<double>> {
+        auto pointer = co_await desk.pointer();
+        auto window = *desk.find("main");
+        co_return std::vector{pointer->at.x, pointer->at.y, double(pointer->pressed), window.position.x};
+      });
+  auto seen = run.run("report(await invoke('system_os_label'))",
+                      {.label = "main", .size = {900, 600}, .position = Point{30, 20}});
+  EXPECT_EQ(seen.at(2).to_number<int>(), 0);
+  EXPECT_EQ(seen.at(3).to_number<int>(), 30);
+}
+
+TEST(GtkDesk, ASecretLeavesTheClipboard) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows, +[](Desk& desk) { desk.take_back_secret(); });
+  auto seen = run.run(R"js(
+    const copied = [];
+    const look = async () => copied.push(await invoke("clipboard-manager.read_text"));
+    await invoke("clipboard-manager.write_secret", { text: "words" });
+    await look();
+    await invoke("system_os_label");
+    await look();
+    await invoke("clipboard-manager.write_text", { text: "a text" });
+    await invoke("system_os_label");
+    await look();
+    report(copied);
+  )js");
+  EXPECT_EQ(json::serialize(seen), R"(["words","","a text"])");
+}
+
 TEST(GtkDesk, EndsAtASignal) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[] { ::kill(::getpid(), SIGTERM); });
@@ -142,8 +190,10 @@ TEST(GtkDesk, AForeignPageCanCallNothing) {
     if (!view || webkit_web_view_is_loading(view)) return G_SOURCE_CONTINUE;
 
     auto titled = [](WebKitWebView* view, GParamSpec*, Seen* seen) {
-      seen->title = webkit_web_view_get_title(view);
-      if (seen->title.contains(',')) seen->run.desk->quit(0);
+      std::string title = webkit_web_view_get_title(view);
+      if (!title.contains(',')) return;
+      seen->title = title;
+      seen->run.desk->quit(0);
     };
     g_signal_connect(view, "notify::title", G_CALLBACK(+titled), seen);
     webkit_web_view_load_alternate_html(view, R"html(<script>

@@ -25,6 +25,7 @@ void Backend::start() {
       .folders = {folder() / "data", folder() / "data", folder() / "logs"},
       .secrets = secrets_,
       .desk = desk_,
+      .main_window = {.label = "main"},
       .deliver =
           [this](desk::Event event) {
             std::lock_guard lock(mutex_);

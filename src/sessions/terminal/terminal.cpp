@@ -2,11 +2,21 @@
 
 namespace vostel::sessions {
 
+namespace {
+constexpr size_t joined_size = 16 * 1024;  // chatty programs print a few bytes at a time
+}
+
 void OutputHistory::push(Bytes chunk) {
   bytes_ += chunk.size();
-  chunks_.push_back(std::move(chunk));
-  while (chunks_.size() > 1 && (bytes_ > most_bytes || chunks_.size() > most_chunks)) {
+  modes_.read(chunk);
+  if (!chunks_.empty() && chunks_.back().size() + chunk.size() <= joined_size)
+    chunks_.back().insert(chunks_.back().end(), chunk.begin(), chunk.end());
+  else
+    chunks_.push_back(std::move(chunk));
+  while (chunks_.size() > 1 && bytes_ > most_bytes) {
     bytes_ -= chunks_.front().size();
+    modes_before_.read(chunks_.front());
+    is_cut_ = true;
     chunks_.pop_front();
   }
 }
@@ -14,6 +24,15 @@ void OutputHistory::push(Bytes chunk) {
 void OutputHistory::clear() {
   chunks_.clear();
   bytes_ = 0;
+  modes_before_ = modes_;
+}
+
+Bytes OutputHistory::whole() const {
+  auto modes = modes_before_.sequences();
+  Bytes whole(modes.begin(), modes.end());
+  whole.reserve(whole.size() + bytes_);
+  for (auto& chunk : chunks_) whole.insert(whole.end(), chunk.begin(), chunk.end());
+  return whole;
 }
 
 template <class Send>
@@ -33,8 +52,18 @@ Task<Result<void>> Terminal::write(SecretBytes data) {
 }
 
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {
+  columns_ = columns;
+  rows_ = rows;
   return in_turn([=](wire::ssh::Channel& shell) { return shell.resize(columns, rows); },
                  "Failed to resize terminal");
+}
+
+Task<> Terminal::repaint() {
+  auto rows = rows_;
+  (void)co_await resize(columns_, rows + 1);
+  // Two changes at once are none to a program that looks only then.
+  co_await rt::sleep_for(std::chrono::milliseconds(100));
+  (void)co_await resize(columns_, rows_ == rows + 1 ? rows : rows_);
 }
 
 void Terminal::close() {

@@ -5,23 +5,31 @@
 #include "connect/connection.h"
 #include "rt/mutex.h"
 #include "sessions/session.h"
+#include "sessions/terminal/modes.h"
 #include "sessions/terminal/output_flow.h"
 
 namespace vostel::sessions {
 
-/// The last output of a terminal, in the pieces in which it came.
+/// The last output of a terminal.
 class OutputHistory {
  public:
-  static constexpr size_t most_bytes = 8 << 20, most_chunks = 10'000;
+  static constexpr size_t most_bytes = 8 << 20;
 
   /// Takes a piece, and drops the oldest ones that are too much. The newest always stays.
   void push(Bytes chunk);
   const std::deque<Bytes>& chunks() const { return chunks_; }
   void clear();
 
+  /// What draws the terminal anew: all that is left, after the modes in which that began.
+  Bytes whole() const;
+  bool is_cut() const { return is_cut_; }                ///< whether something has been dropped
+  const TerminalModes& modes() const { return modes_; }  ///< now
+
  private:
   std::deque<Bytes> chunks_;
   size_t bytes_ = 0;
+  bool is_cut_ = false;
+  TerminalModes modes_, modes_before_;
 };
 
 /// A shell on a host, in a terminal.
@@ -46,6 +54,8 @@ class Terminal final : public Session {
   /// no words yet on what was tried.
   Task<Result<void>> write(SecretBytes data);
   Task<Result<void>> resize(uint32_t columns, uint32_t rows);
+  /// Has a program with the whole screen paint it again: it does that when the size changes.
+  Task<> repaint();
 
   /// Thrown when this side ends the session: what still goes on in it gives up.
   const rt::Cancel& closed() const { return closed_; }
@@ -62,6 +72,7 @@ class Terminal final : public Session {
   OutputHistory history_;
   rt::Mutex input_;
   OutputFlow flow_;
+  uint32_t columns_ = 80, rows_ = 24;
   rt::Cancel closed_;
 };
 

@@ -5,6 +5,7 @@
 #include "connect/connection_manager.h"
 #include "connect/connections.h"
 #include "connect/os_detect.h"
+#include "desk/desk.h"
 #include "sessions/terminal/terminals.h"
 #include "update/mandatory_gate.h"
 
@@ -115,8 +116,22 @@ Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std:
   co_return Result<void>();
 }
 
-Result<SessionHistory> ssh_get_session_history(Terminals& terminals, std::string sessionId) {
-  return terminals.history(sessionId);
+/// As the answer, or as the event "ssh-history-ID" in the same row as the output: then nothing that is
+/// printed meanwhile comes twice or is left out.
+Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk::Events& events,
+                                               desk::Desk& desk, Sessions& sessions, Terminals& terminals,
+                                               desk::Caller caller, std::string sessionId,
+                                               std::optional<bool> asEvent) {
+  auto history = TRY(terminals.history(sessionId));
+  if (!asEvent.value_or(false)) return history;
+  // Before the page can say so itself, more may have been printed.
+  desk.listen(caller.window, "ssh-data-" + sessionId);
+  events.emit_bytes_to(caller.window, "ssh-history-" + sessionId, history.output->whole());
+  if (auto terminal = sessions.find<Terminal>(sessionId);
+      terminal && terminal->history().is_cut() && terminal->history().modes().program_runs())
+    scope.spawn([](std::shared_ptr<Terminal> terminal) -> Task<> { co_await terminal->repaint(); }(terminal));
+  static const OutputHistory sent;
+  return SessionHistory{&sent, history.ended};
 }
 
 Result<void> ssh_clear_session_history(Terminals& terminals, std::string sessionId) {
@@ -144,7 +159,8 @@ void add_terminal_commands(desk::Commands& commands) {
   commands.add("ssh_resize_terminal", desk::all_windows, ssh_resize_terminal, {"sessionId", "cols", "rows"});
   commands.add("ssh_ack_output", desk::all_windows, ssh_ack_output, {"sessionId", "bytes"});
   commands.add("ssh_disconnect", desk::all_windows, ssh_disconnect, {"sessionId"});
-  commands.add("ssh_get_session_history", desk::all_windows, ssh_get_session_history, {"sessionId"});
+  commands.add("ssh_get_session_history", desk::all_windows, ssh_get_session_history,
+               {"sessionId", "asEvent"});
   commands.add("ssh_clear_session_history", desk::all_windows, ssh_clear_session_history, {"sessionId"});
   commands.add("ssh_get_server_key", desk::all_windows, ssh_get_server_key, {"sessionId"});
   commands.add("ssh_detect_os", desk::all_windows, ssh_detect_os, {"sessionId"});

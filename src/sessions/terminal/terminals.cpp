@@ -57,10 +57,13 @@ void Terminals::run(Place place, std::shared_ptr<Terminal> terminal, std::shared
 
 Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log) {
   const std::string& id = place.id();
+  for (auto& watcher : watchers_)
+    if (watcher.began) watcher.began(id);
   // Nothing comes back when this side has ended the session.
   auto end = co_await terminal->closed().run(pump(id, *terminal, std::move(log)));
   for (auto& watcher : watchers_)
     if (watcher.ended) watcher.ended(id);
+  note_program(id, false);
   co_await logs_.close_session_log_entry(id);
   if (!terminal->is_open()) end.reset();
   if (end) {
@@ -103,6 +106,7 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
 
     Bytes for_log = feed ? output->bytes : Bytes();
     terminal.history().push(output->bytes);
+    note_program(session_id, terminal.history().modes().program_runs());
     for (auto& watcher : watchers_)
       if (watcher.printed) watcher.printed(session_id, output->bytes);
     terminal.flow().sent(output->bytes.size());
@@ -113,6 +117,11 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     if (!goes_on) feed = nullptr;
   }
   co_return end.session_end();
+}
+
+void Terminals::note_program(const std::string& session_id, bool runs) {
+  bool changed = runs ? busy_.insert(session_id).second : busy_.erase(session_id) > 0;
+  if (changed && scope_.is_open()) busy_told_ = events_.emit_standing("ssh-sessions-running", busy_);
 }
 
 void Terminals::keep(const std::string& session_id, Terminal& terminal, const SessionEnd& end) {
@@ -134,10 +143,9 @@ Task<Result<void>> Terminals::resize(std::string session_id, uint32_t columns, u
 }
 
 Result<SessionHistory> Terminals::history(const std::string& session_id) const {
-  if (auto terminal = sessions_.find<Terminal>(session_id))
-    return SessionHistory{&terminal->history().chunks(), {}};
+  if (auto terminal = sessions_.find<Terminal>(session_id)) return SessionHistory{&terminal->history(), {}};
   auto ended = std::ranges::find(ended_, session_id, &Ended::session_id);
-  if (ended != ended_.end()) return SessionHistory{&ended->history.chunks(), ended->end};
+  if (ended != ended_.end()) return SessionHistory{&ended->history, ended->end};
   return fail("SSH session '" + session_id + "' not found.");
 }
 
@@ -163,7 +171,7 @@ std::string vostel::record::to_text(const vostel::sessions::SessionHistory& hist
     if (text.back() == ',') text.pop_back();
     text += bracket;
   };
-  for (auto& chunk : *history.chunks) {
+  for (auto& chunk : history.output->chunks()) {
     text += '[';
     for (uint8_t byte : chunk) {
       std::array<char, 4> digits;

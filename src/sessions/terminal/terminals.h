@@ -9,7 +9,7 @@ namespace vostel::sessions {
 
 /// What a terminal has printed last, and how it ended if it has.
 struct SessionHistory {
-  const std::deque<Bytes>* chunks;  ///< good until the next wait
+  const OutputHistory* output;  ///< good until the next wait
   record::Nullable<SessionEnd> ended;
 };
 
@@ -17,6 +17,7 @@ struct SessionHistory {
 /// the last few that ended by themselves have printed. Goes with the account.
 ///
 /// A shell's output reaches the page as "ssh-data-ID", its end as "ssh-disconnected-ID".
+/// "ssh-sessions-running" lists the terminals in which a program runs.
 class Terminals {
  public:
   Terminals(account::Scope& scope, const desk::Events& events, Sessions& sessions, SessionLogRegistry& logs)
@@ -24,6 +25,7 @@ class Terminals {
 
   /// Who follows what goes on; each function may be empty. For those who live as long as this.
   struct Watcher {
+    std::function<void(const std::string& session_id)> began;
     std::function<void(const std::string& session_id, ByteView output)> printed;
     std::function<void(const std::string& session_id, uint32_t columns, uint32_t rows)> resized;
     std::function<void(const std::string& session_id)> ended;
@@ -40,9 +42,11 @@ class Terminals {
   /// Forgets one that has ended; false when there is none.
   bool forget(const std::string& session_id);
 
-  void close() { ended_.clear(); }
+  void close() { ended_.clear(), busy_told_.reset(); }
 
  private:
+  /// Tells the pages when programs begin and end, see TerminalModes::program_runs().
+  void note_program(const std::string& session_id, bool runs);
   struct Ended {
     std::string session_id;
     OutputHistory history;
@@ -58,6 +62,8 @@ class Terminals {
   SessionLogRegistry& logs_;
   std::vector<Watcher> watchers_;
   std::deque<Ended> ended_;  ///< the oldest first
+  std::set<std::string> busy_;
+  desk::Events::Standing busy_told_;
 };
 
 }  // namespace vostel::sessions

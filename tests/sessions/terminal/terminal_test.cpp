@@ -100,6 +100,28 @@ TEST_F(Terminals, GiveASlowPageAllThatWasPrinted) {
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 0}, {"lost", nullptr}}));
 }
 
+// Whoever begins to watch a terminal gets what it has printed, and then goes on from there.
+TEST_F(Terminals, AreDrawnAnew) {
+  connect("s1");
+  backend.wait(type("s1", "PS1=; echo bef''ore; read line; echo af''ter; read line\r"));
+  read_until("s1", "before\r\n");
+  auto answer = backend.call("ssh_get_session_history", {{"sessionId", "s1"}, {"asEvent", true}});
+  EXPECT_EQ(answer, (json::object{{"chunks", json::array()}, {"ended", nullptr}}));
+  auto history = backend.next_event("ssh-history-s1");
+  EXPECT_EQ(history.window, "main");
+  EXPECT_THAT(as_text(std::get<Bytes>(history.payload)), testing::EndsWith("before\r\n"));
+  type("s1", "\r");
+  EXPECT_EQ(read_until("s1", "after\r\n"), "\r\nafter\r\n");
+}
+
+TEST_F(Terminals, TellWhenProgramsRun) {
+  connect("s1");
+  type("s1", "printf '\\033[?1049h'; read line; printf '\\033[?1049l'; exit\r");
+  EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array{"s1"});
+  type("s1", "\r");
+  EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array());
+}
+
 TEST_F(Terminals, TellWhyTheyWereLost) {
   connect("s1");
   connect("s2");

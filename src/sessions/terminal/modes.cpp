@@ -1,0 +1,71 @@
+#include "sessions/terminal/modes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+namespace vostel::sessions {
+namespace {
+
+constexpr int bracketed_paste = 2004;
+constexpr std::array second_screens = {47, 1047, 1049};
+constexpr size_t longest_sequence = 64;  // longer ones switch nothing
+
+/// Modes that change what a terminal shows or sends from then on.
+constexpr bool matters(int mode) {
+  constexpr std::array modes = {1,    6,    7,    9,    25,   47,   1000, 1002, 1003,
+                                1004, 1005, 1006, 1015, 1016, 1047, 1049, 2004, 2026};
+  return std::ranges::binary_search(modes, mode);
+}
+
+}  // namespace
+
+void TerminalModes::read(ByteView output) {
+  constexpr char escape = '\x1b';
+  for (auto next = output.begin(); next != output.end();) {
+    if (inside_ == Inside::text) {
+      next = std::find(next, output.end(), uint8_t(escape));
+      if (next == output.end()) return;
+    }
+    char sign = static_cast<char>(*next++);
+    if (sign == escape) {
+      inside_ = Inside::escape;
+    } else if (inside_ == Inside::escape) {
+      inside_ = sign == '[' ? Inside::sequence : Inside::text;
+      sequence_.clear();
+      if (sign == 'c') reset();
+    } else if (sign >= '@' && sign <= '~') {
+      inside_ = Inside::text;
+      end_sequence(sign);
+    } else if (sequence_.size() < longest_sequence) {
+      sequence_ += sign;
+    }
+  }
+}
+
+void TerminalModes::end_sequence(char final) {
+  if ((final != 'h' && final != 'l') || !sequence_.starts_with('?')) return;
+  for (const char *at = sequence_.data() + 1, *end = sequence_.data() + sequence_.size(); at < end;) {
+    int mode = 0;
+    at = std::from_chars(at, end, mode).ptr + 1;
+    if (matters(mode)) switched_[mode] = final == 'h';
+  }
+}
+
+bool TerminalModes::program_runs() const {
+  auto paste = switched_.find(bracketed_paste);
+  return (paste != switched_.end() && !paste->second) || std::ranges::any_of(second_screens, [&](int screen) {
+           auto found = switched_.find(screen);
+           return found != switched_.end() && found->second;
+         });
+}
+
+std::string TerminalModes::sequences() const {
+  std::string text;
+  for (auto [mode, on] : switched_) text += fmt::format("\x1b[?{}{}", mode, on ? 'h' : 'l');
+  return text;
+}
+
+}  // namespace vostel::sessions

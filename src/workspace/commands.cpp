@@ -1,0 +1,151 @@
+#include "workspace/commands.h"
+
+#include "base/random.h"
+#include "workspace/drag.h"
+#include "workspace/panes.h"
+#include "workspace/tabs.h"
+#include "workspace/windows.h"
+
+namespace vostel::workspace {
+namespace {
+
+using Index = std::optional<uint64_t>;
+using Text = std::string;
+using Window = std::optional<Text>;  // a key, or none for the main window
+
+// Windows
+
+Result<Text> session_create_window(Workspace& workspace, std::optional<WindowType> type) {
+  auto id = new_id();
+  TRY(workspace.change(create_window, id, type));
+  return id;
+}
+Result<void> session_close_window(Workspace& workspace, Text window) {
+  return workspace.change(close_window, window);
+}
+Result<void> session_set_window_type(Workspace& workspace, Window window, WindowType type) {
+  return workspace.change(set_window_type, window, type);
+}
+Result<SessionWindow> session_get_window(Workspace& workspace, Window key) {
+  auto found = workspace.state().windows.find(key.value_or("main"));
+  if (found != workspace.state().windows.end()) return found->second;
+  return std::unexpected<Error>(WindowError{WindowError::Kind::window_not_found, *key});
+}
+std::vector<SessionTab> session_get_window_tabs(Workspace& workspace, Window key) {
+  std::vector<SessionTab> tabs;
+  auto window = session_get_window(workspace, key);
+  for (auto& id : window ? window->tabIds : std::vector<Text>{})
+    if (auto* tab = workspace.state().tab(id)) tabs.push_back(*tab);
+  return tabs;
+}
+SessionState session_get_state(Workspace& workspace) { return workspace.state(); }
+
+void session_register_window_bounds(Workspace& workspace, Drags& drags, desk::SpareWindow& spare,
+                                    Window window, WindowBounds bounds) {
+  workspace.set_bounds(window.value_or("main"), std::move(bounds));
+  spare.prepare([&drags] { return drags.under_way(); });
+}
+
+// Tabs
+
+/// A session that is there knows its status better than a page.
+template <class Status>
+void correct(const Workspace& workspace, const std::optional<Text>& session, Status& status) {
+  if (auto known = session ? workspace.sessions().status(*session) : std::nullopt) status = *known;
+}
+
+Result<SessionTab> session_create_tab(Workspace& workspace, Window window, CreateTabConfig config) {
+  correct(workspace, config.sshSessionId, config.status);
+  return workspace.change(create_tab, window, std::move(config));
+}
+Result<SessionTab> session_update_tab(Workspace& workspace, Text tab, TabUpdates updates) {
+  auto* shown = workspace.state().tab(tab);
+  std::optional<Text> session = shown ? shown->sshSessionId : std::nullopt;
+  correct(workspace, updates.sshSessionId ? updates.sshSessionId : session, updates.status);
+  return workspace.change(update_tab, tab, std::move(updates));
+}
+Result<void> session_close_tab(Workspace& workspace, Text tab) { return workspace.change(close_tab, tab); }
+Result<void> session_move_tab(Workspace& workspace, Text tab, Window to_window, Index index) {
+  return workspace.change(move_tab, tab, to_window, index);
+}
+Result<void> session_reorder_tab(Workspace& workspace, Window window, Text tab, uint64_t index) {
+  return workspace.change(reorder_tab, window, tab, index);
+}
+Result<void> session_set_active_tab(Workspace& workspace, Window window, std::optional<Text> tab) {
+  return workspace.change(set_active_tab, window, tab);
+}
+Nullable<SessionTab> session_get_tab(Workspace& workspace, Text id) {
+  auto* tab = workspace.state().tab(id);
+  return tab ? Nullable<SessionTab>(*tab) : std::nullopt;
+}
+
+// Panes
+
+Result<SessionTab> session_split_pane(Workspace& workspace, Text tab, SplitOrientation orientation,
+                                      std::optional<bool> new_first, CreateTabConfig config) {
+  auto id = config.id.value_or(new_id());
+  correct(workspace, config.sshSessionId, config.status);
+  TRY(workspace.change(split_pane, tab, orientation, new_first.value_or(false),
+                       new_tab(id, std::move(config))));
+  return *workspace.state().tab(id);
+}
+Result<void> session_place_pane(Workspace& workspace, Text tab, PanePlacement placement) {
+  return workspace.change(place_pane, tab, placement);
+}
+Result<void> session_move_pane_to_tab(Workspace& workspace, Text tab, Window to_window, Index index) {
+  return workspace.change(move_pane_to_tab, tab, to_window, index);
+}
+Result<void> session_close_pane(Workspace& workspace, Text tab) {
+  auto place = workspace.state().locate(tab);
+  bool is_pane = place && workspace.state().tab(place->host)->panes;
+  return workspace.change(is_pane ? close_pane : close_tab, tab);
+}
+Result<void> session_set_pane_name(Workspace& workspace, Text tab, std::optional<Text> name) {
+  return workspace.change(set_pane_name, tab, name);
+}
+Result<void> session_set_pane_broadcast(Workspace& workspace, Text tab, bool enabled) {
+  return workspace.change(set_pane_broadcast, tab, enabled);
+}
+Result<void> session_set_pane_ratio(Workspace& workspace, Text tab, Text split, double ratio) {
+  return workspace.change(set_pane_ratio, tab, split, ratio);
+}
+
+}  // namespace
+
+void add_commands(desk::Commands& commands) {
+  commands.add("session_create_window", desk::all_windows, session_create_window, {"windowType"});
+  commands.add("session_close_window", desk::all_windows, session_close_window, {"windowId"});
+  commands.add("session_set_window_type", desk::all_windows, session_set_window_type,
+               {"windowId", "windowType"});
+  commands.add("session_get_window", desk::all_windows, session_get_window, {"windowId"});
+  commands.add("session_get_window_tabs", desk::all_windows, session_get_window_tabs, {"windowId"});
+  commands.add("session_get_state", desk::all_windows, session_get_state);
+  commands.add("session_register_window_bounds", desk::all_windows, session_register_window_bounds,
+               {"windowId", "bounds"});
+
+  commands.add("session_create_tab", desk::all_windows, session_create_tab, {"windowId", "config"});
+  commands.add("session_update_tab", desk::all_windows, session_update_tab, {"tabId", "updates"});
+  commands.add("session_close_tab", desk::all_windows, session_close_tab, {"tabId"});
+  commands.add("session_move_tab", desk::all_windows, session_move_tab, {"tabId", "toWindowId", "index"});
+  commands.add("session_reorder_tab", desk::all_windows, session_reorder_tab,
+               {"windowId", "tabId", "newIndex"});
+  commands.add("session_set_active_tab", desk::all_windows, session_set_active_tab, {"windowId", "tabId"});
+  commands.add("session_get_tab", desk::all_windows, session_get_tab, {"tabId"});
+
+  commands.add("session_split_pane", desk::all_windows, session_split_pane,
+               {"tabId", "orientation", "newFirst", "config"});
+  commands.add("session_place_pane", desk::all_windows, session_place_pane, {"tabId", "placement"});
+  commands.add("session_move_pane_to_tab", desk::all_windows, session_move_pane_to_tab,
+               {"tabId", "toWindowId", "index"});
+  commands.add("session_close_pane", desk::all_windows, session_close_pane, {"tabId"});
+  commands.add("session_set_pane_name", desk::all_windows, session_set_pane_name, {"tabId", "name"});
+  commands.add("session_set_pane_broadcast", desk::all_windows, session_set_pane_broadcast,
+               {"tabId", "enabled"});
+  commands.add("session_set_pane_ratio", desk::all_windows, session_set_pane_ratio,
+               {"tabId", "splitId", "ratio"});
+
+  add_window_commands(commands);
+  add_drag_commands(commands);
+}
+
+}  // namespace vostel::workspace

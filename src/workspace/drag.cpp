@@ -1,0 +1,225 @@
+#include "workspace/drag.h"
+
+#include "base/log.h"
+#include "workspace/panes.h"
+#include "workspace/tabs.h"
+
+namespace vostel::workspace {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Log log{"vostel_lib::ui::drag::poll"};
+
+constexpr auto tick = 4ms;
+// Who only passes a gap between two windows needs no window in between.
+constexpr auto before_showing = 50ms, before_building = 100ms;
+
+struct GhostExit {
+  std::string targetWindow;
+};
+struct PaneExit {
+  std::string targetWindow;
+  bool dropped;
+  Nullable<std::string> tabId;
+};
+struct DragEnd {
+  bool applied;
+  Nullable<DropTarget> dropTarget;
+  bool cancelled;
+};
+BOOST_DESCRIBE_STRUCT(GhostExit, (), (targetWindow))
+BOOST_DESCRIBE_STRUCT(PaneExit, (), (targetWindow, dropped, tabId))
+BOOST_DESCRIBE_STRUCT(DragEnd, (), (applied, dropTarget, cancelled))
+
+std::string event_of(Hover::Over over, std::string_view what) {
+  return fmt::format("drag-{}-{}", over == Hover::Over::tabs ? "ghost" : "pane", what);
+}
+
+json::object payload_of(const Hover& hover) {
+  json::object payload{
+      {"targetWindow", hover.window.label()}, {"windowX", hover.at.x}, {"windowY", hover.at.y}};
+  if (hover.over == Hover::Over::tabs)
+    payload["insertIndex"] = record::to_json(Nullable<uint64_t>(hover.index));
+  return payload;
+}
+
+}  // namespace
+
+void Drags::start(Dragged dragged, Point pointer) {
+  if (current_) cancel();
+  auto drag = std::make_shared<Carried>(std::move(dragged));
+  current_ = drag;
+  step(*drag, pointer, Clock::now());
+  rt::spawn(back_end_, follow(std::move(drag)));
+}
+
+void Drags::cancel() {
+  if (!current_) return events_.emit("drag-end", DragEnd{false, {}, true});
+  auto drag = current_;
+  drag->target.reset();
+  leave(*drag, false);
+  land(*drag);
+  end(*drag, false, true);
+}
+
+void Drags::set_placement(const WindowName& window, std::optional<PanePlacement> placement) {
+  if (current_ && current_->hover.over == Hover::Over::panes && current_->hover.window == window)
+    current_->placement = std::move(placement);
+}
+
+Task<> Drags::follow(std::shared_ptr<Carried> drag) {
+  for (auto next = Clock::now(); current_ == drag;) {
+    auto pointer = co_await desk_.pointer();
+    if (current_ != drag) co_return;
+    if (!workspace_.state().tab(drag->dragged.tab)) {  // its page has closed it meanwhile
+      leave(*drag, false);
+      close_if_empty(drag->dragged.window);
+      co_return end(*drag, false, true);
+    }
+    // Some desktops tell nobody where the pointer is. They place new windows and move the others by
+    // themselves.
+    if (!pointer) {
+      leave(*drag, false);
+      bool new_window = drag->dragged.unbuilt || drag->dragged.hidden;
+      land(*drag);
+      if (!new_window) desk_.tell(drag->dragged.window.label(), desk::window::Drag{});
+      co_return end(*drag, false, false);
+    }
+    if (!pointer->pressed) co_return drop(*drag, pointer->at);
+    step(*drag, pointer->at, Clock::now());
+    next = std::max(next + tick, Clock::now());
+    co_await rt::sleep_for(next - Clock::now());
+  }
+}
+
+void Drags::step(Carried& drag, Point pointer, Clock::time_point now) {
+  auto& dragged = drag.dragged;
+  auto windows = workspace_.landings(desk_.windows(), dragged.window);
+  drag.target = drag.gap.find(windows, pointer, dragged.grab_offset, now);
+  auto hover_now = hover(windows, drag.target, pointer, can_be_docked(workspace_.state(), dragged.tab));
+  drag.corner = {pointer.x - dragged.offset.x, pointer.y - dragged.offset.y};
+
+  if (!hover_now.same_place(drag.hover)) {
+    leave(drag, false);
+    drag.hover = hover_now;
+    drag.outside_since.reset();
+    if (hover_now.over == Hover::Over::nothing)
+      show(drag);
+    else
+      enter(drag);
+  } else if (hover_now.over == Hover::Over::nothing) {
+    stay_outside(drag, now);
+  } else if (hover_now != drag.hover) {
+    drag.hover = hover_now;
+    events_.emit_to(hover_now.window.label(), event_of(hover_now.over, "update"), payload_of(hover_now));
+  }
+}
+
+void Drags::enter(Carried& drag) {
+  auto& dragged = drag.dragged;
+  if (!dragged.unbuilt && !dragged.hidden && !dragged.window.is_main()) {
+    desk_.tell(dragged.window.label(), desk::window::Hide{});
+    dragged.hidden = true;
+  }
+  auto target = drag.hover.window.label();
+  desk_.tell(target, desk::window::Focus{});
+  auto payload = payload_of(drag.hover);
+  payload["tabData"] = record::to_json(*workspace_.state().tab(dragged.tab));
+  if (drag.hover.over == Hover::Over::tabs) payload["grabOffsetX"] = dragged.grab_offset;
+  events_.emit_to(target, event_of(drag.hover.over, "enter"), payload);
+}
+
+void Drags::leave(Carried& drag, bool dropped) {
+  auto left = std::exchange(drag.hover, {});
+  auto window = left.window.label();
+  if (left.over == Hover::Over::tabs) events_.emit_to(window, "drag-ghost-exit", GhostExit{window});
+  if (left.over != Hover::Over::panes) return;
+  auto tab = dropped ? Nullable<std::string>(drag.dragged.tab) : std::nullopt;
+  events_.emit_to(window, "drag-pane-exit", PaneExit{window, dropped, tab});
+  if (!dropped) drag.placement.reset();
+}
+
+void Drags::stay_outside(Carried& drag, Clock::time_point now) {
+  if (drag.dragged.hidden || drag.dragged.unbuilt) {
+    if (!drag.outside_since) drag.outside_since = now;
+    if (now - *drag.outside_since < (drag.dragged.unbuilt ? before_building : before_showing)) return;
+  } else if (drag.shown_at == drag.corner) {
+    return;
+  }
+  show(drag);
+}
+
+void Drags::show(Carried& drag) {
+  auto& dragged = drag.dragged;
+  if (dragged.window.is_main()) return;
+  auto label = dragged.window.label();
+  bool appears = dragged.hidden || dragged.unbuilt;
+  if (auto spec = std::exchange(dragged.unbuilt, {})) {
+    spec->position = drag.corner;
+    if (auto opened = desk_.open(std::move(*spec)); !opened)
+      log.error("[drag::poll] Failed to create deferred window: {}", opened.error().text);
+  } else {
+    desk_.tell(label, desk::window::Move{drag.corner});
+    if (dragged.hidden) desk_.tell(label, desk::window::Show{});
+  }
+  dragged.hidden = false;
+  drag.shown_at = drag.corner;
+  // Window managers put a new window where all of it can be seen. They move it wherever they're told to.
+  if (appears) desk_.tell(label, desk::window::Move{drag.corner});
+}
+
+void Drags::drop(Carried& drag, Point pointer) {
+  drag.corner = {pointer.x - drag.dragged.offset.x, pointer.y - drag.dragged.offset.y};
+  bool applied = apply(drag);
+  if (applied)
+    close_if_empty(drag.dragged.window);
+  else
+    land(drag);
+  end(drag, applied, false);
+}
+
+/// Puts the tab where the page under the pointer has shown it.
+bool Drags::apply(Carried& drag) {
+  auto hover = drag.hover;
+  bool docks = hover.over == Hover::Over::panes && drag.placement;
+  leave(drag, docks);
+  Changed<void> done;
+  if (docks)
+    done = workspace_.change(place_pane, drag.dragged.tab, *drag.placement);
+  else if (hover.over == Hover::Over::tabs)
+    done = workspace_.change(move_tab, drag.dragged.tab, Key(hover.window.id()), hover.index);
+  else
+    return false;
+  if (!done)
+    log.error("[drag::poll] Failed to {}: {}", docks ? "dock the tab into panes" : "move tab",
+              done.error().for_log());
+  return done.has_value();
+}
+
+void Drags::land(Carried& drag) {
+  if (drag.dragged.window.is_main()) return;
+  auto label = drag.dragged.window.label();
+  show(drag);
+  desk_.tell(label, desk::window::StayOnTop{false});
+  desk_.tell(label, desk::window::InTaskbar{true});
+  desk_.tell(label, desk::window::Focus{});
+}
+
+void Drags::end(Carried& drag, bool applied, bool cancelled) {
+  if (drag.dragged.emptied) close_if_empty(*drag.dragged.emptied);
+  Nullable<DropTarget> target = drag.target;
+  current_.reset();
+  events_.emit("drag-end", DragEnd{applied, std::move(target), cancelled});
+  log.info("[drag::poll] Drag ended: applied={}, cancelled={}", applied, cancelled);
+}
+
+void Drags::close_if_empty(const WindowName& name) {
+  auto window = workspace_.state().windows.find(name.key());
+  if (name.is_main() || (window != workspace_.state().windows.end() && !window->second.tabIds.empty()))
+    return;
+  (void)workspace_.change(close_window, name.key());
+  desk_.tell(name.label(), desk::window::Destroy{});
+}
+
+}  // namespace vostel::workspace

@@ -1,0 +1,113 @@
+#include "base/log.h"
+#include "base/random.h"
+#include "desk/detached_window.h"
+#include "desk/spare_window.h"
+#include "workspace/commands.h"
+#include "workspace/drag.h"
+#include "workspace/tabs.h"
+
+namespace vostel::workspace {
+namespace {
+
+constexpr Log log{"vostel_lib::ui::drag::commands"};
+
+Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
+                        std::optional<std::string> window, double x, double y, double grab_offset,
+                        bool single_tab, std::optional<double> offset_x, std::optional<double> offset_y) {
+  log.info("[drag::commands] drag_start: tab={}, single_tab_window={}", tab, single_tab);
+  if (!workspace.state().tab(tab)) return fail("Tab " + tab + " not found");
+  // Within its window the page moves the tab by itself.
+  if (single_tab)
+    drags.start({.tab = std::move(tab),
+                 .window = WindowName(std::move(window)),
+                 .offset = {offset_x.value_or(0), offset_y.value_or(0)},
+                 .grab_offset = grab_offset},
+                {x, y});
+  return {};
+}
+
+struct DetachTabInput {
+  std::string tabId;
+  std::optional<std::string> fromWindowId;
+  double screenX, screenY, tabOffsetX, tabOffsetY, grabOffsetX;
+  uint32_t windowWidth, windowHeight;
+  std::optional<std::string> windowType;
+  bool allowMixedTabs;
+  std::optional<desk::Colour> backgroundColor;
+};
+BOOST_DESCRIBE_STRUCT(DetachTabInput, (),
+                      (tabId, fromWindowId, screenX, screenY, tabOffsetX, tabOffsetY, grabOffsetX,
+                       windowWidth, windowHeight, windowType, allowMixedTabs, backgroundColor))
+
+struct SourceEmpty {
+  std::string windowId;
+};
+BOOST_DESCRIBE_STRUCT(SourceEmpty, (), (windowId))
+
+/// Gives the tab a window of its own, or leaves everything as it is.
+Result<void> move_out(Workspace& workspace, const std::string& tab, const std::string& window,
+                      std::optional<WindowType> type) {
+  std::string tried = "create window";
+  auto moved = workspace.change([&](Draft& draft) -> Changed<void> {
+    TRY(create_window(draft, window, type));
+    tried = "move tab";
+    return move_tab(draft, tab, window, 0);
+  });
+  if (!moved) return fail("Failed to " + tried + ": " + moved.error().for_log());
+  return {};
+}
+
+Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::Desk& desk,
+                                    const desk::Events& events, desk::SpareWindow& spare,
+                                    DetachTabInput input) {
+  auto type = input.windowType ? parse_window_type(*input.windowType) : std::nullopt;
+  if (input.windowType && !type)
+    return fail("Unknown window type: " + json::serialize(json::string(*input.windowType)));
+  auto ready =
+      type.value_or(WindowType::connection) == WindowType::connection ? spare.ready_window() : std::nullopt;
+  auto window = ready.value_or(WindowName(new_id()));
+  auto source = WindowName(workspace.state().window_of(input.tabId));
+  TRY(move_out(workspace, input.tabId, *window.id(), type));
+
+  Dragged dragged{.tab = input.tabId,
+                  .window = window,
+                  .offset = {input.tabOffsetX, input.tabOffsetY},
+                  .grab_offset = input.grabOffsetX};
+  desk::Size size{double(input.windowWidth), double(input.windowHeight)};
+  if (ready) {
+    spare.take();
+    desk.tell(window.label(), desk::window::Resize{size});
+    events.emit_to(window.label(), "spare-adopted", nullptr);
+    dragged.hidden = true;
+  } else {
+    dragged.unbuilt = TRY(desk::dragged_window(*window.id(), type ? name_of(*type) : ""));
+    dragged.unbuilt->size = size;
+    dragged.unbuilt->position = {input.screenX - input.tabOffsetX, input.screenY - input.tabOffsetY};
+    dragged.unbuilt->background = input.backgroundColor;
+  }
+  if (workspace.state().windows.at(source.key()).tabIds.empty()) {
+    events.emit("drag-source-empty", SourceEmpty{source.key()});
+    dragged.emptied = source;
+  }
+  drags.start(std::move(dragged), {input.screenX, input.screenY});
+  return *window.id();
+}
+
+void drag_cancel(Drags& drags) { drags.cancel(); }
+
+void drag_set_pane_placement(Drags& drags, desk::Caller caller, std::optional<PanePlacement> placement) {
+  if (auto window = WindowName::of_label(caller.window)) drags.set_placement(*window, std::move(placement));
+}
+
+}  // namespace
+
+void add_drag_commands(desk::Commands& commands) {
+  commands.add("drag_start", desk::all_windows, drag_start,
+               {"tabId", "fromWindowId", "cursorX", "cursorY", "grabOffsetX", "singleTabWindow", "tabOffsetX",
+                "tabOffsetY"});
+  commands.add("drag_detach_tab", desk::all_windows, drag_detach_tab, {"input"});
+  commands.add("drag_cancel", desk::all_windows, drag_cancel);
+  commands.add("drag_set_pane_placement", desk::all_windows, drag_set_pane_placement, {"placement"});
+}
+
+}  // namespace vostel::workspace

@@ -1,0 +1,284 @@
+#include "workspace/panes.h"
+
+#include <cmath>
+
+#include "base/random.h"
+#include "base/text.h"
+#include "workspace/pane_tree.h"
+
+namespace vostel::workspace {
+namespace {
+
+using enum WindowError::Kind;
+
+std::unexpected<WindowError> no_tab(std::string id) {
+  return std::unexpected(WindowError{tab_not_found, std::move(id)});
+}
+std::unexpected<WindowError> no_window(std::string key) {
+  return std::unexpected(WindowError{window_not_found, std::move(key)});
+}
+template <class... Args>
+std::unexpected<WindowError> refuse(fmt::format_string<Args...> reason, Args&&... args) {
+  return std::unexpected(WindowError{invalid_tab, fmt::format(reason, std::forward<Args>(args)...)});
+}
+
+std::unexpected<WindowError> too_many_panes() { return refuse("A tab holds at most {} panes", most_panes); }
+
+/// The panes of a tab that isn't split are the tab itself.
+PaneNode tree_of(const SessionTab& tab) { return tab.panes ? tab.panes->root : PaneNode(tab.id); }
+
+Changed<SessionState::Place> locate(const SessionState& state, const std::string& tab) {
+  if (!state.tab(tab)) return no_tab(tab);
+  auto place = state.locate(tab);
+  if (!place) return refuse("Tab {} is in no window", tab);
+  return *place;
+}
+
+/// Gives a tab these panes, with the switch and the name of the layout that they come from. A single one
+/// needs no layout: it takes over the name.
+void set_panes(SessionTab& host, PaneNode tree, const Nullable<PaneLayout>& before) {
+  auto name = before ? before->name : std::nullopt;
+  if (tree.split()) {
+    host.panes = PaneLayout{std::move(tree), before && before->broadcast, name};
+  } else {
+    host.panes.reset();
+    if (name) host.title = *name;
+  }
+}
+
+/// What a pane leaves behind when it goes.
+struct Left {
+  std::string window;
+  uint64_t index;                 ///< of the tab that it left, in the window's list
+  std::vector<std::string> tabs;  ///< that have changed
+  bool window_changed;
+};
+
+Changed<Left> detach_pane(SessionState& state, const std::string& tab) {
+  auto [host_id, window_key] = TRY(locate(state, tab));
+  auto& host = *state.tab(host_id);
+  if (!host.panes) return refuse("Tab {} is not split", tab);
+  auto removed = remove_leaf(host.panes->root, tab);
+  if (!removed) return refuse("Tab {} is not a pane", tab);
+
+  auto& window = *state.window(window_key);
+  auto place = std::ranges::find(window.tabIds, host_id);
+  Left left{window_key, static_cast<uint64_t>(place - window.tabIds.begin()), {host_id}, false};
+  auto before = host.panes;
+  if (tab != host_id) {
+    set_panes(host, std::move(*removed->rest), before);
+    return left;
+  }
+  // The host itself leaves: its neighbour takes its place.
+  if (!removed->neighbour) return refuse("Tab {} has no other pane", tab);
+  auto* heir = state.tab(*removed->neighbour);
+  if (!heir) return no_tab(*removed->neighbour);
+  host.panes.reset();
+  set_panes(*heir, std::move(*removed->rest), before);
+  *place = heir->id;
+  if (window.activeTabId == tab) window.activeTabId = heir->id;
+  left.tabs.push_back(heir->id);
+  left.window_changed = true;
+  return left;
+}
+
+Changed<PaneLayout*> layout_of(SessionState& state, const std::string& tab, std::string& host) {
+  auto place = state.locate(tab);
+  if (!place) return no_tab(tab);
+  host = place->host;
+  auto& panes = state.tab(host)->panes;
+  if (!panes) return refuse("Tab {} is not split", tab);
+  return &*panes;
+}
+
+std::vector<std::string> distinct(const std::string& a, const std::string& b) {
+  return a == b ? std::vector{a} : std::vector{a, b};
+}
+
+struct Placing {
+  std::string target;
+  std::optional<PaneSide> side;  ///< none: in its place
+  bool at_edge = false;
+};
+Placing parts_of(const PanePlacement& placement) {
+  if (auto* beside = std::get_if<Beside>(&placement)) return {beside->target, beside->side};
+  if (auto* edge = std::get_if<Edge>(&placement)) return {edge->target, edge->side, true};
+  return {std::get<Swap>(placement).target, {}};
+}
+
+/// The tree with a node where the placement wants it; nothing when the target isn't there.
+std::optional<PaneNode> put(const PaneNode& tree, const PaneNode& added, const Placing& placing) {
+  if (!placing.side) return replace_leaf(tree, placing.target, added);
+  if (placing.at_edge) return dock_at_edge(tree, added, *placing.side, new_id());
+  return replace_leaf(tree, placing.target, split_with(placing.target, added, *placing.side, 0.5, new_id()));
+}
+
+/// A pane moves to another place among the panes of its tab.
+Changed<void> move_within(Draft& draft, const std::string& dragged, const Placing& placing,
+                          const std::string& host_id) {
+  auto& state = draft.state;
+  if (TRY(locate(state, dragged)).host != host_id) return refuse("A pane moves only within its own tab");
+  auto& host = *state.tab(host_id);
+  auto tree = tree_of(host);
+  auto missing = [&](const std::string& tab) { return refuse("Tab {} is not a pane of {}", tab, host_id); };
+  if (placing.side) {
+    auto removed = remove_leaf(tree, dragged);
+    if (!removed || !removed->rest) return missing(dragged);
+    auto placed = put(*removed->rest, dragged, placing);
+    if (!placed) return missing(placing.target);
+    tree = *placed;
+  } else {
+    tree = exchange(tree, dragged, placing.target);
+  }
+  set_panes(host, std::move(tree), host.panes);
+  draft.tell_panes_changed({}, {host_id});
+  return {};
+}
+
+/// A tab leaves the list of its window and goes into the panes of another one.
+Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& placing,
+                       const std::string& from_key, const SessionState::Place& into) {
+  auto& state = draft.state;
+  auto& host = *state.tab(into.host);
+  auto added = tree_of(*state.tab(dragged));
+  auto leaves = leaf_ids(added);
+  for (auto& leaf : leaves) {
+    auto* tab = state.tab(leaf);
+    if (!tab) return no_tab(leaf);
+    if (!can_be_pane(tab->type)) return refuse("A pane holds a terminal, SFTP or new tab");
+  }
+  if (leaf_ids(tree_of(host)).size() + leaves.size() > most_panes) return too_many_panes();
+  auto tree = put(tree_of(host), added, placing);
+  if (!tree) return refuse("Tab {} is not a pane of {}", placing.target, into.host);
+
+  // Who is pushed out by a swap becomes a tab of its own where the other one was.
+  bool swap = !placing.side;
+  auto new_host = swap && placing.target == into.host ? dragged : into.host;
+  auto &from = *state.window(from_key), &to = *state.window(into.window);
+  auto place = std::ranges::find(from.tabIds, dragged);
+  if (new_host == dragged) *std::ranges::find(to.tabIds, into.host) = dragged;
+  if (swap)
+    *place = placing.target;
+  else
+    place = from.tabIds.erase(place);
+  if (&from != &to && from.activeTabId == dragged) {
+    if (place == from.tabIds.end() && !from.tabIds.empty()) --place;
+    from.activeTabId = from.tabIds.empty() ? std::nullopt : Nullable<std::string>(*place);
+  }
+  to.activeTabId = new_host;
+
+  auto before = host.panes;
+  host.panes.reset();
+  state.tab(dragged)->panes.reset();
+  set_panes(*state.tab(new_host), std::move(*tree), before);
+  std::vector<std::string> tabs{dragged, into.host};
+  if (swap && placing.target != into.host) tabs.push_back(placing.target);
+  draft.tell_panes_changed(distinct(from_key, into.window), tabs);
+  return {};
+}
+
+}  // namespace
+
+bool can_be_pane(TabType type) { return type <= TabType::welcome; }
+
+bool can_be_docked(const SessionState& state, const std::string& id) {
+  auto* tab = state.tab(id);
+  return tab && std::ranges::all_of(leaf_ids(tree_of(*tab)), [&](auto& leaf) {
+           auto* pane = state.tab(leaf);
+           return pane && can_be_pane(pane->type);
+         });
+}
+
+Changed<void> split_pane(Draft& draft, const std::string& tab, SplitOrientation orientation, bool new_first,
+                         SessionTab new_tab) {
+  auto& state = draft.state;
+  auto host_id = TRY(locate(state, tab)).host;
+  auto& host = *state.tab(host_id);
+  if (!can_be_pane(state.tab(tab)->type) || !can_be_pane(host.type))
+    return refuse("Only terminal, SFTP and new tabs can be split");
+  if (!can_be_pane(new_tab.type)) return refuse("A pane holds a terminal, SFTP or new tab");
+  if (state.tab(new_tab.id))
+    return std::unexpected(WindowError{tab_not_made, fmt::format("Tab {} already exists", new_tab.id)});
+  auto tree = tree_of(host);
+  if (leaf_ids(tree).size() >= most_panes) return too_many_panes();
+
+  PaneNode old_leaf = tab, new_leaf = new_tab.id;
+  if (!new_first) std::swap(old_leaf, new_leaf);
+  auto split = replace_leaf(tree, tab, Split{new_id(), orientation, 0.5, new_leaf, old_leaf});
+  if (!split) return refuse("Tab {} is not a pane of {}", tab, host_id);
+  set_panes(host, std::move(*split), host.panes);
+  auto new_tab_id = new_tab.id;
+  state.tabs.emplace(new_tab_id, std::move(new_tab));
+  draft.tell_panes_changed({}, {host_id, new_tab_id});
+  return {};
+}
+
+Changed<void> place_pane(Draft& draft, const std::string& dragged, const PanePlacement& placement) {
+  auto& state = draft.state;
+  auto placing = parts_of(placement);
+  if (dragged == placing.target) return refuse("A pane cannot be dropped onto itself");
+  if (!state.tab(dragged)) return no_tab(dragged);
+  auto into = TRY(locate(state, placing.target));
+  if (!can_be_pane(state.tab(into.host)->type))
+    return refuse("Only terminal, SFTP and new tabs can be split");
+  auto from = state.window_of(dragged);
+  if (!from || dragged == into.host) return move_within(draft, dragged, placing, into.host);
+  return bring_in(draft, dragged, placing, *from, into);
+}
+
+Changed<void> move_pane_to_tab(Draft& draft, const std::string& tab,
+                               const std::optional<std::string>& to_window, std::optional<uint64_t> index) {
+  auto& state = draft.state;
+  auto* target = state.window(to_window);
+  if (!target) return no_window(*to_window);
+  auto left = TRY(detach_pane(state, tab));
+  auto target_key = to_window.value_or("main");
+  uint64_t end = target->tabIds.size();
+  auto at = std::min(index.value_or(left.window == target_key ? left.index + 1 : end), end);
+  target->tabIds.insert(target->tabIds.begin() + static_cast<std::ptrdiff_t>(at), tab);
+  target->activeTabId = tab;
+
+  if (!holds(left.tabs, tab)) left.tabs.push_back(tab);
+  draft.tell_panes_changed(distinct(left.window, target_key), left.tabs);
+  return {};
+}
+
+Changed<void> close_pane(Draft& draft, const std::string& tab) {
+  auto left = TRY(detach_pane(draft.state, tab));
+  draft.state.tabs.erase(tab);
+  std::erase(left.tabs, tab);
+  draft.tell_panes_changed(left.window_changed ? std::vector{left.window} : std::vector<std::string>{},
+                           left.tabs, {tab});
+  return {};
+}
+
+Changed<void> set_pane_ratio(Draft& draft, const std::string& tab, const std::string& split_id,
+                             double ratio) {
+  if (!std::isfinite(ratio))
+    return refuse("Invalid split ratio: {}", std::isnan(ratio) ? "NaN" : ratio > 0 ? "inf" : "-inf");
+  std::string host;
+  auto* layout = TRY(layout_of(draft.state, tab, host));
+  auto changed = with_ratio(layout->root, split_id, ratio);
+  if (!changed) return refuse("No split {} in tab {}", split_id, host);
+  layout->root = std::move(*changed);
+  draft.tell_panes_changed({}, {host});
+  return {};
+}
+
+Changed<void> set_pane_broadcast(Draft& draft, const std::string& tab, bool enabled) {
+  std::string host;
+  TRY(layout_of(draft.state, tab, host))->broadcast = enabled;
+  draft.tell_panes_changed({}, {host});
+  return {};
+}
+
+Changed<void> set_pane_name(Draft& draft, const std::string& tab, const std::optional<std::string>& name) {
+  std::string host;
+  auto* layout = TRY(layout_of(draft.state, tab, host));
+  std::string kept(trimmed(name ? std::string_view(*name) : ""));
+  layout->name = kept.empty() ? std::nullopt : Nullable<std::string>(std::move(kept));
+  draft.tell_panes_changed({}, {host});
+  return {};
+}
+
+}  // namespace vostel::workspace

@@ -1,0 +1,169 @@
+#pragma once
+
+#include <memory>
+
+#include "desk/window_name.h"
+#include "record/record.h"
+
+/// What pages know of windows, tabs and panes. The members are the keys that they see.
+namespace vostel::workspace {
+
+using desk::WindowName;
+using record::Nullable;
+
+enum class TabType { ssh, sftp, welcome, file_editor, settings, page };
+enum class TabStatus { connecting, connected, disconnected, error };
+enum class WindowType { connection, file_editor, mixed };
+enum class SplitOrientation { row, column };  ///< side by side, one above the other
+enum class PaneSide { left, right, top, bottom };
+BOOST_DESCRIBE_ENUM(TabStatus, connecting, connected, disconnected, error)
+BOOST_DESCRIBE_ENUM(SplitOrientation, row, column)
+BOOST_DESCRIBE_ENUM(PaneSide, left, right, top, bottom)
+
+/// Nothing for a text that is none of them.
+std::optional<WindowType> parse_window_type(std::string_view text);
+std::string_view name_of(WindowType type);
+
+struct TabMetadata {
+  Nullable<std::string> hostname, username;
+  Nullable<uint16_t> port;
+  Nullable<std::string> errorMessage, remoteHome, currentDirectory, localCurrentDirectory, privilegeMode,
+      elevatedVia, remotePath, fileSessionId, settingsSection, page, hostIcon;
+};
+BOOST_DESCRIBE_STRUCT(TabMetadata, (),
+                      (hostname, username, port, errorMessage, remoteHome, currentDirectory,
+                       localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
+                       settingsSection, page, hostIcon))
+
+struct Split;
+/// A tree of panes: a leaf shows a tab, a split has two halves. Trees are never changed, only made anew, so
+/// copies share what is the same in both.
+class PaneNode {
+ public:
+  PaneNode(std::string tab_id) : node_(std::move(tab_id)) {}
+  PaneNode(Split split);
+
+  /// Null in a split.
+  const std::string* leaf() const { return std::get_if<std::string>(&node_); }
+  /// Null in a leaf.
+  const Split* split() const;
+  json::value to_json() const;
+
+ private:
+  std::variant<std::string, std::shared_ptr<const Split>> node_;
+};
+
+struct Split {
+  static constexpr std::string_view tag = "split";
+  std::string id;
+  SplitOrientation orientation;
+  double ratio;  ///< the share of the first half
+  PaneNode first, second;
+};
+BOOST_DESCRIBE_STRUCT(Split, (), (id, orientation, ratio, first, second))
+
+struct PaneLayout {
+  PaneNode root;  ///< always a split
+  bool broadcast = false;
+  Nullable<std::string> name;
+};
+BOOST_DESCRIBE_STRUCT(PaneLayout, (), (root, broadcast, name))
+
+struct SessionTab {
+  std::string id, title;
+  TabType type;
+  TabStatus status;
+  Nullable<std::string> sshSessionId, sftpSessionId, hostId;
+  TabMetadata metadata;
+  int64_t createdAt;  ///< in seconds
+  Nullable<PaneLayout> panes;
+};
+BOOST_DESCRIBE_STRUCT(SessionTab, (),
+                      (id, title, type, status, sshSessionId, sftpSessionId, hostId, metadata, createdAt,
+                       panes))
+
+struct SessionWindow {
+  Nullable<std::string> id;  ///< null for the main window
+  std::string label;
+  std::vector<std::string> tabIds;
+  Nullable<std::string> activeTabId;
+  int64_t createdAt;
+  WindowType windowType;
+};
+BOOST_DESCRIBE_STRUCT(SessionWindow, (), (id, label, tabIds, activeTabId, createdAt, windowType))
+
+struct CreateTabConfig {
+  std::optional<std::string> id;
+  std::string title;
+  TabType tabType;
+  TabStatus status;
+  Nullable<std::string> hostId, sshSessionId, sftpSessionId;
+  TabMetadata metadata;
+};
+BOOST_DESCRIBE_STRUCT(CreateTabConfig, (),
+                      (id, title, tabType, status, hostId, sshSessionId, sftpSessionId, metadata))
+
+struct TabUpdates {
+  std::optional<std::string> title;
+  std::optional<TabType> tabType;
+  std::optional<TabStatus> status;
+  std::optional<std::string> sshSessionId, sftpSessionId, hostId;
+  std::optional<TabMetadata> metadata;
+};
+BOOST_DESCRIBE_STRUCT(TabUpdates, (), (title, tabType, status, sshSessionId, sftpSessionId, hostId, metadata))
+
+struct TabPosition {
+  std::string tabId;
+  double x, width;
+};
+BOOST_DESCRIBE_STRUCT(TabPosition, (), (tabId, x, width))
+
+/// Where a window and its strip of tabs lie on the screen.
+struct WindowBounds {
+  double x, y, width, height;
+  double tabBarHeight;
+  std::vector<TabPosition> tabPositions;
+};
+BOOST_DESCRIBE_STRUCT(WindowBounds, (), (x, y, width, height, tabBarHeight, tabPositions))
+
+/// Splits a pane and goes to one side of it.
+struct Beside {
+  static constexpr std::string_view tag = "beside";
+  std::string target;
+  PaneSide side;
+};
+/// Goes along an edge of all panes of the target's tab.
+struct Edge {
+  static constexpr std::string_view tag = "edge";
+  std::string target;
+  PaneSide side;
+};
+/// Takes the target's place.
+struct Swap {
+  static constexpr std::string_view tag = "swap";
+  std::string target;
+};
+BOOST_DESCRIBE_STRUCT(Beside, (), (target, side))
+BOOST_DESCRIBE_STRUCT(Edge, (), (target, side))
+BOOST_DESCRIBE_STRUCT(Swap, (), (target))
+using PanePlacement = record::Tagged<"kind", Beside, Edge, Swap>;
+
+/// What lies under a dragged tab.
+struct DropTarget {
+  Nullable<std::string> windowId;  ///< null for the main window
+  bool isOverTabBar;
+  Nullable<uint64_t> insertIndex;
+};
+BOOST_DESCRIBE_STRUCT(DropTarget, (), (windowId, isOverTabBar, insertIndex))
+
+}  // namespace vostel::workspace
+
+// Their names have hyphens, which C++ has no enumerators for.
+template <>
+vostel::Result<vostel::workspace::TabType> vostel::record::from_json(const json::value& value);
+template <>
+vostel::json::value vostel::record::to_json(const workspace::TabType& type);
+template <>
+vostel::Result<vostel::workspace::WindowType> vostel::record::from_json(const json::value& value);
+template <>
+vostel::json::value vostel::record::to_json(const workspace::WindowType& type);

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "workspace/records.h"
+
+namespace vostel::workspace {
+
+/// Why windows, tabs or panes can't be changed in this way.
+struct WindowError {
+  enum class Kind { tab_not_found, window_not_found, invalid_tab, invalid_window, tab_not_made };
+  Kind kind;
+  std::string about;  ///< the id that wasn't found, or the reason
+
+  operator Error() const;
+  std::string for_log() const;  ///< `InvalidTabState("Tab not in any window")`
+};
+template <class T>
+using Changed = Result<T, WindowError>;
+
+/// All windows, tabs and panes.
+///
+/// Each tab stands in the list of one window, or is a pane of a tab that does. Panes have no panes. A tab
+/// that is split is one of its own panes.
+struct SessionState {
+  std::map<std::string, SessionWindow> windows;  ///< by key; "main" is always there
+  std::map<std::string, SessionTab> tabs;
+  uint64_t version = 0;  ///< of the last change
+
+  SessionState();
+
+  SessionWindow* window(const std::optional<std::string>& key);
+  SessionTab* tab(const std::string& id);
+  const SessionTab* tab(const std::string& id) const;
+
+  /// The key of the window in whose list a tab stands; panes stand in none.
+  std::optional<std::string> window_of(const std::string& tab) const;
+  struct Place {
+    std::string host;  ///< the tab in whose panes it is, or the tab itself
+    std::string window;
+  };
+  std::optional<Place> locate(const std::string& tab) const;
+  /// The other tabs that a tab shows in its panes, in their order.
+  std::vector<std::string> panes_of(const std::string& tab) const;
+};
+BOOST_DESCRIBE_STRUCT(SessionState, (), (windows, tabs, version))
+
+/// A change under way: the state as it will be, and what the pages will be told of it. The functions that
+/// change windows, tabs and panes work on one; if they fail, it is dropped, and nothing has happened.
+struct Draft {
+  struct News {
+    std::string event;
+    json::object payload;
+  };
+  SessionState state;
+  std::vector<News> news;
+
+  void tell(std::string event, json::object payload) {
+    news.push_back({std::move(event), std::move(payload)});
+  }
+  /// Tells what has become of these windows and tabs.
+  void tell_panes_changed(const std::vector<std::string>& windows, const std::vector<std::string>& tabs,
+                          const std::vector<std::string>& removed = {});
+};
+
+int64_t now_in_seconds();
+inline bool holds(const std::vector<std::string>& ids, const std::string& id) {
+  return std::ranges::find(ids, id) != ids.end();
+}
+
+}  // namespace vostel::workspace

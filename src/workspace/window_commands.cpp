@@ -1,0 +1,139 @@
+// The real windows. The model doesn't change with them: a page opens a window for one that it has made there.
+
+#include <cmath>
+
+#include "base/log.h"
+#include "desk/detached_window.h"
+#include "workspace/commands.h"
+#include "workspace/windows.h"
+
+namespace vostel::workspace {
+namespace {
+
+constexpr Log log{"vostel_lib::ui::commands"};
+
+using desk::Caller, desk::Desk;
+using Colour = std::optional<desk::Colour>;
+using Number = std::optional<double>;
+
+Result<std::string> create_detached_window(Desk& desk, std::string id, Colour background) {
+  auto spec = TRY(desk::detached_window(id));
+  spec.background = background;
+  auto label = spec.label;
+  if (desk.find(label)) return fail("Window for tab " + id + " already exists");
+  TRY(desk.open(std::move(spec)));
+  log.info("[WINDOW] Successfully created detached window: {}", label);
+  return label;
+}
+
+struct DetachedWindowInput {
+  std::string tabId;
+  double x, y;
+  uint32_t width, height;
+  double tabOffsetX, tabOffsetY;
+  std::optional<std::string> windowType;
+};
+BOOST_DESCRIBE_STRUCT(DetachedWindowInput, (),
+                      (tabId, x, y, width, height, tabOffsetX, tabOffsetY, windowType))
+
+Result<void> create_detached_window_at_position(Desk& desk, DetachedWindowInput input) {
+  if (input.windowType && !parse_window_type(*input.windowType))
+    return fail("Unknown window type: " + json::serialize(json::string(*input.windowType)));
+  auto spec = TRY(desk::dragged_window(input.tabId, input.windowType.value_or("")));
+  spec.size = {double(input.width), double(input.height)};
+  spec.position = {input.x - input.tabOffsetX, input.y - input.tabOffsetY};
+  if (auto opened = desk.open(std::move(spec)); !opened)
+    return fail("Failed to create detached window: " + opened.error().text);
+  return {};
+}
+
+Result<void> open_file_editor_window(Desk& desk, std::string id, Number x, Number y, Number width,
+                                     Number height, Colour background) {
+  auto spec = TRY(desk::detached_window(id, name_of(WindowType::file_editor)));
+  spec.size = {std::fmax(width.value_or(1100), 800), std::fmax(height.value_or(750), 500)};
+  if (x && y) spec.position = {*x + 30, *y + 30};
+  spec.background = background;
+  if (desk.find(spec.label)) return fail("Window " + spec.label + " already exists");
+  return desk.open(std::move(spec));
+}
+
+Result<void> close_detached_window(Desk& desk, Caller caller) {
+  if (!caller.window.starts_with("detached-")) return fail("Only a detached window closes itself here");
+  log.info("[WINDOW] Closing detached window: {}", caller.window);
+  desk.tell(caller.window, desk::window::Destroy{});
+  return {};
+}
+
+/// Tells a detached window all of this, in order.
+Result<void> tell(Desk& desk, const std::string& id, std::initializer_list<desk::WindowRequest> requests) {
+  auto label = WindowName(id).label();
+  if (label == "main" || !desk.find(label)) return fail("Window detached-" + id + " not found");
+  for (auto& request : requests) desk.tell(label, request);
+  return {};
+}
+
+Result<void> finalize_detached_window(Desk& desk, std::string id) {
+  return tell(desk, id, {desk::window::StayOnTop{false}, desk::window::InTaskbar{true}});
+}
+Result<void> focus_detached_window(Desk& desk, std::string id) {
+  return tell(desk, id, {desk::window::Focus{}});
+}
+Result<void> show_detached_window(Desk& desk, std::string id) {
+  return tell(desk, id, {desk::window::Show{}});
+}
+Result<void> hide_detached_window(Desk& desk, std::string id) {
+  return tell(desk, id, {desk::window::Hide{}});
+}
+Result<void> update_detached_window_position(Desk& desk, std::string id, double x, double y, double offset_x,
+                                             double offset_y) {
+  return tell(desk, id, {desk::window::Move{{x - offset_x, y - offset_y}}});
+}
+
+void show_main_window(Windows& windows) { windows.show_main_window(); }
+void spare_window_ready(desk::SpareWindow& spare, Caller caller) { spare.ready(caller.window); }
+
+struct WindowAtPosition {
+  bool found = false;
+  Nullable<std::string> windowId;
+};
+BOOST_DESCRIBE_STRUCT(WindowAtPosition, (), (found, windowId))
+
+/// The window on top of all that can be seen there.
+WindowAtPosition get_window_at_position(Desk& desk, desk::SpareWindow& spare, double x, double y,
+                                        std::optional<std::string> except) {
+  std::optional<desk::Window> top;
+  for (auto& window : desk.windows()) {
+    auto name = WindowName::of_label(window.label);
+    bool under = window.position.x <= x && x <= window.position.x + window.size.width &&
+                 window.position.y <= y && y <= window.position.y + window.size.height;
+    if (!under || !name || !window.visible || window.minimised || spare.is(window.label)) continue;
+    if (except && name->id() == except) continue;
+    if (!top || window.raised >= top->raised) top = window;
+  }
+  if (!top) return {};
+  return {true, WindowName::of_label(top->label)->id()};
+}
+
+}  // namespace
+
+void add_window_commands(desk::Commands& commands) {
+  commands.add("create_detached_window", desk::all_windows, create_detached_window,
+               {"tabId", "backgroundColor"});
+  commands.add("create_detached_window_at_position", desk::all_windows, create_detached_window_at_position,
+               {"input"});
+  commands.add("open_file_editor_window", desk::all_windows, open_file_editor_window,
+               {"windowId", "sourceX", "sourceY", "sourceWidth", "sourceHeight", "backgroundColor"});
+  commands.add("close_detached_window", desk::all_windows, close_detached_window);
+  commands.add("finalize_detached_window", desk::all_windows, finalize_detached_window, {"windowId"});
+  commands.add("focus_detached_window", desk::all_windows, focus_detached_window, {"windowId"});
+  commands.add("show_detached_window", desk::all_windows, show_detached_window, {"windowId"});
+  commands.add("hide_detached_window", desk::all_windows, hide_detached_window, {"windowId"});
+  commands.add("update_detached_window_position", desk::all_windows, update_detached_window_position,
+               {"windowId", "x", "y", "tabOffsetX", "tabOffsetY"});
+  commands.add("show_main_window", desk::all_windows, show_main_window);
+  commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
+  commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
+               {"x", "y", "excludeWindowId"});
+}
+
+}  // namespace vostel::workspace

@@ -1,0 +1,128 @@
+#include "workspace/windows.h"
+
+#include "workspace/tabs.h"
+
+namespace vostel::workspace {
+namespace {
+
+std::string about_tunnels(size_t count) {
+  if (count == 1)
+    return "1 tunnel is running. Quitting vostel stops it, and whatever uses its local port loses its "
+           "connection.";
+  return std::to_string(count) +
+         " tunnels are running. Quitting vostel stops them, and whatever uses their local ports loses its "
+         "connection.";
+}
+
+std::string about_programs(const std::vector<std::string>& tabs) {
+  constexpr size_t most_names = 3;
+  if (tabs.size() == 1) return "A program is still running in " + tabs[0] + ". Closing ends it.";
+  std::string where;
+  for (size_t i = 0; i < std::min(tabs.size(), most_names); i++)
+    where += (i == 0 ? "" : i + 1 == tabs.size() ? " and " : ", ") + tabs[i];
+  if (tabs.size() > most_names) where += " and " + std::to_string(tabs.size() - most_names) + " more";
+  return "Programs are still running in " + where + ". Closing ends them.";
+}
+
+/// The titles of the tabs and panes in which a program runs.
+std::vector<std::string> busy_ones(const Workspace& workspace, const std::vector<std::string>& tabs) {
+  std::vector<std::string> titles;
+  for (auto& id : tabs) {
+    auto panes = workspace.state().panes_of(id);
+    panes.insert(panes.begin(), id);
+    for (auto& pane : panes) {
+      auto* tab = workspace.state().tab(pane);
+      if (tab && tab->sshSessionId && workspace.sessions().runs_program(*tab->sshSessionId))
+        titles.push_back(tab->title);
+    }
+  }
+  return titles;
+}
+
+}  // namespace
+
+void Windows::close_requested(const std::string& label) {
+  if (asking_.insert(label).second) rt::spawn(back_end_, ask_and_close(label));
+}
+
+Task<> Windows::ask_and_close(std::string label) {
+  auto asked = question(label);
+  bool yes = !asked || co_await desk_.ask(std::move(*asked)) == 0;
+  asking_.erase(label);
+  if (!yes) co_return;
+  confirmed_ |= is_last(label);
+  close(label);
+}
+
+std::optional<desk::Question> Windows::question(const std::string& label) const {
+  auto busy = busy_ones(workspace_, tabs_in(label));
+  bool last = is_last(label);
+  size_t tunnels = last ? running_tunnels_() : 0;
+  if (confirmed_ || (busy.empty() && tunnels == 0)) return std::nullopt;
+
+  std::string text = tunnels ? about_tunnels(tunnels) : "";
+  if (!busy.empty()) text += (text.empty() ? "" : "\n\n") + about_programs(busy);
+  return desk::Question{.title = last ? "Quit vostel?" : "Close this window?",
+                        .text = std::move(text),
+                        .buttons = {last ? "Quit" : "Close", "Cancel"},
+                        .warning = true,
+                        .window = label};
+}
+
+void Windows::close(const std::string& label) {
+  bool last = is_last(label);
+  for (auto& tab : tabs_in(label)) {
+    for (auto& session : workspace_.sessions_of(tab)) workspace_.sessions().close(session);
+    (void)workspace_.change(close_tab, tab);
+  }
+  if (label != "main" || last) return (void)desk_.tell(label, desk::window::Destroy{});
+  main_closed_ = true;
+  desk_.tell(label, desk::window::Hide{});
+}
+
+void Windows::destroyed(const std::string& label) {
+  if (spare_.is(label)) return spare_.take();
+  if (auto name = WindowName::of_label(label); name && !name->is_main()) {
+    auto orphans = tabs_in(label);
+    for (auto& tab : orphans) (void)workspace_.change(move_tab, tab, Key(), std::nullopt);
+    (void)workspace_.change(close_window, name->key());
+    if (!orphans.empty()) show_main_window();
+  }
+  if (is_last(label)) desk_.quit(0);
+}
+
+void Windows::show_main_window() {
+  main_closed_ = false;
+  if (!desk_.find("main")) return (void)desk_.open(main_window_);
+  desk_.tell("main", desk::window::Unminimise{});
+  desk_.tell("main", desk::window::Show{});
+  desk_.tell("main", desk::window::Focus{});
+}
+
+bool Windows::is_last(std::string_view label) const {
+  return std::ranges::none_of(desk_.windows(), [&](auto& window) {
+    return window.label != label && !spare_.is(window.label) && !(main_closed_ && window.label == "main");
+  });
+}
+
+void Windows::lock() {
+  desk_.tell("main", desk::window::Restart{"/?locked=1"});
+  forget_account();
+}
+
+void Windows::forget_account() {
+  if (main_closed_) show_main_window();
+  desk_.take_back_secret();
+  spare_.discard();
+  workspace_.clear();
+  for (auto& window : desk_.windows())
+    if (window.label != "main") desk_.tell(window.label, desk::window::Destroy{});
+}
+
+std::vector<std::string> Windows::tabs_in(const std::string& label) const {
+  auto name = WindowName::of_label(label);
+  auto window = workspace_.state().windows.find(name ? name->key() : "");
+  return window == workspace_.state().windows.end() ? std::vector<std::string>{} : window->second.tabIds;
+}
+
+}  // namespace vostel::workspace

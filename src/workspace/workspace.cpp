@@ -1,0 +1,48 @@
+#include "workspace/workspace.h"
+
+#include "workspace/tabs.h"
+
+namespace vostel::workspace {
+
+void Workspace::commit(Draft draft) {
+  if (draft.news.empty()) return;
+  auto version = state_.version + 1;
+  state_ = std::move(draft.state);
+  state_.version = version;
+  std::erase_if(bounds_, [&](auto& entry) { return !state_.windows.contains(entry.first); });
+  for (auto& [event, payload] : draft.news) {
+    payload["version"] = version;
+    events_.emit(std::move(event), payload);
+  }
+}
+
+void Workspace::session_changed(const std::string& session, TabStatus status) {
+  std::vector<std::string> showing;
+  for (auto& [id, tab] : state_.tabs)
+    if ((tab.sshSessionId == session || tab.sftpSessionId == session) && tab.status != status)
+      showing.push_back(id);
+  for (auto& id : showing) (void)change(update_tab, id, TabUpdates{.status = status});
+}
+
+std::vector<std::string> Workspace::sessions_of(const std::string& tab) const {
+  std::vector<std::string> sessions;
+  auto panes = state_.panes_of(tab);
+  panes.push_back(tab);
+  for (auto& pane : panes) {
+    auto* shown = state_.tab(pane);
+    if (!shown) continue;
+    for (auto& session : {shown->sshSessionId, shown->sftpSessionId})
+      if (session) sessions.push_back(*session);
+  }
+  return sessions;
+}
+
+void Workspace::clear() {
+  std::vector<std::string> windows;
+  for (auto& [key, window] : state_.windows)
+    if (window.id) windows.push_back(key);
+  for (auto& key : windows) (void)change(close_window, key);
+  for (auto& tab : std::vector(state_.windows["main"].tabIds)) (void)change(close_tab, tab);
+}
+
+}  // namespace vostel::workspace

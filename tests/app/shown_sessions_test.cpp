@@ -1,0 +1,67 @@
+#include <gmock/gmock.h>
+
+#include "support/terminal_page.h"
+
+/// What the windows show of an account's sessions.
+namespace vostel {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::Contains, testing::IsSupersetOf;
+
+struct ShownSessions : testing::Test, test::TerminalPage {
+  ShownSessions() {
+    for (auto label : {"main", "detached-w"}) EXPECT_TRUE(backend.desk().open({.label = label}));
+  }
+  /// A terminal in a tab that its page takes for a connecting one.
+  json::value open_tab(std::string session) {
+    connect(session);
+    return backend.call("session_create_tab", {{"config",
+                                                {{"id", "tab-" + session},
+                                                 {"title", "box"},
+                                                 {"tabType", "ssh"},
+                                                 {"status", "connecting"},
+                                                 {"sshSessionId", session},
+                                                 {"metadata", json::object()}}}});
+  }
+};
+
+TEST_F(ShownSessions, GiveTheirTabsTheirStatus) {
+  EXPECT_EQ(open_tab("s1").at("status"), "connected");
+  type("s1", "exit\r");
+  EXPECT_EQ(backend.next_payload("session-tab-updated").at("tab").at("status"), "disconnected");
+  auto late =
+      backend.call("session_update_tab", {{"tabId", "tab-s1"}, {"updates", {{"status", "connected"}}}});
+  EXPECT_EQ(late.at("status"), "disconnected");
+}
+
+TEST_F(ShownSessions, EndWithTheirWindow) {
+  open_tab("s1");
+  type("s1", "printf '\\033[?1049h'; sleep 100\r");
+  backend.next_event("ssh-sessions-running");
+  backend.desk().buttons = {0};
+  backend.desk().request_close("main");
+  EXPECT_EQ(end_of("s1"), nullptr);
+  EXPECT_THAT(backend.desk().take_record(),
+              Contains("ask Close this window?: A program is still running in box. Closing ends it. "
+                       "[Close, Cancel]"));
+}
+
+TEST_F(ShownSessions, AreForgottenWhenTheVaultIsLocked) {
+  open_tab("s1");
+  backend.call("km_logout");
+  EXPECT_EQ(backend.next_payload("session-tab-closed").at("tabId"), "tab-s1");
+  EXPECT_EQ(backend.call("session_get_state").at("tabs"), json::object());
+  EXPECT_THAT(backend.desk().take_record(),
+              IsSupersetOf({"main: restart /?locked=1", "detached-w: destroy"}));
+
+  // A page that is signing somebody else in goes on.
+  backend.call("km_local_vault_create", {{"input", {{"password", ""}}}});
+  backend.call("pending_export_key_store", {{"flowId", "f"}, {"exportKey", "k"}});
+  backend.call("km_logout", {{"keepExportKeyFlowId", "f"}});
+  backend.call("session_get_state");
+  EXPECT_THAT(backend.desk().take_record(), testing::Not(Contains("main: restart /?locked=1")));
+}
+
+}  // namespace
+}  // namespace vostel

@@ -1,0 +1,323 @@
+#include "workspace/drag.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "desk/recording_desk.h"
+#include "rt/threads.h"
+#include "workspace/commands.h"
+#include "workspace/picture.h"
+#include "workspace/windows.h"
+
+namespace vostel::workspace {
+namespace {
+
+using namespace std::chrono_literals;
+using test::picture, test::terminal;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+/// Two windows beside each other on a desktop without a screen: main with the tabs a and b, w with x.
+struct Desktop {
+  explicit Desktop(const rt::Executor& back_end)
+      : events([this](desk::Event event) { hear(event); }),
+        workspace(events, {.runs_program = [this](auto& id) { return id == busy; },
+                           .close =
+                               [this](auto& id) {
+                                 note_requests();
+                                 happened.push_back("end " + id);
+                               }}),
+        spare(back_end, desk),
+        drags(back_end, desk, events, workspace),
+        windows(back_end, desk, spare, workspace, {.label = "main"}, [this] { return tunnels; }) {
+    auto share = [&](auto&... states) { (commands.share(states), ...); };
+    share(events, workspace, spare, drags, windows, static_cast<desk::Desk&>(desk));
+    add_commands(commands);
+    desk.attach(back_end, {.close_requested = [this](auto& label) { windows.close_requested(label); },
+                           .destroyed = [this](auto& label) { windows.destroyed(label); }});
+    (void)workspace.change(create_window, "w", std::nullopt);
+    add_window("main", {0, 0}, {"a", "b"});
+    add_window("w", {1000, 0}, {"x"});
+    news();
+  }
+
+  void add_window(const std::string& key, Point corner, std::vector<std::string> tabs) {
+    EXPECT_TRUE(desk.open({.label = WindowName(key).label(), .size = {900, 700}, .position = corner}));
+    WindowBounds bounds{corner.x, corner.y, 900, 700, 40, {}};
+    for (auto& tab : tabs) {
+      auto config = terminal(tab);
+      config.sshSessionId = "session-" + tab;
+      (void)workspace.change(create_tab, key, config);
+      bounds.tabPositions.push_back({tab, corner.x + 100.0 * double(bounds.tabPositions.size()), 100});
+    }
+    workspace.set_bounds(key, bounds);
+  }
+
+  Task<std::string> call(std::string window, std::string name, std::string arguments) {
+    auto answer = co_await commands.call({window}, name, json::parse(arguments));
+    EXPECT_TRUE(answer) << answer.error();
+    co_return answer.value_or("");
+  }
+  Task<std::string> error_of(std::string name, std::string arguments) {
+    auto answer = co_await commands.call({"main"}, name, json::parse(arguments));
+    co_return answer ? "no error" : answer.error();
+  }
+  /// Tears `tab` out of its window, grabbed in its middle. Gives the new window's id.
+  Task<std::string> tear_off(std::string tab) {
+    desk.set_pointer(desk::Pointer{{500, 300}, true});
+    auto id =
+        co_await call("main", "drag_detach_tab",
+                      R"({"input":{"tabId":")" + tab +
+                          R"(","screenX":500,"screenY":300,"tabOffsetX":60,"tabOffsetY":20,"grabOffsetX":50,
+                                   "windowWidth":900,"windowHeight":700,"allowMixedTabs":true}})");
+    co_return std::string(json::parse(id).get_string());
+  }
+  Task<> move(Point to, std::chrono::milliseconds wait = 15ms) {
+    desk.set_pointer(desk::Pointer{to, true});
+    co_await rt::sleep_for(wait);
+  }
+  Task<> let_go(Point at) {
+    desk.set_pointer(desk::Pointer{at, false});
+    for (int i = 0; drags.under_way() && i < 1000; i++) co_await rt::sleep_for(1ms);
+    co_await rt::sleep_for(1ms);
+  }
+
+  /// All windows, of which one has a random id.
+  std::string shown(const std::string& id) const {
+    auto state = workspace.state();
+    auto window = state.windows.extract(id);
+    window.key() = "new";
+    state.windows.insert(std::move(window));
+    return picture(state);
+  }
+
+  /// What was asked of the desktop and told to the pages since the last call, in order.
+  std::vector<std::string> news() {
+    note_requests();
+    return std::exchange(happened, {});
+  }
+  void note_requests() {
+    for (auto& line : desk.take_record()) happened.push_back(line);
+  }
+  void hear(const desk::Event& event) {
+    note_requests();
+    happened.push_back(event.name + (event.window ? " to " + *event.window : ""));
+    last[event.name] = std::get<std::string>(event.payload);
+  }
+
+  std::vector<std::string> happened;
+  std::map<std::string, std::string> last;  ///< payloads by event
+  std::string busy;
+  size_t tunnels = 0;
+  desk::RecordingDesk desk;
+  desk::Events events;
+  Workspace workspace;
+  desk::SpareWindow spare;
+  Drags drags;
+  Windows windows;
+  desk::Commands commands;
+};
+
+void on_a_desktop(Task<> (*test)(Desktop&)) {
+  rt::run([](auto test) -> Task<> {
+    Desktop desktop(co_await rt::asio::this_coro::executor);
+    co_await test(desktop);
+    desktop.drags.cancel();
+    co_await rt::sleep_for(10ms);  // what still goes on ends before the desktop does
+  }(test));
+}
+
+TEST(Drag, FromOneWindowOverAnotherIntoItsTabs) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto id = co_await on.tear_off("a");
+    auto label = "detached-" + id;
+    EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
+    // It's still over the window that it comes from, which could show it beside b.
+    EXPECT_THAT(on.news(),
+                ElementsAre("session-window-created", "session-tab-moved", "session-active-tab-changed",
+                            "session-active-tab-changed", "main: focus", "drag-pane-enter to main"));
+
+    co_await on.move({950, 300});  // between the windows: its own appears there
+    EXPECT_THAT(on.news(), ElementsAre("drag-pane-exit to main", label + ": open /detached?window=" + id,
+                                       label + ": move 890 280"));
+    EXPECT_EQ(on.desk.find(label)->position, (Point{890, 280}));
+    co_await on.move({960, 310});
+    EXPECT_THAT(on.news(), ElementsAre(label + ": move 900 290"));
+
+    co_await on.move({1120, 20});
+    EXPECT_THAT(on.news(),
+                ElementsAre(label + ": hide", "detached-w: focus", "drag-ghost-enter to detached-w"));
+    auto ghost = json::parse(on.last["drag-ghost-enter"]);
+    EXPECT_EQ(ghost.at("windowX"), 120.0);
+    EXPECT_EQ(ghost.at("insertIndex"), 1);
+    EXPECT_EQ(ghost.at("tabData").at("id"), "a");
+
+    co_await on.let_go({1120, 20});
+    EXPECT_THAT(on.news(), ElementsAre("drag-ghost-exit to detached-w", "session-tab-moved",
+                                       "session-active-tab-changed", "session-active-tab-changed",
+                                       "session-window-closed", label + ": destroy", "drag-end"));
+    EXPECT_EQ(
+        on.last["drag-end"],
+        R"({"applied":true,"dropTarget":{"windowId":"w","isOverTabBar":true,"insertIndex":1},"cancelled":false})");
+    EXPECT_EQ(picture(on.workspace.state()), "main: *b, w: x *a");
+  });
+}
+
+TEST(Drag, IntoThePanesOfAnotherWindow) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    co_await on.tear_off("a");
+    co_await on.move({1400, 300});
+    auto placement = R"({"placement":{"kind":"beside","target":"x","side":"left"}})";
+    co_await on.call("main", "drag_set_pane_placement", R"({"placement":{"kind":"swap","target":"b"}})");
+    co_await on.call("detached-w", "drag_set_pane_placement", placement);
+    co_await on.let_go({1400, 300});
+    EXPECT_EQ(picture(on.workspace.state()), "main: *b, w: *x[a|x]");
+    EXPECT_EQ(on.last["drag-pane-exit"], R"({"targetWindow":"detached-w","dropped":true,"tabId":"a"})");
+  });
+}
+
+TEST(Drag, EndsInAWindowOfItsOwn) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto id = co_await on.tear_off("a");
+    auto label = "detached-" + id;
+    co_await on.move({1400, 300});  // over panes, and nobody says where the tab could go
+    on.news();
+    co_await on.let_go({1400, 300});
+    EXPECT_THAT(on.news(),
+                ElementsAre("drag-pane-exit to detached-w", label + ": open /detached?window=" + id,
+                            label + ": move 1340 280", label + ": not on top", label + ": in taskbar",
+                            label + ": focus", "drag-end"));
+    EXPECT_EQ(on.desk.find(label)->position, (Point{1340, 280}));
+    EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
+  });
+}
+
+TEST(Drag, OfAWholeWindowBackIntoAnother) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.set_pointer(desk::Pointer{{1050, 20}, true});
+    co_await on.call("detached-w", "drag_start",
+                     R"({"tabId":"x","fromWindowId":"w","cursorX":1050,"cursorY":20,"grabOffsetX":50,
+                         "allowMixedTabs":true,"singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
+    co_await on.move({60, 20});
+    EXPECT_FALSE(on.desk.find("detached-w")->visible);
+    co_await on.let_go({60, 20});
+    EXPECT_EQ(picture(on.workspace.state()), "main: *x a b");
+    EXPECT_FALSE(on.desk.find("detached-w"));
+  });
+}
+
+TEST(Drag, LeavesNoEmptyWindowBehind) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto id = co_await on.tear_off("x");
+    EXPECT_EQ(on.last["drag-source-empty"], R"({"windowId":"w"})");
+    co_await on.call("main", "drag_cancel", "{}");
+    EXPECT_EQ(on.shown(id), "main: *a b, new: *x");
+    EXPECT_FALSE(on.desk.find("detached-w"));
+    EXPECT_TRUE(on.desk.find("detached-" + id)->visible);
+    EXPECT_THAT(on.last["drag-end"], HasSubstr(R"("cancelled":true)"));
+  });
+}
+
+TEST(Drag, ThatCantBeginChangesNothing) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto input = [](std::string tab, std::string type) {
+      return R"({"input":{"tabId":")" + tab + R"(","windowType":")" + type +
+             R"(","screenX":0,"screenY":0,"tabOffsetX":0,"tabOffsetY":0,"grabOffsetX":0,"windowWidth":1,
+                "windowHeight":1,"allowMixedTabs":true}})";
+    };
+    EXPECT_EQ(co_await on.error_of("drag_detach_tab", input("a", "Mixed")),
+              R"(Unknown window type: "Mixed")");
+    EXPECT_EQ(co_await on.error_of("drag_detach_tab", input("z", "mixed")),
+              R"(Failed to move tab: TabNotFound("z"))");
+    EXPECT_THAT(on.news(), IsEmpty());
+    EXPECT_FALSE(on.drags.under_way());
+  });
+}
+
+// The desktop places and moves the windows by itself.
+TEST(Drag, WhereNobodyTellsThePointer) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto id = co_await on.tear_off("a");
+    on.desk.set_pointer({});
+    for (int i = 0; on.drags.under_way() && i < 100; i++) co_await rt::sleep_for(1ms);
+    EXPECT_TRUE(on.desk.find("detached-" + id)->visible);
+  });
+}
+
+TEST(SpareWindow, ShowsTheTornOffTabAtOnce) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto bounds = R"({"bounds":{"x":0,"y":0,"width":900,"height":700,"tabBarHeight":40,"tabPositions":[]}})";
+    co_await on.call("main", "session_register_window_bounds", bounds);
+    co_await on.call("main", "session_register_window_bounds", bounds);
+    EXPECT_EQ(on.desk.windows().size(), 2u) << "made at once, while somebody works";
+    co_await rt::sleep_for(1600ms);
+    EXPECT_EQ(on.desk.windows().size(), 3u);
+    auto spare = on.desk.windows().back();
+    EXPECT_FALSE(spare.visible);
+    EXPECT_TRUE(on.spare.is(spare.label));
+
+    co_await on.call(spare.label, "spare_window_ready", "{}");
+    on.news();
+    EXPECT_EQ("detached-" + co_await on.tear_off("a"), spare.label);
+    EXPECT_THAT(on.news(), testing::Contains("spare-adopted to " + spare.label));
+    co_await on.move({950, 300});
+    EXPECT_TRUE(on.desk.find(spare.label)->visible);
+    co_await on.let_go({950, 300});
+  });
+}
+
+TEST(Windows, SayWhatEndsWithThem) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto close = [&](std::string label) -> Task<std::vector<std::string>> {
+      on.desk.request_close(label);
+      co_await rt::sleep_for(2ms);
+      co_return on.news();
+    };
+    on.busy = "session-x";
+    on.desk.buttons = {1};  // "Cancel"
+    EXPECT_THAT(co_await close("detached-w"),
+                ElementsAre("ask Close this window?: A program is still running in x. Closing ends it. "
+                            "[Close, Cancel]"));
+
+    // The main window goes out of sight, with its sessions; who wants it gets it back.
+    EXPECT_THAT(
+        co_await close("main"),
+        ElementsAre("end session-a", "session-tab-closed", "session-active-tab-changed", "end session-b",
+                    "session-tab-closed", "session-active-tab-changed", "main: hide"));
+    EXPECT_TRUE(on.windows.is_last("detached-w"));
+    co_await on.call("detached-w", "show_main_window", "{}");
+    EXPECT_TRUE(on.desk.find("main")->visible);
+    EXPECT_FALSE(on.windows.is_last("detached-w"));
+
+    co_await close("main");
+    on.tunnels = 2;
+    on.desk.buttons = {0};
+    auto last = co_await close("detached-w");
+    EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: 2 tunnels are running."),
+                                        HasSubstr("still running in x.")));
+    EXPECT_EQ(last.back(), "quit 0");
+  });
+}
+
+TEST(Windows, LoseNoTabsWhenTheyGoUnasked) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.request_close("main");
+    co_await rt::sleep_for(1ms);
+    on.desk.tell("detached-w", desk::window::Destroy{});
+    co_await rt::sleep_for(1ms);
+    EXPECT_EQ(picture(on.workspace.state()), "main: *x");
+    EXPECT_TRUE(on.desk.find("main")->visible);
+  });
+}
+
+TEST(Windows, KeepNothingWhenTheVaultIsLocked) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.windows.lock();
+    EXPECT_EQ(picture(on.workspace.state()), "main: -");
+    EXPECT_EQ(on.desk.windows().size(), 1u);
+    EXPECT_THAT(on.news(), testing::IsSupersetOf({"main: restart /?locked=1", "take back the secret"}));
+    co_return;
+  });
+}
+
+}  // namespace
+}  // namespace vostel::workspace
