@@ -5,6 +5,7 @@ import { join } from "node:path"
 
 import { App, keys } from "../front/e2e/app"
 import { Sshd } from "../front/e2e/sshd"
+import { connect, createVault } from "../front/e2e/vault"
 
 const megabytes = 50
 
@@ -15,13 +16,8 @@ try {
   const line = "The quick brown fox jumps over the lazy dog, 0123456789 times, and on to the next line.\n"
   writeFileSync(file, line.repeat((megabytes * 1e6) / line.length) + "the very end\n")
 
-  await app.press("Create vault")
-  await app.press("I have kept them")
-  await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
-  await app.choose("Sign in with", "Key")
-  await app.paste("Private key", server.key)
-  await app.press("Save and connect")
-  await app.sees(/[$#]\s*$/)
+  await createVault(app)
+  await connect(app, server)
 
   await app.run(`
   const frame = () => new Promise(requestAnimationFrame)

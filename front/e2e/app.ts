@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process"
+import { type ChildProcess, execFileSync, spawn } from "node:child_process"
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join, resolve } from "node:path"
@@ -56,12 +56,19 @@ export class App {
 
   async [Symbol.asyncDispose]() {
     await this.close()
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 5 })
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20 })
   }
 
   /** Presses the button, tab or row with this name. */
   async press(name: string) {
     await this.command("POST", `/element/${await this.find(named(name, clickable))}/click`, {})
+  }
+
+  /** Answers a question: nobody can in its first half second. */
+  async answer(name: string) {
+    const button = await this.find(named(name, clickable))
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    await this.command("POST", `/element/${button}/click`, {})
   }
 
   /** Writes into the field with this label, in place of what was there. */
@@ -99,6 +106,11 @@ export class App {
       ]
     })
     await this.command("POST", "/actions", { actions: [{ type: "key", id: "keyboard", actions }] })
+  }
+
+  /** Uses the real pointer and keyboard of the display: see `man xdotool`. */
+  xdotool(...args: (string | number)[]) {
+    execFileSync("xdotool", args.map(String), { env: { ...process.env, DISPLAY: this.display } })
   }
 
   /** Waits until the text stands somewhere on the page. */

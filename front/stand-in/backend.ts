@@ -2,12 +2,15 @@
  * Stands in for the back end while pages are worked on in a browser (`npx vite front`) and in tests of the
  * stores. It keeps everything in memory, seals nothing, and is never built into vostel.
  *
- * The address of the page says how it begins: `?hosts=5000` with an open vault and as many hosts, `?locked` with
- * a locked one, and without either as on a new computer. Hosts named "new", "changed", "refuses" and "slow" do
- * what their names say.
+ * The address of the page says how it begins: `?example` with an open vault and a few hosts, `?hosts=5000` with as
+ * many, `?closed` with a locked vault, and without any as on a new computer. Hosts named "new", "changed", "refuses",
+ * "password" and "slow" do what their names say.
  */
 import type * as records from "../src/backend/records"
 import type { Commands } from "../src/backend/commands"
+import type { TabStatus } from "../src/backend/workspace"
+import { example } from "./example"
+import { follow, workspace } from "./workspace"
 
 type Row = Record<string, records.SqlValue>
 
@@ -19,12 +22,23 @@ const entries = new Map<string, any>()
 const settings = new Map<string, unknown>()
 const handlers = new Map<string, Set<(payload: unknown) => void>>()
 const questions = new Map<string, (accept: boolean) => void>()
+let signedIn: string | null = null
 const vaults: (records.LocalVault & { password: string })[] = []
 
 const emit = (event: string, payload: unknown) => handlers.get(event)?.forEach((handler) => handler(payload))
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
-const print = (sessionId: string, text: string) =>
+const histories = new Map<string, string>()
+
+function print(sessionId: string, text: string) {
+  histories.set(sessionId, (histories.get(sessionId) ?? "") + text)
   emit(`ssh-data-${sessionId}`, new TextEncoder().encode(text))
+}
+
+/** The tab of a session follows it. */
+function became(sessionId: string, status: TabStatus) {
+  follow(sessionId, status)
+  emit("session-tab-updated", { version: Infinity })
+}
 
 /** Understands the few forms of SQL that the pages write. */
 function execute({ sql, params }: records.SqlStatement): records.SqlResult {
@@ -71,7 +85,7 @@ function open(entry: records.SealedEntry) {
 }
 
 function hostInfo(id: string): records.HostInfo {
-  const { password, notes, ...info } = entries.get(id)
+  const { password, notes, plays, ...info } = entries.get(id)
   return { id, ...info, ...(password && { passwordLength: password.length }) }
 }
 
@@ -89,41 +103,70 @@ const summary = (id: string): records.EntrySummary => {
   }
 }
 
-async function connect({ hostEntryId, connectionId, sessionId }: records.ConnectInput): Promise<string> {
-  const { name, host, port, jumpHostIds = [] } = entries.get(hostEntryId)
-  const route: string[] = [...jumpHostIds, hostEntryId]
-  for (const [index, hostId] of route.entries())
-    for (const stage of ["connecting", "verified", "signedIn"] as const) {
-      const hop = hostId === hostEntryId ? null : { index: index + 1, count: jumpHostIds.length }
-      emit("ssh-jump-progress", { connectionId, hop, hostId, hostName: entries.get(hostId).name, stage })
-      await pause(name === "slow" ? 1500 : 30)
+const keys = [
+  "SHA256:p2QAMXNIC1TJYWeIOttrVc98/R1BUFWu3/LiyKgUfQM",
+  "SHA256:Gm7bLhY0xq4nUsiEzRkV2oTtJc81dWfPa96NQXy3HuE",
+]
+
+async function askForKey(hostId: string, connectionId: string, changed: boolean) {
+  const { name, host, port } = entries.get(hostId)
+  emit(`ssh-fingerprint-mismatch-${connectionId}`, {
+    ...(!changed && { kind: "firstUse", sendsPassword: true }),
+    connectionId,
+    questionId: connectionId,
+    hostId,
+    hostname: host,
+    hostName: name,
+    port,
+    storedFingerprint: changed ? keys[0] : "",
+    actualFingerprint: keys[1],
+    actualHostKeyType: "ssh-ed25519",
+    hop: null,
+  })
+  const accepted = await new Promise<boolean>((answer) => questions.set(connectionId, answer))
+  if (!accepted) throw "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint"
+  entries.get(hostId).serverFingerprint = keys[1]
+  emit(`ssh-fingerprint-saved-${hostId}`, { hostId, fingerprint: keys[1] })
+}
+
+async function reach(target: string, connectionId: string) {
+  const { jumpHostIds = [] } = entries.get(target)
+  for (const [index, hostId] of [...jumpHostIds, target].entries()) {
+    const { name, plays = name, password } = entries.get(hostId)
+    const hop = hostId === target ? null : { index: index + 1, count: jumpHostIds.length }
+    const tell = async (stage: records.JumpProgress["stage"]) => {
+      emit("ssh-jump-progress", { connectionId, hop, hostId, hostName: name, stage })
+      await pause(plays === "slow" ? 1500 : 20)
     }
-  if (name === "refuses")
-    throw "Failed to connect: Authentication failed: the host took none of your credentials"
-  if (name === "new" || name === "changed") {
-    emit(`ssh-fingerprint-mismatch-${connectionId}`, {
-      ...(name === "new" && { kind: "firstUse", sendsPassword: true }),
-      connectionId,
-      hostId: hostEntryId,
-      hostname: host,
-      hostName: name,
-      port,
-      storedFingerprint: name === "new" ? "" : "SHA256:uNiVztksCsDhcc0u9e8BrjRy4Aq5iHW0dKBsLZqYmRk",
-      actualFingerprint: "SHA256:2nGVaK6q9xGN0rhQ1sB8eqKcFZ0S8vYUwqQe7oZcTz4",
-      actualHostKeyType: "ssh-ed25519",
-      hop: null,
-    })
-    const accepted = await new Promise<boolean>((answer) => questions.set(connectionId, answer))
-    if (!accepted)
-      throw "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint"
-    entries.get(hostEntryId).serverFingerprint = "SHA256:2nGVaK6q9xGN0rhQ1sB8eqKcFZ0S8vYUwqQe7oZcTz4"
-    emit(`ssh-fingerprint-saved-${hostEntryId}`, { hostId: hostEntryId })
+    await tell("connecting")
+    if (plays === "new" || plays === "changed") await askForKey(hostId, connectionId, plays === "changed")
+    await tell("verified")
+    if (plays === "refuses") throw "Failed to connect: Connection refused"
+    if (plays === "password" && password !== "secret")
+      throw "Failed to connect: Authentication failed: Keyboard-interactive authentication failed"
+    await tell("signedIn")
   }
-  print(sessionId, `Linux ${name} 6.1.0-28-amd64\r\n\r\n\x1b[32mroot@${name}\x1b[0m:\x1b[34m~\x1b[0m# `)
+}
+
+async function connect({ hostEntryId, connectionId, sessionId }: records.ConnectInput): Promise<string> {
+  await reach(hostEntryId, connectionId)
+  const { name, username } = entries.get(hostEntryId)
+  became(sessionId, "connected")
+  print(
+    sessionId,
+    `Linux ${name} 6.1.0-28-amd64\r\n\r\n\x1b[32m${username}@${name}\x1b[0m:\x1b[34m~\x1b[0m$ `,
+  )
   return JSON.stringify({ connectionId, sessionId, sessionLog: null })
 }
 
+/** Ends a session, as its shell or the network does. */
+function end(sessionId: string, end: records.SessionEnd) {
+  became(sessionId, end.lost ? "error" : "disconnected")
+  emit(`ssh-disconnected-${sessionId}`, end)
+}
+
 const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
+  local_get_home_dir: () => "/home/me",
   system_os_label: () => "Debian GNU/Linux 12 (bookworm)",
   cache_init_device: () => '"ready"',
   cache_execute_sql: execute,
@@ -137,10 +180,17 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
     const times = { createdAt: Date.now(), updatedAt: Date.now() }
     const vault = { userId, displayName: displayName || null, hasPassword: false, recoveryConfirmed: false }
     vaults.push({ ...vault, ...times, password })
+    signedIn = userId
     return { userId, recoveryKeyMnemonic: [...words, ...words].join(" ") }
   },
   km_local_vault_unlock({ input: { userId, password = "" } }) {
     if (vaults.find((vault) => vault.userId === userId)?.password !== password) throw "Wrong password"
+    signedIn = userId
+  },
+  km_logout: () => void (signedIn = null),
+  km_get_user_id() {
+    if (!signedIn) throw "Not logged in"
+    return signedIn
   },
   km_local_vault_restore_session: () => ({ success: false, reason: "no_remembered_session" }),
   km_local_vault_confirm_recovery({ userId }) {
@@ -154,6 +204,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
       const { name, createdAt } = open(entry)
       return { id: entry.id, name, createdAt }
     }),
+  host_list_cached: () => [],
   host_load: ({ encryptedHost }) => (open(encryptedHost), hostInfo(encryptedHost.id)),
   host_get_encrypted: ({ hostId, personalWorkspaceId }) => ({
     id: hostId,
@@ -164,6 +215,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   host_get_data: ({ hostId }) => ({ metadata: hostInfo(hostId), notes: entries.get(hostId).notes }),
   host_update_and_encrypt({ hostId, updatesJson }) {
     const payload = { ...entries.get(hostId), ...JSON.parse(updatesJson) }
+    entries.set(hostId, payload)
     return { id: hostId, teamId: null, personalWorkspaceId: null, ...seal(JSON.stringify(payload)) }
   },
   vm_load_key_entry: ({ encryptedEntry }) => (open(encryptedEntry), summary(encryptedEntry.id)),
@@ -183,9 +235,14 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
   ssh_send_data({ sessionId, data }) {
     const text = new TextDecoder().decode(new Uint8Array(data))
-    if (text === "\x04") emit(`ssh-disconnected-${sessionId}`, { exitStatus: 0, lost: null })
-    else print(sessionId, text.replaceAll("\r", "\r\n# "))
+    if (text === "\x04") end(sessionId, { exitStatus: 0, lost: null })
+    else print(sessionId, text.replaceAll("\r", "\r\n$ "))
   },
+  ssh_get_session_history({ sessionId }) {
+    emit(`ssh-history-${sessionId}`, new TextEncoder().encode(histories.get(sessionId) ?? ""))
+    return { chunks: [], ended: null }
+  },
+  ...workspace(emit),
   session_log_folder: () => ({
     path: "/home/me/.local/share/vostel/session-logs",
     custom: false,
@@ -266,12 +323,15 @@ export const bridge = {
 }
 
 const begin = new URLSearchParams(globalThis.location?.search)
-if (begin.has("hosts") || begin.has("locked")) {
+if (["example", "hosts", "closed"].some((way) => begin.has(way))) {
   const vault = { userId: "me", displayName: "Personal", hasPassword: false, recoveryConfirmed: true }
-  vaults.push({ ...vault, createdAt: 0, updatedAt: 0, password: begin.has("locked") ? "correct horse" : "" })
-  fill(Number(begin.get("hosts") ?? 0))
+  vaults.push({ ...vault, createdAt: 0, updatedAt: 0, password: begin.has("closed") ? "correct horse" : "" })
+  if (begin.has("example")) example(put)
+  else fill(Number(begin.get("hosts") ?? 0))
 }
 Object.assign((globalThis.window ??= globalThis as never), {
   __VOSTEL__: bridge,
   __VOSTEL_ENVIRONMENT__: null,
+  /** For whoever works on a page: what the back end would do by itself. */
+  standIn: { emit, print, end },
 })

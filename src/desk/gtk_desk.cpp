@@ -132,6 +132,8 @@ GtkDesk::GtkDesk(Options options)
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   serve_pages();
   load_icon();
+  // A caret that blinks wakes each page and this program twice a second, even where nobody can see it.
+  g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
   if (options_.automation) allow_automation();
 }
 

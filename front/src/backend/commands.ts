@@ -20,9 +20,11 @@ import type {
   SqlStatement,
   StartupState,
 } from "./records"
+import type { TerminalHistory, WindowOperations, Workspace } from "./workspace"
 
 /** The back end's commands as their callers see them: the named arguments, and the answer. */
-export interface Commands extends Vault, Entries, Hosts, Keys, Terminals, Shell {}
+export interface Commands
+  extends Vault, Entries, Hosts, Keys, Terminals, TerminalHistory, Shell, WindowOperations, Workspace {}
 
 interface Vault {
   /** "ready", "recovered_from_reset" or "degraded", with its quotation marks. */
@@ -52,6 +54,8 @@ interface Vault {
   }): null
   km_local_vault_rename(args: { userId: string; displayName: string | null }): null
   km_logout(): null
+  /** Null when no vault is open. */
+  km_get_user_id(): string | null
   sek_store_session(args: { userId: string }): RememberedSession
   sek_disable_auto_unlock(args: { userId: string }): null
 }
@@ -76,6 +80,8 @@ interface Entries {
 }
 
 interface Hosts {
+  /** Those that have been loaded. */
+  host_list_cached(): HostInfo[]
   host_load(args: { encryptedHost: SealedEntry }): HostInfo
   host_get_encrypted(args: { hostId: string; personalWorkspaceId: string }): SealedEntry
   host_unload(args: { hostId: string }): boolean
@@ -118,6 +124,8 @@ interface Terminals {
 
 interface Shell {
   system_os_label(): string
+  local_get_home_dir(): string
+  local_read_text_file(args: { path: string }): string
   "store.get"(args: { file: string; key: string }): unknown
   "store.set"(args: { file: string; values: object }): null
   "window.show"(): null
@@ -129,4 +137,8 @@ interface Shell {
   "clipboard-manager.read_text"(): string
   "clipboard-manager.write_text"(args: { text: string }): null
   "opener.open_url"(args: { url: string }): null
+  /** Gives a path, several if `multiple` says so, or null when nothing was chosen. */
+  "dialog.open"(args: {
+    options: { title?: string; defaultPath?: string; multiple?: boolean }
+  }): string[] | null
 }

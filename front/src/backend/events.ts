@@ -1,7 +1,8 @@
-import type { HostKeyQuestion, JumpProgress, PinQuestion, SessionEnd, SessionLog } from "./records"
+import type { HomeWish, HostKeyQuestion, JumpProgress, PinQuestion, SessionEnd, SessionLog } from "./records"
+import type { WorkspaceEvents } from "./workspace"
 
 /** The back end's events and what they carry. Names that end with an id concern that one object. */
-export interface Events {
+export interface Events extends WorkspaceEvents {
   [output: `ssh-data-${string}`]: Uint8Array
   [end: `ssh-disconnected-${string}`]: SessionEnd | null
   [question: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
@@ -12,4 +13,6 @@ export interface Events {
   "fido2-touch-complete": { sessionId: string; success: boolean; error?: string }
   "ssh-jump-progress": JumpProgress
   "ssh-session-log": SessionLog
+  /** Another window wants something of home. It comes from that window's page. */
+  "home-wanted": HomeWish
 }

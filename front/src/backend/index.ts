@@ -3,6 +3,8 @@ import type { Commands } from "./commands"
 import type { Events } from "./events"
 
 export type * from "./records"
+export type * from "./workspace"
+export { thisWindow } from "./workspace"
 export { environment } from "./bridge"
 
 /** Calls a command of the back end. What it refuses comes as a rejection with its own sentence, a string. */

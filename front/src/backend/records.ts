@@ -248,3 +248,11 @@ export interface SqlResult {
   rowsAffected: number
   lastInsertRowid: number | null
 }
+
+/** What a page of another window wants of home. */
+export interface HomeWish {
+  lock?: true
+  page?: "hosts" | "keys" | "settings"
+  /** What stands in the panel; without an id, something new. */
+  editing?: { kind: "host" | "folder"; id: string | null; address?: string } | null
+}

@@ -1,60 +1,70 @@
 import { useEffect, useState } from "react"
 
 import { type LocalVault, call } from "../backend"
-import { Field, Form, Group } from "../ui/Form"
+import { Check, Field, Group } from "../ui/Form"
+import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { RecoveryWords } from "../start/RecoveryWords"
-import { lock, refreshVaults, useVault } from "../start/store"
-import "../start/Vault.css"
+import { vaultName } from "../start/Unlock"
+import { refreshVaults, useVault } from "../start/store"
+import type { SectionProps } from "./SettingsPage"
 
-export function VaultSettings({ userId }: { userId: string }) {
+export function VaultSettings({ userId, openPanel }: SectionProps) {
   const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
-  const locking = useAction(lock)
   if (!vault) return null
+  const { hasPassword, recoveryConfirmed } = vault
+  const panel = { vault, close: () => openPanel(null) }
   return (
-    <>
+    <section>
       <h2>Vault</h2>
-      <Name vault={vault} />
-      {vault.hasPassword && <OpensItself userId={userId} />}
-      <div className="form-actions">
-        <button title="Ctrl+Shift+L" onClick={() => locking.run()}>
-          Lock
-        </button>
-        {locking.error && <p role="alert">{locking.error}</p>}
-      </div>
-
-      <h2>Password</h2>
-      <Password key={String(vault.hasPassword)} vault={vault} />
-
-      <h2>Recovery words</h2>
-      <Words vault={vault} />
-    </>
+      <Line
+        label="Name"
+        state={vaultName(vault)}
+        button="Rename …"
+        act={() => openPanel(<Name {...panel} />)}
+      />
+      {hasPassword && <OpensItself userId={userId} />}
+      <Line
+        label="Password"
+        state={hasPassword ? "Set" : "None"}
+        button={hasPassword ? "Change …" : "Set …"}
+        act={() => openPanel(<Password {...panel} />)}
+      />
+      <Line
+        label="Recovery words"
+        state={recoveryConfirmed ? "Kept" : "Not kept yet"}
+        button="Make new ones …"
+        act={() => openPanel(<Words {...panel} />)}
+      />
+    </section>
   )
 }
 
-function Name({ vault }: { vault: LocalVault }) {
-  const [name, setName] = useState(vault.displayName ?? "")
-  const rename = async () => {
-    await call("km_local_vault_rename", { userId: vault.userId, displayName: name.trim() || null })
-    await refreshVaults()
-  }
-  return (
-    <Form submit="Rename" onSubmit={rename}>
-      <Field label="Name">
-        <input value={name} onChange={(event) => setName(event.target.value)} />
-      </Field>
-    </Form>
-  )
+interface LineProps {
+  label: string
+  state: string
+  button: string
+  act: () => void
 }
+
+const Line = ({ label, state, button, act }: LineProps) => (
+  <Group label={label}>
+    <div className="line">
+      <span>{state}</span>
+      <button onClick={act}>{button}</button>
+    </div>
+  </Group>
+)
 
 /** Whether the vault opens at the next start without its password. */
 function OpensItself({ userId }: { userId: string }) {
   const [on, setOn] = useState(false)
+  const { run, error } = useAction()
   useEffect(() => {
-    call("cache_load_remembered_session", { userId }).then((session) => setOn(session !== null))
+    run(async () => setOn((await call("cache_load_remembered_session", { userId })) !== null))
   }, [userId])
 
-  const { run, error } = useAction(async (wanted: boolean) => {
+  const change = async (wanted: boolean) => {
     if (wanted) {
       const session = await call("sek_store_session", { userId })
       await call("cache_store_remembered_session", { ...session, userId, createdAt: Date.now() })
@@ -63,81 +73,103 @@ function OpensItself({ userId }: { userId: string }) {
       await call("cache_delete_remembered_session", { userId })
     }
     setOn(wanted)
-  })
+  }
   return (
     <Group label="At the start">
-      <label className="check">
-        <input type="checkbox" checked={on} onChange={(event) => run(event.target.checked)} />
-        Open without the password on this computer
-      </label>
+      <Check
+        label="Open without the password on this computer"
+        checked={on}
+        change={(wanted) => run(() => change(wanted))}
+      />
       {error && <p role="alert">{error}</p>}
     </Group>
   )
 }
 
-function Password({ vault }: { vault: LocalVault }) {
-  const [current, setCurrent] = useState("")
-  const [next, setNext] = useState("")
-  const [again, setAgain] = useState("")
+interface PanelProps {
+  vault: LocalVault
+  close: () => void
+}
 
-  const change = async () => {
-    if (next !== again) throw "The two passwords differ."
-    const input = { userId: vault.userId, currentPassword: current, newPassword: next }
-    await call("km_local_vault_change_password", { input })
-    setCurrent("")
-    setNext("")
-    setAgain("")
+function Name({ vault: { userId, displayName }, close }: PanelProps) {
+  const [name, setName] = useState(displayName ?? "")
+  const rename = async () => {
+    await call("km_local_vault_rename", { userId, displayName: name.trim() || null })
     await refreshVaults()
+    close()
   }
   return (
-    <Form submit={vault.hasPassword ? "Change password" : "Set password"} onSubmit={change}>
-      {vault.hasPassword && (
-        <Field label="Old password">
-          <input type="password" value={current} onChange={(event) => setCurrent(event.target.value)} />
-        </Field>
-      )}
-      <Field label="New password">
-        <input
-          type="password"
-          placeholder="None"
-          value={next}
-          onChange={(event) => setNext(event.target.value)}
-        />
+    <Panel title="Name of the vault" close={close} main={{ label: "Rename", act: rename }}>
+      <Field label="Name">
+        <input autoFocus value={name} onChange={(event) => setName(event.target.value)} />
       </Field>
-      {next && (
-        <Field label="Once more">
-          <input type="password" value={again} onChange={(event) => setAgain(event.target.value)} />
-        </Field>
-      )}
-    </Form>
+    </Panel>
+  )
+}
+
+function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
+  const [passwords, setPasswords] = useState({ current: "", next: "", again: "" })
+  const { current, next, again } = passwords
+  const field = (name: keyof typeof passwords, label: string, first: boolean) => (
+    <Field label={label}>
+      <input
+        type="password"
+        autoFocus={first}
+        value={passwords[name]}
+        onChange={(event) => setPasswords({ ...passwords, [name]: event.target.value })}
+      />
+    </Field>
+  )
+  const change = async () => {
+    if (next !== again) throw "The two passwords differ."
+    const input = { userId, currentPassword: current, newPassword: next }
+    await call("km_local_vault_change_password", { input })
+    await refreshVaults()
+    close()
+  }
+  return (
+    <Panel title="Password of the vault" close={close} main={{ label: "Change", act: change }}>
+      {hasPassword && field("current", "Old password", true)}
+      {field("next", "New password", !hasPassword)}
+      {field("again", "Once more", false)}
+      <small>Without a password, whoever uses your account on this computer can open the vault.</small>
+    </Panel>
   )
 }
 
 /** New recovery words, in place of the old ones. */
-function Words({ vault: { userId, hasPassword, recoveryConfirmed } }: { vault: LocalVault }) {
+function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
   const [password, setPassword] = useState("")
   const [words, setWords] = useState("")
 
-  if (words) {
-    const done = async (kept: boolean) => {
-      if (kept) await call("km_local_vault_confirm_recovery", { userId })
-      setWords("")
-      await refreshVaults()
-    }
-    return <RecoveryWords words={words} done={done} />
+  const done = async (kept: boolean) => {
+    if (kept) await call("km_local_vault_confirm_recovery", { userId })
+    await refreshVaults()
+    close()
   }
+  if (words)
+    return (
+      <div className="panel on-top words">
+        <RecoveryWords words={words} done={done} />
+      </div>
+    )
   const make = async () => {
     setWords(await call("km_local_vault_new_recovery_key", { userId, password }))
     setPassword("")
   }
   return (
-    <Form submit="Make new ones" onSubmit={make}>
-      {!recoveryConfirmed && <p role="alert">You haven't confirmed that you kept the recovery words.</p>}
+    <Panel title="New recovery words" close={close} main={{ label: "Make them", act: make }}>
+      <p className="quiet">The old ones won’t open the vault any more.</p>
       {hasPassword && (
         <Field label="Password">
-          <input type="password" value={password} onChange={(event) => setPassword(event.target.value)} />
+          <input
+            type="password"
+            autoFocus
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
         </Field>
       )}
-    </Form>
+    </Panel>
   )
 }

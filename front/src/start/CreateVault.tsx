@@ -1,55 +1,43 @@
 import { useState } from "react"
 
-import { Field, Form } from "../ui/Form"
+import { Field } from "../ui/Form"
+import { Sheet } from "./Sheet"
 import { createVault, go, useVault } from "./store"
 
 export function CreateVault() {
   const [name, setName] = useState("")
   const [password, setPassword] = useState("")
   const [again, setAgain] = useState("")
-  const first = useVault(({ vaults }) => vaults[0])
+  const others = useVault(({ vaults }) => vaults.length > 0)
 
   const create = async () => {
     if (password !== again) throw "The two passwords differ."
-    await createVault(name, password)
+    await createVault(name.trim() || "Personal", password)
   }
-
   return (
-    <section>
-      <h1>{first ? "New vault" : "Welcome to vostel"}</h1>
+    <Sheet
+      title="Make a vault"
+      main={{ label: "Make vault", act: create }}
+      others={[others && { label: "Cancel", act: () => go({ at: "choose" }) }]}
+    >
       <p className="quiet">
-        Your hosts, keys and passwords are kept encrypted in a vault on this computer. Without a password,
-        whoever uses your account on this computer can open it.
+        Your hosts, keys and passwords are kept encrypted in it, on this computer. Without a password, whoever
+        uses your account here can open it.
       </p>
-      <Form
-        submit="Create vault"
-        onSubmit={create}
-        actions={
-          first && (
-            <button type="button" onClick={() => go({ at: "unlock", userId: first.userId })}>
-              Cancel
-            </button>
-          )
-        }
-      >
-        <Field label="Name">
-          <input value={name} onChange={(event) => setName(event.target.value)} placeholder="Personal" />
-        </Field>
-        <Field label="Password">
-          <input
-            type="password"
-            autoFocus
-            value={password}
-            onChange={(event) => setPassword(event.target.value)}
-            placeholder="None"
-          />
-        </Field>
-        {password && (
-          <Field label="Once more">
-            <input type="password" value={again} onChange={(event) => setAgain(event.target.value)} />
-          </Field>
-        )}
-      </Form>
-    </section>
+      <Field label="Name">
+        <input value={name} placeholder="Personal" onChange={(event) => setName(event.target.value)} />
+      </Field>
+      <Field label="Password">
+        <input
+          type="password"
+          autoFocus
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+        />
+      </Field>
+      <Field label="Once more">
+        <input type="password" value={again} onChange={(event) => setAgain(event.target.value)} />
+      </Field>
+    </Sheet>
   )
 }

@@ -1,59 +1,65 @@
-import { useState } from "react"
+import { useRef, useState } from "react"
 
-import { Field, Form } from "../ui/Form"
+import { Field } from "../ui/Form"
+import { plain } from "../ui/text"
+import { Sheet } from "./Sheet"
 import { go, unlock, useVault } from "./store"
 
-export const vaultName = (vault: { displayName: string | null }) => vault.displayName ?? "Vault"
+export const vaultName = (vault: { displayName: string | null }) => plain(vault.displayName ?? "Vault")
 
 export function Unlock({ userId }: { userId: string }) {
-  const vaults = useVault(({ vaults }) => vaults)
-  const vault = vaults.find((vault) => vault.userId === userId)
+  const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
   const [password, setPassword] = useState("")
+  const field = useRef<HTMLInputElement>(null)
+  if (!vault) return null
 
+  const open = async () => {
+    try {
+      await unlock(userId, password)
+    } catch (reason) {
+      field.current?.select()
+      throw reason === "Wrong password" ? "This isn’t the password of the vault." : reason
+    }
+  }
   return (
-    <section>
-      <h1>{vaults.length > 1 ? "Open a vault" : vault && vaultName(vault)}</h1>
-      {vaults.length > 1 && (
-        <div className="vault-choice">
-          {vaults.map((each) => (
-            <button
-              key={each.userId}
-              aria-pressed={each.userId === userId}
-              onClick={() => go({ at: "unlock", userId: each.userId })}
-            >
-              {vaultName(each)}
-            </button>
-          ))}
-        </div>
+    <Sheet
+      key={userId}
+      title={`${vaultName(vault)} is locked`}
+      main={{ label: vault.hasPassword ? "Unlock" : "Open", act: open }}
+      others={[{ label: "Other vault", act: () => go({ at: "choose" }) }]}
+      apart={
+        vault.hasPassword
+          ? { label: "Lost the password?", act: () => go({ at: "recover", userId }) }
+          : undefined
+      }
+    >
+      {vault.hasPassword && (
+        <Field label="Password">
+          <input
+            ref={field}
+            type="password"
+            autoFocus
+            value={password}
+            onChange={(event) => setPassword(event.target.value)}
+          />
+        </Field>
       )}
-      <Form
-        key={userId}
-        submit={vault?.hasPassword ? "Unlock" : "Open"}
-        onSubmit={() => unlock(userId, password)}
-        actions={
-          <>
-            {vault?.hasPassword && (
-              <button type="button" className="plain" onClick={() => go({ at: "recover", userId })}>
-                Lost the password?
-              </button>
-            )}
-            <button type="button" className="plain" onClick={() => go({ at: "create" })}>
-              New vault
-            </button>
-          </>
-        }
-      >
-        {vault?.hasPassword && (
-          <Field label="Password">
-            <input
-              type="password"
-              autoFocus
-              value={password}
-              onChange={(event) => setPassword(event.target.value)}
-            />
-          </Field>
-        )}
-      </Form>
-    </section>
+    </Sheet>
+  )
+}
+
+/** The vaults of this computer. */
+export function ChooseVault() {
+  const vaults = useVault(({ vaults }) => vaults)
+  return (
+    <Sheet title="Open a vault" main={{ label: "New vault", act: () => go({ at: "create" }) }}>
+      <div className="vaults">
+        {vaults.map((vault) => (
+          <button key={vault.userId} type="button" onClick={() => go({ at: "unlock", userId: vault.userId })}>
+            {vaultName(vault)}
+          </button>
+        ))}
+      </div>
+    </Sheet>
   )
 }

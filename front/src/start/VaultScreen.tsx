@@ -1,14 +1,13 @@
-import { About } from "../ui/About"
 import { CreateVault } from "./CreateVault"
 import { Recover } from "./Recover"
 import { RecoveryWords } from "./RecoveryWords"
-import { Unlock } from "./Unlock"
+import { Sheet } from "./Sheet"
+import { ChooseVault, Unlock } from "./Unlock"
 import { type Stage, keptWords, start } from "./store"
-import "./Vault.css"
 
 /** All that stands before an open vault. */
 export function VaultScreen({ stage }: { stage: Exclude<Stage, { at: "open" }> }) {
-  return <main className="vault-screen">{content(stage)}</main>
+  return <main className="start">{content(stage)}</main>
 }
 
 function content(stage: Exclude<Stage, { at: "open" }>) {
@@ -19,19 +18,17 @@ function content(stage: Exclude<Stage, { at: "open" }>) {
       return <CreateVault />
     case "words":
       return <RecoveryWords words={stage.words} done={(kept) => keptWords(stage.userId, kept)} />
+    case "choose":
+      return <ChooseVault />
     case "unlock":
       return <Unlock userId={stage.userId} />
     case "recover":
       return <Recover userId={stage.userId} />
     case "broken":
       return (
-        <section>
+        <Sheet title="The vaults can’t be opened" main={{ label: "Try again", act: start }}>
           <p role="alert">{stage.reason}</p>
-          <About />
-          <div className="form-actions">
-            <button onClick={start}>Try again</button>
-          </div>
-        </section>
+        </Sheet>
       )
   }
 }

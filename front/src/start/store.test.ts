@@ -25,11 +25,12 @@ test("from a new computer to a locked vault and back", async () => {
   await unlock(shown.userId, "correct horse")
   expect(openVault()?.displayName).toBe("Work")
 
-  await start()
-  expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
+  await start() // as after a reload
+  expect(stage()).toEqual({ at: "open", userId: shown.userId })
 })
 
 test("a lost session key leaves the password", async () => {
+  await lock()
   const { invoke } = window.__VOSTEL__
   window.__VOSTEL__.invoke = (command, ...rest) =>
     command === "km_local_vault_restore_session"

@@ -1,12 +1,13 @@
 import { create } from "zustand"
 
-import { type LocalVault, call } from "../backend"
+import { type LocalVault, call, thisWindow } from "../backend"
 
 /** Where somebody stands on the way to their vault. */
 export type Stage =
   | { at: "starting" }
   | { at: "create" }
   | { at: "words"; words: string; userId: string }
+  | { at: "choose" }
   | { at: "unlock"; userId: string }
   | { at: "recover"; userId: string }
   | { at: "open"; userId: string }
@@ -26,19 +27,26 @@ export function openVault(): LocalVault | undefined {
   return stage.at === "open" ? vaults.find((vault) => vault.userId === stage.userId) : undefined
 }
 
-/** Opens the vault that was open last, if that needs nobody's help, or asks what it needs. */
+/** Goes on with the vault that is open, as after a reload. Else it opens the one that was open last, if that needs
+ *  nobody's help and nobody has locked it, or asks what it needs. */
 export async function start() {
   try {
     const status = await call("cache_init_device")
     if (status.includes("degraded")) throw "The vaults on this computer can't be read."
     const vaults = await refreshVaults()
+    const open = await call("km_get_user_id").catch(() => null)
+    if (open) return go({ at: "open", userId: open })
+    if (thisWindow().id) return // only the main window opens vaults
+
     const { activeUserId } = await call("cache_get_local_startup_state")
     const last = vaults.find((vault) => vault.userId === activeUserId) ?? vaults[0]
     if (!last) return go({ at: "create" })
+    const locked = { at: "unlock", userId: last.userId } as const
+    if (thisWindow().locked) return go(locked)
     if (!last.hasPassword) return await unlock(last.userId)
     // Whatever keeps it from opening by itself, the password still opens it.
     const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)
-    go({ at: restored?.success ? "open" : "unlock", userId: last.userId })
+    go(restored?.success ? { at: "open", userId: last.userId } : locked)
   } catch (reason) {
     go({ at: "broken", reason: String(reason) })
   }

@@ -1,37 +1,8 @@
-import type { ReactNode } from "react"
+import type { KeyboardEvent, ReactNode } from "react"
 
-import { useAction } from "./useAction"
-
-interface FormProps {
-  children: ReactNode
-  /** The buttons beside the one that submits. */
-  actions?: ReactNode
-  submit: string
-  onSubmit: () => Promise<unknown>
-  className?: string
-}
-
-/** Fields, and below them what can be done with them. What the back end refuses stands right there. */
-export function Form({ children, actions, submit, onSubmit, className = "" }: FormProps) {
-  const { run, busy, error } = useAction(onSubmit)
-  return (
-    <form
-      className={`form ${className}`}
-      aria-busy={busy}
-      onSubmit={(event) => {
-        event.preventDefault()
-        run()
-      }}
-    >
-      {children}
-      {error && <p role="alert">{error}</p>}
-      <div className="form-actions">
-        <button className="primary">{submit}</button>
-        {actions}
-      </div>
-    </form>
-  )
-}
+import type { Action, Actions } from "./actions"
+import { ownsKeyboard } from "./keyboard"
+import "./Form.css"
 
 interface FieldProps {
   label: string
@@ -56,4 +27,87 @@ export function Group({ label, children }: FieldProps) {
       <div>{children}</div>
     </div>
   )
+}
+
+interface ChoiceProps<Value extends string> {
+  label: string
+  value: Value
+  /** The values with their texts. */
+  options: Record<Value, string> | [Value, string][]
+  choose: (value: Value) => void
+}
+
+/** One of several values. */
+export function Choice<Value extends string>({ label, value, options, choose }: ChoiceProps<Value>) {
+  const all = Array.isArray(options) ? options : (Object.entries(options) as [Value, string][])
+  return (
+    <Field label={label}>
+      <select value={value} onChange={(event) => choose(event.target.value as Value)}>
+        {all.map(([value, text]) => (
+          <option key={value} value={value}>
+            {text}
+          </option>
+        ))}
+      </select>
+    </Field>
+  )
+}
+
+interface CheckProps {
+  label: string
+  checked: boolean
+  change: (checked: boolean) => void
+}
+
+export function Check({ label, checked, change }: CheckProps) {
+  return (
+    <label className="check">
+      <input type="checkbox" checked={checked} onChange={(event) => change(event.target.checked)} />
+      {label}
+    </label>
+  )
+}
+
+export interface Answers {
+  /** The filled one. Enter in a field of its form presses it. */
+  main: Action
+  /** Those beside it. */
+  others?: Actions | undefined
+  /** One that stands apart, at the left. */
+  apart?: Action | undefined
+  /** One that stands there because it can't be undone. */
+  danger?: Action | undefined
+}
+
+interface ButtonsProps extends Answers {
+  run: (act: () => unknown) => void
+  /** Whether the main one has the keyboard when nobody else wants it. */
+  owner?: boolean
+}
+
+/** What can be done with what stands beside these buttons. Each kind always has the same place. */
+export function Buttons({ main, others = [], apart, danger, run, owner }: ButtonsProps) {
+  const button = (className: string) => (action: Actions[number]) =>
+    action && (
+      <button key={action.label} type="button" className={className} onClick={() => run(action.act)}>
+        {action.label}
+      </button>
+    )
+  return (
+    <div className="buttons" onKeyDown={walk}>
+      {button("danger apart")(danger)}
+      {button("apart")(apart)}
+      {others.map(button(""))}
+      <button className="main" {...(owner && ownsKeyboard)}>
+        {main.label}
+      </button>
+    </div>
+  )
+}
+
+/** Arrows go from button to button. */
+function walk({ key, target, currentTarget }: KeyboardEvent<HTMLElement>) {
+  const step = { ArrowLeft: -1, ArrowRight: 1 }[key]
+  const buttons = [...currentTarget.querySelectorAll("button")]
+  if (step) buttons[buttons.indexOf(target as HTMLButtonElement) + step]?.focus()
 }

@@ -1,32 +1,51 @@
-import { type ReactNode, useEffect, useState } from "react"
+import type { ReactNode } from "react"
 
+import { useActions } from "./actions"
+import { type Answers, Buttons } from "./Form"
+import { useKeyboardAfter } from "./keyboard"
+import { plain } from "./text"
+import { useAction } from "./useAction"
 import "./Panel.css"
 
-/** What stands beside a list: the one thing of it that is looked at or changed. Escape closes it, wherever the
- *  focus is, and the focus goes back to where it was. */
-export function Panel({ title, close, children }: { title: string; close: () => void; children: ReactNode }) {
-  const [opener] = useState(() => document.activeElement)
-  useEffect(
-    () => () => {
-      if (document.activeElement === document.body && opener instanceof HTMLElement) opener.focus()
-    },
-    [opener],
-  )
-  useEffect(() => {
-    const hear = (event: KeyboardEvent) => event.key === "Escape" && !event.defaultPrevented && close()
-    window.addEventListener("keydown", hear)
-    return () => window.removeEventListener("keydown", hear)
-  }, [close])
+interface PanelProps extends Omit<Answers, "apart"> {
+  title: string
+  /** What Escape does. */
+  close: () => void
+  children: ReactNode
+}
 
+/** What stands beside a list: the one thing of it that is looked at or changed. */
+export function Panel({ title, close, main, others, danger, children }: PanelProps) {
+  const { run, busy, error } = useAction()
+  const cancel = { label: "Cancel", keys: "Escape", act: close }
+  const actions = useActions(() => [[cancel]])
+  useKeyboardAfter()
   return (
-    <aside className="panel" aria-label={title}>
+    <form
+      ref={actions}
+      className="panel on-top"
+      aria-label={title}
+      aria-busy={busy}
+      onSubmit={(event) => {
+        event.preventDefault()
+        run(main.act)
+      }}
+    >
       <header>
-        <h2>{title}</h2>
-        <button className="plain" aria-label="Close" onClick={close}>
-          ×
-        </button>
+        <h2>{plain(title)}</h2>
+        <Buttons main={main} others={others ?? [cancel]} run={run} />
       </header>
       {children}
-    </aside>
+      {error && (
+        <p role="alert" ref={(text) => text?.scrollIntoView({ block: "nearest" })}>
+          {error}
+        </p>
+      )}
+      {danger && (
+        <button type="button" className="danger" onClick={() => run(danger.act)}>
+          {danger.label}
+        </button>
+      )}
+    </form>
   )
 }

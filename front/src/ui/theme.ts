@@ -37,3 +37,4 @@ export function onThemeChange(listener: (palette: Palette) => void): () => void 
 }
 
 prefersDark.addEventListener("change", applyTheme)
+window.addEventListener("storage", ({ key }) => key === storageKey && applyTheme())

@@ -1,17 +1,17 @@
 import { useRef, useState } from "react"
 
-/** Runs something of the back end's from a page: once at a time, with the reason if it's refused. */
-export function useAction<Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) {
+/** Runs what a page does: one thing at a time, with the back end's sentence if it refuses. */
+export function useAction() {
   const [state, setState] = useState({ busy: false, error: "" })
   const running = useRef(false)
 
-  const run = async (...args: Args) => {
+  const run = async (act: () => unknown) => {
     if (running.current) return
     running.current = true
     setState({ busy: true, error: "" })
     let error = ""
     try {
-      await action(...args)
+      await act()
     } catch (reason) {
       error = String(reason)
     }

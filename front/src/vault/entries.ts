@@ -32,7 +32,21 @@ const readColumns = (kind: Kind) =>
 /** Rows with this source exist only on this device: no server could give them back. */
 const source = "device"
 
-const run = (sql: string, params: SqlValue[]) => call("cache_execute_sql", { sql, params, method: "run" })
+const changeKey = "vostel-entries-changed"
+
+/** Hears when another window has changed an entry. */
+export function onChangeElsewhere(listener: () => void): () => void {
+  const hear = ({ key }: StorageEvent) => key === changeKey && listener()
+  window.addEventListener("storage", hear)
+  return () => window.removeEventListener("storage", hear)
+}
+
+const tellOthers = () => globalThis.localStorage?.setItem(changeKey, crypto.randomUUID())
+
+async function run(sql: string, params: SqlValue[]) {
+  await call("cache_execute_sql", { sql, params, method: "run" })
+  tellOthers()
+}
 
 export async function readEntries(kind: Kind, userId: string): Promise<Row[]> {
   const sql = `SELECT ${readColumns(kind)} FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ?`
@@ -81,6 +95,7 @@ export async function placeEntries(kind: Kind, userId: string, ids: string[], pl
     method: "run",
   }))
   await call("cache_execute_sql_batch", { statements })
+  tellOthers()
 }
 
 export async function deleteEntry(kind: Kind, userId: string, id: string) {

@@ -1,16 +1,23 @@
 import { type MouseEvent, type ReactNode, useEffect, useState } from "react"
 
 import { call } from "../backend"
+import { toggleMenu } from "../ui/Menu"
 import "./TitleBar.css"
 
-/** The window has no frame of the system's: this bar moves, minimises, maximises and closes it. */
-export function TitleBar({ children }: { children?: ReactNode }) {
-  const maximised = useMaximised()
+interface TitleBarProps {
+  children: ReactNode
+  /** Whether there is anything that could be done. */
+  menu?: boolean
+}
 
+/** The window has no frame of the system's: this bar moves, minimises, maximises and closes it. */
+export function TitleBar({ children, menu }: TitleBarProps) {
+  const maximised = useMaximised()
   return (
     <header className="title-bar" onMouseDown={moveWindow}>
-      <div className="title-bar-content">{children}</div>
-      <nav className="title-bar-buttons">
+      {children}
+      <nav>
+        {menu && <MenuButton />}
         <WindowButton label="Minimise" icon="M2 8h8" act={() => call("window.minimize")} />
         <WindowButton
           label={maximised ? "Restore" : "Maximise"}
@@ -20,6 +27,20 @@ export function TitleBar({ children }: { children?: ReactNode }) {
         <WindowButton label="Close" icon="M2.5 2.5l7 7M9.5 2.5l-7 7" act={() => call("window.close")} />
       </nav>
     </header>
+  )
+}
+
+/** What can be done where the keyboard is. */
+function MenuButton() {
+  const toggle = (event: MouseEvent) => {
+    const { right, bottom } = event.currentTarget.getBoundingClientRect()
+    event.stopPropagation()
+    toggleMenu(document.activeElement ?? document.body, right, bottom + 8)
+  }
+  return (
+    <button className="menu-button" aria-label="Menu" title="Menu" tabIndex={-1} onMouseDown={toggle}>
+      ⋯
+    </button>
   )
 }
 

@@ -1,45 +1,31 @@
-import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
+import type { SessionTab } from "../../backend"
+import { useQuestions } from "../../ui/questions"
+import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import { HostKey } from "./HostKey"
-import { type Phase, type Tab, cancelConnecting } from "./sessions"
+import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
+import { Way } from "./Way"
+import { useNotices } from "./notices"
+import { cancelConnecting, useProgress } from "./terminals"
 
-type Progress = Extract<Phase, { at: "connecting" }>
-
-const stages = { connecting: "connecting", verified: "host key checked", signedIn: "signed in" }
-
-/** The way to the host: each one on it, how far it is, and what it asks. */
-export function Connecting({ tab, phase }: { tab: Tab; phase: Progress }) {
-  const cancel = useAction(() => cancelConnecting(tab))
-  if (phase.question) return <HostKey id={tab.id} question={phase.question} />
-
-  const hosts = new Map(phase.steps.map((step) => [step.hostId, step]))
+/** How far the way to the host is. Who connects again sees that in the terminal's lines, but for what is wanted. */
+export function Connecting({ tab: { id, title, sshSessionId } }: { tab: SessionTab }) {
+  const progress = useProgress((all) => all[sshSessionId ?? ""])
+  const again = useNotices((all) => !!all[id]?.length)
+  const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
+  const { run, error } = useAction()
+  if (asked || (again && !progress?.wish)) return null
   return (
-    <section
-      className={`connecting ${phase.wish ? "asks" : ""}`}
-      aria-live="polite"
-      onKeyDown={(event) => event.key === "Escape" && cancel.run()}
-    >
-      <h1>Connecting to {tab.name}</h1>
-      {hosts.size > 0 && (
-        <ol>
-          {[...hosts.values()].map(({ hostId, hostName, hop, stage }) => (
-            <li key={hostId} data-stage={stage}>
-              {hostName}
-              <small>
-                {hop && `jump host ${hop.index} of ${hop.count}, `}
-                {stages[stage]}
-              </small>
-            </li>
-          ))}
-        </ol>
-      )}
-      {phase.wish && <SecurityKeyWish wish={phase.wish} />}
-      {cancel.error && <p role="alert">{cancel.error}</p>}
-      <div className="form-actions">
-        <button autoFocus onClick={() => cancel.run()}>
-          Cancel
-        </button>
-      </div>
-    </section>
+    <div className="connecting" data-slow={!progress?.wish}>
+      <section className="question" aria-live="polite">
+        <h1>Connecting to {plain(title)}</h1>
+        <Way steps={progress?.steps ?? []} />
+        {progress?.wish && <SecurityKeyWish wish={progress.wish} />}
+        {error && <p role="alert">{error}</p>}
+        <div className="buttons">
+          <small className="apart">Escape cancels</small>
+          <button onClick={() => run(() => cancelConnecting(sshSessionId!))}>Cancel</button>
+        </div>
+      </section>
+    </div>
   )
 }

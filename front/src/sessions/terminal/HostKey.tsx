@@ -1,75 +1,68 @@
-import type { HostKeyQuestion } from "../../backend"
-import { useAction } from "../../ui/useAction"
-import { answerHostKey } from "./sessions"
+import { type HostKeyQuestion, call } from "../../backend"
+import { Question } from "../../ui/Question"
+import { plain } from "../../ui/text"
 
 /** Whether to trust a host's key. A changed key mustn't look like a new one. */
-export function HostKey({ id, question }: { id: string; question: HostKeyQuestion }) {
-  const { run, error } = useAction((accept: boolean) => answerHostKey(id, accept))
+export function HostKey({ question, here }: { question: HostKeyQuestion; here: boolean }) {
+  const { connectionId, questionId, hostname, port, hop, storedFingerprint } = question
+  const answer = (accept: boolean) => () =>
+    call("ssh_confirm_fingerprint", { connectionId, questionId, accept })
   const changed = !question.kind
   const { title, stake, yes } = texts(question)
-
+  const trust = { label: yes, act: answer(true) }
   return (
-    <section
-      className={`connecting asks ${changed ? "changed" : ""}`}
-      role="alertdialog"
-      aria-label={title}
-      onKeyDown={(event) => event.key === "Escape" && run(false)}
+    <Question
+      title={title}
+      state={changed ? "changed" : "asks"}
+      warns={changed}
+      here={here}
+      main={{ label: "Don’t connect", keys: "Escape", act: answer(false) }}
+      {...(changed ? { danger: trust } : { apart: trust })}
     >
-      <h1>{title}</h1>
       <p>{stake}</p>
       <dl>
         <dt>Address</dt>
-        <dd>
-          {question.hostname}:{question.port}
-          {question.hop && ` (jump host ${question.hop.index} of ${question.hop.count})`}
+        <dd className="mono">
+          {plain(hostname)}:{port}
+          {hop && ` (jump host ${hop.index} of ${hop.count})`}
         </dd>
         {changed && (
           <>
             <dt>Known key</dt>
-            <dd>{question.storedFingerprint}</dd>
+            <dd className="mono">{storedFingerprint}</dd>
           </>
         )}
         <dt>{changed ? "Key now" : "Its key"}</dt>
-        <dd>
-          {question.actualFingerprint}
-          <small>{question.actualHostKeyType}</small>
-        </dd>
+        <dd className={changed ? "mono changed" : "mono"}>{question.actualFingerprint}</dd>
+        <dt />
+        <dd className="quiet">{plain(question.actualHostKeyType)}</dd>
       </dl>
-      {error && <p role="alert">{error}</p>}
-      <div className="form-actions">
-        <button className={changed ? "primary" : ""} autoFocus={changed} onClick={() => run(false)}>
-          Don't connect
-        </button>
-        <button className={changed ? "danger" : "primary"} autoFocus={!changed} onClick={() => run(true)}>
-          {yes}
-        </button>
-      </div>
-    </section>
+    </Question>
   )
 }
 
-function texts({ kind, hostName, sendsPassword }: HostKeyQuestion) {
+function texts({ kind, hostName: name, sendsPassword }: HostKeyQuestion) {
   switch (kind) {
     case "firstUse":
       return {
-        title: `Is this ${hostName}?`,
+        title: `Is this ${name}?`,
         stake: sendsPassword
-          ? "This computer hasn't confirmed the host's key yet. If you go on, whoever holds the key gets your password."
-          : "This computer hasn't confirmed the host's key yet. Compare it with what the host's owner tells you.",
+          ? "This computer hasn’t confirmed the host’s key yet. If you go on, whoever holds the key gets your password."
+          : "This computer hasn’t confirmed the host’s key yet. Compare it with what the host’s owner tells you.",
         yes: "Trust and connect",
       }
     case "credential":
       return {
-        title: `Use your identity on ${hostName}?`,
+        title: `Use your identity on ${name}?`,
         stake:
           "You chose to sign in with an identity of your own. If you go on, this host gets its credentials.",
         yes: "Use it here",
       }
     default:
       return {
-        title: `The key of ${hostName} has changed`,
+        title: `The key of ${name} has changed`,
         stake:
-          "Somebody may be between you and the host, reading along. It's only harmless if you know why the key is new: a reinstalled server, say.",
+          "Somebody may be between you and the host, reading along. It’s only harmless if you know why the key is new: a reinstalled server, say.",
         yes: "Trust the new key",
       }
   }

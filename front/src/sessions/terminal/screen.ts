@@ -1,45 +1,89 @@
 import { FitAddon } from "@xterm/addon-fit"
+import { SearchAddon } from "@xterm/addon-search"
 import { type ITheme, Terminal } from "@xterm/xterm"
 import "@xterm/xterm/css/xterm.css"
 
-import { call, on } from "../../backend"
+import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
-import { commandOf } from "../../window/shortcuts"
+import { openLinks } from "./links"
+import { boundWork, coreOf, countCells } from "./output"
+import { reportedFolder } from "./folder"
+import { useTextSize } from "./textSize"
 
 const fontFamily = '"JetBrains Mono Variable", "DejaVu Sans Mono", monospace'
 /** The cells are measured when a terminal opens, so the font must be there by then. */
 const fontReady = document.fonts.load(`13px ${fontFamily}`)
 
+/** The page can answer a key between two pieces, also while it draws a long history. */
+const piece = 512 * 1024
+
+interface Listener {
+  /** Somebody has typed this here. */
+  typed: (text: string) => void
+  /** This is for the host. */
+  send: (bytes: Uint8Array) => void
+  resized: () => void
+  ended: (end: SessionEnd | null) => void
+  /** The shell has said which folder it's in. */
+  movedTo: (folder: string) => void
+}
+
 /** A terminal's screen: what the host prints, and what is typed back. It lives on while its tab is hidden. */
 export class Screen {
+  readonly search = new SearchAddon({ highlightLimit: 1000 })
   private readonly terminal = new Terminal({
+    allowProposedApi: true,
     fontFamily,
-    fontSize: 13,
-    lineHeight: 1.15,
+    fontSize: useTextSize.getState().value,
     scrollback: 10_000,
     cursorInactiveStyle: "outline",
+    minimumContrastRatio: 4.5, // some bright colours are too pale on a light ground
     theme: colours(currentPalette()),
   })
   private readonly fit = new FitAddon()
   private readonly element = document.createElement("div")
   private readonly resized = new ResizeObserver(() => this.fill())
-  private readonly stopTheme = onThemeChange((palette) => (this.terminal.options.theme = colours(palette)))
+  private readonly stops = [
+    onThemeChange((palette) => this.colour(palette)),
+    useTextSize.subscribe(({ value }) => {
+      this.terminal.options.fontSize = value
+      this.fill()
+    }),
+  ]
   private sessionId = ""
-  private live = false
   private stopListening = () => {}
   private unacknowledged = 0
+  private redrawing = false
+  private typedTo = false
 
-  constructor() {
+  constructor(private readonly tell: Listener) {
     this.element.className = "terminal-screen"
-    this.terminal.loadAddon(this.fit)
-    this.terminal.attachCustomKeyEventHandler((event) => !this.shortcut(event))
-    this.terminal.onData((text) => this.send(new TextEncoder().encode(text)))
-    this.terminal.onBinary((text) => this.send(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
-    this.terminal.onResize(() => this.tellSize())
+    const { terminal } = this
+    terminal.loadAddon(this.fit)
+    terminal.loadAddon(this.search)
+    terminal.write("\x1b[?25l") // no cursor before there is something to type into
+    boundWork(terminal)
+    countCells(terminal)
+    openLinks(terminal)
+    reportedFolder(terminal, tell.movedTo)
+
+    // The library says that somebody types just before it says what.
+    let typed = false
+    const { coreService } = coreOf(terminal)
+    coreService.onUserInput(() => (typed = true))
+    coreService.isCursorInitialized = true // it shows also where nobody has typed yet
+    terminal.onData((text) => {
+      const report = text.startsWith("\x1b[<") // of the mouse, which is over this screen only
+      if (typed && !report) tell.typed(text)
+      else if (!this.redrawing) this.send(text) // its answers to old questions have been given before
+      typed = false
+    })
+    terminal.onBinary((text) => tell.send(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
+    terminal.onResize(tell.resized)
   }
 
-  /** Shows the screen inside an element of the page, and gives it the keyboard. */
+  /** Shows the screen inside an element of the page. */
   async show(place: HTMLElement) {
     place.append(this.element)
     await fontReady
@@ -49,70 +93,138 @@ export class Screen {
       this.resized.observe(this.element)
     }
     this.fill()
-    if (this.live) this.terminal.focus()
   }
 
-  /** Prints what the session sends. Its first output may come before the connecting call has answered. */
-  listen(sessionId: string) {
-    this.sessionId = sessionId
-    if (this.terminal.buffer.active.cursorX) this.terminal.write("\r\n")
-    this.stopListening = on(`ssh-data-${sessionId}`, (bytes) =>
-      this.terminal.write(bytes, () => this.acknowledge(bytes.length)),
-    )
-  }
-
-  /** From now on the session takes input. */
-  begin() {
-    this.live = true
-    this.tellSize()
+  focus() {
     this.terminal.focus()
   }
 
-  leave() {
-    this.live = false
+  get size() {
+    const { cols, rows } = this.terminal
+    return { cols, rows }
+  }
+
+  /** Whether the mouse is the program's. Shift and a click are ours all the same. */
+  givesMouseAway() {
+    return this.terminal.modes.mouseTrackingMode !== "none"
+  }
+
+  /** Prints what a new session sends, below what is there. */
+  listen(sessionId: string) {
     this.stopListening()
-    // What follows finds the main screen, a visible cursor, and a mouse that nobody listens to.
-    this.terminal.write("\x1b[?1049l\x1b[!p\x1b[?1000l\x1b[?1002l\x1b[?1003l")
+    this.sessionId = sessionId
+    let begun = false
+    const print = (bytes: Uint8Array) => {
+      if (!begun) this.terminal.write("\x1b[?25h")
+      begun = true
+      this.print(bytes)
+    }
+    const stops = [
+      on(`ssh-data-${sessionId}`, (bytes) => (bytes.length ? print(bytes) : this.redraw(sessionId))),
+      on(`ssh-disconnected-${sessionId}`, (end) => this.end(end)),
+    ]
+    this.stopListening = () => stops.forEach((stop) => stop())
+  }
+
+  /** Draws what a session has printed until now, and goes on with it. */
+  async redraw(sessionId: string) {
+    this.stopListening()
+    this.redrawing = true
+    const drawn = new Promise<void>((resolve) => {
+      this.stopListening = on(`ssh-history-${sessionId}`, (bytes) => {
+        this.listen(sessionId) // only now: what has come before is in the history
+        this.terminal.reset()
+        this.print(bytes, resolve)
+      })
+    })
+    const { ended } = await call("ssh_get_session_history", { sessionId, asEvent: true })
+    await drawn
+    this.redrawing = false
+    if (ended) this.end(ended)
+    else call("ssh_ack_output", { sessionId, bytes: 0 })
+  }
+
+  /** Lines of the screen for something that isn't the host's. They scroll with it. */
+  lines(height: number): HTMLElement {
+    const place = document.createElement("div")
+    place.className = "notice-place"
+    const { terminal } = this
+    terminal.write("", () => {
+      terminal.write(terminal.buffer.active.cursorX ? "\r\n" : "", () => {
+        const marker = terminal.registerMarker(0)
+        const decoration = terminal.registerDecoration({ marker, height, width: 1, layer: "top" })
+        decoration?.onRender((element) => place.parentNode === element || element.append(place))
+      })
+      terminal.write("\r\n".repeat(height))
+    })
+    return place
   }
 
   dispose() {
-    this.leave()
-    this.stopTheme()
+    this.stopListening()
+    this.stops.forEach((stop) => stop())
     this.resized.disconnect()
     this.terminal.dispose()
     this.element.remove()
   }
 
-  async copy() {
-    if (this.terminal.hasSelection())
-      await call("clipboard-manager.write_text", { text: this.terminal.getSelection() })
+  selection() {
+    return this.terminal.getSelection()
   }
 
-  async paste() {
-    this.terminal.paste(await call("clipboard-manager.read_text"))
+  /** Shows that what is typed elsewhere comes here too. */
+  showTypedTo(typedTo: boolean) {
+    this.typedTo = typedTo
+    this.terminal.options.cursorInactiveStyle = typedTo ? "block" : "outline"
+    this.colour(currentPalette())
   }
 
-  private shortcut(event: KeyboardEvent): boolean {
-    if (event.ctrlKey && event.shiftKey && (event.code === "KeyC" || event.code === "KeyV")) {
-      event.preventDefault()
-      if (event.type === "keydown") event.code === "KeyC" ? this.copy() : this.paste()
-      return true
-    }
-    return commandOf(event) !== undefined
+  private colour(palette: Palette) {
+    const theme = colours(palette)
+    this.terminal.options.theme = this.typedTo ? { ...theme, cursor: theme.yellow! } : theme
+  }
+
+  /** Sends what was typed, here or in another pane. */
+  type(text: string) {
+    const cursor = this.terminal.modes.applicationCursorKeysMode ? "\x1bO" : "\x1b["
+    this.send(text.replace(/^\x1b[[O](?=[A-DFH]$)/, cursor))
+  }
+
+  /** Sends text without controls: see `pasteable`. */
+  paste(text: string) {
+    const lines = text.replace(/\r?\n/g, "\r")
+    this.send(this.takesPastes() ? `\x1b[200~${lines}\x1b[201~` : lines)
+    this.terminal.scrollToBottom()
+  }
+
+  /** Whether the program knows a paste from typing, and runs nothing of it by itself. */
+  takesPastes() {
+    return this.terminal.modes.bracketedPasteMode
+  }
+
+  private send(text: string) {
+    this.tell.send(new TextEncoder().encode(text))
+  }
+
+  private end(end: SessionEnd | null) {
+    this.stopListening()
+    const { terminal } = this
+    // What follows finds the main screen, no cursor, and a mouse that nobody listens to.
+    const quiet = "\x1b[!p\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?2004l\x1b[?25l"
+    terminal.write("", () => {
+      const leave = terminal.buffer.active.type === "alternate" ? "\x1b[?1049l" : ""
+      terminal.write(leave + quiet, () => this.tell.ended(end))
+    })
+  }
+
+  private print(bytes: Uint8Array, done = () => this.acknowledge(bytes.length)) {
+    for (let at = 0; at < bytes.length; at += piece) this.terminal.write(bytes.subarray(at, at + piece))
+    this.terminal.write("", done)
   }
 
   /** As large as its place. A hidden screen has none, and keeps its size. */
   private fill() {
     if (this.element.clientHeight) this.fit.fit()
-  }
-
-  private send(bytes: Uint8Array) {
-    if (this.live) call("ssh_send_data", { sessionId: this.sessionId, data: [...bytes] }).catch(() => {})
-  }
-
-  private tellSize() {
-    const { cols, rows } = this.terminal
-    if (this.live) call("ssh_resize_terminal", { sessionId: this.sessionId, cols, rows }).catch(() => {})
   }
 
   /** The host may send on as its output is drawn; one answer does for all that was drawn meanwhile. Answers
@@ -128,7 +240,6 @@ export class Screen {
     call("ssh_ack_output", { sessionId: this.sessionId, bytes })
   }
 }
-
 function colours({ background, text, accent, ansi }: Palette): ITheme {
   const [black, red, green, yellow, blue, magenta, cyan, white, ...bright] = ansi as string[]
   const [

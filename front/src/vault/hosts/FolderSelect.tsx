@@ -15,7 +15,7 @@ export function FolderSelect({ value, change, except }: FolderSelectProps) {
   const lines = useMemo(() => treeLines([], folders, new Set()), [folders])
   return (
     <select value={value ?? ""} onChange={(event) => change(event.target.value || null)}>
-      <option value="">No folder</option>
+      <option value="">None</option>
       {lines.map((line) => {
         if (line.kind !== "folder") return null
         const { id, name } = line.folder

@@ -1,16 +1,15 @@
 import { useEffect, useState } from "react"
 
 import { type NewKey, makeKey } from "../keys/newKey"
-import { ConfirmButton } from "../../ui/ConfirmButton"
-import { Field, Form, Group } from "../../ui/Form"
+import { Field, Group } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useAction } from "../../ui/useAction"
-import { showTerminal } from "../../window/store"
 import { FolderSelect } from "./FolderSelect"
 import { JumpHosts } from "./JumpHosts"
 import { SignInFields, signInWithKey } from "./SignInFields"
 import { parseAddress } from "./address"
-import { type HostDraft, deleteHost, readHost, saveHost, useHosts } from "./store"
+import { removeHost } from "./remove"
+import { type HostDraft, readHost, saveHost, useHosts } from "./store"
 import { useHostsView } from "./view"
 
 const blank: HostDraft = {
@@ -24,19 +23,24 @@ const blank: HostDraft = {
   folderId: null,
 }
 
-export function HostEditor({ id, close }: { id: string | null; close: () => void }) {
+interface HostEditorProps {
+  id: string | null
+  /** Of a new host, as far as it was typed before. */
+  address?: string
+  close: () => void
+  openHost: (id: string) => unknown
+}
+
+export function HostEditor({ id, address = "", close, openHost }: HostEditorProps) {
   const host = useHosts(({ hosts }) => (id ? hosts.get(id) : undefined))
-  const [draft, setDraft] = useState<HostDraft>({ ...blank, ...host })
+  const [draft, setDraft] = useState<HostDraft>({ ...blank, ...parseAddress(address), ...host })
   const [newKey, setNewKey] = useState<NewKey | null>(null)
   const set = (change: Partial<HostDraft>) => setDraft((draft) => ({ ...draft, ...change }))
 
-  const notes = useAction(async () => set({ notes: (await readHost(id!)).notes ?? "" }))
-  useEffect(() => void (id && notes.run()), [id])
-
-  const remove = useAction(async () => {
-    await deleteHost(id!)
-    close()
-  })
+  const notes = useAction()
+  useEffect(() => {
+    if (id) notes.run(async () => set({ notes: (await readHost(id)).notes ?? "" }))
+  }, [id])
 
   const save = async () => {
     const address = parseAddress(draft.host)
@@ -49,103 +53,85 @@ export function HostEditor({ id, close }: { id: string | null; close: () => void
     }
     if (whole.authType === "publicKey" && !whole.sshKeyId) throw "Choose a key to sign in with."
     if (whole.authType === "identity" && !whole.identityId) throw "Choose an identity to sign in with."
-    const saved = await saveHost(id, whole)
-    useHostsView.setState({ chosen: saved })
+    const chosen = await saveHost(id, whole)
+    useHostsView.setState({ chosen })
     close()
-    return saved
+    return chosen
   }
-  const connect = async () => showTerminal(await save())
+  const connect = async () => openHost(await save())
+  const saving = { label: "Save", act: save }
 
   return (
-    <Panel title={host ? host.name : "New host"} close={close}>
-      <Form
-        submit={host ? "Save" : "Save and connect"}
-        onSubmit={host ? save : connect}
-        actions={
-          host ? (
-            <ConfirmButton label="Delete" question="Delete for good" act={remove.run} />
-          ) : (
-            <SaveOnly save={save} />
-          )
-        }
-      >
-        <Field label="Address">
-          <input
-            autoFocus
-            spellCheck={false}
-            placeholder="user@host:port"
-            value={draft.host}
-            onChange={(event) => set({ host: event.target.value })}
-            onBlur={() => set(parseAddress(draft.host))}
-          />
-        </Field>
-        <Group label="User">
-          <div className="side-by-side">
-            <input
-              spellCheck={false}
-              aria-label="User"
-              value={draft.username}
-              onChange={(event) => set({ username: event.target.value })}
-            />
-            <input
-              type="number"
-              min={1}
-              max={65535}
-              required
-              aria-label="Port"
-              value={draft.port || ""}
-              onChange={(event) => set({ port: event.target.valueAsNumber })}
-            />
-          </div>
-        </Group>
-        <SignInFields
-          value={draft}
-          change={set}
-          newKey={newKey}
-          changeKey={setNewKey}
-          stored={host?.passwordLength}
+    <Panel
+      title={host?.name ?? "New host"}
+      close={close}
+      {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [saving] })}
+      danger={host && { label: "Delete", act: () => removeHost(host) }}
+    >
+      <Field label="Address">
+        <input
+          autoFocus
+          spellCheck={false}
+          placeholder="user@host:port"
+          value={draft.host}
+          onChange={(event) => set({ ...parseAddress(event.target.value), host: event.target.value })}
+          onBlur={() => set(parseAddress(draft.host))}
         />
-        <Field label="Name">
+      </Field>
+      <Group label="User">
+        <div className="side-by-side">
           <input
-            placeholder={parseAddress(draft.host).host || "As the address"}
-            value={draft.name}
-            onChange={(event) => set({ name: event.target.value })}
+            spellCheck={false}
+            aria-label="User"
+            value={draft.username}
+            onChange={(event) => set({ username: event.target.value })}
           />
-        </Field>
-        <Field label="Folder">
-          <FolderSelect value={draft.folderId} change={(folderId) => set({ folderId })} />
-        </Field>
-        <Group label="Through">
-          <JumpHosts value={draft.jumpHostIds} change={(jumpHostIds) => set({ jumpHostIds })} target={id} />
-        </Group>
-        <Field label="Tags">
           <input
-            value={draft.tags.join(" ")}
-            onChange={(event) => set({ tags: event.target.value.split(" ") })}
-            onBlur={() => set({ tags: draft.tags.filter(Boolean) })}
+            type="number"
+            min={1}
+            max={65535}
+            required
+            aria-label="Port"
+            value={draft.port || ""}
+            onChange={(event) => set({ port: event.target.valueAsNumber })}
           />
-        </Field>
-        <Field label="Notes">
-          <textarea
-            rows={3}
-            value={draft.notes ?? ""}
-            onChange={(event) => set({ notes: event.target.value })}
-          />
-        </Field>
-        {(notes.error || remove.error) && <p role="alert">{notes.error || remove.error}</p>}
-      </Form>
+        </div>
+      </Group>
+      <SignInFields
+        value={draft}
+        change={set}
+        newKey={newKey}
+        changeKey={setNewKey}
+        stored={host?.passwordLength}
+      />
+      <Field label="Name">
+        <input
+          placeholder={parseAddress(draft.host).host || "As the address"}
+          value={draft.name}
+          onChange={(event) => set({ name: event.target.value })}
+        />
+      </Field>
+      <Field label="Folder">
+        <FolderSelect value={draft.folderId} change={(folderId) => set({ folderId })} />
+      </Field>
+      <Group label="Through">
+        <JumpHosts value={draft.jumpHostIds} change={(jumpHostIds) => set({ jumpHostIds })} target={id} />
+      </Group>
+      <Field label="Tags">
+        <input
+          value={draft.tags.join(" ")}
+          onChange={(event) => set({ tags: event.target.value.split(" ") })}
+          onBlur={() => set({ tags: draft.tags.filter(Boolean) })}
+        />
+      </Field>
+      <Field label="Notes">
+        <textarea
+          rows={3}
+          value={draft.notes ?? ""}
+          onChange={(event) => set({ notes: event.target.value })}
+        />
+      </Field>
+      {notes.error && <p role="alert">{notes.error}</p>}
     </Panel>
-  )
-}
-
-function SaveOnly({ save }: { save: () => Promise<unknown> }) {
-  const { run, error } = useAction(save)
-  return (
-    <>
-      <button type="button" onClick={() => run()}>
-        Save
-      </button>
-      {error && <p role="alert">{error}</p>}
-    </>
   )
 }

@@ -1,7 +1,8 @@
 import { useMemo, useState } from "react"
 
 import { useHosts } from "./store"
-import { foundLines } from "./tree"
+import { addressOf, foundLines } from "./search"
+import { treeLines } from "./tree"
 
 interface JumpHostsProps {
   value: string[]
@@ -19,9 +20,9 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
   const found = useMemo(() => {
     if (!query.trim()) return []
     const others = [...hosts.values()].filter((host) => host.id !== target && !value.includes(host.id))
-    return foundLines(others, folders, query)
-      .slice(0, 6)
+    return foundLines(treeLines(others, folders, new Set()), folders, query)
       .flatMap((line) => (line.kind === "host" ? line.host : []))
+      .slice(0, 6)
   }, [hosts, folders, query, value, target])
 
   const add = (id: string) => {
@@ -77,7 +78,7 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
                 add(host.id)
               }}
             >
-              {host.name} <small>{host.host}</small>
+              {host.name} <small>{addressOf(host)}</small>
             </div>
           ))}
         </div>

@@ -3,7 +3,8 @@ import type { Dispatch, SetStateAction } from "react"
 import { NewKeyFields } from "../keys/NewKeyFields"
 import { type NewKey, blankKey } from "../keys/newKey"
 import { isSecurityKey, useKeys } from "../keys/store"
-import { Field } from "../../ui/Form"
+import type { EntrySummary } from "../../backend"
+import { Choice, Field } from "../../ui/Form"
 import type { HostDraft } from "./store"
 
 export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">
@@ -31,8 +32,8 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
   const { keys, identities } = useKeys()
   const { authType } = value
 
-  const way = authType === "fido2Key" ? "publicKey" : authType
-  const chooseWay = (chosen: SignIn["authType"]) => {
+  const way = authType === "fido2Key" ? "publicKey" : authType === "none" ? "password" : authType
+  const chooseWay = (chosen: keyof typeof ways) => {
     if (chosen === way) return // the web view may tell a choice twice
     changeKey(chosen === "publicKey" && keys.size === 0 ? blankKey : null)
     change(chosen === "publicKey" ? signInWithKey(null) : { authType: chosen })
@@ -44,13 +45,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
 
   return (
     <>
-      <Field label="Sign in with">
-        <select value={way} onChange={(event) => chooseWay(event.target.value as SignIn["authType"])}>
-          <option value="password">Password</option>
-          <option value="publicKey">Key</option>
-          <option value="identity">Identity</option>
-        </select>
-      </Field>
+      <Choice label="Sign in with" value={way} options={ways} choose={chooseWay} />
       {authType === "password" && (
         <Field label="Password">
           <input
@@ -62,39 +57,29 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
         </Field>
       )}
       {way === "publicKey" && (
-        <Field label="Key">
-          <select
-            value={newKey ? "new" : (value.fido2KeyId ?? value.sshKeyId ?? "")}
-            onChange={(event) => chooseKey(event.target.value)}
-          >
-            <option value="">Choose a key</option>
-            {[...keys.values()].map((key) => (
-              <option key={key.entryId} value={key.entryId}>
-                {key.label}
-              </option>
-            ))}
-            <option value="new">Another one</option>
-          </select>
-        </Field>
+        <Choice
+          label="Key"
+          value={newKey ? "new" : (value.fido2KeyId ?? value.sshKeyId ?? "")}
+          options={[["", "Choose a key"], ...labels(keys), ["new", "Another one"]]}
+          choose={chooseKey}
+        />
       )}
       {way === "publicKey" && newKey && (
         <NewKeyFields value={newKey} change={(change) => changeKey((key) => key && { ...key, ...change })} />
       )}
       {authType === "identity" && (
-        <Field label="Identity">
-          <select
-            value={value.identityId ?? ""}
-            onChange={(event) => change({ authType, identityId: event.target.value || null })}
-          >
-            <option value="">Choose an identity</option>
-            {[...identities.values()].map((identity) => (
-              <option key={identity.entryId} value={identity.entryId}>
-                {identity.label}
-              </option>
-            ))}
-          </select>
-        </Field>
+        <Choice
+          label="Identity"
+          value={value.identityId ?? ""}
+          options={[["", "Choose an identity"], ...labels(identities)]}
+          choose={(id) => change({ authType, identityId: id || null })}
+        />
       )}
     </>
   )
 }
+
+const ways = { password: "Password", publicKey: "Key", identity: "Identity" }
+
+const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
+  [...entries.values()].map(({ entryId, label }): [string, string] => [entryId, label])

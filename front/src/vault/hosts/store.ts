@@ -1,12 +1,22 @@
 import { create } from "zustand"
 
 import { type Folder as FolderInfo, type HostData, type HostInfo, call } from "../../backend"
-import { type Row, deleteEntry, placeEntries, readEntries, sealEntry, writeEntry } from "../entries"
+import {
+  type Row,
+  deleteEntry,
+  placeEntries,
+  readEntries,
+  readEntry,
+  sealEntry,
+  writeEntry,
+} from "../entries"
 import { inOrder } from "./tree"
 
 export interface Host extends HostInfo {
   folderId: string | null
   lastUsedAt: number | null
+  /** Its password was typed when it was asked for, and isn't in the vault. */
+  passwordTyped?: boolean
 }
 
 export interface Folder extends FolderInfo {
@@ -27,21 +37,24 @@ const nothing: Hosts = { userId: "", hosts: new Map(), folders: new Map(), unrea
 
 export const useHosts = create<Hosts>(() => nothing)
 
-/** Opens all hosts of a vault, and tells in the store what went wrong. */
+/** Opens all hosts of a vault, and tells in the store what went wrong. What is there stays until then. */
 export async function loadHosts(userId: string) {
-  useHosts.setState({ ...nothing, userId }, true)
+  if (useHosts.getState().userId !== userId) useHosts.setState({ ...nothing, userId }, true)
   const state = await openHosts(userId).catch((reason) => ({ unreadable: [String(reason)] }))
   if (useHosts.getState().userId === userId) useHosts.setState({ ...state, loading: false })
 }
 
 async function openHosts(userId: string): Promise<Partial<Hosts>> {
-  const [folderRows, hostRows] = await Promise.all([
+  const [folderRows, hostRows, known] = await Promise.all([
     readEntries("folder", userId),
     readEntries("host", userId),
+    call("host_list_cached"),
   ])
+  // What the back end knows already may be more than the row says: a password that was typed for today.
+  const infos = new Map(known.map((info) => [info.id, info]))
   const [opened, loaded] = await Promise.all([
     call("folder_decrypt_batch", { encryptedEntries: folderRows }),
-    Promise.allSettled(hostRows.map((row) => call("host_load", { encryptedHost: row }))),
+    Promise.allSettled(hostRows.map((row) => infos.get(row.id) ?? call("host_load", { encryptedHost: row }))),
   ])
   const parents = new Map(folderRows.map((row) => [row.id, row.parentId ?? null]))
   const hosts = loaded.flatMap((result, index) =>
@@ -122,11 +135,23 @@ export async function hostUsed(id: string) {
   await placeEntries("host", userId, [id], { lastUsedAt })
 }
 
-/** Keeps the host key that the back end has met. It knows it already; this is for the next start. */
-export async function keepHostKey(hostId: string) {
+/** Keeps the host key that the back end has met, for the next start. Nothing else of what the back end knows of the
+ *  host: a password may be meant for today only. */
+export async function keepHostKey(hostId: string, serverFingerprint: string) {
   const { userId } = useHosts.getState()
-  const entry = await call("host_get_encrypted", { hostId, personalWorkspaceId: userId })
-  await writeEntry("host", userId, entry)
+  const row = await readEntry("host", userId, hostId)
+  const updatesJson = JSON.stringify({ serverFingerprint })
+  const input = { ...row, entryId: hostId, updatesJson, expectedUserId: userId }
+  await writeEntry("host", userId, { ...row, ...(await call("vm_update_entry", { input })) })
+}
+
+/** Signs in to a host with this password from now on. Only who wants to keep it has it in the vault. */
+export async function changeHostPassword(hostId: string, password: string, keep: boolean) {
+  const { userId, hosts } = useHosts.getState()
+  const updatesJson = JSON.stringify({ password })
+  const entry = await call("host_update_and_encrypt", { hostId, updatesJson, personalWorkspaceId: userId })
+  if (keep) await writeEntry("host", userId, entry)
+  putHost({ ...hosts.get(hostId)!, passwordLength: password.length, passwordTyped: !keep })
 }
 
 function putHost(host: Host) {

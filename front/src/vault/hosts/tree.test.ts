@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import type { Folder, Host } from "./store"
-import { type Line, foundLines, inOrder, treeLines } from "./tree"
+import { type Line, inOrder, treeLines } from "./tree"
 
 const host = (name: string, folderId: string | null = null, more: Partial<Host> = {}): Host => ({
   id: name,
@@ -48,17 +48,4 @@ test("the tree has folders first, numbers in order, and nothing of closed folder
 test("folders inside each other still show what is in them", () => {
   const lines = treeLines([host("web", "a")], folders(["a", "b"], ["b", "a"]), new Set())
   expect(shown(lines)).toEqual(["a/1", " web", "b/0"])
-})
-
-test("a search finds all words anywhere, the one that is named so first, then the last used", () => {
-  const hosts = [
-    host("web-1"),
-    host("web-10", "prod", { lastUsedAt: 5 }),
-    host("db", null, { tags: ["Web"] }),
-  ]
-  const find = (query: string) => shown(foundLines(inOrder(hosts).values(), folders(["prod", null]), query))
-  expect(find("web")).toEqual(["web-10", "db", "web-1"])
-  expect(find("web-1")).toEqual(["web-1", "web-10"])
-  expect(find("prod WEB")).toEqual(["web-10"])
-  expect(find("root@db")).toEqual(["db"])
 })

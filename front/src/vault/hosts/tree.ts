@@ -5,7 +5,9 @@ export type Line =
   | { kind: "folder"; folder: Folder; depth: number; open: boolean; count: number }
   | { kind: "host"; host: Host; depth: number }
 
-const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare
+export const nameOf = (line: Line) => (line.kind === "host" ? line.host.name : line.folder.name)
+
+export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare
 
 /** Hosts by their ids, in the order of their names. */
 export const inOrder = (hosts: Iterable<Host>): ReadonlyMap<string, Host> =>
@@ -38,27 +40,6 @@ export function treeLines(
   }
   add(null, 0)
   return lines
-}
-
-/** The hosts that have every word of the query somewhere: first the one with just that name, then those used last. */
-export function foundLines(
-  hosts: Iterable<Host>,
-  folders: ReadonlyMap<string, Folder>,
-  query: string,
-): Line[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
-  const found: Host[] = []
-  for (const host of hosts) {
-    const folder = host.folderId ? (folders.get(host.folderId)?.name ?? "") : ""
-    const text = [host.name, `${host.username}@${host.host}:${host.port}`, folder, ...(host.tags ?? [])]
-      .join("\n")
-      .toLowerCase()
-    if (words.every((word) => text.includes(word))) found.push(host)
-  }
-  const isMeant = (host: Host) => Number(host.name.toLowerCase() === query.trim().toLowerCase())
-  return found
-    .sort((a, b) => isMeant(b) - isMeant(a) || (b.lastUsedAt ?? 0) - (a.lastUsedAt ?? 0))
-    .map((host) => ({ kind: "host", host, depth: 0 }))
 }
 
 /** Whether a folder lies somewhere in another one. */

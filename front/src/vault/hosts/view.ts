@@ -1,24 +1,31 @@
 import { create } from "zustand"
 
-/** What stands in the panel beside the list; without an id, something new. */
-export type Editing = { kind: "host" | "folder"; id: string | null } | null
+import type { HomeWish } from "../../backend"
+import { shared } from "../../ui/shared"
 
-/** How the list was left, for when somebody comes back to it. */
-export const useHostsView = create<{
+/** What stands in the panel beside the list. */
+type Editing = NonNullable<HomeWish["editing"]> | null
+
+export interface ListView {
   query: string
   /** The id of the chosen host or folder. */
   chosen: string
-  closed: ReadonlySet<string>
-  editing: Editing
-}>(() => ({ query: "", chosen: "", closed: new Set(), editing: null }))
+}
+
+/** How the list of home was left, for when somebody comes back to it. */
+export const useHostsView = create<ListView & { editing: Editing }>(() => ({
+  query: "",
+  chosen: "",
+  editing: null,
+}))
 
 export const edit = (editing: Editing) => useHostsView.setState({ editing })
 
+const closed = shared<string[]>("closed-folders", [])
+export const useClosedFolders = closed.use
+
 export function toggleFolder(id: string, open?: boolean) {
-  useHostsView.setState(({ closed }) => {
-    const now = new Set(closed)
-    if (open ?? closed.has(id)) now.delete(id)
-    else now.add(id)
-    return { closed: now }
-  })
+  const before = closed.use.getState().value
+  const others = before.filter((other) => other !== id)
+  closed.set((open ?? before.includes(id)) ? others : [...others, id])
 }

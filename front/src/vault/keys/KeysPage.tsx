@@ -1,14 +1,16 @@
 import { useState } from "react"
 
 import type { EntrySummary } from "../../backend"
-import { Form } from "../../ui/Form"
+import { useActions } from "../../ui/actions"
+import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
+import { plain } from "../../ui/text"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
 import { NewKeyFields } from "./NewKeyFields"
 import { blankKey, makeKey } from "./newKey"
+import { removeIdentity, removeKey } from "./remove"
 import { useKeys } from "./store"
-import "../hosts/Hosts.css"
 import "./Keys.css"
 
 /** What the panel shows: a key or an identity by its id, or a new one. */
@@ -18,61 +20,96 @@ export function KeysPage() {
   const { keys, identities, unreadable } = useKeys()
   const [shown, setShown] = useState<Shown>(null)
   const close = () => setShown(null)
-
-  const list = (kind: "key" | "identity", title: string, entries: ReadonlyMap<string, EntrySummary>) => (
-    <>
-      <header className="toolbar">
-        <h2>{title}</h2>
-        <button onClick={() => setShown({ kind, id: null })}>
-          {kind === "key" ? "Add key" : "New identity"}
-        </button>
-      </header>
-      <ul>
-        {[...entries.values()].map((entry) => (
-          <li key={entry.entryId}>
-            <button
-              className="plain"
-              aria-label={entry.label}
-              aria-pressed={shown?.id === entry.entryId}
-              onClick={() => setShown({ kind, id: entry.entryId })}
-            >
-              <span>{entry.label}</span>
-              <code>{entry.username ?? entry.fingerprint}</code>
-              <small>{entry.hasCertificate ? `${entry.keyType}, certificate` : entry.keyType}</small>
-            </button>
-          </li>
-        ))}
-      </ul>
-    </>
-  )
+  const add = (kind: "key" | "identity") => () => setShown({ kind, id: null })
 
   return (
-    <main className="keys">
-      <section>
-        {unreadable.length > 0 && (
-          <p role="alert" className="notice">
-            Not everything could be opened: {unreadable[0]}
-          </p>
-        )}
-        {list("key", "Keys", keys)}
-        {list("identity", "Identities", identities)}
-      </section>
+    <div className="page">
+      <div className="keys">
+        <header className="head">
+          <h2>Keys</h2>
+          <span className="quiet">What hosts let you in with</span>
+          <div className="buttons">
+            <button onClick={add("identity")}>New identity</button>
+            <button className="main" onClick={add("key")}>
+              New key
+            </button>
+          </div>
+        </header>
+        {unreadable.length > 0 && <p role="alert">Not everything could be opened: {unreadable[0]}</p>}
+        <Entries
+          label="Keys"
+          entries={keys}
+          open={(id) => setShown({ kind: "key", id })}
+          remove={(key) => removeKey(key, close)}
+        />
+        <h2 className="quiet">Identities</h2>
+        <Entries
+          label="Identities"
+          entries={identities}
+          open={(id) => setShown({ kind: "identity", id })}
+          remove={(identity) => removeIdentity(identity, close)}
+        />
+      </div>
       {shown?.kind === "key" && !shown.id && (
         <AddKey added={(id) => setShown({ kind: "key", id })} close={close} />
       )}
       {shown?.kind === "key" && shown.id && <KeyDetails key={shown.id} id={shown.id} close={close} />}
       {shown?.kind === "identity" && <IdentityEditor key={shown.id} id={shown.id} close={close} />}
-    </main>
+    </div>
+  )
+}
+
+interface EntriesProps {
+  label: string
+  entries: ReadonlyMap<string, EntrySummary>
+  open: (id: string) => void
+  remove: (entry: EntrySummary) => unknown
+}
+
+function Entries({ label, entries, open, remove }: EntriesProps) {
+  const [last, setLast] = useState("")
+  const rows = [...entries.values()]
+  const chosen = entries.get(last) ?? rows[0]
+  const actions = useActions(() => [
+    [
+      chosen && { label: "Edit", keys: "F2", act: () => open(chosen.entryId) },
+      chosen && { label: "Delete", keys: "Delete", act: () => remove(chosen) },
+    ],
+  ])
+  const choose = ({ entryId }: EntrySummary) => {
+    setLast(entryId)
+    open(entryId)
+  }
+  return (
+    <List
+      ref={actions}
+      id={label.toLowerCase()}
+      label={label}
+      rows={rows}
+      keyOf={({ entryId }) => entryId}
+      chosen={chosen?.entryId ?? null}
+      choose={choose}
+      foot={!rows.length && <p className="quiet none">None yet</p>}
+    >
+      {(entry) => (
+        <>
+          <span>{plain(entry.label)}</span>
+          <small>
+            {entry.keyType ?? "identity"}
+            {entry.hasCertificate && ", certificate"}
+          </small>
+          <code>{plain(entry.username ?? entry.fingerprint ?? "")}</code>
+        </>
+      )}
+    </List>
   )
 }
 
 function AddKey({ added, close }: { added: (id: string) => void; close: () => void }) {
   const [key, setKey] = useState(blankKey)
   return (
-    <Panel title="Add a key" close={close}>
-      <Form submit="Add key" onSubmit={async () => added(await makeKey(key))}>
-        <NewKeyFields value={key} change={(change) => setKey((key) => ({ ...key, ...change }))} />
-      </Form>
+    <Panel title="New key" close={close} main={{ label: "Add", act: async () => added(await makeKey(key)) }}>
+      <NewKeyFields value={key} change={(change) => setKey((key) => ({ ...key, ...change }))} />
     </Panel>
   )
 }

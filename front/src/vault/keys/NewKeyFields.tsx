@@ -1,9 +1,10 @@
 import { useEffect, useState } from "react"
 
 import { call } from "../../backend"
-import { Field, Group } from "../../ui/Form"
+import { Choice, Field, Group } from "../../ui/Form"
+import { useAction } from "../../ui/useAction"
 import { SecurityKeyWish } from "./SecurityKeyWish"
-import { type NewKey, sources } from "./newKey"
+import { type NewKey, chooseKeyFiles, sources } from "./newKey"
 import { type Wish, hearSecurityKey } from "./securityKey"
 
 interface NewKeyFieldsProps {
@@ -15,18 +16,10 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
   const { source, label } = value
   return (
     <>
-      <Field label="From">
-        <select value={source} onChange={(event) => change({ source: event.target.value as typeof source })}>
-          {Object.entries(sources).map(([value, text]) => (
-            <option key={value} value={value}>
-              {text}
-            </option>
-          ))}
-        </select>
-      </Field>
+      <Choice label="From" value={source} options={sources} choose={(source) => change({ source })} />
       {source === "file" && <ExistingKey value={value} change={change} />}
       {source.startsWith("sk-") && <SecurityKey />}
-      <Field label="Key's label">
+      <Field label="Key’s label">
         <input value={label} onChange={(event) => change({ label: event.target.value })} />
       </Field>
     </>
@@ -35,6 +28,7 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
 
 function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKeyFieldsProps) {
   const [format, setFormat] = useState({ needsPassphrase: false, error: "" })
+  const { run, error } = useAction()
   useEffect(() => {
     let stop = false
     const tell = (found: Partial<typeof format>) =>
@@ -44,36 +38,30 @@ function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKe
     return () => void (stop = true)
   }, [privateKey])
 
-  /** The private key and, where there is one, the certificate that lies beside it. */
-  const read = async (files: Iterable<File>) => {
-    for (const file of files) {
-      const text = await file.text()
-      if (/^\S+-cert-v01@openssh\.com /.test(text)) change({ certificate: text.trim() })
-      else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text)) change({ privateKey: text, label: label || file.name })
-    }
+  const choose = async () => {
+    const chosen = await chooseKeyFiles()
+    change({ ...chosen, label: label || chosen.label || "" })
   }
-
   return (
     <>
       <Group label="Private key">
-        <input
-          type="file"
-          multiple
-          aria-label="Key file"
-          onChange={(event) => read(event.target.files ?? [])}
-        />
         <textarea
           rows={4}
           spellCheck={false}
           className="mono"
           autoFocus
           aria-label="Private key"
-          placeholder="… or paste it here"
+          placeholder="Paste it here, or choose its file"
           value={privateKey}
           onChange={(event) => change({ privateKey: event.target.value })}
         />
+        <div className="buttons">
+          <button type="button" onClick={() => run(choose)}>
+            Choose …
+          </button>
+        </div>
       </Group>
-      {format.error && <p role="alert">{format.error}</p>}
+      {(error || format.error) && <p role="alert">{error || format.error}</p>}
       {format.needsPassphrase && (
         <Field label="Passphrase">
           <input

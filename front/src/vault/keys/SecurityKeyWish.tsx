@@ -2,11 +2,12 @@ import { type KeyboardEvent, useState } from "react"
 
 import { type PinQuestion, call } from "../../backend"
 import { Field } from "../../ui/Form"
+import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { Wish } from "./securityKey"
 
 export function SecurityKeyWish({ wish }: { wish: Wish }) {
-  if ("touch" in wish) return <p className="touch">{wish.touch}</p>
+  if ("touch" in wish) return <p className="asks">{plain(wish.touch)}</p>
   return <Pin key={wish.pin.promptId} question={wish.pin} />
 }
 
@@ -14,20 +15,22 @@ export function SecurityKeyWish({ wish }: { wish: Wish }) {
 function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { question: PinQuestion }) {
   const [pin, setPin] = useState("")
   const [answered, setAnswered] = useState(false)
-  const { run, error } = useAction(async (pin?: string) => {
-    await call("fido2_answer_pin_prompt", { promptId, ...(pin && { pin }) })
-    setAnswered(true)
-  })
+  const { run, error } = useAction()
+  const answer = (pin?: string) =>
+    run(async () => {
+      await call("fido2_answer_pin_prompt", { promptId, ...(pin && { pin }) })
+      setAnswered(true)
+    })
   if (answered) return null
 
   const hear = (event: KeyboardEvent) => {
     if (event.key !== "Enter") return
     event.preventDefault()
     event.stopPropagation()
-    run(pin)
+    answer(pin)
   }
   return (
-    <div className="form" role="group" aria-label="PIN of the security key">
+    <div role="group" aria-label="PIN of the security key">
       {attemptsRemaining !== null && (
         <p role="alert">That PIN is wrong. The key takes {attemptsRemaining} more before it locks itself.</p>
       )}
@@ -35,19 +38,19 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
         <input
           type="password"
           autoFocus
-          placeholder={deviceName}
+          placeholder={plain(deviceName)}
           value={pin}
           onChange={(event) => setPin(event.target.value)}
           onKeyDown={hear}
         />
       </Field>
       {error && <p role="alert">{error}</p>}
-      <div className="form-actions">
-        <button type="button" className="primary" onClick={() => run(pin)}>
-          Use PIN
+      <div className="buttons">
+        <button type="button" onClick={() => answer()}>
+          Don’t
         </button>
-        <button type="button" onClick={() => run()}>
-          Don't
+        <button type="button" onClick={() => answer(pin)}>
+          Use PIN
         </button>
       </div>
     </div>

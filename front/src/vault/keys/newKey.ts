@@ -21,6 +21,20 @@ export interface NewKey {
 
 export const blankKey: NewKey = { source: "file", label: "", privateKey: "", passphrase: "", certificate: "" }
 
+/** Asks for a private key's file and takes, where it is chosen too, the certificate that lies beside it. */
+export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
+  const defaultPath = `${await call("local_get_home_dir")}/.ssh/`
+  const paths = await call("dialog.open", { options: { title: "Private key", defaultPath, multiple: true } })
+  const chosen: Partial<NewKey> = {}
+  for (const path of paths ?? []) {
+    const text = await call("local_read_text_file", { path })
+    if (/^\S+-cert-v01@openssh\.com /.test(text)) chosen.certificate = text.trim()
+    else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text))
+      Object.assign(chosen, { privateKey: text, label: path.slice(path.lastIndexOf("/") + 1) })
+  }
+  return chosen
+}
+
 /** Makes the pair, or takes the existing one, and puts it into the vault. Gives the id that it has there. */
 export async function makeKey({ source, label, privateKey, ...rest }: NewKey): Promise<string> {
   switch (source) {

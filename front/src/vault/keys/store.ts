@@ -17,26 +17,37 @@ export const useKeys = create<Keys>(() => nothing)
 
 /** Opens all keys and identities of a vault, and tells in the store what went wrong. */
 export async function loadKeys(userId: string) {
-  useKeys.setState({ ...nothing, userId }, true)
+  if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
   const state = await openKeys(userId).catch((reason) => ({ unreadable: [String(reason)] }))
   if (useKeys.getState().userId === userId) useKeys.setState(state)
 }
 
 async function openKeys(userId: string): Promise<Partial<Keys>> {
-  const [keyRows, identityRows] = await Promise.all([
-    readEntries("keys", userId),
-    readEntries("identity", userId),
-  ])
-  const [keys, identities] = await Promise.all([
-    call("vm_load_key_entries", { encryptedEntries: keyRows }),
-    call("vm_load_identity_entries", { encryptedEntries: identityRows }),
-  ])
-  const opened = (results: typeof keys) =>
-    new Map(results.flatMap(({ entryId, metadata }) => (metadata ? [[entryId, metadata] as const] : [])))
+  const [keys, identities] = await Promise.all([openAll("keys", userId), openAll("identity", userId)])
   return {
-    keys: opened(keys),
-    identities: opened(identities),
-    unreadable: [...keys, ...identities].flatMap(({ error }) => error ?? []),
+    keys: keys.opened,
+    identities: identities.opened,
+    unreadable: [...keys.errors, ...identities.errors],
+  }
+}
+
+async function openAll(kind: keyof typeof kinds, userId: string) {
+  const rows = await readEntries(kind, userId)
+  // What the back end knows already may be more than the row says: a passphrase that was typed for today.
+  const known = await Promise.all(
+    rows.map(({ id }) =>
+      call("vm_get_entry_data", { entryId: id, includeSensitive: false }).then(
+        ({ metadata }) => metadata,
+        () => null,
+      ),
+    ),
+  )
+  const encryptedEntries = rows.filter((_, index) => !known[index])
+  const loaded = await call(kinds[kind].loadAll, { encryptedEntries })
+  const summaries = [...known, ...loaded.map(({ metadata }) => metadata)].filter((summary) => !!summary)
+  return {
+    opened: new Map(summaries.map((summary) => [summary.entryId, summary])),
+    errors: loaded.flatMap(({ error }) => error ?? []),
   }
 }
 
@@ -68,8 +79,13 @@ export interface IdentityPayload {
 
 /** What differs between the two kinds of entries that the back end's vault manager holds. */
 const kinds = {
-  keys: { list: "keys", type: "ssh-key", load: "vm_load_key_entry" },
-  identity: { list: "identities", type: "identity", load: "vm_load_identity_entry" },
+  keys: { list: "keys", type: "ssh-key", load: "vm_load_key_entry", loadAll: "vm_load_key_entries" },
+  identity: {
+    list: "identities",
+    type: "identity",
+    load: "vm_load_identity_entry",
+    loadAll: "vm_load_identity_entries",
+  },
 } as const
 
 export const addKey = (payload: KeyPayload) => add("keys", payload)
@@ -83,21 +99,32 @@ async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
   return put(kind, await sealEntry(useKeys.getState().userId, crypto.randomUUID(), entry))
 }
 
-async function change(kind: keyof typeof kinds, entryId: string, changes: object): Promise<string> {
+export const changePassphrase = (id: string, passphrase: string, keep: boolean) =>
+  change("keys", id, { passphrase }, keep)
+export const changeIdentityPassword = (id: string, password: string, keep: boolean) =>
+  change("identity", id, { password }, keep)
+
+async function change(
+  kind: keyof typeof kinds,
+  entryId: string,
+  changes: object,
+  keep = true,
+): Promise<string> {
   const { userId } = useKeys.getState()
   const old = await readEntry(kind, userId, entryId)
   const updatesJson = JSON.stringify(changes)
   const seal = await call("vm_update_entry", {
     input: { ...old, entryId, updatesJson, expectedUserId: userId },
   })
-  return put(kind, { ...old, ...seal })
+  return put(kind, { ...old, ...seal }, keep)
 }
 
-/** Opens the entry before it's written: what can't be opened must not get into the database. */
-async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry): Promise<string> {
+/** Opens the entry before it's written: what can't be opened must not get into the database. Until the next start the
+ *  back end uses the entry, also if it isn't kept. */
+async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry, keep = true): Promise<string> {
   const { list, load } = kinds[kind]
   const summary = await call(load, { encryptedEntry })
-  await writeEntry(kind, useKeys.getState().userId, encryptedEntry)
+  if (keep) await writeEntry(kind, useKeys.getState().userId, encryptedEntry)
   useKeys.setState((state) => ({ [list]: new Map(state[list]).set(summary.entryId, summary) }))
   return summary.entryId
 }

@@ -1,0 +1,70 @@
+import { spawn } from "node:child_process"
+import { test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault } from "./vault"
+import { until } from "./wait"
+
+type Point = [x: number, y: number]
+
+/** The titles of the tabs in each window; a split one has a plus. */
+const tabs = (app: App) =>
+  app.run<Record<string, string[]>>(`
+    const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")
+    const title = (id) => tabs[id].title + (tabs[id].panes ? "+" : "")
+    return Object.fromEntries(Object.values(windows).map(({ id, tabIds }) => [id ? "other" : "main", tabIds.map(title)]))
+  `)
+
+const become = (app: App, wanted: Record<string, string[]>) =>
+  until(`the tabs never became ${JSON.stringify(wanted)} but`, async () => {
+    const state = JSON.stringify(await tabs(app))
+    return { done: state === JSON.stringify(wanted), state }
+  })
+
+/** Drags with the real pointer, by way of some points. */
+async function drag(app: App, ...way: Point[]) {
+  for (const [index, [x, y]] of way.entries()) {
+    app.xdotool("mousemove", Math.round(x), Math.round(y), "sleep", 0.05)
+    if (index === 0) app.xdotool("mousedown", 1)
+  }
+  app.xdotool("sleep", 0.3, "mouseup", 1)
+}
+
+test("a tab is torn off, dropped back into the strip and beside another, and nothing of it is lost", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start({ size: "1900x1100" })
+  const manager = spawn("openbox", { env: { ...process.env, DISPLAY: app.display }, stdio: "ignore" })
+  try {
+    await createVault(app)
+    await connect(app, server)
+    await app.strike([keys.control, keys.shift, "h"])
+    await app.strike("127", keys.enter)
+    await app.sees(/[$#]\s*$/)
+    await app.strike("echo $((6 * 7)) things", [keys.enter])
+    await app.sees("42 things")
+    const last = (await tabs(app)).main![0]!
+    await become(app, { main: [last, last] })
+
+    const second = () =>
+      app.run<Point>(`
+        const { x, y } = document.querySelectorAll("[data-tab]")[1].getBoundingClientRect()
+        return [screenX + x + 30, screenY + y + 18]
+      `)
+    const [x, y] = await second()
+    await drag(app, [x, y], [x + 8, y], [x + 30, y - 60], [300, 50])
+    await become(app, { other: [last], main: [last] })
+
+    // The other window has one tab, so it's dragged as a whole. Its tab is under the pointer.
+    await drag(app, [300, 50], [310, 50], [400, 100], [x, y - 20], [x, y], [x + 2, y])
+    await become(app, { main: [last, last] })
+    await app.sees("42 things")
+
+    const [left, top] = await second()
+    await drag(app, [left, top], [left + 8, top], [left + 300, top + 200], [left + 700, top + 300])
+    await become(app, { main: [`${last}+`] })
+    await app.sees("42 things")
+  } finally {
+    manager.kill()
+  }
+})

@@ -1,0 +1,27 @@
+import type { App } from "./app"
+import type { Sshd } from "./sshd"
+
+export const password = "correct horse battery"
+
+/** Makes a vault on a new computer and gives its recovery words. */
+export async function createVault(app: App): Promise<string> {
+  await app.type("Password", password)
+  await app.type("Once more", password)
+  await app.press("Make vault")
+  await app.sees("Recovery words")
+  const words = await app.run<string>(
+    "return [...document.querySelectorAll('.recovery-words li')].map((word) => word.textContent).join(' ')",
+  )
+  await app.press("I have kept them")
+  await app.sees("No hosts yet")
+  return words
+}
+
+/** Makes a host of the server and opens a terminal on it. */
+export async function connect(app: App, server: Sshd) {
+  await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
+  await app.choose("Sign in with", "Key")
+  await app.paste("Private key", server.key)
+  await app.press("Connect")
+  await app.sees(/[$#]\s*$/)
+}

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault } from "./vault"
+
+/** What a hostile host may print, as `printf` writes it. */
+const output = [
+  ...[..."STLMIZb"].map((final) => `x\\033[2147483647${final}`),
+  "\\033[99999S%.0s\\033[99999T%.0s", // as often as `printf` gets arguments
+  "\\033c%.0s",
+  "e%.0s\\314\\201%.0s\\314\\201%.0s",
+]
+
+test.concurrent("whatever a host prints, the window answers", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  await app.run(`
+    window.longest = 0
+    let last = performance.now()
+    setInterval(() => {
+      const now = performance.now()
+      window.longest = Math.max(window.longest, now - last)
+      last = now
+    }, 10)
+  `)
+  for (const [index, text] of output.entries()) {
+    await app.strike(`printf '${text}' {1..3000}; printf '\\nround %s\\n' ${index}`, [keys.enter])
+    await app.sees(`round ${index}\n`)
+  }
+  expect(await app.run("return window.longest")).toBeLessThan(1000)
+})
+
+test.concurrent("the middle button pastes the selection, and not the clipboard", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server) // by way of the clipboard, which still holds the private key
+  await app.strike("clear; echo chosen; cat", [keys.enter])
+  await app.sees(/chosen\n/)
+  const [x, y] = await app.run<[number, number]>(`
+    const line = [...document.querySelectorAll(".xterm-rows > div")].find((row) => row.innerText.trim() === "chosen")
+    const { x, y } = line.getBoundingClientRect()
+    return [Math.round(x) + 12, Math.round(y) + 8]
+  `)
+  app.xdotool("mousemove", x, y, "click", "--repeat", 2, "--delay", 60, 1)
+  app.xdotool("mousemove", 400, 400, "click", 2)
+  await app.sees(/chosen\s+chosen/)
+  expect(await app.text()).not.toContain("PRIVATE")
+})
+
+test.concurrent("what is pasted is text, and several lines are shown first", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  const paste = async (text: string) => {
+    await app.run("await __VOSTEL__.invoke('clipboard-manager.write_text', { text: args[0] })", text)
+    await app.strike([keys.control, keys.shift, "v"])
+  }
+
+  await paste("echo safe\x1b[201~\recho run; #")
+  await app.sees("echo safe[201~")
+  expect(await app.text()).not.toMatch(/^run/m)
+
+  await app.strike([keys.control, "c"])
+  await app.sees(/\^C\n.*[$#]\s*$/)
+  await app.strike("clear; echo cat hears; cat -v", [keys.enter])
+  await app.sees(/^cat hears\n/m)
+  await paste("one\x03\x9b\ntwo")
+  await app.sees("Paste 2 lines?")
+  await app.strike(keys.enter) // too soon to be meant
+  await app.sees("Paste 2 lines?")
+  await app.answer("Paste")
+  await app.sees(/one\s+two/)
+  expect(await app.text()).not.toMatch(/one\^C/)
+})

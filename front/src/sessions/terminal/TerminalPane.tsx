@@ -1,0 +1,69 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react"
+
+import { call, on } from "../../backend"
+import { useActions } from "../../ui/actions"
+import { ownsKeyboard } from "../../ui/keyboard"
+import { openMenu } from "../../ui/Menu"
+import type { PaneProps } from "../kinds"
+import { Connecting } from "./Connecting"
+import { Find } from "./Find"
+import { Notices, notify } from "./notices"
+import { hearPastes, pasteInto } from "./pasting"
+import { screenOf, tellSize } from "./terminals"
+import "./Terminal.css"
+
+export function TerminalPane(props: PaneProps) {
+  const { tab, inUse, typedTo } = props
+  const { id, sshSessionId, status } = tab
+  const place = useRef<HTMLDivElement>(null)
+  const [finding, setFinding] = useState(false)
+
+  useLayoutEffect(() => {
+    const screen = screenOf(id)
+    screen.show(place.current!).then(() => place.current?.matches(":focus") && screen.focus())
+    return hearPastes(id, place.current!)
+  }, [id])
+  useEffect(() => tellSize(id), [sshSessionId, status])
+  useEffect(() => screenOf(id).showTypedTo(typedTo), [id, typedTo])
+  useEffect(
+    () =>
+      on("ssh-session-log", ({ sessionId, state, error }) => {
+        if (sessionId === sshSessionId && state === "failed")
+          notify(id, { state: "failed", what: "Log stopped", why: error ?? "", place: screenOf(id).lines(3) })
+      }),
+    [sshSessionId],
+  )
+
+  const copy = async () => {
+    const text = screenOf(id).selection()
+    if (text) await call("clipboard-manager.write_text", { text })
+  }
+  const paste = async () => pasteInto(id, await call("clipboard-manager.read_text"))
+  const actions = useActions(() => [
+    [
+      { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
+      { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
+      { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
+    ],
+  ])
+
+  return (
+    <section className="terminal-pane" ref={actions}>
+      <div
+        className="terminal-place"
+        ref={place}
+        tabIndex={-1}
+        {...(inUse && ownsKeyboard)}
+        onFocus={(event) => event.target === place.current && screenOf(id).focus()}
+        onContextMenu={(event) => {
+          event.preventDefault()
+          if (event.shiftKey || !screenOf(id).givesMouseAway())
+            openMenu(place.current!, event.clientX, event.clientY)
+        }}
+      />
+      <Notices {...props} />
+      {status === "connecting" && <Connecting tab={tab} />}
+      {finding && <Find search={screenOf(id).search} close={() => setFinding(false)} />}
+    </section>
+  )
+}

@@ -1,0 +1,99 @@
+import { createPortal } from "react-dom"
+import { create } from "zustand"
+
+import type { SessionEnd } from "../../backend"
+import { type StateName, State } from "../../ui/State"
+import { clock, plain } from "../../ui/text"
+import type { PaneProps } from "../kinds"
+import { connect } from "./terminals"
+
+/** Something that vostel says in a terminal, in lines of their own. */
+interface Notice {
+  /** Its place among the lines. */
+  place: HTMLElement
+  state: StateName
+  /** As in "Lost", with the time when it happened. */
+  what: string
+  at: number
+  why: string
+  /** When the terminal was connected again. */
+  again?: number
+}
+
+/** By the panes' ids, in the order in which they were said. */
+export const useNotices = create<Record<string, readonly Notice[]>>(() => ({}))
+
+const noticesOf = (pane: string) => useNotices.getState()[pane] ?? []
+
+export const notify = (pane: string, notice: Omit<Notice, "at">) =>
+  useNotices.setState({ [pane]: [...noticesOf(pane), { ...notice, at: Date.now() }] })
+
+/** What was lost is there again: the last notice becomes quiet. */
+export const connectedAgain = (pane: string) =>
+  useNotices.setState({
+    [pane]: noticesOf(pane).map((notice) => (notice.again ? notice : { ...notice, again: Date.now() })),
+  })
+
+/** Shows the notices of a terminal in its lines. */
+export function Notices(props: PaneProps) {
+  const notices = useNotices((all) => all[props.tab.id])
+  return notices?.map((notice, index) =>
+    createPortal(
+      notice.again ? (
+        <p className="notice past">
+          {notice.what} at {clock(notice.at)}, connected again at {clock(notice.again)}
+        </p>
+      ) : (
+        <Now {...notice} {...props} />
+      ),
+      notice.place,
+      String(index),
+    ),
+  )
+}
+
+function Now({ state, what, at, why, tab, inUse, close }: Notice & PaneProps) {
+  const connecting = tab.status === "connecting"
+  return (
+    <div className={`notice ${state}`} role="status" onMouseDown={(event) => event.stopPropagation()}>
+      <State is={connecting ? "running" : state} />
+      <b>
+        {what} at {clock(at)}
+      </b>
+      <span className="why" title={plain(why, 1000)}>
+        {plain(why, 1000)}
+      </span>
+      <div className="buttons">
+        <button tabIndex={-1} onClick={close}>
+          Close
+        </button>
+        <button
+          tabIndex={-1}
+          className={inUse ? "main" : ""}
+          disabled={connecting}
+          onClick={() => connect(tab.id)}
+        >
+          Connect again {inUse && <small>Enter</small>}
+        </button>
+      </div>
+    </div>
+  )
+}
+
+const losses = {
+  timedOut: "The host stopped answering.",
+  unreachable: "The host can't be reached any more.",
+  reset: "The connection was reset.",
+  ended: "The connection ended.",
+  other: "The connection was lost.",
+}
+
+/** How a session ended, in words. */
+export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "what" | "why"> {
+  const lost = end?.lost
+  if (lost?.kind === "closedByHost")
+    return { state: "lost", what: "Lost", why: `The host closed the connection: ${lost.message}` }
+  if (lost) return { state: "lost", what: "Lost", why: losses[lost.kind] }
+  const why = end?.exitStatus ? `The shell ended with status ${end.exitStatus}.` : ""
+  return { state: "stopped", what: "Ended", why }
+}

@@ -1,0 +1,45 @@
+import { Terminal } from "@xterm/xterm"
+import { expect, test } from "vitest"
+
+import { boundWork, countCells } from "./output"
+
+const cols = 20
+async function printed(text: string) {
+  const terminal = new Terminal({ cols, rows: 5, scrollback: 100, allowProposedApi: true })
+  boundWork(terminal)
+  countCells(terminal)
+  const begin = performance.now()
+  await new Promise<void>((done) => terminal.write(text, done))
+  const { active } = terminal.buffer
+  const lines = Array.from({ length: active.length }, (_, line) =>
+    active.getLine(line)!.translateToString(true),
+  )
+  return {
+    took: performance.now() - begin,
+    lines,
+    cursor: active.cursorX,
+    cell: active.getLine(0)!.getCell(0)!,
+  }
+}
+
+test.each([..."STLMIZb"])("ESC[2147483647%s does what it can, and no more", async (final) => {
+  const few = await printed(`one\r\ntwo\x1b[5;3Hx\x1b[${final === "b" ? 5 * cols : cols}${final}`)
+  const many = await printed(`one\r\ntwo\x1b[5;3Hx\x1b[2147483647${final}`)
+  expect(many.lines).toEqual(few.lines)
+  expect(many.cursor).toBe(few.cursor)
+  expect(many.took).toBeLessThan(200)
+})
+
+test("marks pile up on a cell only so far, even with something between them", async () => {
+  expect((await printed("e" + "\u0301".repeat(1e5))).cell.getChars()).toHaveLength(17)
+  expect((await printed("e" + "\u0301\x1b[m".repeat(1e4))).cell.getChars().length).toBeLessThan(20)
+})
+
+test.each([
+  ["e\u0301", 1],
+  ["日本", 4],
+  ["😀", 2],
+  ["❤\ufe0f", 1],
+  ["👩\u200d💻", 4],
+  ["│", 1],
+])("%s takes %i cells", async (text, width) => expect((await printed(text)).cursor).toBe(width))

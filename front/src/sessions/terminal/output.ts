@@ -1,0 +1,108 @@
+import { UnicodeGraphemesAddon } from "@xterm/addon-unicode-graphemes"
+import type { IFunctionIdentifier, IUnicodeVersionProvider, Terminal } from "@xterm/xterm"
+
+// What a host prints is drawn as it wishes, but it can't keep the window busy for minutes with a few bytes.
+
+/** What we need of the terminal library beside its public interface. A test tells when it changes. */
+interface Core {
+  registerCsiHandler(id: IFunctionIdentifier, handler: (params: { params: Int32Array }) => Handled): void
+  coreService: { onUserInput(listener: () => void): void; isCursorInitialized: boolean }
+}
+/** False: now the library may. A promise makes it wait before it does. */
+type Handled = false | Promise<false>
+export const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: Core })._core
+
+/** Sequences that the library repeats as often as they say, with the number of times after which they have done all
+ *  that they can. */
+const repeated: Record<string, (terminal: Terminal) => number> = {
+  S: ({ rows }) => rows, // scroll up
+  T: ({ rows }) => rows, // scroll down
+  L: ({ rows }) => rows, // insert lines
+  M: ({ rows }) => rows, // delete lines
+  I: ({ cols }) => cols, // forward by tabs
+  Z: ({ cols }) => cols, // backward by tabs
+  b: ({ rows, cols }) => rows * cols, // the last character again
+}
+
+/** Others that touch the whole screen, or more. */
+const heavy: IFunctionIdentifier[] = [
+  { final: "J" },
+  { prefix: "?", final: "h" },
+  { prefix: "?", final: "l" },
+  { intermediates: " ", final: "@" },
+  { intermediates: " ", final: "A" },
+  { intermediates: "'", final: "}" },
+  { intermediates: "'", final: "~" },
+]
+const heavyEscapes: IFunctionIdentifier[] = [{ final: "c" }, { intermediates: "#", final: "8" }]
+
+/** So long, in milliseconds, they may keep the page from all else at a time. */
+const patience = 50
+
+/** Bounds what one sequence does, and lets the page breathe between many of them. */
+export function boundWork(terminal: Terminal) {
+  let begun = 0
+  const breathe = (): Handled => {
+    if (!begun) {
+      begun = performance.now()
+      setTimeout(() => (begun = 0))
+    }
+    if (performance.now() - begun < patience) return false
+    return new Promise((resolve) => setTimeout(() => resolve(false)))
+  }
+  const core = coreOf(terminal)
+  for (const [final, most] of Object.entries(repeated))
+    core.registerCsiHandler({ final }, ({ params }) => {
+      params[0] = Math.min(params[0]!, most(terminal))
+      return breathe()
+    })
+  for (const id of heavy) core.registerCsiHandler(id, breathe)
+  for (const id of heavyEscapes) terminal.parser.registerEscHandler(id, breathe)
+}
+
+const mostMarks = 16
+const joining = /^[\p{Mn}\p{Me}\p{Cf}\u1160-\u11ff]$/u
+/** Format characters that are drawn all the same. */
+const drawn = /^[\xad\u0600-\u0605\u06dd\u070f\u08e2]$/
+
+// The library packs what is known of a character: marks joined so far, width, and whether it joins its neighbour.
+const properties = (marks: number, width: number, joins: boolean) =>
+  (marks << 3) | (width << 1) | Number(joins)
+const widthOf = (properties: number) => (properties >> 1) & 3
+const narrow = properties(0, 1, false)
+
+/** The library's own table. What it makes of it gives accents cells of their own. */
+const table = (() => {
+  const versions: Record<string, IUnicodeVersionProvider> = {}
+  const unicode = { register: (version: IUnicodeVersionProvider) => (versions[version.version] = version) }
+  new UnicodeGraphemesAddon().activate({ unicode } as unknown as Terminal)
+  return versions["15"]!
+})()
+
+const known = new Uint8Array(0x110000)
+
+/** How many cells a character takes, as the programs at the other end count them: 0 joins the one before. */
+function cells(code: number): 0 | 1 | 2 {
+  if (!known[code]) {
+    const character = String.fromCodePoint(code)
+    const joins = joining.test(character) && !drawn.test(character)
+    known[code] = 1 + (joins ? 0 : widthOf(table.charProperties(code, 0)))
+  }
+  return (known[code]! - 1) as 0 | 1 | 2
+}
+
+/** Makes a terminal count cells in this way, and pile only so many marks on one. */
+export function countCells({ unicode }: Terminal) {
+  unicode.register({
+    version: "wcwidth",
+    wcwidth: cells,
+    charProperties(code, before) {
+      if (code < 0x300) return narrow
+      const width = cells(code)
+      const marks = before >> 3
+      if (width === 0 && before && marks < mostMarks) return properties(marks + 1, widthOf(before), true)
+      return properties(0, width || 1, false)
+    },
+  })
+  unicode.activeVersion = "wcwidth"
+}

@@ -1,0 +1,64 @@
+import { Question } from "../../ui/Question"
+import { closeQuestion, openQuestion } from "../../ui/questions"
+import { counted } from "../../ui/text"
+import { lineCount, pasteable } from "./paste"
+import { group, screenOf } from "./terminals"
+
+/** The one road of all that is pasted into a terminal, and into all others that get what is typed there. What a shell
+ *  would run line by line is shown first. */
+export function pasteInto(pane: string, pasted: string) {
+  const text = pasteable(pasted)
+  if (!text) return
+  const panes = group(pane)
+  const paste = () => panes.forEach((id) => screenOf(id).paste(text))
+  const lines = lineCount(text)
+  if (lines === 1 || panes.every((id) => screenOf(id).takesPastes())) return paste()
+
+  const id = `paste-${pane}`
+  const close = () => closeQuestion(id)
+  openQuestion({
+    id,
+    place: pane,
+    show: (here) => (
+      <Question
+        title={`Paste ${counted(lines, "line")}${panes.length > 1 ? ` into all ${panes.length}` : ""}?`}
+        here={here}
+        main={{ label: "Don’t paste", keys: "Escape", act: close }}
+        apart={{ label: "Paste", act: () => (close(), paste()) }}
+      >
+        <p className="quiet">The host may run each of them at once.</p>
+        <pre>{text}</pre>
+      </Question>
+    ),
+  })
+}
+
+/** Hears what the web view pastes by itself: with Shift+Insert, and with the middle button. */
+export function hearPastes(pane: string, place: HTMLElement) {
+  const end = new AbortController()
+  const hear = <E extends Event>(type: string, listener: (event: E) => void) =>
+    place.addEventListener(type, listener as EventListener, { capture: true, signal: end.signal })
+  const take = (event: Event, text: string) => {
+    event.preventDefault()
+    event.stopPropagation()
+    pasteInto(pane, text)
+  }
+  // The middle button pastes the selection. The web view hands us the clipboard with it, which is something else: what
+  // was selected comes only once it's in the field.
+  let selection = false
+  hear<MouseEvent>("mouseup", ({ button }) => (selection = button === 1))
+  hear<ClipboardEvent>("paste", (event) => {
+    if (!selection) return take(event, event.clipboardData?.getData("text/plain") ?? "")
+    event.stopPropagation()
+    ;(event.target as HTMLTextAreaElement).value = ""
+  })
+  hear<InputEvent>("input", (event) => {
+    if (event.inputType !== "insertFromPaste") return
+    selection = false
+    const field = event.target as HTMLTextAreaElement
+    const text = field.value
+    field.value = ""
+    take(event, text)
+  })
+  return () => end.abort()
+}

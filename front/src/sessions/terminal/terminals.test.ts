@@ -1,0 +1,126 @@
+import { beforeAll, beforeEach, expect, test, vi } from "vitest"
+
+import "../../../stand-in/backend"
+import { call } from "../../backend"
+import { useQuestions } from "../../ui/questions"
+import { readEntry } from "../../vault/entries"
+import { loadHosts, saveHost, useHosts } from "../../vault/hosts/store"
+import { followWorkspace, openTab, tabNow, told } from "../../window/workspace"
+import { useNotices } from "./notices"
+import { terminalOn } from "./terminalOn"
+import { followTerminals, group, screenOf } from "./terminals"
+
+vi.mock("./screen", () => ({
+  Screen: class {
+    size = { cols: 80, rows: 24 }
+    listen() {}
+    lines = () => ({})
+    dispose() {}
+  },
+}))
+
+const draft = { port: 22, username: "root", authType: "password" as const, password: "secret" }
+const host = (name: string) =>
+  saveHost(null, { name, host: name, folderId: null, jumpHostIds: [], tags: [], notes: "", ...draft })
+
+/** Opens a tab and shows it, as the window does. */
+async function open(hostId: string) {
+  const id = await openTab(terminalOn(hostId))
+  await told(({ tabs }) => id in tabs)
+  screenOf(id)
+  return id
+}
+const becomes = (id: string, status: string) =>
+  vi.waitFor(() => expect(tabNow(id)?.status).toBe(status), { timeout: 5000 })
+const asked = (id: string) =>
+  vi.waitFor(() => {
+    const question = useQuestions.getState().questions.find(({ place }) => place === id)
+    expect(question).toBeDefined()
+    return question!
+  })
+const answer = (id: string, accept: boolean) => {
+  const connectionId = tabNow(id)!.sshSessionId!
+  return call("ssh_confirm_fingerprint", { connectionId, questionId: connectionId, accept })
+}
+
+beforeAll(async () => {
+  followWorkspace()
+  followTerminals()
+  await loadHosts("me")
+})
+beforeEach(() => useQuestions.setState({ questions: [] }))
+
+test("a host that lets us in", async () => {
+  const id = await open(await host("web"))
+  await becomes(id, "connected")
+})
+
+test("a host that refuses, in the back end's words", async () => {
+  const id = await open(await host("refuses"))
+  await becomes(id, "error")
+  await vi.waitFor(() =>
+    expect(useNotices.getState()[id]).toMatchObject([
+      { state: "failed", why: "Failed to connect: Connection refused" },
+    ]),
+  )
+})
+
+test.each([
+  ["new", true, "connected"],
+  ["changed", false, "error"],
+] as const)("a %s host key, trusted: %s", async (name, accept, status) => {
+  const id = await open(await host(name))
+  await asked(id)
+  await answer(id, accept)
+  await becomes(id, status)
+  await vi.waitFor(() => expect(useQuestions.getState().questions).toEqual([]))
+})
+
+test("a trusted key is kept with its host, and a password that was typed for today isn't", async () => {
+  const hostId = await host("new")
+  const row = async () => JSON.parse((await readEntry("host", "me", hostId)).encryptedPayload)
+  await call("host_update_and_encrypt", {
+    hostId,
+    updatesJson: JSON.stringify({ password: "for today" }),
+    personalWorkspaceId: "me",
+  })
+  const id = await open(hostId)
+  await asked(id)
+  await answer(id, true)
+  await vi.waitFor(async () =>
+    expect(await row()).toMatchObject({
+      serverFingerprint: expect.stringContaining("SHA256"),
+      password: "secret",
+    }),
+  )
+})
+
+test("a refused password is asked for", async () => {
+  const hostId = await saveHost(null, {
+    ...{ name: "password", host: "password", folderId: null, jumpHostIds: [], tags: [] },
+    ...{ ...draft, password: "wrong" },
+  })
+  const id = await open(hostId)
+  await asked(id)
+  expect(useNotices.getState()[id]).toBeUndefined()
+  expect(useHosts.getState().hosts.get(hostId)?.passwordLength).toBe(5)
+})
+
+test("what is typed goes to all terminals of a group only if it's said so", async () => {
+  const hostId = await host("web")
+  const first = await open(hostId)
+  const split = { tabId: first, orientation: "row", config: terminalOn(hostId) } as const
+  const { id: second } = await call("session_split_pane", split)
+  await told(({ tabs }) => !!tabs[first]?.panes)
+  expect(group(second)).toEqual([second])
+  await call("session_set_pane_broadcast", { tabId: first, enabled: true })
+  await told(({ tabs }) => !!tabs[first]?.panes?.broadcast)
+  expect(group(second)).toEqual([first, second])
+})
+
+test("a tab that is closed while it connects leaves nothing", async () => {
+  const id = await open(await host("refuses"))
+  await call("session_close_tab", { tabId: id })
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect(useNotices.getState()[id] ?? []).toEqual([])
+})

@@ -1,0 +1,117 @@
+import { useEffect, useState } from "react"
+
+import { type LogFolder, call } from "../backend"
+import { Check, Choice, Group } from "../ui/Form"
+import { type PaletteName, type Theme, palettes } from "../ui/palettes"
+import { chooseTheme, currentTheme } from "../ui/theme"
+import { useAction } from "../ui/useAction"
+import type { SectionProps } from "./SettingsPage"
+import { type Settings, changeSettings, useSettings } from "./store"
+
+const titled = (name: string) =>
+  name.replace(/(^|-)(.)/g, (_, dash: string, letter: string) => (dash && " ") + letter.toUpperCase())
+
+const themes = {
+  ...(Object.fromEntries(Object.keys(palettes).map((name) => [name, titled(name)])) as Record<
+    PaletteName,
+    string
+  >),
+  system: "As the desktop",
+} satisfies Record<Theme, string>
+
+const hostKeyPolicies = {
+  password: "Ask before a password is sent",
+  always: "Always ask",
+  refuse: "Refuse unknown keys",
+} satisfies Record<Settings["sshHostKeyPolicy"], string>
+
+const keepalives = {
+  off: "Off",
+  "15s": "Every 15 seconds",
+  "30s": "Every 30 seconds",
+  "60s": "Every minute",
+} satisfies Record<Settings["sshKeepalive"], string>
+
+export function Appearance() {
+  const [theme, setTheme] = useState(currentTheme)
+  const choose = (theme: Theme) => {
+    chooseTheme(theme)
+    setTheme(theme)
+  }
+  return (
+    <section>
+      <h2>Look</h2>
+      <Choice label="Theme" value={theme} options={themes} choose={choose} />
+    </section>
+  )
+}
+
+export function Ssh() {
+  const { sshHostKeyPolicy, sshKeepalive } = useSettings()
+  const { run, error } = useAction()
+  const change = (settings: Partial<Settings>) => run(() => changeSettings(settings))
+  return (
+    <section>
+      <h2>SSH</h2>
+      <Choice
+        label="New host keys"
+        value={sshHostKeyPolicy}
+        options={hostKeyPolicies}
+        choose={(sshHostKeyPolicy) => change({ sshHostKeyPolicy })}
+      />
+      <Choice
+        label="Keep-alive"
+        value={sshKeepalive}
+        options={keepalives}
+        choose={(sshKeepalive) => change({ sshKeepalive })}
+      />
+      {error && <p role="alert">{error}</p>}
+    </section>
+  )
+}
+
+export function Logs({ userId }: SectionProps) {
+  const { sessionLogsByUser } = useSettings()
+  const [folder, setFolder] = useState<LogFolder | null>(null)
+  const [home, setHome] = useState("")
+  const { run, error } = useAction()
+  const askFor = (folder: () => Promise<LogFolder | null>) =>
+    run(async () => {
+      const answer = await folder()
+      if (answer) setFolder(answer)
+    })
+  useEffect(() => {
+    askFor(() => call("session_log_folder"))
+    call("local_get_home_dir").then(setHome)
+  }, [])
+  const path = folder?.path ?? ""
+
+  return (
+    <section>
+      <h2>Session logs</h2>
+      <Group label="Terminals">
+        <Check
+          label="Write what they show into files"
+          checked={sessionLogsByUser[userId] ?? false}
+          change={(on) =>
+            run(() => changeSettings({ sessionLogsByUser: { ...sessionLogsByUser, [userId]: on } }))
+          }
+        />
+      </Group>
+      <Group label="Folder">
+        <div className="line">
+          <code title={path}>
+            {home && path.startsWith(`${home}/`) ? `~${path.slice(home.length)}` : path}
+          </code>
+          <button onClick={() => run(() => call("session_log_open_folder"))}>Open</button>
+          {folder?.custom && (
+            <button onClick={() => askFor(() => call("session_log_reset_folder"))}>The usual one</button>
+          )}
+          <button onClick={() => askFor(() => call("session_log_choose_folder"))}>Choose …</button>
+        </div>
+        {folder && !folder.private && <small>Other users of this computer may be able to read it.</small>}
+      </Group>
+      {error && <p role="alert">{error}</p>}
+    </section>
+  )
+}

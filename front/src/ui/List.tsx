@@ -1,0 +1,107 @@
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react"
+
+import { ownsKeyboard } from "./keyboard"
+import "./List.css"
+
+interface ListProps<Row> {
+  /** As `useActions` gives it. */
+  ref?: RefCallback<HTMLElement>
+  id: string
+  label: string
+  rows: readonly Row[]
+  keyOf: (row: Row) => string
+  /** The key of the chosen row. */
+  chosen: string | null
+  choose: (row: Row) => void
+  /** What a double click does. Keys do what the page offers for its chosen row. */
+  open?: (row: Row) => void
+  /** The cells of a row. */
+  children: (row: Row) => ReactNode
+  /** Stands above the rows. A field in it has the keyboard in the list's place. */
+  head?: ReactNode
+  foot?: ReactNode
+  className?: string
+  rowHeight?: number
+}
+
+const page = 15
+const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
+
+export const rowId = (list: string, key: string) => `${list}-${key}`
+
+/** Rows of one height, of which one is chosen by pointer or keys. Only those in view exist. */
+export function List<Row>(props: ListProps<Row>) {
+  const { id, rows, keyOf, chosen, choose, head, className = "", rowHeight = 28 } = props
+  const frame = useRef<HTMLDivElement>(null)
+  const [view, setView] = useState({ top: 0, height: 0 })
+  const active = rows.findIndex((row) => keyOf(row) === chosen)
+
+  useLayoutEffect(() => {
+    const list = frame.current!
+    const look = () => setView({ top: list.scrollTop, height: list.clientHeight })
+    look()
+    const resized = new ResizeObserver(look)
+    resized.observe(list.parentElement!)
+    list.addEventListener("scroll", look, { passive: true })
+    return () => resized.disconnect()
+  }, [rows.length])
+
+  useLayoutEffect(() => {
+    const list = frame.current!
+    const top = Math.max(0, active) * rowHeight
+    list.scrollTop = Math.min(top, Math.max(list.scrollTop, top + rowHeight - list.clientHeight))
+  }, [active, rowHeight])
+
+  const hear = (event: KeyboardEvent) => {
+    const step = steps[event.key]
+    if (!step || event.ctrlKey || event.altKey || !rows.length) return
+    event.preventDefault()
+    choose(rows[Math.min(Math.max(active + step, 0), rows.length - 1)]!)
+  }
+
+  const spare = 8
+  const first = Math.max(0, Math.floor(view.top / rowHeight) - spare)
+  const shown = rows.slice(first, Math.ceil((view.top + view.height) / rowHeight) + spare)
+
+  return (
+    <div
+      ref={props.ref}
+      className={`list ${className}`}
+      onKeyDown={hear}
+      {...(!head && { tabIndex: 0, ...ownsKeyboard })}
+    >
+      {head}
+      <div className="rows" ref={frame} role="listbox" id={id} aria-label={props.label}>
+        <div style={{ height: rows.length * rowHeight }}>
+          <div style={{ transform: `translateY(${first * rowHeight}px)` }}>
+            {shown.map((row) => {
+              const key = keyOf(row)
+              return (
+                <div
+                  key={key}
+                  id={rowId(id, key)}
+                  className="row"
+                  style={{ height: rowHeight }}
+                  role="option"
+                  aria-selected={key === chosen}
+                  onMouseDown={() => choose(row)}
+                  onDoubleClick={() => props.open?.(row)}
+                >
+                  {props.children(row)}
+                </div>
+              )
+            })}
+          </div>
+        </div>
+      </div>
+      {props.foot}
+    </div>
+  )
+}

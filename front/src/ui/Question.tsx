@@ -1,0 +1,77 @@
+import { type ReactNode, useCallback } from "react"
+
+import { useActions } from "./actions"
+import { type Answers, Buttons } from "./Form"
+import { keepTabInside, useKeyboardAfter } from "./keyboard"
+import { type StateName, State } from "./State"
+import { plain } from "./text"
+import { useAction } from "./useAction"
+import "./Question.css"
+
+interface QuestionProps extends Answers {
+  title: string
+  state?: StateName
+  /** It's about a danger, and is red. */
+  warns?: boolean
+  /** Whether it's about what the user is doing now. Only then it takes the keyboard. */
+  here?: boolean
+  children?: ReactNode
+}
+
+/** In milliseconds. Who is typing or clicking needs so long to see that something has appeared. */
+const surprise = 500
+const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
+
+/** Lets no key and no press through to what has just appeared, nor a key that is held down since then. */
+function guard(element: HTMLElement) {
+  const shown = performance.now()
+  let held = false
+  const stop = (event: Event) => {
+    const early = performance.now() - shown < surprise
+    if (event.type === "keydown") held = early || (held && (event as KeyboardEvent).repeat)
+    if (!early && !(held && event instanceof KeyboardEvent)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  presses.forEach((press) => element.addEventListener(press, stop, true))
+  return () => presses.forEach((press) => element.removeEventListener(press, stop, true))
+}
+
+/** Everything that vostel asks looks like this. The main answer is the safe one, or the one that the fields are for.
+ *  Keys press the answers that name them. */
+export function Question({ title, state, warns, here = true, children, ...answers }: QuestionProps) {
+  const { run, busy, error } = useAction()
+  const actions = useActions(() => {
+    const { main, others = [], apart, danger } = answers
+    return [[main, ...others, apart, danger]]
+  })
+  const frame = useCallback((element: HTMLFormElement) => {
+    const stops = [actions(element), guard(element)]
+    if (here) element.querySelector<HTMLElement>("input, .main")!.focus()
+    return () => stops.forEach((stop) => stop?.())
+  }, [])
+  useKeyboardAfter()
+  return (
+    <form
+      ref={frame}
+      role="alertdialog"
+      aria-label={title}
+      aria-busy={busy}
+      className={`question on-top ${warns ? "warns" : ""}`}
+      onKeyDown={keepTabInside}
+      onSubmit={(event) => {
+        event.preventDefault()
+        run(answers.main.act)
+      }}
+    >
+      <h1>
+        {state && <State is={state} />}
+        {plain(title)}
+      </h1>
+      {children}
+      {error && <p role="alert">{error}</p>}
+      {!here && <small className="call">Ctrl+Shift+A to answer</small>}
+      <Buttons {...answers} run={run} owner={here} />
+    </form>
+  )
+}

@@ -1,0 +1,48 @@
+// Where the keyboard is. It belongs to what is shown: to a terminal, a list, a field. Title bar, tabs and buttons
+// don't take it when they are pressed, and what lay over the page gives it back. All of that is decided here.
+
+import { type KeyboardEvent, useEffect } from "react"
+
+/** For the element that has the keyboard when nobody else wants it. Of several that show, the last one gets it. */
+export const ownsKeyboard = { "data-keyboard": "" }
+
+const fields = "input, textarea, select, [tabindex='0']"
+
+const hasKeyboard = () => document.activeElement !== null && document.activeElement !== document.body
+
+/** Gives the keyboard to what is shown. */
+export function giveKeyboard() {
+  const owners = [...document.querySelectorAll<HTMLElement>("[data-keyboard]")]
+  owners.findLast((owner) => owner.checkVisibility())?.focus({ preventScroll: true })
+}
+
+/** For what lies over the page for a while: when it goes, the keyboard goes back. */
+export function useKeyboardAfter() {
+  useEffect(() => () => void setTimeout(() => hasKeyboard() || giveKeyboard()), [])
+}
+
+/** Keeps Tab inside of what lies over the page: from the last control it goes to the first one. */
+export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
+  if (event.key !== "Tab") return
+  const controls = [...event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select")]
+  const at = controls.indexOf(event.target as HTMLElement) + (event.shiftKey ? -1 : 1)
+  event.preventDefault()
+  controls.at(at % controls.length)!.focus()
+}
+
+const takesPress = (place: Element) =>
+  place.closest(fields) || place.closest("label") || getComputedStyle(place).userSelect === "text"
+
+export function watchKeyboard() {
+  window.addEventListener(
+    "mousedown",
+    (event) => takesPress(event.target as Element) || event.preventDefault(),
+    true,
+  )
+  // Who selects text in the page wants to copy it. All else that is typed is for what is shown.
+  window.addEventListener(
+    "keydown",
+    () => hasKeyboard() || getSelection()?.toString() || giveKeyboard(),
+    true,
+  )
+}

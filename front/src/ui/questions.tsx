@@ -1,0 +1,70 @@
+import { type ReactNode, Fragment } from "react"
+import { create } from "zustand"
+
+import { Question } from "./Question"
+
+/** A question that waits for an answer. */
+export interface OpenQuestion {
+  id: string
+  /** The id of the pane that it's about. "page": it lies over the page, for it's about what was just done there.
+   *  "corner": it's about something else, and leaves the keyboard alone. */
+  place: string
+  /** The question; `here` says whether it's about what has the keyboard. */
+  show: (here: boolean) => ReactNode
+}
+
+/** All questions that are open, the oldest first. */
+export const useQuestions = create<{ questions: readonly OpenQuestion[] }>(() => ({ questions: [] }))
+
+const others = (id: string) => useQuestions.getState().questions.filter((question) => question.id !== id)
+
+export const openQuestion = (question: OpenQuestion) =>
+  useQuestions.setState({ questions: [...others(question.id), question] })
+
+export const closeQuestion = (id: string) => useQuestions.setState({ questions: others(id) })
+
+/** The questions of one place. */
+export function Questions({ place, here = true }: { place: string; here?: boolean }) {
+  const { questions } = useQuestions()
+  const ours = questions.filter((question) => question.place === place)
+  if (!ours.length) return null
+  return (
+    <div className="questions on-top" data-place={place}>
+      {ours.map(({ id, show }) => (
+        <Fragment key={id}>{show(here)}</Fragment>
+      ))}
+    </div>
+  )
+}
+
+interface Doubt {
+  title: string
+  text?: ReactNode
+  /** What can't be undone. */
+  yes: string
+  no?: string
+}
+
+/** Asks before something that can't be undone. "No" has the keyboard. */
+export function ask({ title, text, yes, no = "Cancel" }: Doubt): Promise<boolean> {
+  return new Promise((resolve) => {
+    const id = crypto.randomUUID()
+    const answer = (sure: boolean) => {
+      closeQuestion(id)
+      resolve(sure)
+    }
+    openQuestion({
+      id,
+      place: "page",
+      show: () => (
+        <Question
+          title={title}
+          main={{ label: no, keys: "Escape", act: () => answer(false) }}
+          danger={{ label: yes, act: () => answer(true) }}
+        >
+          {text && <p className="quiet">{text}</p>}
+        </Question>
+      ),
+    })
+  })
+}

@@ -1,0 +1,150 @@
+import { type ReactNode, useMemo } from "react"
+
+import type { Action } from "../../ui/actions"
+import { useActions } from "../../ui/actions"
+import { ownsKeyboard } from "../../ui/keyboard"
+import { List, rowId } from "../../ui/List"
+import { ago, counted, plain } from "../../ui/text"
+import { parseAddress } from "./address"
+import { addressOf, foundLines, marked } from "./search"
+import { useHosts } from "./store"
+import { type Line, treeLines } from "./tree"
+import { type ListView, toggleFolder, useClosedFolders } from "./view"
+import "./Hosts.css"
+
+/** The last line of a search makes a host of what was typed. */
+type Row = Line | { kind: "new"; address: string }
+
+const keyOf = (row: Row) =>
+  row.kind === "host" ? row.host.id : row.kind === "folder" ? row.folder.id : "new"
+
+interface HostListProps {
+  view: ListView
+  change: (change: Partial<ListView>) => void
+  open: (hostId: string) => unknown
+  /** Makes a host of an address. */
+  create: (address: string) => unknown
+  /** What else can be done with a line. */
+  more?: (line: Line | undefined) => Action[]
+  /** Stands beside the field. */
+  beside?: ReactNode
+}
+
+/** Finds a host and opens it. Without a query, it shows all in their folders. */
+export function HostList({ view: { query, chosen }, change, open, create, more, beside }: HostListProps) {
+  const { hosts, folders, unreadable, loading } = useHosts()
+  const { value: closed } = useClosedFolders()
+
+  const rows = useMemo((): Row[] => {
+    const lines = treeLines(hosts.values(), folders, new Set(query ? [] : closed))
+    if (!query.trim()) return lines
+    const found = foundLines(lines, folders, query)
+    const { host } = parseAddress(query)
+    const isNew = !/\s/.test(host) && ![...hosts.values()].some((other) => other.host === host)
+    return isNew ? [...found, { kind: "new", address: query.trim() }] : found
+  }, [hosts, folders, query, closed])
+  const row = rows.find((row) => keyOf(row) === chosen) ?? rows[0]
+
+  const act = (row: Row) => {
+    if (row.kind === "host") return open(row.host.id)
+    if (row.kind === "new") return create(row.address)
+    change({ query: "", chosen: row.folder.id })
+    toggleFolder(row.folder.id, query ? true : undefined)
+  }
+  const names = { host: "Connect", folder: "Open or close", new: "New host" }
+  const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
+  const actions = useActions(() => [
+    [row && { label: names[row.kind], keys: "Enter", act: () => act(row) }],
+    more?.(row?.kind === "new" ? undefined : row) ?? [],
+  ])
+
+  const field = (
+    <header className="head">
+      <input
+        type="search"
+        role="combobox"
+        aria-expanded
+        aria-controls="hosts"
+        aria-activedescendant={row && rowId("hosts", keyOf(row))}
+        aria-label="Find a host"
+        placeholder="Find a host"
+        spellCheck={false}
+        value={query}
+        {...ownsKeyboard}
+        onFocus={(event) => event.target.select()}
+        onChange={(event) => change({ query: event.target.value, chosen: "" })}
+        onKeyDown={(event) => {
+          if (event.key === "Escape" && query) change({ query: "" })
+          else if (event.key === "ArrowLeft" && !query) fold(false)
+          else if (event.key === "ArrowRight" && !query) fold(true)
+          else return
+          event.preventDefault()
+        }}
+      />
+      {beside}
+    </header>
+  )
+  const nothing = rows.length === 0 && !loading && (query ? "No host has all of that." : "No hosts yet.")
+  return (
+    <List
+      ref={actions}
+      id="hosts"
+      label="Hosts"
+      className="hosts"
+      head={field}
+      rows={rows}
+      keyOf={keyOf}
+      chosen={row ? keyOf(row) : null}
+      choose={(row) => change({ chosen: keyOf(row) })}
+      open={act}
+      foot={
+        <>
+          {unreadable.length > 0 && <p role="alert">Not everything could be opened: {unreadable[0]}</p>}
+          {nothing && <p className="empty">{nothing}</p>}
+        </>
+      }
+    >
+      {(row) => <Cells row={row} query={query} />}
+    </List>
+  )
+}
+
+const Marked = ({ text, query }: { text: string; query: string }) =>
+  marked(plain(text), query).map((part, index) => (index % 2 ? <mark key={index}>{part}</mark> : part))
+
+function Cells({ row, query }: { row: Row; query: string }) {
+  const folders = useHosts(({ folders }) => folders)
+  if (row.kind === "new")
+    return (
+      <span className="new-host">
+        New host with the address <b>{plain(row.address)}</b>
+      </span>
+    )
+  const indent = { paddingLeft: row.depth * 16 }
+  if (row.kind === "folder")
+    return (
+      <>
+        <b style={indent}>
+          {!query && <i>{row.open ? "▾" : "▸"}</i>}
+          <Marked text={row.folder.name} query={query} />
+        </b>
+        <small>{query && "folder"}</small>
+        <code />
+        <time className="at-end">{counted(row.count, "host")}</time>
+      </>
+    )
+  const { name, folderId, lastUsedAt } = row.host
+  return (
+    <>
+      <span style={indent}>
+        {!query && folders.size > 0 && <i />}
+        <Marked text={name} query={query} />
+      </span>
+      <small>{query && plain(folders.get(folderId ?? "")?.name ?? "")}</small>
+      <code>
+        <Marked text={addressOf(row.host)} query={query} />
+      </code>
+      <time className="at-end">{lastUsedAt && ago(lastUsedAt)}</time>
+    </>
+  )
+}

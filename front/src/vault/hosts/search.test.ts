@@ -1,0 +1,46 @@
+import { expect, test } from "vitest"
+
+import type { Folder, Host } from "./store"
+import { foundLines, marked } from "./search"
+import { inOrder, nameOf, treeLines } from "./tree"
+
+const host = (name: string, address: string, username = "root", folderId: string | null = null): Host => ({
+  id: name,
+  name,
+  host: address,
+  port: 22,
+  username,
+  authType: "password",
+  createdAt: 0,
+  folderId,
+  lastUsedAt: null,
+})
+const folders = new Map(
+  ["DB clusters", "Production"].map((id): [string, Folder] => [
+    id,
+    { id, name: id, parentId: null, createdAt: 0 },
+  ]),
+)
+const hosts = [
+  host("reports", "reports.db.example.org"),
+  host("bench-1", "10.0.0.9", "dbtest"),
+  host("influxdb", "metrics.example.org"),
+  host("db-2", "10.0.0.2", "root", "Production"),
+  host("db-1", "10.0.0.1"),
+  host("db", "10.0.0.3"),
+  host("node-1", "10.0.0.4", "root", "DB clusters"),
+  host("web", "10.0.0.5", "root", "Production"),
+]
+const lines = treeLines(inOrder(hosts).values(), folders, new Set())
+
+test.each([
+  ["db", ["db", "db-1", "db-2", "DB clusters", "influxdb", "reports", "bench-1"]],
+  ["production web", ["web"]],
+  ["prod", ["Production"]],
+  ["dbtest@10", ["bench-1"]],
+  ["nowhere", []],
+])("%s", (query, names) => expect(foundLines(lines, folders, query).map(nameOf)).toEqual(names))
+
+test("what was found is marked", () => {
+  expect(marked("MariaDB (test)", "db (")).toEqual(["Maria", "DB", " ", "(", "test)"])
+})

@@ -1,0 +1,46 @@
+import { plain } from "../../ui/text"
+import type { Folder, Host } from "./store"
+import { type Line, byName, nameOf } from "./tree"
+
+const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boolean)
+
+/** "deploy@db-1.example.org:2222" */
+export const addressOf = ({ username, host, port }: Host) =>
+  plain(`${username && `${username}@`}${host}${port === 22 ? "" : `:${port}`}`)
+
+/** What a line is found by: the sooner in the list, the likelier it's what somebody means. */
+const textsOf = (line: Line) =>
+  line.kind === "folder"
+    ? [line.folder.name]
+    : [line.host.name, line.host.host, addressOf(line.host), ...(line.host.tags ?? [])]
+
+/** How far a word is from what somebody means. Beginnings are nearer than middles. */
+function distance(word: string, texts: string[]): number {
+  const found = texts.findIndex((text) => text.toLowerCase().includes(word))
+  return found < 0 ? Infinity : found * 2 + Number(!texts[found]!.toLowerCase().startsWith(word))
+}
+
+/** The lines that have every word of the query, what is meant most likely first. Beside another word, the name of its
+ *  folder finds a host too. */
+export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, query: string): Line[] {
+  const words = wordsOf(query)
+  const found = lines.flatMap((line) => {
+    const texts = textsOf(line)
+    const around =
+      line.kind === "host" ? (folders.get(line.host.folderId ?? "")?.name ?? "").toLowerCase() : ""
+    const own = words.map((word) => distance(word, texts))
+    const far = Math.min(...own)
+    const all = own.every((far, index) => far < Infinity || around.includes(words[index]!))
+    return all && far < Infinity ? { line: { ...line, depth: 0 }, far, name: nameOf(line) } : []
+  })
+  const isFolder = ({ line }: (typeof found)[number]) => Number(line.kind === "folder")
+  return found
+    .sort((a, b) => a.far - b.far || isFolder(a) - isFolder(b) || byName(a.name, b.name))
+    .map(({ line }) => line)
+}
+
+/** Takes a text apart where the words of a query begin and end. Every second part is such a word. */
+export function marked(text: string, query: string): string[] {
+  const words = wordsOf(query).map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"))
+  return words.length ? text.split(new RegExp(`(${words.join("|")})`, "i")) : [text]
+}

@@ -1,0 +1,45 @@
+import { type EntrySummary, call } from "../../backend"
+import { ask } from "../../ui/questions"
+import { names } from "../hosts/remove"
+import { type Host, useHosts } from "../hosts/store"
+import { deleteIdentity, deleteKey, useKeys } from "./store"
+
+const hostsThat = (use: (host: Host) => boolean) => [...useHosts.getState().hosts.values()].filter(use)
+
+async function sure({ label }: EntrySummary, hosts: Host[]) {
+  const text = hosts.length ? `You can’t sign in to ${names(hosts)} without it.` : undefined
+  return ask({ title: `Delete ${label}?`, text, yes: "Delete" })
+}
+
+/** Says which hosts use the key, also through identities. */
+export async function removeKey(key: EntrySummary, done: () => void) {
+  const { entryId } = key
+  const identities = [...useKeys.getState().identities.keys()]
+  const holding = await Promise.all(
+    identities.map(async (id) => {
+      const { sshKeyId } = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
+      return sshKeyId === entryId ? id : null
+    }),
+  )
+  const hosts = hostsThat(
+    (host) =>
+      [host.sshKeyId, host.fido2KeyId].includes(entryId) ||
+      (host.authType === "identity" && holding.includes(host.identityId ?? "")),
+  )
+  if (!(await sure(key, hosts))) return
+  await deleteKey(entryId)
+  done()
+}
+
+export async function removeIdentity(identity: EntrySummary, done: () => void) {
+  const { entryId } = identity
+  if (
+    !(await sure(
+      identity,
+      hostsThat((host) => host.identityId === entryId),
+    ))
+  )
+    return
+  await deleteIdentity(entryId)
+  done()
+}

@@ -1,0 +1,65 @@
+import { type ComponentType, useEffect } from "react"
+
+import { giveKeyboard } from "../ui/keyboard"
+import { plain } from "../ui/text"
+import { SettingsPage } from "../settings/SettingsPage"
+import { vaultName } from "../start/Unlock"
+import { useVault } from "../start/store"
+import { HostsPage } from "../vault/hosts/HostsPage"
+import { KeysPage } from "../vault/keys/KeysPage"
+import { lockVault, openHost } from "./acts"
+import { type PageName, useHome } from "./goHome"
+import "./Home.css"
+
+export interface PageProps {
+  userId: string
+  /** Opens a terminal on a host, in a tab of its own. */
+  openHost: (id: string) => unknown
+}
+
+interface Page {
+  title: string
+  keys?: string
+  Page: ComponentType<PageProps>
+  /** What is to be known of it from elsewhere. */
+  Note?: ComponentType
+}
+
+const pages: Record<PageName, Page> = {
+  hosts: { title: "Hosts", keys: "Ctrl+Shift+H", Page: HostsPage },
+  keys: { title: "Keys", keys: "Ctrl+Shift+K", Page: KeysPage },
+  settings: { title: "Settings", keys: "Ctrl+,", Page: SettingsPage },
+}
+
+/** Where things are found. */
+export function Home({ userId }: { userId: string }) {
+  const { page } = useHome()
+  const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
+  const { Page } = pages[page]
+  useEffect(giveKeyboard, [page])
+  return (
+    <main className="home">
+      <nav>
+        {Object.entries(pages).map(([name, { title, keys, Note }]) => (
+          <a
+            key={name}
+            role="button"
+            aria-current={name === page && "page"}
+            title={keys}
+            onMouseDown={() => useHome.setState({ page: name as PageName })}
+          >
+            {title}
+            {Note && <Note />}
+          </a>
+        ))}
+        <footer>
+          {vault && plain(vaultName(vault))}
+          <button className="plain" tabIndex={-1} title="Ctrl+Shift+L" onClick={lockVault}>
+            Lock
+          </button>
+        </footer>
+      </nav>
+      <Page userId={userId} openHost={openHost} />
+    </main>
+  )
+}

@@ -1,0 +1,55 @@
+import { useEffect } from "react"
+
+import { onChangeElsewhere } from "../vault/entries"
+import { forgetHosts, loadHosts } from "../vault/hosts/store"
+import { forgetKeys, loadKeys } from "../vault/keys/store"
+import { loadSettings } from "../settings/store"
+import { followTerminals } from "../sessions/terminal/terminals"
+import { Home } from "./Home"
+import { Panes } from "./Panes"
+import { Strip } from "./Strip"
+import { TitleBar } from "./TitleBar"
+import { lockVault } from "./acts"
+import { hearDrags } from "./drag"
+import { hearWishes } from "./goHome"
+import { followKeys } from "./keys"
+import { followRunning } from "./running"
+import { followWorkspace, here, useWorkspace, windowIn } from "./workspace"
+
+/** The window while a vault is open: home, or a tab of work. */
+export function OpenVault({ userId }: { userId: string }) {
+  useEffect(() => {
+    const load = () => {
+      loadHosts(userId)
+      loadKeys(userId)
+    }
+    load()
+    loadSettings()
+    const stops = [
+      followWorkspace(),
+      followTerminals(),
+      followRunning(),
+      followKeys(),
+      hearDrags(),
+      hearWishes(lockVault),
+      onChangeElsewhere(load),
+    ]
+    return () => {
+      stops.forEach((stop) => stop())
+      forgetHosts()
+      forgetKeys()
+    }
+  }, [userId])
+
+  const known = useWorkspace(({ version }) => version >= 0)
+  const tab = useWorkspace((state) => state.tabs[windowIn(state).activeTabId ?? ""])
+  return (
+    <>
+      <TitleBar menu>
+        <Strip />
+      </TitleBar>
+      {tab && <Panes key={tab.id} tab={tab} />}
+      {!tab && known && !here.id && <Home userId={userId} />}
+    </>
+  )
+}

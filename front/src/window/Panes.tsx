@@ -1,0 +1,146 @@
+import { type KeyboardEvent, type MouseEvent, useEffect } from "react"
+
+import { type PaneNode, type SessionTab, call } from "../backend"
+import { useActions } from "../ui/actions"
+import { giveKeyboard } from "../ui/keyboard"
+import { Questions } from "../ui/questions"
+import { State } from "../ui/State"
+import { plain } from "../ui/text"
+import { kinds } from "../sessions/kinds"
+import { closePane } from "./acts"
+import { useDrag } from "./drag"
+import { dividerOf, paneActions } from "./paneActions"
+import { takePane, usePaneInUse } from "./paneInUse"
+import { useTabState } from "./tabState"
+import { panesOf, useWorkspace } from "./workspace"
+import "./Panes.css"
+
+/** A tab of work: one pane, or several beside and below each other. */
+export function Panes({ tab }: { tab: SessionTab }) {
+  const inUse = usePaneInUse(tab)
+  const { area } = useDrag()
+  useEffect(giveKeyboard, [tab.id, inUse])
+  return (
+    <main className="panes">
+      <Node node={tab.panes?.root ?? { kind: "leaf", tabId: tab.id }} host={tab} inUse={inUse} />
+      {area && <div className="drop-area" style={area} />}
+    </main>
+  )
+}
+
+interface NodeProps {
+  node: PaneNode
+  host: SessionTab
+  inUse: string
+}
+
+function Node({ node, host, inUse }: NodeProps) {
+  const pane = useWorkspace(({ tabs }) => (node.kind === "leaf" ? tabs[node.tabId] : undefined))
+  if (node.kind === "leaf")
+    return pane && <Pane key={pane.id} pane={pane} host={host} inUse={pane.id === inUse} />
+  return (
+    <div className="split" data-orientation={node.orientation}>
+      <div className="split" style={{ flexGrow: node.ratio, flexBasis: 0 }}>
+        <Node node={node.first} host={host} inUse={inUse} />
+      </div>
+      <Divider split={node} host={host} />
+      <div className="split" style={{ flexGrow: 1 - node.ratio, flexBasis: 0 }}>
+        <Node node={node.second} host={host} inUse={inUse} />
+      </div>
+    </div>
+  )
+}
+
+function Pane({ pane, host, inUse }: { pane: SessionTab; host: SessionTab; inUse: boolean }) {
+  const actions = useActions(() => paneActions(pane, host))
+  const kind = kinds[pane.type]
+  const typedTo = !!host.panes?.broadcast && pane.type === "ssh"
+  return (
+    <section
+      ref={actions}
+      data-pane={pane.id}
+      className={`pane ${inUse ? "in-use" : ""} ${typedTo ? "typed-to" : ""}`}
+      onMouseDownCapture={() => takePane(pane.id)}
+      onFocus={() => takePane(pane.id)}
+    >
+      {host.panes && <Head pane={pane} host={host} inUse={inUse} typedTo={typedTo} />}
+      {kind && <kind.Pane tab={pane} inUse={inUse} typedTo={typedTo} close={() => closePane(pane.id)} />}
+      <Questions place={pane.id} here={inUse} />
+    </section>
+  )
+}
+
+function Head({
+  pane,
+  host,
+  inUse,
+  typedTo,
+}: {
+  pane: SessionTab
+  host: SessionTab
+  inUse: boolean
+  typedTo: boolean
+}) {
+  const { state, word } = useTabState({ ...pane, panes: null })
+  const typeHere = () => call("session_set_pane_broadcast", { tabId: host.id, enabled: false })
+  return (
+    <header>
+      <State is={state} />
+      <span className="name">{plain(pane.title)}</span>
+      {word && <span className={state}>{word}</span>}
+      <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>
+      {typedTo && !inUse && <span>gets it too</span>}
+      {typedTo && inUse && (
+        <>
+          <b>What you type goes to all {panesOf(host).length}</b>
+          <button tabIndex={-1} onClick={typeHere}>
+            Only here
+          </button>
+        </>
+      )}
+    </header>
+  )
+}
+
+type Split = Extract<PaneNode, { kind: "split" }>
+
+/** Moved by dragging, or by arrows once the menu has given it the keyboard. Arrows across go to the next one around
+ *  it. */
+function Divider({ split, host }: { split: Split; host: SessionTab }) {
+  const { id, orientation, ratio } = split
+  const sideBySide = orientation === "row"
+  const set = (ratio: number) => call("session_set_pane_ratio", { tabId: host.id, splitId: id, ratio })
+
+  const drag = ({ currentTarget }: MouseEvent<HTMLElement>) => {
+    const { left, top, width, height } = currentTarget.parentElement!.getBoundingClientRect()
+    const end = new AbortController()
+    const move = ({ clientX, clientY }: globalThis.MouseEvent) =>
+      set(sideBySide ? (clientX - left) / width : (clientY - top) / height)
+    window.addEventListener("mousemove", move, { signal: end.signal })
+    window.addEventListener("mouseup", () => end.abort(), { signal: end.signal })
+  }
+  const hear = (event: KeyboardEvent<HTMLElement>) => {
+    const steps: Record<string, number> = sideBySide
+      ? { ArrowLeft: -1, ArrowRight: 1 }
+      : { ArrowUp: -1, ArrowDown: 1 }
+    const step = steps[event.key]
+    if (step) set(ratio + step * 0.02)
+    else if (event.key.startsWith("Arrow"))
+      dividerOf(event.currentTarget.parentElement!.parentElement)?.focus()
+    else if (event.key === "Enter" || event.key === "Escape") giveKeyboard()
+    else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  return (
+    <div
+      className="divider"
+      role="separator"
+      aria-orientation={sideBySide ? "vertical" : "horizontal"}
+      aria-valuenow={Math.round(ratio * 100)}
+      tabIndex={-1}
+      onMouseDown={drag}
+      onKeyDown={hear}
+    />
+  )
+}

@@ -1,0 +1,102 @@
+import { type NewTab, type SessionTab, call } from "../backend"
+import { ask } from "../ui/questions"
+import { counted, plain } from "../ui/text"
+import { kinds } from "../sessions/kinds"
+import { terminalOn } from "../sessions/terminal/terminalOn"
+import { lock } from "../start/store"
+import { askMainWindow } from "./goHome"
+import { takePane } from "./paneInUse"
+import { runs } from "./running"
+import { here, openTab, panesOf, show, tabNow, thisWindowNow, told, useWorkspace } from "./workspace"
+
+export const openHost = (hostId: string) => openTab(terminalOn(hostId))
+
+/** It asks which host to open. */
+const blankTab: NewTab = { title: "New tab", tabType: "welcome", status: "connected", metadata: {} }
+export const newTab = () => openTab(blankTab)
+
+const names = (tabs: SessionTab[]) => [...new Set(tabs.map((tab) => plain(tab.title)))].join(", ")
+const tabsOf = (ids: string[]) => ids.flatMap((id) => tabNow(id) ?? [])
+
+/** Asks if something runs that would end. */
+async function mayEnd(panes: SessionTab[]): Promise<boolean> {
+  const running = panes.filter(runs)
+  if (!running.length) return true
+  return ask({
+    title: `Close ${names(panes)}?`,
+    text: `A program is running on ${names(running)}. It would end.`,
+    yes: "Close",
+  })
+}
+
+const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
+
+/** Closes a tab with all that it shows. Its neighbour takes its place. */
+export async function closeTab(id: string) {
+  const panes = tabsOf(panesOf(tabNow(id)!))
+  if (!(await mayEnd(panes))) return
+  const { tabIds, activeTabId } = thisWindowNow()
+  const at = tabIds.indexOf(id)
+  if (activeTabId === id) await show(tabIds[at + 1] ?? tabIds[at - 1] ?? null)
+  await call("session_close_tab", { tabId: id })
+  await end(panes)
+  await closeIfEmpty()
+}
+
+/** Closes one pane, and with the last one its tab. */
+export async function closePane(id: string) {
+  if (thisWindowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
+  const panes = tabsOf([id])
+  if (!(await mayEnd(panes))) return
+  await call("session_close_pane", { tabId: id })
+  await end(panes)
+}
+
+/** A second terminal on the same host, beside the first one. */
+export async function split({ id, hostId }: SessionTab, side: "right" | "bottom") {
+  const orientation = side === "right" ? "row" : "column"
+  const config = hostId ? terminalOn(hostId) : blankTab
+  const pane = await call("session_split_pane", { tabId: id, orientation, config })
+  await told(({ tabs }) => pane.id in tabs)
+  takePane(pane.id)
+}
+
+/** Gives a tab, or one of its panes, a window of its own. */
+export async function intoOwnWindow({ id, panes }: SessionTab) {
+  const toWindowId = await call("session_create_window", {})
+  const whole = thisWindowNow().tabIds.includes(id) && !panes
+  await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
+  await call("create_detached_window", { tabId: toWindowId })
+  await closeIfEmpty()
+}
+
+/** A detached window is there for its tabs. */
+async function closeIfEmpty() {
+  const { tabIds } = await call("session_get_window", { windowId: here.id })
+  if (here.id && !tabIds.length) await call("close_detached_window")
+}
+
+export async function intoMainWindow({ id }: SessionTab) {
+  await call("session_move_tab", { tabId: id })
+  await call("show_main_window")
+  await closeIfEmpty()
+}
+
+/** Locks the vault, which ends everything. */
+export async function lockVault() {
+  if (here.id) return askMainWindow({ lock: true })
+  const open = Object.values(useWorkspace.getState().tabs).filter(
+    (tab) => tab.status === "connected" && tab.hostId,
+  )
+  const running = open.filter(runs)
+  const sure =
+    !open.length ||
+    (await ask({
+      title: "Lock the vault?",
+      text:
+        `${counted(open.length, "session")} would end` +
+        (running.length ? `, with what is running on ${names(running)}.` : "."),
+      yes: "Lock",
+    }))
+  if (sure) await lock()
+}

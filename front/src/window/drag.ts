@@ -1,0 +1,137 @@
+import type { MouseEvent as Press } from "react"
+import { create } from "zustand"
+
+import { type PanePlacement, type SessionTab, call, on } from "../backend"
+import { currentPalette } from "../ui/theme"
+import { type Area, type Pane, placementAt } from "./placement"
+import { here, show, thisWindowNow } from "./workspace"
+
+interface Drag {
+  /** A tab of another window that hovers over this one's strip, and where it would go. */
+  ghost: { tab: SessionTab; index: number } | null
+  /** What a tab would get that hovers over the panes. */
+  area: Area | null
+}
+
+export const useDrag = create<Drag>(() => ({ ghost: null, area: null }))
+
+/** So far the pointer moves before a press is a drag. */
+const slack = 5
+
+function areaOf(element: Element): Area {
+  const { left, top, width, height } = element.getBoundingClientRect()
+  return { left, top, width, height }
+}
+
+/** Shows what a drop at this point of the window would do. */
+function hoverPanes(x: number, y: number): PanePlacement | null {
+  const whole = document.querySelector(".panes")
+  const panes: Pane[] = [...document.querySelectorAll<HTMLElement>("[data-pane]")].map((pane) => ({
+    id: pane.dataset.pane!,
+    area: areaOf(pane),
+  }))
+  const found = whole && placementAt(panes, areaOf(whole), x, y)
+  useDrag.setState({ area: found?.area ?? null })
+  return found?.placement ?? null
+}
+
+/** Where among the tabs of the strip something is whose middle is at x. */
+function indexAt(x: number, except: string): number {
+  const tabs = [...document.querySelectorAll<HTMLElement>("[data-tab]")].filter(
+    (tab) => tab.dataset.tab !== except,
+  )
+  return tabs.filter((tab) => {
+    const { left, width } = tab.getBoundingClientRect()
+    return left + width / 2 < x
+  }).length
+}
+
+/** Follows a pressed tab: along the strip, over the panes of another tab, and out of the window. */
+export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
+  const { tabIds, activeTabId } = thisWindowNow()
+  const grab = press.clientX - press.currentTarget.getBoundingClientRect().left
+  const at = tabIds.indexOf(tab.id)
+  // What a tab can be dropped into is what was shown before it, or its neighbour.
+  const below = activeTabId !== tab.id ? activeTabId : (tabIds[at + 1] ?? tabIds[at - 1] ?? null)
+  const end = new AbortController()
+  const { signal } = end
+  let dragged = false
+  let index = at
+  let placement: PanePlacement | null = null
+
+  const move = ({ clientX, clientY, screenX, screenY }: MouseEvent) => {
+    dragged ||= Math.hypot(clientX - press.clientX, clientY - press.clientY) > slack
+    if (!dragged) return
+    const point = { cursorX: screenX, cursorY: screenY }
+    const offset = { tabOffsetX: clientX, tabOffsetY: clientY }
+    if (here.id && tabIds.length === 1) {
+      finish()
+      const whole = { ...point, ...offset, grabOffsetX: grab, allowMixedTabs: true, singleTabWindow: true }
+      call("drag_start", { tabId: tab.id, fromWindowId: here.id, ...whole })
+    } else if (clientX < 0 || clientY < 0 || clientX > innerWidth || clientY > innerHeight) {
+      finish()
+      detach(tab, { x: screenX, y: screenY }, grab, press.clientY)
+    } else if (clientY > 36) {
+      if (below && thisWindowNow().activeTabId === tab.id) show(below)
+      placement = below ? hoverPanes(clientX, clientY) : null
+    } else {
+      placement = hoverPanes(-1, -1)
+      const now = indexAt(clientX, tab.id)
+      if (now === index) return
+      index = now
+      call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: index })
+    }
+  }
+  const finish = () => {
+    end.abort()
+    useDrag.setState({ area: null })
+  }
+  const release = () => {
+    finish()
+    if (placement) call("session_place_pane", { tabId: tab.id, placement })
+    else if (dragged) show(tab.id)
+  }
+  window.addEventListener("mousemove", move, { signal })
+  window.addEventListener("mouseup", release, { signal })
+  await show(tab.id)
+}
+
+/** The back end follows a tab that has left its window. */
+const detach = (tab: SessionTab, screen: { x: number; y: number }, grab: number, height: number) =>
+  call("drag_detach_tab", {
+    input: {
+      tabId: tab.id,
+      fromWindowId: here.id,
+      screenX: screen.x,
+      screenY: screen.y,
+      tabOffsetX: grab + document.querySelector<HTMLElement>(".home-tab")!.offsetWidth,
+      tabOffsetY: height,
+      grabOffsetX: grab,
+      windowWidth: innerWidth,
+      windowHeight: innerHeight,
+      allowMixedTabs: true,
+      backgroundColor: currentPalette().background,
+    },
+  })
+
+/** Hears of tabs that are dragged here from other windows. */
+export function hearDrags() {
+  const hoverPane = ({ windowX, windowY }: { windowX: number; windowY: number }) =>
+    call("drag_set_pane_placement", { placement: hoverPanes(windowX, windowY) })
+  const nothing = () => useDrag.setState({ ghost: null, area: null })
+  const last = () => thisWindowNow().tabIds.length
+  const stops = [
+    on("drag-ghost-enter", ({ tabData, insertIndex }) =>
+      useDrag.setState({ ghost: { tab: tabData, index: insertIndex ?? last() } }),
+    ),
+    on("drag-ghost-update", ({ insertIndex }) =>
+      useDrag.setState(({ ghost }) => ({ ghost: ghost && { ...ghost, index: insertIndex ?? last() } })),
+    ),
+    on("drag-ghost-exit", nothing),
+    on("drag-pane-enter", hoverPane),
+    on("drag-pane-update", hoverPane),
+    on("drag-pane-exit", nothing),
+    on("drag-end", nothing),
+  ]
+  return () => stops.forEach((stop) => stop())
+}

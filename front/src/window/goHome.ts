@@ -1,0 +1,29 @@
+import { create } from "zustand"
+
+import { type HomeWish, call, on } from "../backend"
+import { edit } from "../vault/hosts/view"
+import { here, show } from "./workspace"
+
+export type PageName = NonNullable<HomeWish["page"]>
+
+/** Which page of home was shown last. */
+export const useHome = create<{ page: PageName }>(() => ({ page: "hosts" }))
+
+/** Home is in the main window: others bring that one forward, and say what is wanted there. */
+export async function askMainWindow(wish: HomeWish) {
+  await call("event.emit_to", { target: "main", event: "home-wanted", payload: wish })
+  await call("show_main_window")
+}
+
+export async function goHome(page?: PageName, editing?: HomeWish["editing"]) {
+  if (here.id) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
+  if (page) useHome.setState({ page })
+  if (editing) edit(editing)
+  await show(null)
+}
+
+export const editHost = (id: string) => goHome("hosts", { kind: "host", id })
+
+/** Hears what other windows want of this one. */
+export const hearWishes = (lock: () => unknown) =>
+  on("home-wanted", (wish) => (wish.lock ? lock() : goHome(wish.page, wish.editing)))

@@ -1,0 +1,108 @@
+import { actOnKeys, actionsAt, strokeOf } from "../ui/actions"
+import { openMenu } from "../ui/Menu"
+import { useQuestions } from "../ui/questions"
+import { changeTextSize } from "../sessions/terminal/textSize"
+import { lockVault, newTab } from "./acts"
+import { goHome } from "./goHome"
+import { takePane } from "./paneInUse"
+import { hostOf, show, thisWindowNow } from "./workspace"
+
+/** Goes round the tabs of work. */
+function step(by: 1 | -1) {
+  const { tabIds, activeTabId } = thisWindowNow()
+  const at = activeTabId ? tabIds.indexOf(activeTabId) + by : by > 0 ? 0 : -1
+  if (tabIds.length) show(tabIds.at(at % tabIds.length)!)
+}
+
+/** Gives the keyboard to the pane in this direction that is nearest. */
+function goTo(x: number, y: number) {
+  const panes = [...document.querySelectorAll<HTMLElement>("[data-pane]")]
+  const current = panes.find((pane) => pane.classList.contains("in-use"))
+  if (!current || panes.length < 2) return
+  const from = current.getBoundingClientRect()
+  const near = panes
+    .map((pane) => {
+      const { left, top, width, height } = pane.getBoundingClientRect()
+      const ahead =
+        (left + width / 2 - from.left - from.width / 2) * x +
+        (top + height / 2 - from.top - from.height / 2) * y
+      const beside = x ? Math.abs(top - from.top) : Math.abs(left - from.left)
+      return { pane, ahead, distance: ahead + beside }
+    })
+    .filter(({ pane, ahead }) => pane !== current && ahead > 1)
+    .sort((a, b) => a.distance - b.distance)[0]
+  if (near) takePane(near.pane.dataset.pane!)
+}
+
+/** Calls for the question that waits longest, wherever it is. */
+async function answer() {
+  const [oldest] = useQuestions.getState().questions
+  if (!oldest) return
+  const tab = hostOf(oldest.place)
+  if (thisWindowNow().tabIds.includes(tab)) {
+    takePane(oldest.place)
+    await show(tab)
+  }
+  document.querySelector<HTMLElement>("[role=alertdialog] .main")?.focus()
+}
+
+/** Keys that mean the same everywhere, also in a terminal, beside those of the menu. None that a shell needs. */
+const everywhere: Record<string, () => unknown> = {
+  "Ctrl+Tab": () => step(1),
+  "Ctrl+Shift+Tab": () => step(-1),
+  "Ctrl+PageDown": () => step(1),
+  "Ctrl+PageUp": () => step(-1),
+  "Ctrl+Shift+ArrowLeft": () => goTo(-1, 0),
+  "Ctrl+Shift+ArrowRight": () => goTo(1, 0),
+  "Ctrl+Shift+ArrowUp": () => goTo(0, -1),
+  "Ctrl+Shift+ArrowDown": () => goTo(0, 1),
+  "Ctrl+Shift+T": newTab,
+  "Ctrl+Shift+H": () => goHome("hosts"),
+  "Ctrl+Shift+K": () => goHome("keys"),
+  "Ctrl+,": () => goHome("settings"),
+  "Ctrl+Shift+L": lockVault,
+  "Ctrl+Shift+A": answer,
+  "Ctrl++": () => changeTextSize(1),
+  "Ctrl+=": () => changeTextSize(1), // the same key without Shift, on many keyboards
+  "Ctrl+-": () => changeTextSize(-1),
+  "Ctrl+0": () => changeTextSize(0),
+}
+for (let digit = 1; digit <= 9; ++digit)
+  everywhere[`Alt+${digit}`] = () => {
+    const tab = thisWindowNow().tabIds[digit - 1]
+    if (tab) show(tab)
+  }
+
+const inField = (event: KeyboardEvent) =>
+  (event.target as Element).matches(":is(input, textarea):not(.xterm-helper-textarea)")
+
+export function followKeys() {
+  const end = new AbortController()
+  const { signal } = end
+  // Ours come before a terminal's and an editor's.
+  const before = (event: KeyboardEvent) => {
+    if (!event.ctrlKey && !event.altKey) return
+    const stroke = strokeOf(event)
+    const act = everywhere[stroke]
+    if (!act || (stroke.includes("Arrow") && inField(event))) return void actOnKeys(event)
+    event.preventDefault()
+    event.stopPropagation()
+    act()
+  }
+  // All others come after whatever has the keyboard.
+  const after = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || event.ctrlKey || event.altKey) return
+    if (event.key !== "ContextMenu") return void actOnKeys(event)
+    const { left, top } = (event.target as Element).getBoundingClientRect()
+    openMenu(event.target as Element, left, top)
+  }
+  const menu = (event: MouseEvent) => {
+    if (event.defaultPrevented || !actionsAt(event.target as Element).length) return
+    event.preventDefault()
+    openMenu(event.target as Element, event.clientX, event.clientY)
+  }
+  window.addEventListener("keydown", before, { signal, capture: true })
+  window.addEventListener("keydown", after, { signal })
+  window.addEventListener("contextmenu", menu, { signal })
+  return () => end.abort()
+}

@@ -1,0 +1,88 @@
+import { type SessionTab, call } from "../backend"
+import type { Actions } from "../ui/actions"
+import { Field } from "../ui/Form"
+import { Question } from "../ui/Question"
+import { closeQuestion, openQuestion } from "../ui/questions"
+import { plain } from "../ui/text"
+import { closePane, intoMainWindow, intoOwnWindow, split } from "./acts"
+import { editHost } from "./goHome"
+import { here, tabNow, thisWindowNow } from "./workspace"
+
+/** What can be done with a pane, whatever it shows. */
+export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
+  const { id, hostId } = pane
+  const { panes } = host
+  const neighbour = !panes && neighbourOf(id)
+  return [
+    [
+      { label: "Split to the right", keys: "Ctrl+Shift+R", act: () => split(pane, "right") },
+      { label: "Split below", keys: "Ctrl+Shift+B", act: () => split(pane, "bottom") },
+      { label: "Into a window of its own", keys: "Ctrl+Shift+N", act: () => intoOwnWindow(pane) },
+      here.id && { label: "Into the main window", act: () => intoMainWindow(host) },
+      neighbour && { label: `Beside ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
+    ],
+    panes && [
+      {
+        label: "Into a tab of its own",
+        act: () => call("session_move_pane_to_tab", { tabId: id, toWindowId: here.id }),
+      },
+      {
+        label: "Move the divider",
+        act: () => dividerOf(document.querySelector(`[data-pane="${id}"]`))?.focus(),
+      },
+      {
+        label: panes.broadcast ? "Type only here" : "Type to all",
+        keys: "Ctrl+Shift+G",
+        act: () => call("session_set_pane_broadcast", { tabId: id, enabled: !panes.broadcast }),
+      },
+      { label: "Name the group", act: () => nameGroup(host) },
+    ],
+    [
+      hostId && { label: "Edit host", act: () => editHost(hostId) },
+      { label: "Close", keys: "Ctrl+Shift+W", act: () => closePane(id) },
+    ],
+  ].filter((group) => !!group)
+}
+
+/** The divider of the innermost split around an element. */
+export const dividerOf = (element: Element | null) =>
+  element?.closest(".split:has(> .divider)")?.querySelector<HTMLElement>(":scope > .divider")
+
+/** The tab before this one, if it can have panes. */
+function neighbourOf(id: string) {
+  const { tabIds } = thisWindowNow()
+  const tab = tabNow(tabIds[tabIds.indexOf(id) - 1] ?? "")
+  return tab && ["ssh", "sftp", "welcome"].includes(tab.type) && tab
+}
+
+const join = (tabId: string, target: string) =>
+  call("session_place_pane", { tabId, placement: { kind: "edge", target, side: "right" } })
+
+/** Asks for the name that the tab of a group shows. */
+export function nameGroup({ id, panes, title }: SessionTab) {
+  let name = panes?.name ?? ""
+  const close = () => closeQuestion(id)
+  const save = async () => {
+    await call("session_set_pane_name", { tabId: id, name: name.trim() || null })
+    close()
+  }
+  openQuestion({
+    id,
+    place: "page",
+    show: () => (
+      <Question
+        title="Name the group"
+        main={{ label: "Save", act: save }}
+        others={[{ label: "Cancel", keys: "Escape", act: close }]}
+      >
+        <Field label="Name">
+          <input
+            defaultValue={name}
+            placeholder={plain(title)}
+            onChange={(event) => (name = event.target.value)}
+          />
+        </Field>
+      </Question>
+    ),
+  })
+}

@@ -1,0 +1,16 @@
+import { create } from "zustand"
+
+import type { SessionTab } from "../backend"
+import { hostOf, panesOf } from "./workspace"
+
+/** The pane that was used last, by the tab that shows it. */
+const usePanes = create<Record<string, string>>(() => ({}))
+
+const among = (tab: SessionTab, last: string | undefined) =>
+  last && panesOf(tab).includes(last) ? last : tab.id
+
+/** The pane of a tab that has the keyboard. */
+export const usePaneInUse = (tab: SessionTab) => usePanes((last) => among(tab, last[tab.id]))
+export const paneInUse = (tab: SessionTab) => among(tab, usePanes.getState()[tab.id])
+
+export const takePane = (pane: string) => usePanes.setState({ [hostOf(pane)]: pane })

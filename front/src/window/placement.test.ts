@@ -1,0 +1,27 @@
+import { expect, test } from "vitest"
+
+import { placementAt } from "./placement"
+
+const whole = { left: 0, top: 36, width: 1200, height: 600 }
+const panes = [
+  { id: "a", area: { ...whole, width: 600 } },
+  { id: "b", area: { ...whole, left: 600, width: 600 } },
+]
+
+test.each([
+  [100, 300, { kind: "beside", target: "a", side: "left" }, { ...whole, width: 300 }],
+  [
+    900,
+    600,
+    { kind: "beside", target: "b", side: "bottom" },
+    { left: 600, top: 336, width: 600, height: 300 },
+  ],
+  [900, 330, { kind: "swap", target: "b" }, panes[1]!.area],
+  [1190, 300, { kind: "edge", target: "b", side: "right" }, { ...whole, left: 800, width: 400 }],
+])("a drop at %i, %i", (x, y, placement, area) => {
+  const found = placementAt(panes, whole, x, y)!
+  expect(found.placement).toEqual(placement)
+  for (const [key, value] of Object.entries(area)) expect(found.area[key as "left"]).toBeCloseTo(value)
+})
+
+test("nothing is dropped beside the panes", () => expect(placementAt(panes, whole, 100, 20)).toBeNull())

@@ -1,0 +1,36 @@
+import type { SessionTab, TabStatus } from "../backend"
+import type { StateName } from "../ui/State"
+import { useQuestions } from "../ui/questions"
+import { useNotices } from "../sessions/terminal/notices"
+import { panesOf, useWorkspace } from "./workspace"
+
+const states: Record<TabStatus, StateName> = {
+  connecting: "running",
+  connected: "open",
+  disconnected: "stopped",
+  error: "lost",
+}
+
+/** The worst is first. */
+const order: StateName[] = ["lost", "failed", "asks", "running", "stopped", "open"]
+const words: Partial<Record<StateName, string>> = {
+  lost: "lost",
+  failed: "failed",
+  asks: "asks",
+  stopped: "ended",
+}
+
+/** The state of a tab, which is the worst of its panes', with its word unless all is well. */
+export function useTabState(tab: SessionTab) {
+  const tabs = useWorkspace(({ tabs }) => tabs)
+  const notices = useNotices()
+  const { questions } = useQuestions()
+  const all = panesOf(tab).map((id) => {
+    if (questions.some(({ place }) => place === id)) return "asks"
+    const { status } = tabs[id] ?? tab
+    const over = status === "disconnected" || status === "error"
+    return (over && notices[id]?.at(-1)?.state) || states[status]
+  })
+  const state = order.find((state) => all.includes(state))!
+  return { state, word: words[state] }
+}

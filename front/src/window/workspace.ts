@@ -1,0 +1,109 @@
+import { create } from "zustand"
+
+import {
+  type NewTab,
+  type PaneNode,
+  type SessionState,
+  type SessionTab,
+  type SessionWindow,
+  call,
+  on,
+  thisWindow,
+} from "../backend"
+
+const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
+
+/** Windows, tabs and panes as the back end has last told them. Nobody else writes here. */
+export const useWorkspace = create<SessionState>(() => nothing)
+
+export const here = thisWindow()
+
+const events = [
+  "session-window-created",
+  "session-window-closed",
+  "session-window-type-set",
+  "session-tab-created",
+  "session-tab-updated",
+  "session-tab-closed",
+  "session-tab-moved",
+  "session-tab-reordered",
+  "session-active-tab-changed",
+  "session-panes-changed",
+] as const
+
+/** Keeps up with the back end until the function that it gives is called. */
+export function followWorkspace() {
+  const stops = events.map((event) =>
+    on(event, ({ version }) => {
+      if (version > useWorkspace.getState().version) refresh()
+    }),
+  )
+  refresh()
+  return () => {
+    stops.forEach((stop) => stop())
+    useWorkspace.setState(nothing)
+  }
+}
+
+let asking = false
+let again = false
+
+/** One question at a time: what changes meanwhile is in the answer to the next one. */
+async function refresh() {
+  again = true
+  if (asking) return
+  asking = true
+  while (again) {
+    again = false
+    useWorkspace.setState(await call("session_get_state"))
+  }
+  asking = false
+}
+
+const noWindow: SessionWindow = {
+  id: here.id,
+  label: here.id ? `detached-${here.id}` : "main",
+  tabIds: [],
+  activeTabId: null,
+  createdAt: 0,
+  windowType: "connection",
+}
+
+export const windowIn = (state: SessionState) => state.windows[here.id ?? "main"] ?? noWindow
+export const thisWindowNow = () => windowIn(useWorkspace.getState())
+
+export const tabNow = (id: string): SessionTab | undefined => useWorkspace.getState().tabs[id]
+
+export const leaves = (node: PaneNode): string[] =>
+  node.kind === "leaf" ? [node.tabId] : [...leaves(node.first), ...leaves(node.second)]
+
+/** The tab itself, or all panes of a split one. */
+export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) : [tab.id])
+
+/** The tab of the strip that shows a pane. */
+export const hostOf = (paneId: string) =>
+  Object.values(useWorkspace.getState().tabs).find(
+    ({ panes }) => panes && leaves(panes.root).includes(paneId),
+  )?.id ?? paneId
+
+/** Shows a tab of this window, or home. */
+export const show = (tabId: string | null) => call("session_set_active_tab", { windowId: here.id, tabId })
+
+/** Opens a tab in this window, and shows it. */
+export async function openTab(config: NewTab): Promise<string> {
+  const { id } = await call("session_create_tab", { windowId: here.id, config })
+  await show(id)
+  return id
+}
+
+/** Waits until the back end has said something. */
+export const told = (test: (state: SessionState) => boolean) =>
+  new Promise<void>((resolve) => {
+    const look = (state: SessionState) => {
+      if (!test(state)) return
+      stop()
+      resolve()
+    }
+    const stop = useWorkspace.subscribe(look)
+    look(useWorkspace.getState())
+  })
