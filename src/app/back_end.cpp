@@ -26,7 +26,9 @@
 #include "people/teams/team_keys.h"
 #include "people/transparency/commands.h"
 #include "people/transparency/key_transparency.h"
-#include "sessions/files/local_commands.h"
+#include "sessions/files/commands.h"
+#include "sessions/files/file_session.h"
+#include "sessions/files/watched_copies.h"
 #include "sessions/terminal/terminal_commands.h"
 #include "sessions/terminal/terminals.h"
 #include "settings/commands.h"
@@ -84,6 +86,8 @@ struct BackEnd::States {
     auto& sessions = scope.make<sessions::Sessions>(scope);
     auto& terminals = scope.make<sessions::Terminals>(scope, events, sessions, session_logs);
     scope.make<ShownAccount>(scope, key_manager, terminals, workspace, windows);
+    auto& transfers =
+        scope.make<sessions::TransferQueue>(sessions::around_transfers(scope, events, sessions));
     auto& server_sessions = scope.make<account::ServerSessions>(
         scope, account::ServerSessions::States{cache, keychain, settings, service});
     scope.make<account::WebSockets>(scope, events, server_sessions, https);
@@ -95,11 +99,13 @@ struct BackEnd::States {
     auto& known_hosts = scope.make<connect::KnownHostsStore>(scope, surroundings.folders.data, device_keys);
     scope.make<connect::ConnectionManager>(
         scope.back_end(), connect::ConnectionManager::States{events, settings, hosts, known_hosts});
-    scope.make<connect::Connections>(
+    auto& connections = scope.make<connect::Connections>(
         scope,
         connect::Connections::States{settings, hosts, vault,
                                      std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                                      std::ref(security_key_prompts))});
+    scope.make<sessions::FileSessions>(sessions, connections, transfers);
+    scope.make<sessions::WatchedCopies>(scope, events, surroundings.folders.local_data / "vostel-edit");
   }
 
   Surroundings surroundings;
@@ -143,11 +149,12 @@ struct BackEnd::States {
 BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
-  for (auto add : {desk::add_window_commands, settings::add_commands, update::add_commands,
-                   cache::add_commands, account::add_commands, account::add_proxy_commands,
-                   people::add_transparency_commands, people::add_team_commands, vault::add_commands,
-                   vault::add_sharing_commands, connect::add_commands, sessions::add_terminal_commands,
-                   sessions::add_commands, workspace::add_commands, app::add_commands, add_link_commands})
+  for (auto add :
+       {desk::add_window_commands, settings::add_commands, update::add_commands, cache::add_commands,
+        account::add_commands, account::add_proxy_commands, people::add_transparency_commands,
+        people::add_team_commands, vault::add_commands, vault::add_sharing_commands, connect::add_commands,
+        sessions::add_terminal_commands, sessions::add_file_commands, workspace::add_commands,
+        app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(

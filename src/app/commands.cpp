@@ -5,6 +5,8 @@
 #include "desk/desk.h"
 #include "platform/os_label.h"
 #include "rt/threads.h"
+#include "sessions/files/file_session.h"
+#include "sessions/files/watched_copies.h"
 #include "sessions/session.h"
 #include "sessions/terminal/terminal.h"
 
@@ -40,8 +42,13 @@ Task<Result<std::string>> system_os_label() {
   co_return *known;
 }
 
-RuntimeActivitySnapshot update_get_runtime_activity_snapshot(sessions::Sessions& sessions) {
-  return {.activeSshSessions = sessions.all<sessions::Terminal>().size()};
+RuntimeActivitySnapshot update_get_runtime_activity_snapshot(const sessions::Sessions& sessions,
+                                                             const sessions::TransferQueue& transfers,
+                                                             const sessions::WatchedCopies& copies) {
+  return {.activeSshSessions = sessions.all<sessions::Terminal>().size(),
+          .activeSftpSessions = sessions.all<sessions::FileSession>().size(),
+          .activeSftpJobs = transfers.unfinished(),
+          .activeSftpWatchers = copies.count()};
 }
 
 /// Ends the program as usual, and starts what lies in its file then.

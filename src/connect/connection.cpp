@@ -70,6 +70,7 @@ class RouteWalk {
             const RouteOptions& options)
       : executor_(std::move(executor)), route_(route), asker_(asker), options_(options) {
     result_->input_ = input;
+    result_->username_ = route.back().target.username;
   }
 
   Task<Result<std::shared_ptr<Connection>>> run() {
@@ -167,6 +168,8 @@ Task<Result<void>> Connection::disconnect(std::string text, std::string language
     Line& line;
     ~Close() { line.close(); }
   } on_leaving{ssh()};
+  for (int looks = 0; stay_.use_count() > 1 && looks < 100; ++looks)
+    co_await rt::sleep_for(std::chrono::milliseconds(10));
   auto taken = co_await ssh().disconnect(std::move(text), std::move(language));
   co_await close_jump_sessions(std::span(connections_).first(connections_.size() - 1));
   if (taken) co_return Result<void>();

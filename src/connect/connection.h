@@ -28,8 +28,15 @@ class Connection {
   /// What it was made for.
   const ConnectInput& input() const { return input_; }
 
+  /// Who is signed in at the host.
+  const std::string& username() const { return username_; }
+
   /// An error that happened at the host, told with the way that leads there.
   std::string describe(std::string_view error) const { return context_ + std::string(error); }
+
+  /// For those who may still have to clear up on the host: as long as they hold this, disconnect() waits, but
+  /// no longer than a second.
+  std::shared_ptr<const void> stay() const { return stay_; }
 
   /// Takes leave of the host and then of the jump hosts, the last one first, for at most 5 seconds each.
   /// Fails when the host's connection couldn't take it; that it didn't answer in time is fine.
@@ -41,6 +48,8 @@ class Connection {
   std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is the last
   std::string context_;
   ConnectInput input_;
+  std::string username_;
+  std::shared_ptr<const void> stay_ = std::make_shared<char>();
 };
 
 /// Lets go of a connection that one was using. The last user takes leave of the host.

@@ -37,6 +37,7 @@ struct Attributes {
 struct Entry {
   std::string name;
   Attributes attributes;
+  std::optional<std::string> owner = {};  ///< by name, where the server tells it
 };
 
 /// The room on a file system, as statvfs(3) tells it.

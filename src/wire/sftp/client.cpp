@@ -70,7 +70,8 @@ Task<Result<std::shared_ptr<Client>, Failure>> Client::start(std::unique_ptr<Byt
                                                              Options options) {
   auto session =
       std::make_shared<Session>(std::move(stream), options.strand ? options.strand : rt::new_wire_strand(),
-                                Patience{options.answer_limit, options.sync_limit});
+                                Patience{options.answer_limit, options.content_limit, options.sync_limit},
+                                options.light_load ? std::optional(LightLoad()) : std::nullopt);
   std::shared_ptr<Client> client(new Client(session));
   session->start();
   CO_TRY(co_await ask(session, {packet(Type::init)}, accept(session, read_offer)));
@@ -83,15 +84,15 @@ Client::~Client() { close(); }
 
 void Client::close() { session_->close({Failure::Kind::channel, "The SFTP channel is closed"}); }
 
-Task<Result<FileReader, Failure>> Client::open_reader(std::string path) {
+Task<Result<FileReader, Failure>> Client::open_reader(std::string path, std::optional<uint64_t> size) {
   auto handle = co_await open(session_, packet(Type::open, path, uint32_t{flag_read}, Attributes{}));
-  co_return FileReader(CO_TRY(std::move(handle)));
+  co_return FileReader(CO_TRY(std::move(handle)), size);
 }
 
 Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write how, Attributes attributes) {
   static constexpr uint32_t flags[] = {
       flag_write | flag_create | flag_truncate,
-      flag_write | flag_create | flag_exclusive,
+      flag_read | flag_write | flag_create | flag_exclusive,
       flag_write | flag_create | flag_append,
   };
   auto handle = co_await open(session_, packet(Type::open, path, flags[size_t(how)], attributes));
@@ -126,6 +127,8 @@ Task<Result<void, Failure>> Client::set_stat(std::string path, Attributes change
 Task<Result<void, Failure>> Client::remove(std::string path) {
   return ask(session_, {packet(Type::remove, path)}, read_ok);
 }
+
+void Client::discard(std::string path) { session_->post({packet(Type::remove, path)}); }
 
 Task<Result<void, Failure>> Client::rename(std::string from, std::string to) {
   return ask(session_, {packet(Type::rename, from, to)}, read_ok);

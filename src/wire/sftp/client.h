@@ -10,8 +10,13 @@ namespace vostel::wire::sftp {
 struct Options {
   /// How long the server may be silent while it owes an answer, counted from the last byte that came from it.
   std::chrono::steady_clock::duration answer_limit = std::chrono::seconds(10);
+  /// The same while it owes bytes of a file, or word that it took some: a line that falls silent for a while
+  /// need not cost a transfer.
+  std::chrono::steady_clock::duration content_limit = std::chrono::seconds(60);
   /// The same while a flush waits for the server's disk.
   std::chrono::steady_clock::duration sync_limit = std::chrono::minutes(5);
+  /// Keeps the line so free that others on it, as somebody who types, don't notice the files that travel.
+  bool light_load = false;
   /// Where the client works; a strand of its own unless given.
   rt::Executor strand = {};
 };
@@ -45,7 +50,9 @@ class Client {
   ~Client();
   void close();
 
-  Task<Result<FileReader, Failure>> open_reader(std::string path);
+  /// Who knows the file's size, from a listing say, spares the server a question and reads that never end in
+  /// anything. It may be wrong.
+  Task<Result<FileReader, Failure>> open_reader(std::string path, std::optional<uint64_t> size = {});
   /// A new file gets these attributes; without any, the server's defaults.
   Task<Result<FileWriter, Failure>> open_writer(std::string path, Write how, Attributes attributes = {});
 
@@ -60,6 +67,8 @@ class Client {
   Task<Result<void, Failure>> set_stat(std::string path, Attributes changes);
 
   Task<Result<void, Failure>> remove(std::string path);
+  /// Removes a file without waiting for word of it; for destructors.
+  void discard(std::string path);
   /// With most servers this fails when there is something at `to`.
   Task<Result<void, Failure>> rename(std::string from, std::string to);
   Task<Result<std::string, Failure>> real_path(std::string path);

@@ -13,7 +13,8 @@ Task<Result<void, Failure>> File::set_stat(Attributes changes) const {
   return ask(handle_->session(), {packet(Type::fsetstat, handle_->name(), changes)}, read_ok);
 }
 
-FileReader::FileReader(std::shared_ptr<Handle> handle) : File(std::move(handle)) { seek(0); }
+FileReader::FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> size)
+    : File(std::move(handle)), ahead_(std::make_shared<ReadAhead>(handle_, 0, size)) {}
 
 void FileReader::seek(uint64_t offset) { ahead_ = std::make_shared<ReadAhead>(handle_, offset); }
 
@@ -25,6 +26,12 @@ FileWriter::FileWriter(std::shared_ptr<Handle> handle, bool in_turn)
     : File(std::move(handle)), behind_(std::make_shared<WriteBehind>(handle_, in_turn)) {}
 
 Task<Result<void, Failure>> FileWriter::write(ByteView bytes) { return WriteBehind::write(behind_, bytes); }
+
+uint64_t FileWriter::written() const { return behind_->written(); }
+
+FileReader FileWriter::read_back() const { return FileReader(handle_, written()); }
+
+Task<Result<void, Failure>> FileWriter::settle() { return WriteBehind::settle(behind_); }
 
 Task<Result<void, Failure>> FileWriter::flush() {
   auto handle = handle_;

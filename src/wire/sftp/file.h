@@ -40,7 +40,8 @@ class FileReader : public File {
 
  private:
   friend class Client;
-  explicit FileReader(std::shared_ptr<Handle> handle);
+  friend class FileWriter;
+  FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> size);
   std::shared_ptr<ReadAhead> ahead_;
 };
 
@@ -52,6 +53,15 @@ class FileWriter : public File {
   /// Takes the bytes over and sends them; waits only while more is unanswered than the line carries in a
   /// moment, at most 4 MiB. When the server refuses a write later, all calls after that fail with its answer.
   Task<Result<void, Failure>> write(ByteView bytes);
+
+  /// How many bytes it has taken over.
+  uint64_t written() const;
+
+  /// Reads what has been written so far, from the front. Only for a file that was opened with Write::create.
+  FileReader read_back() const;
+
+  /// Ends when every write has been answered.
+  Task<Result<void, Failure>> settle();
 
   /// Ends when every write has been answered and, if the server can tell, the file is on its disk.
   Task<Result<void, Failure>> flush();

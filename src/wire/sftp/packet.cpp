@@ -31,6 +31,21 @@ Attributes get_attributes(BlobReader& in) {
   return value;
 }
 
+/// The owner's name in a line of "ls -l". The protocol recommends that form and promises nothing.
+std::optional<std::string> owner_in(std::string_view line) {
+  auto next_word = [&] {
+    line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
+    auto word = line.substr(0, line.find(' '));
+    line.remove_prefix(word.size());
+    return word;
+  };
+  auto is_number = [](std::string_view word) { return word.find_first_not_of("0123456789") == word.npos; };
+  auto mode = next_word(), links = next_word(), owner = next_word();
+  bool is_listing = mode.size() >= 10 && (is_number(links) || links == "?") && !line.empty();
+  if (!is_listing || is_number(owner)) return std::nullopt;
+  return std::string(owner);
+}
+
 }  // namespace
 
 void put(BlobWriter& out, const Attributes& value) {
@@ -92,8 +107,8 @@ Result<std::vector<Entry>, Failure> read_entries(const Packet& packet) {
   entries.reserve(count);
   while (count-- > 0) {
     std::string name(in.text());
-    in.string();  // the same again as a line of "ls -l"
-    entries.push_back({std::move(name), get_attributes(in)});
+    auto owner = owner_in(in.text());
+    entries.push_back({std::move(name), get_attributes(in), std::move(owner)});
   }
   return whole(in, std::move(entries));
 }

@@ -7,11 +7,13 @@ namespace vostel::wire::sftp {
 
 using Clock = std::chrono::steady_clock;
 
-ReadAhead::ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset)
+ReadAhead::ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset, std::optional<uint64_t> size)
     : handle_(std::move(handle)),
       position_(offset),
       asked_(offset),
-      pace_(handle_->session()->offer().longest_read) {}
+      pace_(handle_->session()->offer().longest_read),
+      size_(size.value_or(unknown)),
+      knows_size_(size.has_value()) {}
 
 Task<Result<size_t, Failure>> ReadAhead::read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into) {
   size_t done = 0;
@@ -52,7 +54,7 @@ void ReadAhead::post_ask_ahead() {
 }
 
 void ReadAhead::ask_ahead() {
-  if (!std::exchange(begun_, true)) ask_size();
+  if (!std::exchange(knows_size_, true)) ask_size();
   std::unique_lock lock(guard_);
   auto [position, stop] = std::pair(position_, stop_.offset);
   lock.unlock();
@@ -60,8 +62,9 @@ void ReadAhead::ask_ahead() {
   if (position > size_) size_ = unknown;  // it grows while we read
   // One piece is asked for beyond the known size: its answer says that the file has not grown.
   while (asked_ < stop && asked_ <= size_ && asked_ + pace_.piece() <= position + pace_.window()) {
-    ask(asked_, pace_.piece());
-    asked_ += pace_.piece();
+    uint32_t piece = std::min(pace_.piece(), handle_->session()->longest_piece());
+    ask(asked_, piece);
+    asked_ += piece;
   }
 }
 

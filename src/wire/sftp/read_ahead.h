@@ -11,7 +11,8 @@ namespace vostel::wire::sftp {
 /// what has arrived without a detour over the strand.
 class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
  public:
-  ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset);
+  /// Asks the server for the file's size unless it's told.
+  ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset, std::optional<uint64_t> size = {});
 
   static Task<Result<size_t, Failure>> read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into);
 
@@ -43,8 +44,8 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   // Used on the strand only.
   uint64_t asked_;  ///< up to where the file has been asked for
   Pace pace_;
-  uint64_t size_ = unknown;
-  bool begun_ = false;
+  uint64_t size_;
+  bool knows_size_;  ///< or has asked for it
 };
 
 }  // namespace vostel::wire::sftp

@@ -14,15 +14,31 @@ constexpr size_t joined_packets = 1024 * 1024;
 
 constexpr size_t small_packet = 4 * 1024;
 
+Type type_of(ByteView packet) { return Type(packet[4]); }
+
+/// How many bytes of a file a request moves, in either direction.
+uint64_t load_of(const Request& request) {
+  return type_of(request.packet) == Type::write ? request.packet.size() : request.content;
+}
+
+/// The name of the open file that a request is about.
+ByteView handle_in(ByteView packet) { return BlobReader(packet.subspan(packet_start)).string(); }
+
+void refuse(Request& request, Failure why) {
+  if (request.answered) request.answered(std::unexpected(std::move(why)));
+}
+
 Failure channel_failure(std::string reason) { return {Failure::Kind::channel, std::move(reason)}; }
 
 }  // namespace
 
-Session::Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience)
+Session::Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience,
+                 std::optional<LightLoad> load)
     : stream_(std::move(stream)),
       strand_(std::move(strand)),
       patience_(patience),
       next_id_(protocol_version),
+      load_(load),
       silence_(strand_) {}
 
 void Session::start() {
@@ -43,18 +59,47 @@ void Session::close(Failure reason) {
 }
 
 void Session::send(Request request) {
-  auto refuse = [&](Failure why) {
-    if (request.answered) request.answered(std::unexpected(std::move(why)));
+  if (ended_) return refuse(request, *ended_);
+  if (load_ && load_of(request) > 0) {
+    held_.push_back(std::move(request));
+    return send_held();
+  }
+  if (type_of(request.packet) == Type::close) forget_held(request.packet);
+  send_now(std::move(request));
+}
+
+void Session::send_held() {
+  while (!held_.empty()) {
+    uint64_t load = load_of(held_.front());
+    if (load_under_way_ > 0 && load_under_way_ + load > load_->window()) break;
+    auto next = std::move(held_.front());
+    held_.pop_front();
+    send_now(std::move(next));
+  }
+}
+
+/// Who closes a file wants nothing more of it. Its name may soon be another file's.
+void Session::forget_held(ByteView close_packet) {
+  auto is_of_file = [&](const Request& request) {
+    return std::ranges::equal(handle_in(request.packet), handle_in(close_packet));
   };
-  auto type = Type(request.packet[4]);
+  for (auto& request : held_)
+    if (is_of_file(request)) refuse(request, {Failure::Kind::unexpected});
+  std::erase_if(held_, is_of_file);
+}
+
+void Session::send_now(Request request) {
+  auto type = type_of(request.packet);
   bool opens = type == Type::open || type == Type::opendir;
-  if (ended_) return refuse(*ended_);
-  if (request.packet.size() > offer_.longest_packet) return refuse({Failure::Kind::limit, "packet too long"});
+  if (request.packet.size() > offer_.longest_packet)
+    return refuse(request, {Failure::Kind::limit, "packet too long"});
   if (opens && open_handles_ >= offer_.most_handles)
-    return refuse({Failure::Kind::limit, "handle limit reached"});
+    return refuse(request, {Failure::Kind::limit, "handle limit reached"});
   if (opens) ++open_handles_;
   if (type == Type::close) --open_handles_;
 
+  uint64_t load = load_ ? load_of(request) : 0;
+  load_under_way_ += load;
   while (waiting_.contains(next_id_)) ++next_id_;
   seal(request.packet, next_id_);
   outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
@@ -65,7 +110,7 @@ void Session::send(Request request) {
     expected_content_ += request.content;
     waiting_syncs_ += request.is_sync;
     if (!watching_) silence_.cancel();
-    waiting_.emplace(next_id_, Waiting{std::move(request), type, Clock::now()});
+    waiting_.emplace(next_id_, Waiting{std::move(request), type, load, Clock::now()});
   }
   ++next_id_;
 }
@@ -132,13 +177,19 @@ bool Session::wants(const PacketReader::Start& start) {
 }
 
 void Session::answer(Place place, Result<Packet, Failure> answer) {
-  auto [request, type, since, given_up] = std::move(waiting_.extract(place).mapped());
+  auto [request, type, load, since, given_up] = std::move(waiting_.extract(place).mapped());
+  if (load > 0) {
+    load_->answered(load_under_way_, Clock::now() - since);
+    longest_piece_ = load_->longest_piece();
+    load_under_way_ -= load;
+  }
   expected_content_ -= request.content;
   waiting_syncs_ -= request.is_sync;
   if (request.is_sync) silence_.cancel();  // what waits beside it is due earlier now
   if ((type == Type::open || type == Type::opendir) && !(answer && answer->type == Type::handle))
     --open_handles_;
   request.answered(std::move(answer));
+  if (load > 0 && !ended_) send_held();
 }
 
 void Session::end(Failure reason) {
@@ -149,6 +200,7 @@ void Session::end(Failure reason) {
   queued_.ring();
   silence_.cancel();
   while (!waiting_.empty()) answer(waiting_.begin(), std::unexpected(*ended_));
+  for (auto& request : std::exchange(held_, {})) refuse(request, *ended_);
 }
 
 Task<> Session::watch(std::shared_ptr<Session> self) {
@@ -160,15 +212,19 @@ Task<> Session::watch(std::shared_ptr<Session> self) {
   }
 }
 
-Clock::time_point Session::give_up_on_silence() {
+Clock::duration Session::patience_with(const Waiting& waiting) const {
   // While a disk is being synced the server may answer nobody else either.
-  auto patience = waiting_syncs_ ? patience_.sync : patience_.answer;
+  if (waiting_syncs_) return patience_.sync;
+  return waiting.type == Type::read || waiting.type == Type::write ? patience_.content : patience_.answer;
+}
+
+Clock::time_point Session::give_up_on_silence() {
   auto now = Clock::now();
   auto next = Clock::time_point::max();
   std::vector<Waiting*> overdue;
   for (auto& [id, waiting] : waiting_) {
     if (waiting.given_up) continue;
-    auto due = std::max(waiting.since, last_heard_) + patience;
+    auto due = std::max(waiting.since, last_heard_) + patience_with(waiting);
     if (due > now)
       next = std::min(next, due);
     else

@@ -3,6 +3,7 @@
 #include <boost/asio/steady_timer.hpp>
 #include <unordered_map>
 
+#include "wire/sftp/light_load.h"
 #include "wire/sftp/listing_guard.h"
 #include "wire/sftp/reply.h"
 #include "wire/ssh/stream.h"
@@ -21,7 +22,7 @@ struct Offer {
 
 /// How long the server may be silent while a request waits, counted from the last byte that came from it.
 struct Patience {
-  std::chrono::steady_clock::duration answer, sync;
+  std::chrono::steady_clock::duration answer, content, sync;
 };
 
 /// Buffers that go round instead of being made anew for each packet.
@@ -62,7 +63,9 @@ struct Request {
 /// finds who waits for it.
 class Session : public std::enable_shared_from_this<Session> {
  public:
-  Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience);
+  /// With a light load, the contents of files wait here for their turn.
+  Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience,
+          std::optional<LightLoad> load = {});
 
   // From any thread.
   void start();
@@ -73,6 +76,8 @@ class Session : public std::enable_shared_from_this<Session> {
   const rt::Executor& strand() const { return strand_; }
   /// Known once the client has started.
   const Offer& offer() const { return offer_; }
+  /// A longer piece of a file would hold the line up for others.
+  uint32_t longest_piece() const { return longest_piece_; }
 
   // On the strand.
   void accept(const Offer& offer) { offer_ = offer; }
@@ -82,6 +87,7 @@ class Session : public std::enable_shared_from_this<Session> {
   struct Waiting {
     Request request;
     Type type;
+    uint64_t load;
     std::chrono::steady_clock::time_point since;
     bool given_up = false;
   };
@@ -91,9 +97,13 @@ class Session : public std::enable_shared_from_this<Session> {
   static Task<> write(std::shared_ptr<Session> self);
   static Task<> watch(std::shared_ptr<Session> self);
 
+  void send_now(Request request);
+  void send_held();
+  void forget_held(ByteView close_packet);
   bool wants(const PacketReader::Start& start);
   void answer(Place place, Result<Packet, Failure> answer);
   void end(Failure reason);
+  std::chrono::steady_clock::duration patience_with(const Waiting& waiting) const;
   std::chrono::steady_clock::time_point give_up_on_silence();
 
   std::unique_ptr<ByteStream> stream_;
@@ -105,6 +115,10 @@ class Session : public std::enable_shared_from_this<Session> {
   uint32_t next_id_;
   std::unordered_map<uint32_t, Waiting> waiting_;
   size_t expected_content_ = 0;
+  std::optional<LightLoad> load_;
+  uint64_t load_under_way_ = 0;
+  std::atomic<uint32_t> longest_piece_ = UINT32_MAX;
+  std::deque<Request> held_;  ///< what brings or takes content, until the load is light enough
   size_t waiting_syncs_ = 0;
   uint64_t open_handles_ = 0;
   std::chrono::steady_clock::time_point last_heard_;

@@ -43,7 +43,7 @@ Task<Result<void, Failure>> WriteBehind::settle(std::shared_ptr<WriteBehind> sel
 Result<size_t, Failure> WriteBehind::reserve(size_t bytes) {
   std::lock_guard lock(guard_);
   if (failure_) return std::unexpected(*failure_);
-  size_t size = std::min<size_t>(bytes, pace_.piece());
+  size_t size = std::min<size_t>({bytes, pace_.piece(), handle_->session()->longest_piece()});
   if (unanswered_ > 0 && (in_turn_ || unanswered_ + size > pace_.window())) return 0;
   unanswered_ += size;
   return size;

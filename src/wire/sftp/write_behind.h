@@ -15,6 +15,9 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   static Task<Result<void, Failure>> write(std::shared_ptr<WriteBehind> self, ByteView bytes);
 
+  /// How many bytes it has taken over.
+  uint64_t written() const { return offset_; }
+
   /// Waits for all answers, or for the first failure.
   static Task<Result<void, Failure>> settle(std::shared_ptr<WriteBehind> self);
 

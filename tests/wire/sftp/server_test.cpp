@@ -1,5 +1,6 @@
 // The client against OpenSSH's own sftp-server.
 #include <gtest/gtest.h>
+#include <pwd.h>
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <fstream>
@@ -12,6 +13,7 @@
 #include "support/process_stream.h"
 #include "support/temp_folder.h"
 #include "wire/sftp/client.h"
+#include "wire/sftp/light_load.h"
 
 namespace vostel::wire::sftp {
 namespace {
@@ -22,12 +24,12 @@ struct Server {
   test::TempFolder folder;
   pid_t process = 0;
 
-  Task<std::shared_ptr<Client>> connect(std::vector<std::string> prefix = {}) {
+  Task<std::shared_ptr<Client>> connect(std::vector<std::string> prefix = {}, Options options = {}) {
     std::vector<std::string> command = std::move(prefix);
     command.insert(command.end(), {"/usr/lib/openssh/sftp-server", "-d", folder.path()});
     auto stream = std::make_unique<test::ProcessStream>(std::move(command));
     process = stream->process();
-    co_return (co_await Client::start(std::move(stream))).value();
+    co_return (co_await Client::start(std::move(stream), std::move(options))).value();
   }
 
   size_t open_files() const {
@@ -138,6 +140,7 @@ TEST(SftpServer, DirectoriesAreReadWholeAndNamesAreBytes) {
     std::set<std::string> seen;
     for (Entry& entry : (co_await client->read_directory("many")).value()) {
       EXPECT_TRUE(entry.attributes.is_regular());
+      EXPECT_EQ(entry.owner, getpwuid(getuid())->pw_name);
       EXPECT_TRUE(seen.insert(entry.name).second);
     }
     EXPECT_EQ(seen, names);
@@ -201,9 +204,12 @@ TEST(SftpServer, KeepsToTheServersHandles) {
   }());
 }
 
-TEST(SftpServer, ManyTasksShareOneClient) {
+class SharedClient : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, SharedClient, testing::Bool());
+
+TEST_P(SharedClient, ServesManyTasks) {
   Server server;
-  auto client = rt::run(server.connect());
+  auto client = rt::run(server.connect({}, {.light_load = GetParam()}));
   std::vector<std::jthread> threads;
   for (int i = 0; i < 6; ++i)
     threads.emplace_back([&, i] {
@@ -219,10 +225,10 @@ TEST(SftpServer, ManyTasksShareOneClient) {
     });
 }
 
-TEST(SftpServer, CancelledCallsLeaveNothingOpen) {
-  rt::run([]() -> Task<> {
+TEST_P(SharedClient, KeepsNothingOpenForCancelledCalls) {
+  rt::run([](Options options) -> Task<> {
     Server server;
-    auto client = co_await server.connect();
+    auto client = co_await server.connect({}, options);
     Bytes content = random_content(3'000'000);
     EXPECT_TRUE(co_await put(client, "file", content, 100'000));
     size_t before = server.open_files();
@@ -247,7 +253,7 @@ TEST(SftpServer, CancelledCallsLeaveNothingOpen) {
     EXPECT_TRUE(co_await get(client, "file", 100'000) == content);
     EXPECT_TRUE(co_await client->stat("file"));  // what was closed before is closed by now
     EXPECT_EQ(server.open_files(), before);
-  }());
+  }({.light_load = GetParam()}));
 }
 
 TEST(SftpServer, ClosingAndCrashingEndEveryWait) {
@@ -277,6 +283,27 @@ TEST(SftpServer, ClosingAndCrashingEndEveryWait) {
       kill(server.process, SIGKILL);
     }
   }());
+}
+
+TEST(LightLoad, FillsTheLineAndNotMore) {
+  struct Line {
+    double speed;  ///< in bytes a millisecond
+    double way;    ///< there and back, in milliseconds
+  };
+  LightLoad load;
+  auto answer = [&](const Line& line, double bytes) {
+    double took = std::max(line.way, bytes / line.speed);
+    load.answered(uint64_t(bytes), std::chrono::microseconds(int64_t(took * 1000)));
+  };
+  // The same connection all the time: lines change under it.
+  for (Line line : {Line{1250, 20}, {12'500, 20}, {12'500, 90}, {1250, 5}}) {
+    SCOPED_TRACE(fmt::format("{} bytes/ms, {} ms", line.speed, line.way));
+    answer(line, 8192);
+    for (int answers = 0; answers < 3000; ++answers) answer(line, double(load.window()));
+    double queue = double(load.window()) / line.speed - line.way;
+    EXPECT_GT(queue, 0);
+    EXPECT_LT(queue, 60);
+  }
 }
 
 }  // namespace

@@ -1,0 +1,191 @@
+// needs: sessions/files wire/sftp wire/ssh wire/keys
+//
+// Transfers as the program does them, checks included, beside OpenSSH's sftp: 5,000 small files and one of
+// 1 GiB, up and down, over loopback and over a line with a round trip of 20 ms.
+
+#include <fstream>
+
+#include "base/file.h"
+#include "distant_port.h"
+#include "peer.h"
+#include "sessions/files/folder_transfer.h"
+#include "sessions/files/remote_files.h"
+#include "support/must.h"
+#include "wire/keys/key_file.h"
+#include "wire/ssh/connection.h"
+
+namespace vostel::bench {
+namespace {
+
+using namespace wire;
+using namespace sessions;
+using namespace std::chrono_literals;
+using test::must;
+
+constexpr int small_files = 5000, distant_small_files = 500;  // sftp needs 40 s for these
+constexpr size_t small_size = 4096;
+
+struct Login {
+  uint16_t port;
+  std::string key;
+};
+
+/// A file session with a transfer queue, as the program has them.
+class Session {
+ public:
+  explicit Session(const Login& login) {
+    rt::run([](Session& self, Login login) -> Task<> {
+      self.connection_ = must(co_await ssh::Connection::connect("127.0.0.1", login.port));
+      ssh::Key key{must(parse_private_key(login.key))};
+      must(co_await self.connection_->sign_in(test::Sshd::user, std::move(key)));
+      auto channel = must(co_await self.connection_->open_session());
+      must(co_await channel->request_subsystem("sftp"));
+      self.client_ = must(co_await sftp::Client::start(std::move(channel)));
+    }(*this, login));
+  }
+
+  /// Whether the host computes checksums; else files are read back.
+  void use_shell(bool use) { files_ = std::make_shared<RemoteFiles>(client_, use ? connection_ : nullptr); }
+
+  /// Copies a folder or a file and waits until all of it is there.
+  void copy(TransferDirection direction, std::string local, std::string remote) {
+    rt::run([](Session& self, TransferDirection direction, std::string local, std::string remote) -> Task<> {
+      auto back_end = co_await rt::asio::this_coro::executor;
+      rt::Signal changed(back_end);
+      desk::Events events([&](desk::Event event) {
+        if (event.name.starts_with("sftp-job-status-")) changed.notify_all();
+      });
+      auto spawn = [=](Task<> task) { rt::spawn(back_end, std::move(task)); };
+      TransferQueue queue({back_end, events, spawn, [&](auto&) { return self.files_; }});
+      bool uploads = direction == TransferDirection::upload;
+      if (fs::is_directory(uploads ? local : remote)) {
+        auto folder = co_await rt::on(file_strand(),
+                                      uploads ? prepare_folder_upload(self.files_, "s", local, remote)
+                                              : prepare_folder_download(self.files_, "s", remote, local));
+        if (!folder) throw std::runtime_error(folder.error().text());
+        co_await queue.add(std::move(folder->batch), std::move(folder->files));
+      } else {
+        queue.add("s", direction, {.local_path = local, .remote_path = remote});
+      }
+      while (queue.unfinished() > 0) co_await changed.wait();
+      for (auto& job : queue.jobs("s"))
+        if (job.status != JobStatus::completed) throw std::runtime_error(job.errorMessage.value_or("?"));
+    }(*this, direction, std::move(local), std::move(remote)));
+  }
+
+  /// Only sends a file: no checksum, no other name, no look at the disk.
+  void send(std::string local, std::string remote) {
+    rt::run([](sftp::Client& client, std::string local, std::string remote) -> Task<> {
+      std::ifstream from(local, std::ios::binary);
+      auto to = must(co_await client.open_writer(remote, sftp::Write::replace));
+      std::vector<char> piece(128 * 1024);
+      while (from.read(piece.data(), std::streamsize(piece.size())) || from.gcount() > 0)
+        must(co_await to.write(as_bytes({piece.data(), size_t(from.gcount())})));
+      must(co_await to.close());
+    }(*client_, std::move(local), std::move(remote)));
+  }
+
+ private:
+  std::shared_ptr<ssh::Connection> connection_;
+  std::shared_ptr<sftp::Client> client_;
+  std::shared_ptr<Files> files_;
+};
+
+/// Paths that nobody has used; what was there before is gone, as there may be little room.
+class Fresh {
+ public:
+  explicit Fresh(fs::path folder) : folder_(std::move(folder)) {}
+  std::string operator()() {
+    fs::remove_all(last_);
+    return last_ = folder_ / ("copy-" + std::to_string(next_++));
+  }
+
+ private:
+  fs::path folder_, last_;
+  int next_ = 0;
+};
+
+/// Runs both in turns and prints the least that each took.
+void compare_time(const std::string& name, int rounds, const std::function<void()>& ours,
+                  const std::string& peer, const std::function<void()>& theirs) {
+  double our_time = 1e9, their_time = 1e9;
+  for (int round = 0; round < rounds; ++round) {
+    our_time = std::min(our_time, seconds(ours));
+    their_time = std::min(their_time, seconds(theirs));
+  }
+  fmt::print("{} vostel {:.2f} s {} {:.2f} s ratio {:.2f}\n", name, our_time, peer, their_time,
+             their_time / our_time);
+  std::fflush(stdout);
+}
+
+void measure() {
+  test::Sshd server;
+  DistantPort distant(server.port(), 10ms);
+  std::string key(as_text(must(read_file(server.key()))));
+  test::TempFolder folder;
+  std::string large = folder / "large";
+  shell("head -c 1G /dev/urandom > " + large);
+  for (int count : {small_files, distant_small_files}) {
+    auto files = folder / ("small-" + std::to_string(count));
+    fs::create_directory(files);
+    for (int i = 0; i < count; ++i)
+      std::ofstream(files / fmt::format("file {}.txt", i)) << std::string(small_size, char('a' + i % 26));
+  }
+  Fresh here(folder.path()), there(server.home());
+
+  struct Line {
+    const char* suffix;
+    uint16_t port;
+    int rounds, small_files;
+  };
+  for (auto [suffix, port, rounds, count] :
+       {Line{"", server.port(), 3, small_files}, Line{"-20ms", distant.port(), 1, distant_small_files}}) {
+    std::string small = folder / ("small-" + std::to_string(count));
+    Session session({port, key});
+    session.use_shell(true);
+    auto sftp = [&](const std::string& commands) {
+      shell(fmt::format(
+          "printf '{}\\n' | {}", commands,
+          openssh(server, fmt::format("sftp -o Port={}", port), "-b - alice@127.0.0.1 >/dev/null")));
+    };
+    for (auto& [name, source] : {std::pair{"large", large}, {"small", small}}) {
+      bool is_folder = source == small;
+      auto name_of = [&](const char* direction) {
+        return fmt::format("files-{}-{}{}", name, direction, suffix);
+      };
+      compare_time(
+          name_of("upload"), rounds, [&] { session.copy(TransferDirection::upload, source, there()); },
+          "openssh",
+          [&] {
+            auto target = there();
+            sftp(is_folder ? fmt::format("mkdir {1}\\nput -r {0} {1}", source, target)
+                           : fmt::format("put {} {}", source, target));
+          });
+      there();
+      std::string uploaded = server.home() / name;
+      fs::copy(source, uploaded, fs::copy_options::recursive);
+      compare_time(
+          name_of("download"), rounds, [&] { session.copy(TransferDirection::download, here(), uploaded); },
+          "openssh", [&] { sftp(fmt::format("get -r {} {}", uploaded, here())); });
+      here();
+      fs::remove_all(uploaded);
+    }
+  }
+
+  Session session({server.port(), key});
+  for (bool use_shell : {true, false}) {
+    session.use_shell(use_shell);
+    compare_time(
+        use_shell ? "files-check-by-host" : "files-check-by-reading", 3,
+        [&] { session.copy(TransferDirection::upload, large, there()); }, "unchecked",
+        [&] { session.send(large, there()); });
+  }
+}
+
+}  // namespace
+}  // namespace vostel::bench
+
+int main() {
+  setenv("TMPDIR", "/dev/shm", 0);  // a disk would be measured more than the programs
+  vostel::bench::measure();
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include "base/log.h"
+#include "rt/threads.h"
+#include "sessions/files/file_session.h"
+
+namespace vostel::sessions {
+
+/// How a command calls itself in the log, and what it says before an error.
+struct Words {
+  std::string_view command, failure;
+};
+
+/// What a command answers for a result. `subject` is what it worked on, for the log.
+template <class T>
+Result<T> answer(const Words& words, std::string_view subject, SftpResult<T> result) {
+  if (result) {
+    if constexpr (std::is_void_v<T>)
+      return {};
+    else
+      return std::move(*result);
+  }
+  constexpr Log log{"vostel_lib::sftp::commands"};
+  std::string why = Error(result.error()).text;
+  log.error("[SFTP] Command: {} failed for {}: {}", words.command, subject, why);
+  return fail(std::string(words.failure) + why);
+}
+
+/// Has `work(files)` done with a session's files, and answers what comes of it.
+template <class Work, class Done = std::invoke_result_t<Work, std::shared_ptr<Files>>::value_type>
+Task<Result<typename Done::value_type>> answer_with(const FileSessions& sessions, std::string session_id,
+                                                    Words words, Work work) {
+  std::string subject = "session " + session_id;
+  constexpr Log log{"vostel_lib::sftp::commands"};
+  log.debug("[SFTP] Command: {} for {}", words.command, subject);
+  auto session = sessions.find(session_id);
+  if (!session) co_return answer(words, subject, Done(std::unexpect, std::move(session.error())));
+  co_return answer(words, subject, co_await rt::on(file_strand(), work((*session)->files())));
+}
+
+}  // namespace vostel::sessions

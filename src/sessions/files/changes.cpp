@@ -1,0 +1,114 @@
+#include "sessions/files/changes.h"
+
+#include <ranges>
+
+#include "base/log.h"
+#include "base/text.h"
+#include "sessions/files/listing.h"
+#include "sessions/files/names.h"
+#include "sessions/files/side_by_side.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+constexpr size_t most_at_once = 64;
+constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
+
+/// The outcome in words: `tried` stands before the reason. `operation` is for the log.
+template <class T>
+SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResult<T> result) {
+  if (!result) {
+    log.error("[SFTP] {}: {}{}", operation, tried, result.error().reason);
+    return io_error(std::string(tried) + result.error().reason);
+  }
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*result);
+}
+
+/// Fails for what nobody means to delete.
+SftpResult<void> check_deletable(const std::string& path) {
+  if (trimmed(path).empty()) return invalid_input("Delete requires a remote path.");
+  if (path.find_first_not_of('/') == path.npos)
+    return invalid_input("Refusing to delete the remote root directory.");
+  for (std::string_view rest = path; !rest.empty();) {
+    auto component = rest.substr(0, rest.find('/'));
+    if (component == "." || component == "..")
+      return invalid_input("Refusing to delete a path with '.' or '..': " + path);
+    rest.remove_prefix(std::min(component.size() + 1, rest.size()));
+  }
+  return {};
+}
+
+Task<SftpResult<void>> remove_file(Files& files, std::string path) {
+  co_return tell("delete", "Failed to remove file: ", co_await files.remove(std::move(path)));
+}
+
+/// Empties a folder of all but its folders, and gives these.
+Task<SftpResult<std::vector<std::string>>> remove_files_in(Files& files, std::string folder) {
+  std::vector<std::string> folders, others;
+  for (auto& entry : CO_TRY(co_await list_dir_guarded(files, folder, "delete")))
+    (entry.attributes.is_directory() ? folders : others).push_back(child_path(folder, entry.name));
+  CO_TRY(co_await side_by_side(others, most_at_once,
+                               [&](const std::string& path) { return remove_file(files, path); }));
+  co_return folders;
+}
+
+Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
+  std::vector<std::vector<std::string>> levels{{root}};
+  while (!levels.back().empty()) {
+    std::vector<std::string> next;
+    auto visit = [&](std::string& folder) -> Task<SftpResult<void>> {
+      // Since it was listed, somebody may have put a link in its place, which leads elsewhere.
+      auto now = CO_TRY(tell("delete", "Failed to inspect directory: ", co_await files.lstat(folder)));
+      if (!now.is_directory()) co_return co_await remove_file(files, std::exchange(folder, {}));
+      auto folders = CO_TRY(co_await remove_files_in(files, folder));
+      std::ranges::move(folders, std::back_inserter(next));
+      co_return SftpResult<void>();
+    };
+    CO_TRY(co_await side_by_side(levels.back(), most_listings_at_once, visit));
+    levels.push_back(std::move(next));
+  }
+  for (auto& level : levels | std::views::reverse) {
+    std::erase(level, "");
+    auto remove = [&](const std::string& folder) -> Task<SftpResult<void>> {
+      co_return tell("delete", "Failed to remove directory: ", co_await files.remove_folder(folder));
+    };
+    CO_TRY(co_await side_by_side(level, most_at_once, remove));
+  }
+  co_return SftpResult<void>();
+}
+
+}  // namespace
+
+Task<SftpResult<void>> make_folder(std::shared_ptr<Files> files, std::string path) {
+  co_return tell("mkdir", "Failed to create directory: ", co_await files->make_folder(std::move(path)));
+}
+
+Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string path) {
+  auto file = co_await files->create(std::move(path), {}, 0);
+  auto closed = file ? co_await (*file)->close() : std::unexpected(std::move(file.error()));
+  co_return tell("create_file", "Failed to create file: ", std::move(closed));
+}
+
+Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to) {
+  co_return tell("rename", "Failed to rename: ", co_await files->rename(std::move(from), std::move(to)));
+}
+
+Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path, uint32_t mode) {
+  auto found = CO_TRY(tell("chmod", "Failed to stat file: ", co_await files->stat(path)));
+  uint32_t type = found.permissions.value_or(0) & 0170000;
+  co_return tell("chmod", "Failed to set permissions: ",
+                 co_await files->set_attributes(path, {.permissions = type | (mode & 0777)}));
+}
+
+Task<SftpResult<void>> delete_entry(std::shared_ptr<Files> files, std::string path) {
+  CO_TRY(check_deletable(path));
+  auto found = CO_TRY(tell("delete", "Failed to get metadata: ", co_await files->lstat(path)));
+  co_return co_await (found.is_directory() ? remove_tree : remove_file)(*files, std::move(path));
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <memory>
+
+#include "crypto/hash.h"
+
+struct evp_md_ctx_st;
+
+namespace vostel::sessions {
+
+/// SHA-256 of bytes that come in pieces, with what the processor has for it.
+class Checksum {
+ public:
+  Checksum();
+  void add(ByteView bytes);
+  crypto::Digest finish();
+
+ private:
+  std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> state_;
+};
+
+}  // namespace vostel::sessions

@@ -1,0 +1,220 @@
+#include "sessions/files/file_session.h"
+
+#include "base/log.h"
+#include "base/text.h"
+#include "sessions/files/remote_script.h"
+#include "sessions/files/side_by_side.h"
+#include "sessions/terminal/terminal.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+// A host that neither runs nor refuses a command holds nobody up for longer.
+constexpr std::chrono::seconds longest_question{5};
+
+/// Prints the folder in which the shell of the terminal on this connection works: the server's process that
+/// started us has started that too. What the terminal runs just now stands nearest to the user.
+constexpr std::string_view find_folder = R"sh(
+pid=$$
+while [ "$pid" -gt 1 ]; do
+  for stat in /proc/[0-9]*/stat; do
+    read -r line 2>/dev/null <"$stat" || continue
+    set -- ${line##*) }
+    if [ "$2" = "$pid" ] && [ "$5" != 0 ]; then
+      shell=${stat#/proc/}
+      readlink "/proc/$6/cwd" 2>/dev/null || readlink "/proc/${shell%/stat}/cwd" 2>/dev/null
+      exit
+    fi
+  done
+  read -r line <"/proc/$pid/stat"
+  set -- ${line##*) }
+  pid=$2
+done
+)sh";
+
+SftpError describe(connect::ConnectError error, const std::string& host_id) {
+  using Kind = connect::ConnectError::Kind;
+  switch (error.kind) {
+    case Kind::host_not_loaded:
+      return {SftpError::Kind::not_found, "Host " + host_id};
+    case Kind::credential_not_loaded:
+      return {SftpError::Kind::not_found, std::move(error.reason)};
+    case Kind::credential_refused:
+    case Kind::hardware_key:
+      return {SftpError::Kind::ssh, "Authentication failed: " + error.reason};
+    case Kind::route:
+    case Kind::connection:
+      return {SftpError::Kind::ssh, "Connection failed: " + error.reason};
+    case Kind::account_changed:
+    case Kind::credential_unusable:
+    case Kind::cancelled:
+      return {SftpError::Kind::invalid_input, std::move(error.reason)};
+  }
+  std::unreachable();
+}
+
+Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection> connection,
+                                            wire::sftp::Options options = {}) {
+  auto failed = [&](std::string_view what, const Error& why) {
+    return fail(
+        connection->describe(std::string(what) + ": " + (why.detail.empty() ? why.text : why.detail)));
+  };
+  auto channel = co_await connection->ssh().open_session();
+  if (!channel) co_return failed("Failed to open SSH channel", channel.error());
+  auto asked = co_await (*channel)->request_subsystem("sftp");
+  if (asked) asked = co_await (*channel)->answered();
+  if (!asked) co_return failed("Failed to request SFTP subsystem", asked.error());
+  auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
+  if (!client) co_return failed("Failed to create SFTP session", client.error());
+  auto home = co_await (*client)->real_path("");
+  if (!home) co_return failed("Failed to get remote home directory", home.error());
+  SftpSessionState state{.remoteHome = {*home}, .username = connection->username()};
+  co_return FileSession::Parts{std::move(connection), std::move(*client), std::move(state), std::move(*home)};
+}
+
+/// What a script prints, if it does so soon.
+Task<Result<std::string>> ask_host(std::shared_ptr<connect::Connection> connection, std::string script) {
+  auto answer = co_await rt::within(longest_question, run_script(connection->ssh(), std::move(script)));
+  co_return answer ? std::move(*answer) : fail("no answer in time");
+}
+
+Task<> detect_initial_privilege_mode(std::shared_ptr<connect::Connection> connection, PrivilegeMode& mode) {
+  auto uid = co_await ask_host(connection, "id -u");
+  if (!uid)
+    log.warn(
+        "[SFTP] open_session_from_host_entry: Failed to detect initial privilege mode, falling back to "
+        "username heuristic: {}",
+        uid.error().text);
+  bool is_root = uid ? trimmed(*uid) == "0" : connection->username() == "root";
+  mode = is_root ? PrivilegeMode::elevated : PrivilegeMode::standard;
+}
+
+Task<> find_shell_folder(std::shared_ptr<connect::Connection> connection, std::string& folder) {
+  auto found = co_await ask_host(std::move(connection), std::string(find_folder));
+  if (found && found->starts_with('/')) folder = found->substr(0, found->find_last_not_of('\n') + 1);
+}
+
+}  // namespace
+
+// One session
+
+FileSession::FileSession(Parts parts) : parts_(std::move(parts)) {
+  struct Use {
+    std::shared_ptr<connect::Connection> connection;
+    std::shared_ptr<const void> stay;
+  };
+  auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
+  std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
+  files_ = std::make_shared<RemoteFiles>(parts_.client, std::move(shell));
+}
+
+void FileSession::close() {
+  Session::close();
+  // Transfers that end now still tell the host what to clear away. The last one takes the channel with it.
+  files_.reset();
+  parts_.client.reset();
+}
+
+Task<> FileSession::disconnect() {
+  close();
+  auto left = co_await connect::leave(std::exchange(parts_.connection, nullptr));
+  if (!left) log.debug("[SFTP] close_session: {}", left.error().text);
+}
+
+// All of them
+
+TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
+                                             const Sessions& sessions) {
+  return {.back_end = scope.back_end(),
+          .events = events,
+          .spawn = [&scope](Task<> task) { scope.spawn(std::move(task)); },
+          .files_of = [&sessions](const std::string& id) -> std::shared_ptr<Files> {
+            auto session = sessions.find<FileSession>(id);
+            return session ? session->files() : nullptr;
+          }};
+}
+
+std::shared_ptr<connect::Connection> FileSessions::shared_connection(const Wish& wish) const {
+  auto serves = [&](const std::shared_ptr<Terminal>& terminal) {
+    auto& connection = terminal->connection();
+    if (!connection || !connection->ssh().is_open()) return false;
+    auto& made_for = connection->input();
+    // Whoever signed in there was held to the same rule about hardware keys.
+    auto& ruled = made_for.hardwareKeyTeamIds;
+    return made_for.hostEntryId == wish.hostEntryId &&
+           made_for.overrideIdentityId == wish.overrideIdentityId &&
+           made_for.jumpOverrideIdentityIds == wish.jumpOverrideIdentityIds &&
+           std::ranges::all_of(wish.hardwareKeyTeamIds,
+                               [&](auto& team) { return std::ranges::find(ruled, team) != ruled.end(); });
+  };
+  auto wished = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
+  if (wished && serves(wished)) return wished->connection();
+  for (auto& terminal : sessions_.all<Terminal>())
+    if (serves(terminal)) return terminal->connection();
+  return nullptr;
+}
+
+Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, const Wish& wish) {
+  if (auto connection = shared_connection(wish)) {
+    auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
+    if (!parts) co_return invalid_input("Connection cancelled");
+    if (*parts) co_return std::move(**parts);  // else the server may allow only so many channels on one
+  }
+  auto connection = co_await connections_.open({wish, connect::Purpose::sftp}, asker);
+  if (!connection) co_return std::unexpected(describe(std::move(connection.error()), wish.hostEntryId));
+  auto parts = co_await asker.run(start_sftp(std::move(*connection)));
+  if (!parts) co_return invalid_input("Connection cancelled");
+  if (*parts) co_return std::move(**parts);
+  log.error("[SFTP] open_session_from_host_entry: Authentication failed: {}", parts->error().text);
+  co_return std::unexpected(
+      SftpError(SftpError::Kind::ssh, "Connection failed: " + std::move(parts->error().text)));
+}
+
+Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Asker& asker,
+                                                      vault::SharedHost host, Wish wish) {
+  auto parts = CO_TRY(co_await start(asker, wish));
+  std::vector<Task<>> questions;
+  questions.push_back(detect_initial_privilege_mode(parts.connection, parts.state.privilegeMode));
+  auto terminal = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
+  if (terminal && terminal->connection() == parts.connection)
+    questions.push_back(find_shell_folder(parts.connection, parts.folder));
+  co_await all_of(std::move(questions));
+  parts.state.sessionId = place.id();
+  parts.state.hostname = host->host;
+  parts.state.port = host->port;
+  auto session = std::make_shared<FileSession>(std::move(parts));
+  if (auto opened = place.open(session); !opened) {
+    log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
+    co_await session->disconnect();
+    co_return invalid_input(std::move(opened.error().text));
+  }
+  auto& id = session->state().sessionId;
+  places_.emplace(id, std::move(place));
+  log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
+  co_return session->state();
+}
+
+SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& id) const {
+  if (auto session = sessions_.find<FileSession>(id)) return session;
+  return not_found("SFTP session " + id);
+}
+
+Task<SftpResult<void>> FileSessions::end(std::string id) {
+  log.info("[SFTP] close_session: Closing SFTP session {}", id);
+  auto session = find(id);
+  if (!session) {
+    log.warn("[SFTP] close_session: Session {} not found", id);
+    co_return std::unexpected(std::move(session.error()));
+  }
+  // Commands don't find it any more, but its transfers still clear away what they have begun.
+  (*session)->Session::close();
+  auto place = places_.extract(id);
+  co_await transfers_.end_session(id);
+  co_await (*session)->disconnect();
+  log.info("[SFTP] close_session: Session {} closed (remaining: {})", id, count());
+  co_return SftpResult<void>();
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,90 @@
+#pragma once
+
+#include "connect/connections.h"
+#include "sessions/files/page_path.h"
+#include "sessions/files/remote_files.h"
+#include "sessions/files/transfer_queue.h"
+#include "sessions/session.h"
+
+namespace vostel::sessions {
+
+enum class PrivilegeMode { standard, elevated };
+BOOST_DESCRIBE_ENUM(PrivilegeMode, standard, elevated)
+
+/// What a page needs to know of a file session.
+struct SftpSessionState {
+  std::string sessionId;
+  PagePath remoteHome;
+  std::string hostname, username;
+  uint16_t port;
+  PrivilegeMode privilegeMode;  ///< elevated for a root login
+  std::optional<std::string> elevatedVia;
+};
+BOOST_DESCRIBE_STRUCT(SftpSessionState, (),
+                      (sessionId, remoteHome, hostname, username, port, privilegeMode, elevatedVia))
+
+/// A host's files, as a page works with them.
+class FileSession final : public Session {
+ public:
+  struct Parts {
+    std::shared_ptr<connect::Connection> connection;
+    std::shared_ptr<wire::sftp::Client> client;
+    SftpSessionState state;
+    std::string folder;  ///< where the page begins
+  };
+  explicit FileSession(Parts parts);
+
+  const SftpSessionState& state() const { return parts_.state; }
+  const std::shared_ptr<Files>& files() const { return files_; }
+  /// Null once it has ended.
+  const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
+
+  /// Where its page stands. Only the page goes by it.
+  std::string& current_directory() { return parts_.folder; }
+
+  void close() override;
+  /// Closes it, and takes leave of the host unless somebody else uses the connection too.
+  Task<> disconnect();
+
+ private:
+  Parts parts_;
+  std::shared_ptr<Files> files_;
+};
+
+/// What the transfer queue needs of the other states.
+TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
+                                             const Sessions& sessions);
+
+/// Opens the file sessions of an account and ends them. A session uses the connection of a terminal on the
+/// same host where it may: then nobody signs in again.
+class FileSessions {
+ public:
+  FileSessions(Sessions& sessions, connect::Connections& connections, TransferQueue& transfers)
+      : sessions_(sessions), connections_(connections), transfers_(transfers) {}
+
+  struct Wish : connect::ConnectInput {
+    std::optional<std::string> terminalSessionId;  ///< the terminal in whose folder to begin
+  };
+  Task<SftpResult<SftpSessionState>> open(Place place, connect::Asker& asker, vault::SharedHost host,
+                                          Wish wish);
+
+  SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
+  size_t count() const { return sessions_.all<FileSession>().size(); }
+
+  /// Ends a session with its transfers.
+  Task<SftpResult<void>> end(std::string id);
+
+  void close() { places_.clear(); }
+
+ private:
+  std::shared_ptr<connect::Connection> shared_connection(const Wish& wish) const;
+  Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const Wish& wish);
+
+  Sessions& sessions_;
+  connect::Connections& connections_;
+  TransferQueue& transfers_;
+  std::map<std::string, Place> places_;
+};
+BOOST_DESCRIBE_STRUCT(FileSessions::Wish, (connect::ConnectInput), (terminalSessionId))
+
+}  // namespace vostel::sessions

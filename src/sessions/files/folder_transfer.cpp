@@ -1,0 +1,265 @@
+#include "sessions/files/folder_transfer.h"
+
+#include "base/clock.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "base/random.h"
+#include "sessions/files/listing.h"
+#include "sessions/files/names.h"
+#include "sessions/files/side_by_side.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+constexpr size_t most_entries = 200'000;
+constexpr size_t most_levels = 64;
+constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
+constexpr size_t most_requests_at_once = 64;
+
+/// Something in a folder tree.
+struct Found {
+  std::string path;  ///< below the root, without a "/" in front
+  Attributes attributes;
+};
+struct Tree {
+  std::vector<Found> folders, files;  ///< without the root; a folder stands before what is in it
+
+  void sort() {
+    auto path = [](const Found& found) -> std::string_view { return found.path; };
+    sort_by_name(std::span(folders), path);
+    sort_by_name(std::span(files), path);
+  }
+};
+
+TransferBatch describe(const Tree& tree, TransferDirection direction, std::string session_id,
+                       const std::string& local_root, const std::string& remote_root) {
+  std::string_view source = direction == TransferDirection::upload ? local_root : remote_root;
+  auto name = name_of(without_slashes(source));
+  uint64_t bytes = 0;
+  for (auto& file : tree.files) bytes += file.attributes.size.value_or(0);
+  return {.batchId = new_id(),
+          .sessionId = std::move(session_id),
+          .direction = direction,
+          .displayName = {std::string(name.empty() ? source : name)},
+          .localRootPath = {local_root},
+          .remoteRootPath = {remote_root},
+          .totalFiles = tree.files.size(),
+          .totalDirectories = tree.folders.size() + 1,
+          .totalBytes = bytes,
+          .createdAt = now_ms()};
+}
+
+/// The folder that something of a tree is in; "" is the root.
+std::string folder_of(const std::string& path) {
+  size_t name = name_begins(path);
+  return path.substr(0, name > 0 ? name - 1 : 0);
+}
+
+/// The files as jobs. `new_folders` are those that were just made, by their paths below the root; "" is the
+/// root itself.
+std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& new_folders,
+                                 const std::string& local_root, const std::string& remote_root,
+                                 const std::shared_ptr<Files>& local) {
+  std::vector<QueuedFile> files;
+  files.reserve(tree.files.size());
+  for (auto& [path, attributes] : tree.files) {
+    QueuedFile& file = files.emplace_back(child_path(local_root, path), child_path(remote_root, path));
+    file.target_is_new = new_folders.contains(folder_of(path));
+    file.source = attributes;
+    file.local = local;
+    if (attributes.permissions && !attributes.is_regular()) file.unsuitable = not_a_file;
+  }
+  return files;
+}
+
+// Upload
+
+SftpResult<void> refuse_link(const std::string& path, const Attributes& attributes) {
+  if (!attributes.is_symlink()) return {};
+  return invalid_input("Folder upload does not support symbolic links: " + path);
+}
+
+Task<SftpResult<Tree>> walk_local(Files& local, std::string root) {
+  auto found = co_await local.lstat(root);
+  if (!found) co_return io_error(fmt::format("Failed to inspect '{}': {}", root, found.error().reason));
+  CO_TRY(refuse_link(root, *found));
+  if (!found->is_directory()) co_return invalid_input("Folder upload requires a directory: " + root);
+
+  Tree tree;
+  std::vector<std::string> unread{""};
+  while (!unread.empty()) {
+    std::string folder = std::move(unread.back());
+    unread.pop_back();
+    std::string path = folder.empty() ? root : child_path(root, folder);
+    auto entries = co_await local.list(path);
+    if (!entries) co_return io_error(fmt::format("Failed to read '{}': {}", path, entries.error().reason));
+    for (auto& entry : *entries) {
+      CO_TRY(refuse_link(child_path(path, entry.name), entry.attributes));
+      Found item{folder.empty() ? entry.name : child_path(folder, entry.name), entry.attributes};
+      if (item.attributes.is_directory()) unread.push_back(item.path);
+      (item.attributes.is_directory() ? tree.folders : tree.files).push_back(std::move(item));
+    }
+  }
+  tree.sort();
+  co_return tree;
+}
+
+/// Makes sure that there is a folder, and tells whether it is new.
+Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path) {
+  auto is_folder = [&](const Attributes& found) -> SftpResult<bool> {
+    if (found.is_directory()) return false;
+    return invalid_input(
+        fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path));
+  };
+  if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
+  if (co_await remote.make_folder(path)) co_return true;
+  auto found = co_await remote.stat(path);  // somebody else may have made it
+  if (found) co_return is_folder(*found);
+  log.error("[SFTP] enqueue_directory_upload: Failed to create remote directory: {}", found.error().reason);
+  co_return io_error("Failed to create remote directory: " + found.error().reason);
+}
+
+/// Makes the folders of a tree, level by level, and gives those that weren't there.
+Task<SftpResult<std::set<std::string>>> create_upload_dirs(Files& remote, std::string root,
+                                                           const Tree& tree) {
+  std::set<std::string> created;
+  if (CO_TRY(co_await create_upload_dir(remote, root))) created.insert("");
+  std::map<size_t, std::vector<std::string>> levels;
+  for (auto& folder : tree.folders)
+    levels[size_t(std::ranges::count(folder.path, '/'))].push_back(folder.path);
+  for (auto& [depth, folders] : levels) {
+    auto create = [&](const std::string& path) -> Task<SftpResult<void>> {
+      if (CO_TRY(co_await create_upload_dir(remote, child_path(root, path)))) created.insert(path);
+      co_return SftpResult<void>();
+    };
+    CO_TRY(co_await side_by_side(folders, most_requests_at_once, create));
+  }
+  co_return created;
+}
+
+// Download
+
+Task<SftpResult<Attributes>> check_download_root(Files& remote, std::string root) {
+  auto found = co_await remote.stat(root);
+  if (!found) {
+    log.error("[SFTP] collect_remote_tree: Failed to inspect remote directory: {}", found.error().reason);
+    co_return io_error("Failed to inspect remote directory: " + found.error().reason);
+  }
+  if (!found->is_directory()) co_return invalid_input("Folder download requires a directory: " + root);
+  co_return *found;
+}
+
+/// A server may name its files as it likes, but not lead us out of the folder.
+SftpResult<void> check_name(const std::string& path, const std::string& name) {
+  if (!name.empty() && name.find_first_of(std::string_view("/\0", 2)) == name.npos) return {};
+  return invalid_input("Rejected unsafe remote path segment outside download directory: " + path);
+}
+
+Task<SftpResult<Tree>> walk_remote(Files& remote, std::string root) {
+  Tree tree;
+  std::vector<std::string> level{""};
+  auto read_folder = [&](const std::string& folder) -> Task<SftpResult<void>> {
+    std::string full_path = folder.empty() ? root : child_path(root, folder);
+    auto entries = CO_TRY(co_await list_dir_guarded(remote, full_path, "collect_remote_tree"));
+    std::vector<Found> links;
+    for (auto& [name, attributes, owner] : entries) {
+      if (tree.folders.size() + tree.files.size() + 1 >= most_entries)
+        co_return invalid_input(
+            fmt::format("Folder download stopped: more than {} entries in {}", most_entries, root));
+      Found found{folder.empty() ? name : child_path(folder, name), attributes};
+      CO_TRY(check_name(found.path, name));
+      if (attributes.is_symlink())
+        links.push_back(std::move(found));
+      else
+        (attributes.is_directory() ? tree.folders : tree.files).push_back(std::move(found));
+    }
+    co_return co_await side_by_side(links, most_requests_at_once, [&](Found& link) -> Task<SftpResult<void>> {
+      auto target = co_await remote.stat(child_path(root, link.path));
+      if (target && target->is_regular()) tree.files.push_back({link.path, *target});
+      co_return SftpResult<void>();
+    });
+  };
+  for (size_t depth = 0; !level.empty(); ++depth) {
+    if (depth > most_levels)
+      co_return invalid_input(
+          fmt::format("Folder download stopped: deeper than {} levels in {}", most_levels, root));
+    size_t known = tree.folders.size();
+    CO_TRY(co_await side_by_side(level, most_listings_at_once, read_folder));
+    level.clear();
+    for (auto& folder : std::span(tree.folders).subspan(known)) level.push_back(folder.path);
+  }
+  tree.sort();
+  co_return tree;
+}
+
+SftpError refuse_download_link(const std::string& path) {
+  return {SftpError::Kind::invalid_input, "Refusing to download through a symbolic link: " + path};
+}
+
+/// Makes sure that there is a folder and no link, and tells whether it is new.
+Task<SftpResult<bool>> create_download_dir(Files& local, std::string path) {
+  auto made = co_await local.make_folder(path);
+  if (made) co_return true;
+  auto found = co_await local.lstat(path);
+  if (found && found->is_symlink()) co_return std::unexpected(refuse_download_link(path));
+  if (found && found->is_directory()) co_return false;
+  co_return io_error(fmt::format("Failed to create local directory '{}': {}", path, made.error().reason));
+}
+
+Task<SftpResult<std::set<std::string>>> prepare_download_folders(Files& local, std::string root,
+                                                                 const Tree& tree) {
+  std::error_code ignored;  // the next step tells what is wrong
+  fs::create_directories(root.substr(0, name_begins(without_slashes(root))), ignored);
+  std::set<std::string> created;
+  if (CO_TRY(co_await create_download_dir(local, root))) created.insert("");
+  for (auto& folder : tree.folders)
+    if (CO_TRY(co_await create_download_dir(local, child_path(root, folder.path))))
+      created.insert(folder.path);
+  for (auto& file : tree.files) {
+    if (created.contains(folder_of(file.path))) continue;
+    auto path = child_path(root, file.path);
+    auto found = co_await local.lstat(path);
+    if (found && found->is_symlink()) co_return std::unexpected(refuse_download_link(path));
+  }
+  co_return created;
+}
+
+}  // namespace
+
+Task<SftpResult<FolderTransfer>> prepare_folder_upload(std::shared_ptr<Files> remote, std::string session_id,
+                                                       std::string local_root, std::string remote_root) {
+  auto local = std::make_shared<LocalFiles>();
+  auto tree = CO_TRY(co_await walk_local(*local, local_root));
+  auto created = CO_TRY(co_await create_upload_dirs(*remote, remote_root, tree));
+  co_return FolderTransfer{
+      describe(tree, TransferDirection::upload, std::move(session_id), local_root, remote_root),
+      to_queue(tree, created, local_root, remote_root, local)};
+}
+
+Task<SftpResult<FolderTransfer>> prepare_folder_download(std::shared_ptr<Files> remote,
+                                                         std::string session_id, std::string remote_root,
+                                                         std::string local_root) {
+  CO_TRY(reject_parent_traversal(local_root));
+  CO_TRY(co_await check_download_root(*remote, remote_root));
+  auto tree = CO_TRY(co_await walk_remote(*remote, remote_root));
+  auto local = std::make_shared<LocalFiles>(local_root);
+  auto created = CO_TRY(co_await prepare_download_folders(*local, local_root, tree));
+  co_return FolderTransfer{
+      describe(tree, TransferDirection::download, std::move(session_id), local_root, remote_root),
+      to_queue(tree, created, local_root, remote_root, local)};
+}
+
+SftpResult<void> reject_parent_traversal(const std::string& destination) {
+  for (std::string_view rest = destination; !rest.empty();) {
+    auto segment = rest.substr(0, rest.find('/'));
+    if (segment == "..")
+      return invalid_input("Rejected download destination containing parent-directory traversal: " +
+                           destination);
+    rest.remove_prefix(std::min(segment.size() + 1, rest.size()));
+  }
+  return {};
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+
+#include "base/file.h"
+#include "rt/task.h"
+
+namespace vostel::sessions {
+
+/// Watches what is written in a folder of this computer, or moved into it.
+class FolderWatch {
+ public:
+  static Result<FolderWatch> begin(const rt::Executor& executor, const fs::path& folder);
+
+  /// Waits for the next change since the last call. True, so that it can be raced.
+  Task<bool> changed();
+
+ private:
+  explicit FolderWatch(rt::asio::posix::stream_descriptor events) : events_(std::move(events)) {}
+  rt::asio::posix::stream_descriptor events_;
+};
+
+}  // namespace vostel::sessions

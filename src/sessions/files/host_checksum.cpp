@@ -1,0 +1,105 @@
+#include "sessions/files/host_checksum.h"
+
+#include "base/encoding.h"
+#include "base/random.h"
+#include "rt/race.h"
+#include "sessions/files/remote_script.h"
+
+namespace vostel::sessions {
+namespace {
+
+using namespace std::chrono_literals;
+namespace ssh = wire::ssh;
+
+constexpr uint64_t worth_telling = 16 * 1024 * 1024;
+constexpr auto start_limit = 5s;
+constexpr auto longest_silence = 5min;  // it may have a lot to read yet
+constexpr size_t most_output = 64 * 1024;
+
+// For each line that comes in, what the file has grown by goes to the program; the rest at the end.
+constexpr std::string_view script =
+    "exec 3<\"$0\" || exit 1; "
+    "for sum in \"openssl dgst -sha256\" sha256sum \"shasum -a 256\" sha256; do "
+    "command -v ${{sum%% *}} >/dev/null 2>&1 && break; done; "
+    "{{ while read -r grown; do cat <&3; done; cat <&3; }} | {{ printf %s {}; $sum; }}";
+
+/// The first 64 hexadecimal digits in a row: each tool writes something else around them.
+std::optional<crypto::Digest> find_digest(std::string_view output) {
+  constexpr size_t digits = 2 * sizeof(crypto::Digest);
+  size_t run = 0;
+  for (size_t at = 0; at < output.size(); ++at) {
+    run = std::isxdigit(uint8_t(output[at])) ? run + 1 : 0;
+    if (run < digits) continue;
+    auto bytes = from_hex(output.substr(at + 1 - digits, digits));
+    crypto::Digest digest;
+    std::ranges::copy(*bytes, digest.begin());
+    return digest;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+struct HostChecksum::Program {
+  explicit Program(const rt::Executor& strand) : changed(strand) {}
+  std::string marker = random_marker("SUM");
+  std::unique_ptr<ssh::Channel> channel;  ///< null until it has started, or if it never will
+  bool settled = false;                   ///< whether it could be started is known
+  bool abandoned = false;
+  rt::Signal changed;
+};
+
+HostChecksum::HostChecksum(const rt::Executor& strand, std::shared_ptr<ssh::Connection> host,
+                           const std::string& path)
+    : program_(std::make_shared<Program>(strand)) {
+  auto quoted_path = posix_quote(path);
+  auto quoted_script = posix_quote(fmt::format(script, program_->marker));
+  program_->settled = !quoted_path;
+  if (!program_->settled)
+    rt::spawn(strand, start(std::move(host), "sh -c " + *quoted_script + " " + *quoted_path, program_));
+}
+
+HostChecksum::~HostChecksum() {
+  program_->abandoned = true;
+  program_->channel.reset();
+}
+
+Task<> HostChecksum::start(std::shared_ptr<ssh::Connection> host, std::string command,
+                           std::shared_ptr<Program> program) {
+  auto channel = co_await host->open_session();
+  if (channel && co_await (*channel)->request_exec(std::move(command)) && co_await (*channel)->answered() &&
+      !program->abandoned)
+    program->channel = std::move(*channel);
+  program->settled = true;
+  program->changed.notify_all();
+}
+
+Task<> HostChecksum::grown(uint64_t size) {
+  if (!program_->channel || size - told_ < worth_telling) co_return;
+  told_ = size;
+  co_await program_->channel->write(as_bytes("\n"));
+}
+
+Task<std::optional<crypto::Digest>> HostChecksum::finish() {
+  auto settled = [](std::shared_ptr<Program> program) -> Task<bool> {
+    while (!program->settled) co_await program->changed.wait();
+    co_return true;
+  };
+  co_await rt::within(start_limit, settled(program_));
+  if (!program_->channel) co_return std::nullopt;
+
+  auto& channel = *program_->channel;
+  co_await channel.finish_writing();
+  std::string output;
+  while (output.size() < most_output) {
+    auto event = co_await rt::within(longest_silence, channel.next());
+    if (!event || !*event || std::holds_alternative<ssh::ChannelClosed>(**event)) break;
+    if (auto* more = std::get_if<ssh::Output>(&**event); more && more->source == ssh::Output::standard)
+      output += as_text(more->bytes);
+  }
+  size_t marked = output.find(program_->marker);
+  if (marked == output.npos) co_return std::nullopt;
+  co_return find_digest(std::string_view(output).substr(marked + program_->marker.size()));
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "crypto/hash.h"
+#include "rt/signal.h"
+#include "wire/ssh/connection.h"
+
+namespace vostel::sessions {
+
+/// The checksum of a file that a host computes itself while the file grows there: the check of a large upload
+/// costs no second way through the line. Used on one strand; dropping it ends the program on the host.
+class HostChecksum {
+ public:
+  /// The file exists already.
+  HostChecksum(const rt::Executor& strand, std::shared_ptr<wire::ssh::Connection> host,
+               const std::string& path);
+  ~HostChecksum();
+
+  /// Says how many bytes of it have been sent.
+  Task<> grown(uint64_t size);
+
+  /// The checksum of what is there, once all has been written; nothing when the host can't tell.
+  Task<std::optional<crypto::Digest>> finish();
+
+ private:
+  struct Program;
+  static Task<> start(std::shared_ptr<wire::ssh::Connection> host, std::string command,
+                      std::shared_ptr<Program> program);
+
+  std::shared_ptr<Program> program_;
+  uint64_t told_ = 0;
+};
+
+}  // namespace vostel::sessions

@@ -1,0 +1,52 @@
+#include "sessions/files/job_events.h"
+
+#include <unordered_set>
+
+namespace vostel::sessions {
+namespace {
+
+constexpr std::chrono::milliseconds frame{16};
+
+struct StatusChange {
+  JobStatus status;
+  std::optional<std::string> errorMessage;
+};
+BOOST_DESCRIBE_STRUCT(StatusChange, (), (status, errorMessage))
+
+struct ProgressChange {
+  uint64_t transferredBytes;
+  std::optional<uint64_t> totalBytes;
+};
+BOOST_DESCRIBE_STRUCT(ProgressChange, (), (transferredBytes, totalBytes))
+
+}  // namespace
+
+void JobEvents::status(const std::shared_ptr<const TransferJob>& job) {
+  events_.emit("sftp-job-status-" + job->jobId, StatusChange{job->status, job->errorMessage});
+  changed(job);
+}
+
+void JobEvents::progress(const std::shared_ptr<const TransferJob>& job) {
+  events_.emit("sftp-job-progress-" + job->jobId, ProgressChange{job->transferredBytes, job->totalBytes});
+  changed(job);
+}
+
+void JobEvents::conflict(const TransferConflict& conflict) {
+  events_.emit("sftp-job-conflict-" + conflict.jobId, conflict);
+}
+
+void JobEvents::changed(const std::shared_ptr<const TransferJob>& job) {
+  if (changed_->empty()) rt::spawn(back_end_, tell(events_, changed_));
+  changed_->push_back(job);
+}
+
+Task<> JobEvents::tell(const desk::Events& events, std::shared_ptr<Changed> changed) {
+  co_await rt::sleep_for(frame);
+  std::vector<TransferJob> jobs;
+  std::unordered_set<const TransferJob*> told;
+  for (auto& job : std::exchange(*changed, {}))
+    if (told.insert(job.get()).second) jobs.push_back(*job);
+  events.emit("sftp-jobs-changed", jobs);
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,86 @@
+#include "sessions/files/listing.h"
+
+#include "base/log.h"
+#include "rt/race.h"
+#include "sessions/files/names.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+constexpr std::chrono::seconds longest_listing{300};
+
+std::string permission_text(uint32_t mode) {
+  std::string text = "rwxrwxrwx";
+  for (size_t i = 0; i < text.size(); ++i)
+    if (!(mode & (0400u >> i))) text[i] = '-';
+  return text;
+}
+
+}  // namespace
+
+Task<SftpResult<std::vector<Entry>>> list_dir_guarded(Files& files, std::string path,
+                                                      std::string_view operation) {
+  auto entries = co_await rt::within(longest_listing, files.list(path));
+  if (!entries) {
+    log.warn("[SFTP] {}: directory listing timed out", operation);
+    co_return io_error(
+        fmt::format("Listing the folder {} took longer than {} seconds.", path, longest_listing.count()));
+  }
+  bool too_large = *entries ? (*entries)->size() > most_listed_entries
+                            : entries->error().kind == FileFailure::Kind::too_large;
+  if (too_large) {
+    log.warn("[SFTP] {}: directory listing too large, stopped", operation);
+    co_return invalid_input(
+        fmt::format("The folder {} is too large to list: more than {} entries.", path, most_listed_entries));
+  }
+  if (!*entries) {
+    log.error("[SFTP] {}: Failed to read directory: {}", operation, entries->error().reason);
+    co_return io_error("Failed to read directory: " + entries->error().reason);
+  }
+  co_return std::move(**entries);
+}
+
+RemoteEntry describe_entry(std::string path, std::string name, const Attributes& attributes) {
+  RemoteEntry entry{.name = {std::move(name)}, .path = {std::move(path)}};
+  entry.isDir = attributes.is_directory();
+  entry.isHidden = entry.name.bytes.starts_with('.');
+  if (!entry.isDir) entry.size = attributes.size.value_or(0);
+  if (attributes.times) entry.modified = attributes.times->modified;
+  if (attributes.permissions) entry.permissions = permission_text(*attributes.permissions);
+  if (attributes.owner) entry.uid = attributes.owner->uid;
+  return entry;
+}
+
+Task<SftpResult<RemoteListing>> list_folder(std::shared_ptr<Files> files, std::string path) {
+  if (auto real = co_await files->real_path(path)) path = std::move(*real);
+  auto found = CO_TRY(co_await list_dir_guarded(*files, path, "list_dir"));
+  auto others = std::ranges::partition(found, [](auto& entry) { return entry.attributes.is_directory(); });
+  for (auto group : {std::span(found.begin(), others.begin()), std::span(others.begin(), others.end())})
+    sort_by_name(group, [](auto& entry) -> std::string_view { return entry.name; });
+
+  RemoteListing listing{{path}, {}};
+  listing.entries.reserve(found.size());
+  for (auto& entry : found) {
+    auto entry_path = child_path(path, entry.name);
+    auto& line = listing.entries.emplace_back(
+        describe_entry(std::move(entry_path), std::move(entry.name), entry.attributes));
+    line.owner = std::move(entry.owner);
+  }
+  co_return listing;
+}
+
+Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Files> files, std::string path) {
+  using Kind = FileFailure::Kind;
+  auto attributes = co_await files->stat(path);
+  if (attributes) {
+    std::string name(name_of(path));
+    co_return describe_entry(std::move(path), std::move(name), *attributes);
+  }
+  auto kind = attributes.error().kind;
+  if (kind == Kind::absent || kind == Kind::refused) co_return record::Nullable<RemoteEntry>();
+  co_return std::unexpected(SftpError(attributes.error()));
+}
+
+}  // namespace vostel::sessions

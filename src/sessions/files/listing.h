@@ -1,0 +1,43 @@
+#pragma once
+
+#include "record/record.h"
+#include "sessions/files/page_path.h"
+#include "sessions/files/sftp_error.h"
+
+namespace vostel::sessions {
+
+/// A folder with more entries is refused: nobody could find anything in it.
+inline constexpr size_t most_listed_entries = 100'000;
+
+/// The entries of a folder, in no order, or an error in words for the user. `operation` is for the log.
+Task<SftpResult<std::vector<Entry>>> list_dir_guarded(Files& files, std::string path,
+                                                      std::string_view operation);
+
+/// One line in a list of files.
+struct RemoteEntry {
+  PagePath name, path;
+  bool isDir;  ///< false for a link, whatever it leads to
+  std::optional<uint64_t> size;
+  std::optional<int64_t> modified;         ///< seconds since 1970
+  std::optional<std::string> permissions;  ///< as "rwxr-xr-x"
+  bool isHidden;
+  std::optional<uint32_t> uid;
+  std::optional<std::string> owner;
+};
+BOOST_DESCRIBE_STRUCT(RemoteEntry, (), (name, path, isDir, size, modified, permissions, isHidden, uid, owner))
+
+RemoteEntry describe_entry(std::string path, std::string name, const Attributes& attributes);
+
+struct RemoteListing {
+  PagePath path;
+  std::vector<RemoteEntry> entries;
+};
+BOOST_DESCRIBE_STRUCT(RemoteListing, (), (path, entries))
+
+/// What is in a folder: folders first, each group by name.
+Task<SftpResult<RemoteListing>> list_folder(std::shared_ptr<Files> files, std::string path);
+
+/// What is at a path, links followed; null when there is nothing that the user may see.
+Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Files> files, std::string path);
+
+}  // namespace vostel::sessions

@@ -1,0 +1,273 @@
+#include "sessions/files/local_files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/stat.h>
+
+#include <boost/asio/strand.hpp>
+#include <cstring>
+#include <unordered_map>
+
+#include "rt/threads.h"
+
+namespace vostel::sessions {
+namespace {
+
+std::unexpected<FileFailure> failed(int error = errno) {
+  using Kind = FileFailure::Kind;
+  static constexpr std::pair<int, Kind> kinds[] = {
+      {ENOENT, Kind::absent},
+      {EACCES, Kind::refused},
+      {EPERM, Kind::refused},
+      {EBUSY, Kind::refused},  // a file that something is mounted on can be written, not replaced
+  };
+  auto known = std::ranges::find(kinds, error, &std::pair<int, Kind>::first);
+  return std::unexpected(
+      FileFailure{known == std::end(kinds) ? Kind::other : known->second, std::strerror(error)});
+}
+
+FileResult<void> done(int result) {
+  if (result != 0) return failed();
+  return {};
+}
+
+uint32_t seconds(const timespec& time) { return uint32_t(std::clamp<int64_t>(time.tv_sec, 0, UINT32_MAX)); }
+
+Attributes attributes_of(const struct stat& status) {
+  return {.size = uint64_t(status.st_size),
+          .owner = Attributes::Owner{status.st_uid, status.st_gid},
+          .permissions = status.st_mode,
+          .times = Attributes::Times{seconds(status.st_atim), seconds(status.st_mtim)}};
+}
+
+/// Accounts by their number; each is looked up once.
+class Accounts {
+ public:
+  std::optional<std::string> name(uid_t uid) {
+    auto [place, is_new] = names_.try_emplace(uid);
+    if (is_new) place->second = look_up(uid);
+    return place->second;
+  }
+
+ private:
+  static std::optional<std::string> look_up(uid_t uid) {
+    passwd account, *found = nullptr;
+    std::array<char, 16 * 1024> buffer;
+    if (getpwuid_r(uid, &account, buffer.data(), buffer.size(), &found) != 0 || !found) return std::nullopt;
+    return found->pw_name;
+  }
+  std::unordered_map<uid_t, std::optional<std::string>> names_;
+};
+
+class LocalSource final : public Source {
+ public:
+  explicit LocalSource(Descriptor file) : file_(std::move(file)) {}
+
+  Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+    ssize_t count;
+    do count = ::read(file_, into.data(), into.size());
+    while (count < 0 && errno == EINTR);
+    if (count < 0) co_return failed();
+    co_return size_t(count);
+  }
+
+ private:
+  Descriptor file_;
+};
+
+class LocalSink final : public Sink {
+ public:
+  explicit LocalSink(Descriptor file) : file_(std::move(file)) {}
+
+  Task<FileResult<void>> write(ByteView bytes) override {
+    while (!bytes.empty()) {
+      ssize_t written = ::write(file_, bytes.data(), bytes.size());
+      if (written < 0 && errno == EINTR) continue;
+      if (written < 0) co_return failed();
+      bytes = bytes.subspan(size_t(written));
+    }
+    co_return FileResult<void>();
+  }
+
+  Task<FileResult<void>> set_attributes(Attributes changes) override {
+    if (changes.owner) {
+      auto given = done(::fchown(file_, changes.owner->uid, changes.owner->gid));
+      if (!given) co_return given;
+    }
+    if (changes.permissions) co_return done(::fchmod(file_, *changes.permissions & 07777));
+    co_return FileResult<void>();
+  }
+
+  Task<FileResult<void>> flush() override { co_return done(::fdatasync(file_)); }
+
+  /// The system has taken every byte, or said so.
+  Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { co_return true; }
+
+  Task<FileResult<void>> close() override { co_return done(file_.close()); }
+
+ private:
+  Descriptor file_;
+};
+
+/// Like renameat(), but never over something. Not every file system can tell that in one step.
+int rename_to_free_name(int from_folder, const char* from, int to_folder, const char* to) {
+  if (::renameat2(from_folder, from, to_folder, to, RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL && errno != ENOSYS) return -1;
+  if (::linkat(from_folder, from, to_folder, to, 0) == 0) return ::unlinkat(from_folder, from, 0);
+  if (errno == EEXIST) return -1;
+  struct stat taken;
+  if (::fstatat(to_folder, to, &taken, AT_SYMLINK_NOFOLLOW) == 0) {
+    errno = EEXIST;
+    return -1;
+  }
+  return ::renameat(from_folder, from, to_folder, to);
+}
+
+}  // namespace
+
+rt::Executor file_strand() { return rt::asio::make_strand(rt::blocking_pool()); }
+
+LocalFiles::LocalFiles(std::string root) : root_(std::move(root)) {
+  while (root_.ends_with('/')) root_.pop_back();
+}
+
+int LocalFiles::Place::folder() const { return opened < 0 ? AT_FDCWD : int(opened); }
+
+FileResult<LocalFiles::Place> LocalFiles::place(const std::string& path) const {
+  bool is_below = !root_.empty() && path.starts_with(root_) && path.substr(root_.size()).starts_with('/');
+  if (!is_below) return Place{Descriptor(-1), path};
+
+  std::string_view rest = std::string_view(path).substr(root_.size() + 1);
+  std::string walked = root_;
+  Descriptor folder(::open(root_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  while (folder >= 0) {
+    std::string name(rest.substr(0, rest.find('/')));
+    if (name.size() == rest.size()) return Place{std::move(folder), std::move(name)};
+    rest.remove_prefix(name.size() + 1);
+    if (name.empty()) continue;
+    walked += "/" + name;
+    folder = Descriptor(::openat(folder, name.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  }
+  int error = errno;
+  struct stat status;
+  if (::lstat(walked.c_str(), &status) == 0 && S_ISLNK(status.st_mode))
+    return std::unexpected(
+        FileFailure{FileFailure::Kind::other, "Refusing to download through a symbolic link: " + walked});
+  return failed(error);
+}
+
+FileResult<Attributes> LocalFiles::look(const std::string& path, int flags) const {
+  auto entry = TRY(place(path));
+  struct stat status;
+  if (::fstatat(entry.folder(), entry.name.c_str(), &status, flags) != 0) return failed();
+  return attributes_of(status);
+}
+
+Task<FileResult<Attributes>> LocalFiles::stat(std::string path) { co_return look(path, 0); }
+
+Task<FileResult<Attributes>> LocalFiles::lstat(std::string path) {
+  co_return look(path, AT_SYMLINK_NOFOLLOW);
+}
+
+Task<FileResult<void>> LocalFiles::set_attributes(std::string path, Attributes changes) {
+  auto entry = CO_TRY(place(path));
+  if (changes.permissions)
+    co_return done(::fchmodat(entry.folder(), entry.name.c_str(), *changes.permissions & 07777, 0));
+  co_return FileResult<void>();
+}
+
+Task<FileResult<std::string>> LocalFiles::real_path(std::string path) {
+  std::unique_ptr<char, decltype(&free)> real(::realpath(path.c_str(), nullptr), free);
+  if (!real) co_return failed();
+  co_return std::string(real.get());
+}
+
+Task<FileResult<std::vector<Entry>>> LocalFiles::list(std::string folder) {
+  auto place = CO_TRY(this->place(folder));
+  int follow = !root_.empty() && folder.starts_with(root_) ? O_NOFOLLOW : 0;
+  int file = ::openat(place.folder(), place.name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | follow);
+  if (file < 0) co_return failed();
+  std::unique_ptr<DIR, decltype(&closedir)> opened(::fdopendir(file), closedir);
+  std::vector<Entry> entries;
+  Accounts accounts;
+  while (true) {
+    errno = 0;
+    dirent* next = ::readdir(opened.get());
+    if (!next && errno != 0) co_return failed();
+    if (!next) break;
+    std::string_view name = next->d_name;
+    if (name == "." || name == "..") continue;
+    struct stat status;
+    Entry entry{std::string(name), {}};
+    if (::fstatat(::dirfd(opened.get()), next->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0) {
+      entry.attributes = attributes_of(status);
+      entry.owner = accounts.name(status.st_uid);
+    } else if (errno == ENOENT) {
+      continue;  // gone meanwhile
+    }
+    entries.push_back(std::move(entry));
+  }
+  co_return entries;
+}
+
+Task<FileResult<void>> LocalFiles::make_folder(std::string path) {
+  auto entry = CO_TRY(place(path));
+  co_return done(::mkdirat(entry.folder(), entry.name.c_str(), 0777));
+}
+
+Task<FileResult<void>> LocalFiles::remove_folder(std::string path) {
+  auto entry = CO_TRY(place(path));
+  co_return done(::unlinkat(entry.folder(), entry.name.c_str(), AT_REMOVEDIR));
+}
+
+Task<FileResult<void>> LocalFiles::remove(std::string path) {
+  auto entry = CO_TRY(place(path));
+  co_return done(::unlinkat(entry.folder(), entry.name.c_str(), 0));
+}
+
+void LocalFiles::discard(const std::string& path) {
+  if (auto entry = place(path)) ::unlinkat(entry->folder(), entry->name.c_str(), 0);
+}
+
+Task<FileResult<void>> LocalFiles::rename(std::string from, std::string to) {
+  auto old_entry = CO_TRY(place(from)), new_entry = CO_TRY(place(to));
+  co_return done(rename_to_free_name(old_entry.folder(), old_entry.name.c_str(), new_entry.folder(),
+                                     new_entry.name.c_str()));
+}
+
+Task<FileResult<void>> LocalFiles::replace(std::string from, std::string to) {
+  auto old_entry = CO_TRY(place(from)), new_entry = CO_TRY(place(to));
+  co_return done(
+      ::renameat(old_entry.folder(), old_entry.name.c_str(), new_entry.folder(), new_entry.name.c_str()));
+}
+
+Task<FileResult<std::unique_ptr<Source>>> LocalFiles::read(std::string path, std::optional<uint64_t>) {
+  auto entry = CO_TRY(place(path));
+  // A pipe that nobody writes to would hold the thread up.
+  Descriptor file(::openat(entry.folder(), entry.name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  struct stat status;
+  if (file < 0 || ::fstat(file, &status) != 0) co_return failed();
+  if (!S_ISREG(status.st_mode))
+    co_return std::unexpected(FileFailure{FileFailure::Kind::other, std::string(not_a_file)});
+  co_return std::make_unique<LocalSource>(std::move(file));
+}
+
+FileResult<std::unique_ptr<Sink>> LocalFiles::open_sink(const std::string& path, int flags, unsigned mode) {
+  auto entry = TRY(place(path));
+  flags |= O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+  Descriptor file(::openat(entry.folder(), entry.name.c_str(), flags, mode));
+  if (file < 0) return failed();
+  return std::make_unique<LocalSink>(std::move(file));
+}
+
+Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::create(std::string path, Attributes attributes,
+                                                           std::optional<uint64_t>) {
+  co_return open_sink(path, O_CREAT | O_EXCL, attributes.permissions.value_or(0666) & 0777);
+}
+
+Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::overwrite(std::string path) {
+  co_return open_sink(path, O_TRUNC, 0);
+}
+
+}  // namespace vostel::sessions

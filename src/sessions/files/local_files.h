@@ -1,0 +1,46 @@
+#pragma once
+
+#include "base/descriptor.h"
+#include "sessions/files/files.h"
+
+namespace vostel::sessions {
+
+/// This computer's files.
+class LocalFiles final : public Files {
+ public:
+  LocalFiles() = default;
+  /// Follows no link below `root`, which is none itself: for files whose names a host has chosen, in a folder
+  /// that others may change meanwhile.
+  explicit LocalFiles(std::string root);
+
+  Task<FileResult<Attributes>> stat(std::string path) override;
+  Task<FileResult<Attributes>> lstat(std::string path) override;
+  Task<FileResult<void>> set_attributes(std::string path, Attributes changes) override;
+  Task<FileResult<std::string>> real_path(std::string path) override;
+  Task<FileResult<std::vector<Entry>>> list(std::string folder) override;
+  Task<FileResult<void>> make_folder(std::string path) override;
+  Task<FileResult<void>> remove_folder(std::string path) override;
+  Task<FileResult<void>> remove(std::string path) override;
+  void discard(const std::string& path) override;
+  Task<FileResult<void>> rename(std::string from, std::string to) override;
+  Task<FileResult<void>> replace(std::string from, std::string to) override;
+  Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override;
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                 std::optional<uint64_t> size) override;
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
+
+ private:
+  /// An entry of an open folder, as the system's calls with "at" take it.
+  struct Place {
+    Descriptor opened;
+    std::string name;
+    int folder() const;
+  };
+  FileResult<Place> place(const std::string& path) const;
+  FileResult<Attributes> look(const std::string& path, int flags) const;
+  FileResult<std::unique_ptr<Sink>> open_sink(const std::string& path, int flags, unsigned mode);
+
+  std::string root_;  ///< empty when links may be followed everywhere
+};
+
+}  // namespace vostel::sessions

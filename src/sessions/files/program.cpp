@@ -1,0 +1,38 @@
+#include "sessions/files/program.h"
+
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <cstring>
+
+#include "base/descriptor.h"
+
+namespace vostel::sessions {
+
+Result<Program> Program::launch_external_program(const std::string& program, const std::string& file) {
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t none;
+  sigemptyset(&none);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSID);
+  char* arguments[] = {const_cast<char*>(program.c_str()), const_cast<char*>(file.c_str()), nullptr};
+  pid_t process = 0;
+  int error = posix_spawnp(&process, program.c_str(), nullptr, &attributes, arguments, environ);
+  posix_spawnattr_destroy(&attributes);
+  if (error != 0) return fail("Failed to launch '" + program + "': " + std::strerror(error));
+  return Program(process);
+}
+
+Task<> Program::ended() const {
+  Descriptor end(int(syscall(SYS_pidfd_open, process_, 0)));
+  if (end >= 0) {
+    rt::asio::posix::stream_descriptor wait(co_await rt::asio::this_coro::executor, end.release());
+    co_await wait.async_wait(wait.wait_read, rt::asio::use_awaitable);
+  }
+  while (::waitpid(process_, nullptr, WNOHANG) == 0) co_await rt::sleep_for(std::chrono::seconds(1));
+}
+
+}  // namespace vostel::sessions

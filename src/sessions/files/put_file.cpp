@@ -1,0 +1,171 @@
+#include "sessions/files/put_file.h"
+
+#include <boost/asio/cancellation_state.hpp>
+#include <boost/asio/post.hpp>
+
+#include "base/log.h"
+#include "base/random.h"
+#include "sessions/files/checksum.h"
+#include "sessions/files/names.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+using Step = PutError::Step;
+using Done = Result<void, PutError>;
+
+constexpr size_t largest_piece = 128 * 1024;
+
+template <class T>
+Result<T, PutError> at(Step step, FileResult<T> result) {
+  if (!result) return std::unexpected(PutError{step, std::move(result.error())});
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*result);
+}
+
+/// A file that goes again unless it is kept.
+class Unfinished {
+ public:
+  Unfinished(Files& files, std::string path) : files_(files), path_(std::move(path)) {}
+  Unfinished(const Unfinished&) = delete;
+  ~Unfinished() {
+    if (!path_.empty()) files_.discard(path_);
+  }
+  void keep() { path_.clear(); }
+
+ private:
+  Files& files_;
+  std::string path_;
+};
+
+/// Others on this strand have their turn, and a cancellation gets through.
+Task<> pause() { co_await rt::asio::post(co_await rt::asio::this_coro::executor, rt::asio::use_awaitable); }
+
+/// Fills the new file and checks it.
+Task<Done> pour(const NewFile& file, Source& from, Sink& to, Progress& progress) {
+  Bytes buffer(std::min<uint64_t>(file.size.value_or(largest_piece), largest_piece - 1) + 1);
+  Checksum checksum;
+  progress.copied = 0;
+  while (size_t count = CO_TRY(at(Step::read, co_await from.read(buffer)))) {
+    ByteView piece = ByteView(buffer).first(count);
+    CO_TRY(at(Step::write, co_await to.write(piece)));
+    checksum.add(piece);
+    progress.copied += count;
+    ++progress.signs_of_life;
+    co_await pause();
+  }
+  if (file.wait_for_disk || file.replaces) {
+    progress.flushing = true;
+    auto flushed = co_await to.flush();
+    progress.flushing = false;
+    CO_TRY(at(Step::flush, std::move(flushed)));
+  }
+  if (!CO_TRY(at(Step::check, co_await to.holds(checksum.finish(), progress))))
+    co_return std::unexpected(
+        PutError{Step::check, {FileFailure::Kind::other, "Hash mismatch after upload"}});
+  co_return Done();
+}
+
+/// The rights that a file may have when its owner and group aren't those of the old one any more: what these
+/// might do with it, others might not.
+uint32_t without_owners(uint32_t permissions) {
+  uint32_t others = permissions & 07;
+  return (permissions & 0700) | (others << 3) | others;
+}
+
+Task<> take_over_rights(Sink& to, const Attributes& old) {
+  std::optional<uint32_t> permissions = old.permissions;
+  if (permissions) *permissions &= 07777;
+  if (old.owner) {
+    auto given = co_await to.set_attributes({.owner = old.owner});
+    if (!given) {
+      log.warn("[SFTP] write_file: could not restore the original owner: {}", given.error().reason);
+      if (permissions) permissions = without_owners(*permissions);
+    }
+  }
+  if (!permissions) co_return;
+  auto given = co_await to.set_attributes({.permissions = permissions});
+  if (!given) log.warn("[SFTP] write_file: could not restore the original mode: {}", given.error().reason);
+}
+
+/// For a side that can't replace a file in one step. What has begun here is brought to its end.
+Task<Done> replace_by_moves(Files& files, std::string sibling, std::string path) {
+  co_await rt::asio::this_coro::reset_cancellation_state(rt::asio::disable_cancellation());
+  std::string aside = sibling_of(path);
+  CO_TRY(at(Step::move_aside, co_await files.rename(path, aside)));
+  auto placed = co_await files.rename(sibling, path);
+  if (!placed) {
+    if (auto back = co_await files.rename(aside, path); !back) {
+      log.error("[SFTP] write_file: could not restore the original file from its backup: {}",
+                back.error().reason);
+      placed.error().reason += ". The previous version is at " + aside;
+    }
+    co_return at(Step::place, std::move(placed));
+  }
+  if (auto removed = co_await files.remove(aside); !removed)
+    log.warn("[SFTP] write_file: could not remove the previous version: {}", removed.error().reason);
+  co_return Done();
+}
+
+Task<Done> place(Files& files, const NewFile& file) {
+  if (!file.replaces) co_return at(Step::place, co_await files.rename(file.sibling, file.path));
+  auto replaced = co_await files.replace(file.sibling, file.path);
+  if (!replaced && replaced.error().kind == FileFailure::Kind::unsupported)
+    co_return co_await replace_by_moves(files, file.sibling, file.path);
+  co_return at(Step::place, std::move(replaced));
+}
+
+Task<Done> put_beside(Files& files, const NewFile& file, Progress& progress) {
+  auto source = CO_TRY(at(Step::open, co_await file.content()));
+  Attributes attributes{.permissions = file.permissions};
+  if (file.replaces && file.replaces->permissions)
+    attributes.permissions = *file.replaces->permissions & 0777;  // nobody may read it who couldn't before
+  Unfinished sibling(files, file.sibling);
+  auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
+  CO_TRY(co_await pour(file, *source, *sink, progress));
+  if (file.replaces) co_await take_over_rights(*sink, *file.replaces);
+  CO_TRY(at(Step::close, co_await sink->close()));
+  CO_TRY(co_await place(files, file));
+  sibling.keep();
+  co_return Done();
+}
+
+Task<Done> write_over(Files& files, const NewFile& file, Progress& progress) {
+  auto source = CO_TRY(at(Step::open, co_await file.content()));
+  auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
+  CO_TRY(co_await pour(file, *source, *sink, progress));
+  co_return at(Step::close, co_await sink->close());
+}
+
+Task<Done> put_directly(Files& files, const NewFile& file, Progress& progress) {
+  auto source = CO_TRY(at(Step::open, co_await file.content()));
+  auto sink = CO_TRY(at(Step::create, co_await files.create(file.path, {}, file.size)));
+  Unfinished unfinished(files, file.path);  // not before: somebody else's file may be there
+  CO_TRY(co_await pour(file, *source, *sink, progress));
+  CO_TRY(at(Step::close, co_await sink->close()));
+  unfinished.keep();
+  co_return Done();
+}
+
+}  // namespace
+
+Task<Done> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Progress> progress) {
+  auto done = co_await put_beside(*to, file, *progress);
+  if (done || !done.error().cause.is_refusal()) co_return done;
+  auto step = done.error().step;
+  if (step != Step::create && step != Step::move_aside && step != Step::place) co_return done;
+  co_await rt::asio::this_coro::reset_cancellation_state();
+  co_return co_await (file.replaces ? write_over : put_directly)(*to, file, *progress);
+}
+
+std::string sibling_of(std::string_view path) {
+  std::string ending = random_hex(".vostel-") + ".tmp";
+  auto name = cut_name(name_of(path), longest_name - 1 - ending.size());
+  return std::string(path.substr(0, name_begins(path))) + "." + std::string(name) + ending;
+}
+
+}  // namespace vostel::sessions

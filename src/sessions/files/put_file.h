@@ -1,0 +1,41 @@
+#pragma once
+
+#include <functional>
+
+#include "sessions/files/files.h"
+
+namespace vostel::sessions {
+
+/// What didn't work while a file was put in its place. Each caller has its own words for it.
+struct PutError {
+  enum class Step { open, read, create, write, flush, check, close, move_aside, place };
+  Step step;
+  FileFailure cause;
+};
+
+/// A file that shall be at `path`.
+struct NewFile {
+  using Open = std::function<Task<FileResult<std::unique_ptr<Source>>>()>;
+
+  Open content;  ///< opens what it shall hold; may be called twice
+  std::optional<uint64_t> size;
+  std::string path;
+  std::string sibling;                       ///< see sibling_of()
+  std::optional<Attributes> replaces = {};   ///< the file there now: the new one gets its owner and rights
+  std::optional<uint32_t> permissions = {};  ///< of one that replaces none, if not as usual
+  bool wait_for_disk = true;                 ///< also when nothing is replaced
+};
+
+/// Puts a whole new file in its place, or leaves what was there as it was. It is written beside, under the
+/// sibling's name, checked, and renamed. Where the folder allows no sibling or the rename is refused, an old
+/// file is written over; then a failure leaves a part of the new one.
+///
+/// A file that turned up at `path` while there was none is never replaced. Cancelling removes the sibling;
+/// only a lost connection leaves it behind.
+Task<Result<void, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
+                                      std::shared_ptr<Progress> progress);
+
+/// A hidden name beside a path that nobody else has.
+std::string sibling_of(std::string_view path);
+
+}  // namespace vostel::sessions

@@ -1,0 +1,158 @@
+#include "sessions/files/remote_files.h"
+
+#include "sessions/files/checksum.h"
+
+namespace vostel::sessions {
+namespace {
+
+using wire::sftp::Failure;
+using wire::sftp::Status;
+
+// Below this, reading a file back is done before a program on the host has started.
+constexpr uint64_t worth_a_program = 2 * 1024 * 1024;
+
+FileFailure::Kind kind_of(const Failure& failure) {
+  using Kind = FileFailure::Kind;
+  if (failure.is(Status::no_such_file)) return Kind::absent;
+  if (failure.is(Status::permission_denied)) return Kind::refused;
+  if (failure.is(Status::unsupported)) return Kind::unsupported;
+  if (failure.kind == Failure::Kind::status && failure.message == wire::sftp::listing_too_large)
+    return Kind::too_large;
+  return Kind::other;
+}
+
+/// What the SFTP client gives, in the words of all files.
+template <class T>
+FileResult<T> told(std::expected<T, Failure> result) {
+  if (!result) return std::unexpected(FileFailure{kind_of(result.error()), result.error().text()});
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*result);
+}
+
+class RemoteSource final : public Source {
+ public:
+  explicit RemoteSource(wire::sftp::FileReader file) : file_(std::move(file)) {}
+  Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+    co_return told(co_await file_.read(into));
+  }
+
+ private:
+  wire::sftp::FileReader file_;
+};
+
+class RemoteSink final : public Sink {
+ public:
+  /// `reopen` gives the file as it is on the host.
+  using Reopen =
+      std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
+
+  RemoteSink(wire::sftp::FileWriter file, Reopen reopen, std::unique_ptr<HostChecksum> checksum)
+      : file_(std::move(file)), reopen_(std::move(reopen)), checksum_(std::move(checksum)) {}
+
+  Task<FileResult<void>> write(ByteView bytes) override {
+    auto written = co_await file_.write(bytes);
+    if (checksum_) co_await checksum_->grown(file_.written());
+    co_return told(std::move(written));
+  }
+  Task<FileResult<void>> set_attributes(Attributes changes) override {
+    co_return told(co_await file_.set_stat(changes));
+  }
+  Task<FileResult<void>> flush() override { co_return told(co_await file_.flush()); }
+  Task<FileResult<void>> close() override { co_return told(co_await file_.close()); }
+
+  Task<FileResult<bool>> holds(crypto::Digest sha256, Progress& progress) override {
+    CO_TRY(told(co_await file_.settle()));
+    // A host's shell may see other files than its SFTP server does. Only agreement proves something.
+    if (checksum_) {
+      progress.flushing = true;
+      auto found = co_await checksum_->finish();
+      progress.flushing = false;
+      if (found == sha256) co_return true;
+    }
+    auto file = CO_TRY(told(co_await reopen_(file_)));
+    Checksum checksum;
+    Bytes buffer(std::min<uint64_t>(file_.written() + 1, 128 * 1024));
+    while (size_t count = CO_TRY(told(co_await file.read(buffer)))) {
+      checksum.add(ByteView(buffer).first(count));
+      ++progress.signs_of_life;
+    }
+    co_return checksum.finish() == sha256;
+  }
+
+ private:
+  wire::sftp::FileWriter file_;
+  Reopen reopen_;
+  std::unique_ptr<HostChecksum> checksum_;
+};
+
+}  // namespace
+
+Task<FileResult<Attributes>> RemoteFiles::stat(std::string path) {
+  co_return told(co_await client_->stat(std::move(path)));
+}
+
+Task<FileResult<Attributes>> RemoteFiles::lstat(std::string path) {
+  co_return told(co_await client_->lstat(std::move(path)));
+}
+
+Task<FileResult<void>> RemoteFiles::set_attributes(std::string path, Attributes changes) {
+  co_return told(co_await client_->set_stat(std::move(path), changes));
+}
+
+Task<FileResult<std::string>> RemoteFiles::real_path(std::string path) {
+  co_return told(co_await client_->real_path(std::move(path)));
+}
+
+Task<FileResult<std::vector<Entry>>> RemoteFiles::list(std::string folder) {
+  co_return told(co_await client_->read_directory(std::move(folder)));
+}
+
+Task<FileResult<void>> RemoteFiles::make_folder(std::string path) {
+  co_return told(co_await client_->make_directory(std::move(path)));
+}
+
+Task<FileResult<void>> RemoteFiles::remove_folder(std::string path) {
+  co_return told(co_await client_->remove_directory(std::move(path)));
+}
+
+Task<FileResult<void>> RemoteFiles::remove(std::string path) {
+  co_return told(co_await client_->remove(std::move(path)));
+}
+
+Task<FileResult<void>> RemoteFiles::rename(std::string from, std::string to) {
+  co_return told(co_await client_->rename(std::move(from), std::move(to)));
+}
+
+Task<FileResult<void>> RemoteFiles::replace(std::string from, std::string to) {
+  co_return told(co_await client_->posix_rename(std::move(from), std::move(to)));
+}
+
+Task<FileResult<std::unique_ptr<Source>>> RemoteFiles::read(std::string path, std::optional<uint64_t> size) {
+  auto file = CO_TRY(told(co_await client_->open_reader(std::move(path), size)));
+  co_return std::make_unique<RemoteSource>(std::move(file));
+}
+
+Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, Attributes attributes,
+                                                            std::optional<uint64_t> size) {
+  auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::create, attributes)));
+  auto reopen =
+      [](const wire::sftp::FileWriter& file) -> Task<std::expected<wire::sftp::FileReader, Failure>> {
+    co_return file.read_back();
+  };
+  std::unique_ptr<HostChecksum> checksum;
+  if (shell_ && size.value_or(0) > worth_a_program)
+    checksum = std::make_unique<HostChecksum>(co_await rt::asio::this_coro::executor, shell_, path);
+  co_return std::make_unique<RemoteSink>(std::move(file), reopen, std::move(checksum));
+}
+
+Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {
+  auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::replace)));
+  auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
+    return client->open_reader(path, file.written());
+  };
+  co_return std::make_unique<RemoteSink>(std::move(file), reopen, nullptr);
+}
+
+}  // namespace vostel::sessions

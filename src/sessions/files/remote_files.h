@@ -1,0 +1,39 @@
+#pragma once
+
+#include "sessions/files/files.h"
+#include "sessions/files/host_checksum.h"
+#include "wire/sftp/client.h"
+
+namespace vostel::sessions {
+
+/// A host's files.
+class RemoteFiles final : public Files {
+ public:
+  /// `shell` is where the host can be asked for checksums. Without one, files are read back to check them.
+  explicit RemoteFiles(std::shared_ptr<wire::sftp::Client> client,
+                       std::shared_ptr<wire::ssh::Connection> shell = nullptr)
+      : client_(std::move(client)), shell_(std::move(shell)) {}
+
+  Task<FileResult<Attributes>> stat(std::string path) override;
+  Task<FileResult<Attributes>> lstat(std::string path) override;
+  Task<FileResult<void>> set_attributes(std::string path, Attributes changes) override;
+  Task<FileResult<std::string>> real_path(std::string path) override;
+  Task<FileResult<std::vector<Entry>>> list(std::string folder) override;
+  Task<FileResult<void>> make_folder(std::string path) override;
+  Task<FileResult<void>> remove_folder(std::string path) override;
+  Task<FileResult<void>> remove(std::string path) override;
+  void discard(const std::string& path) override { client_->discard(path); }
+  Task<FileResult<void>> rename(std::string from, std::string to) override;
+  /// Not every server can.
+  Task<FileResult<void>> replace(std::string from, std::string to) override;
+  Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override;
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                 std::optional<uint64_t> size) override;
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
+
+ private:
+  std::shared_ptr<wire::sftp::Client> client_;
+  std::shared_ptr<wire::ssh::Connection> shell_;
+};
+
+}  // namespace vostel::sessions

@@ -1,0 +1,163 @@
+#include "connect/connection_manager.h"
+#include "sessions/files/answer.h"
+#include "sessions/files/changes.h"
+#include "sessions/files/commands.h"
+#include "sessions/files/listing.h"
+#include "sessions/files/text_file.h"
+#include "sessions/files/watched_copies.h"
+#include "update/mandatory_gate.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::commands"};
+
+// Sessions
+
+Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates, Sessions& sessions,
+                                                 connect::ConnectionManager& attempts,
+                                                 const vault::HostManagerState& hosts, FileSessions& files,
+                                                 FileSessions::Wish input) {
+  auto place = CO_TRY(sessions.take(new_id()));
+  auto asker = attempts.register_connection(input, place.id());
+  CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
+  std::string subject = "host " + input.hostEntryId;
+  log.info("[SFTP] Command: sftp_open_session for {}", subject);
+  constexpr Words words{"sftp_open_session", "Failed to open SFTP session: "};
+  auto host = hosts.find(input.hostEntryId);
+  if (!host) co_return answer<SftpSessionState>(words, subject, not_found("Host " + input.hostEntryId));
+  co_return answer(words, subject,
+                   co_await files.open(std::move(place), *asker, std::move(host), std::move(input)));
+}
+
+Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {
+  log.info("[SFTP] Command: sftp_close_session for {}", sessionId);
+  auto session = files.find(sessionId);
+  co_await copies.end_session(sessionId, session ? (*session)->files() : nullptr);
+  if (session) session->reset();
+  co_return answer({"sftp_close_session", "Failed to close SFTP session: "}, sessionId,
+                   co_await files.end(sessionId));
+}
+
+Result<PagePath> sftp_get_session_state(const FileSessions& files, std::string sessionId) {
+  auto session = files.find(sessionId);
+  if (session) return PagePath{(*session)->current_directory()};
+  return answer<PagePath>({"sftp_get_session_state", "Failed to get session state: "}, sessionId,
+                          std::unexpected(std::move(session.error())));
+}
+
+Result<void> sftp_set_current_directory(const FileSessions& files, std::string sessionId, PagePath path) {
+  auto session = files.find(sessionId);
+  if (!session)
+    return answer<void>({"sftp_set_current_directory", "Failed to set current directory: "}, sessionId,
+                        std::unexpected(std::move(session.error())));
+  (*session)->current_directory() = std::move(path.bytes);
+  return {};
+}
+
+// Folders and files
+
+Task<Result<RemoteListing>> sftp_list_dir(const FileSessions& sessions, std::string sessionId,
+                                          PagePath path) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_list_dir", "Failed to list directory: "},
+                     [path](auto files) { return list_folder(files, path.bytes); });
+}
+
+Task<Result<record::Nullable<RemoteEntry>>> sftp_check_exists(const FileSessions& sessions,
+                                                              std::string sessionId, PagePath path) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_check_exists", "Failed to check existence: "},
+                     [path](auto files) { return look_at_path(files, path.bytes); });
+}
+
+Task<Result<void>> sftp_mkdir(const FileSessions& sessions, std::string sessionId, PagePath path) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_mkdir", "Failed to create directory: "},
+                     [path](auto files) { return make_folder(files, path.bytes); });
+}
+
+Task<Result<void>> sftp_create_file(const FileSessions& sessions, std::string sessionId, PagePath path) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_create_file", "Failed to create file: "},
+                     [path](auto files) { return create_file(files, path.bytes); });
+}
+
+Task<Result<void>> sftp_rename(const FileSessions& sessions, std::string sessionId, PagePath from,
+                               PagePath to) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_rename", "Failed to rename: "},
+                     [from, to](auto files) { return rename_entry(files, from.bytes, to.bytes); });
+}
+
+Task<Result<void>> sftp_delete(const FileSessions& sessions, std::string sessionId, PagePath path) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_delete", "Failed to delete: "},
+                     [path](auto files) { return delete_entry(files, path.bytes); });
+}
+
+Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionId, PagePath path,
+                              uint32_t mode, std::optional<uint32_t>) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_chmod", "Failed to change permissions: "},
+                     [path, mode](auto files) { return change_permissions(files, path.bytes, mode); });
+}
+
+Task<Result<std::string>> sftp_read_file(const FileSessions& sessions, std::string sessionId, PagePath path) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_read_file", "Failed to read file: "},
+                     [path](auto files) { return read_text_file(files, path.bytes); });
+}
+
+Task<Result<void>> sftp_write_file(const FileSessions& sessions, std::string sessionId, PagePath path,
+                                   std::string content) {
+  return answer_with(sessions, std::move(sessionId), {"sftp_write_file", "Failed to write file: "},
+                     [=](auto files) { return write_text_file(files, path.bytes, content); });
+}
+
+// Programs of this computer
+
+Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, WatchedCopies& copies,
+                                                std::string sessionId, PagePath remotePath,
+                                                PagePath programPath) {
+  constexpr Words words{"sftp_open_with_external", "Failed to open with external program: "};
+  auto session = sessions.find(sessionId);
+  if (!session) co_return answer<WatchInfo>(words, sessionId, std::unexpected(std::move(session.error())));
+  co_return answer(
+      words, sessionId,
+      co_await copies.open_with_external((*session)->files(), sessionId, std::move(remotePath.bytes),
+                                         std::move(programPath.bytes)));
+}
+
+std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std::string sessionId) {
+  return copies.of_session(sessionId);
+}
+
+Task<Result<void>> sftp_write_watched_file(WatchedCopies& copies, std::string watchId, std::string content) {
+  co_return answer({"sftp_write_watched_file", "Failed to write watched file: "}, watchId,
+                   co_await copies.write(watchId, std::move(content)));
+}
+
+Task<> sftp_stop_file_watcher(const FileSessions& sessions, WatchedCopies& copies, std::string watchId) {
+  auto session = sessions.find(copies.session_of(watchId));
+  co_await copies.stop(std::move(watchId), session ? (*session)->files() : nullptr);
+}
+
+}  // namespace
+
+void add_sftp_commands(desk::Commands& commands) {
+  auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
+    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+  };
+  add("sftp_open_session", sftp_open_session, {"input"});
+  add("sftp_close_session", sftp_close_session, {"sessionId"});
+  add("sftp_get_session_state", sftp_get_session_state, {"sessionId"});
+  add("sftp_set_current_directory", sftp_set_current_directory, {"sessionId", "path"});
+  add("sftp_list_dir", sftp_list_dir, {"sessionId", "path"});
+  add("sftp_check_exists", sftp_check_exists, {"sessionId", "path"});
+  add("sftp_mkdir", sftp_mkdir, {"sessionId", "path"});
+  add("sftp_create_file", sftp_create_file, {"sessionId", "path"});
+  add("sftp_rename", sftp_rename, {"sessionId", "from", "to"});
+  add("sftp_delete", sftp_delete, {"sessionId", "path"});
+  add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
+  add("sftp_read_file", sftp_read_file, {"sessionId", "path"});
+  add("sftp_write_file", sftp_write_file, {"sessionId", "path", "content"});
+  add("sftp_open_with_external", sftp_open_with_external, {"sessionId", "remotePath", "programPath"});
+  add("sftp_list_file_watchers", sftp_list_file_watchers, {"sessionId"});
+  add("sftp_write_watched_file", sftp_write_watched_file, {"watchId", "content"});
+  add("sftp_stop_file_watcher", sftp_stop_file_watcher, {"watchId"});
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "sessions/files/files.h"
+
+namespace vostel::sessions {
+
+/// What the commands on files tell: a kind, which stands in front, and the message. That may hold names as
+/// they are, and becomes text for pages only as an Error.
+struct SftpError {
+  enum class Kind { io, ssh, invalid_input, not_found, internal };
+  Kind kind;
+  std::string message;
+
+  std::string text() const;  ///< as "Invalid input: Delete requires a remote path."
+  operator Error() const;
+
+  SftpError(Kind kind, std::string message) : kind(kind), message(std::move(message)) {}
+  SftpError(const FileFailure& failure) : kind(Kind::io), message(failure.reason) {}
+};
+template <class T>
+using SftpResult = std::expected<T, SftpError>;
+
+inline std::unexpected<SftpError> io_error(std::string message) {
+  return std::unexpected(SftpError(SftpError::Kind::io, std::move(message)));
+}
+inline std::unexpected<SftpError> invalid_input(std::string message) {
+  return std::unexpected(SftpError(SftpError::Kind::invalid_input, std::move(message)));
+}
+inline std::unexpected<SftpError> not_found(std::string what) {
+  return std::unexpected(SftpError(SftpError::Kind::not_found, std::move(what)));
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,157 @@
+#include "sessions/files/transfer.h"
+
+#include "base/log.h"
+#include "base/random.h"
+#include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+using Step = PutError::Step;
+
+constexpr int most_numbers = 10'000;
+constexpr int most_surprises = 3;
+
+std::optional<int64_t> modified(const Attributes& attributes) {
+  if (!attributes.times) return std::nullopt;
+  return attributes.times->modified;
+}
+
+ConflictFileInfo info(const std::string& path, const Attributes& attributes) {
+  return {{std::string(name_of(path))}, {path}, attributes.size.value_or(0), modified(attributes)};
+}
+
+/// Where the copy goes, and the file there that it takes the place of.
+struct Target {
+  std::string path;
+  std::optional<Attributes> replaces = {};
+};
+/// Or why nothing is copied.
+using Decision = std::expected<Target, TransferOutcome>;
+
+std::unexpected<TransferOutcome> instead(TransferOutcome outcome) {
+  return std::unexpected(std::move(outcome));
+}
+
+Task<std::string> free_name(Files& files, std::string path) {
+  auto folder = path.substr(0, name_begins(path));
+  auto numbered = [&](std::string_view number) { return folder + numbered_name(name_of(path), number); };
+  for (int number = 1; number <= most_numbers; ++number) {
+    auto candidate = numbered(std::to_string(number));
+    if (!co_await files.lstat(candidate)) co_return candidate;
+  }
+  co_return numbered(new_id());
+}
+
+SftpError refuse_link(const Transfer& transfer) {
+  bool uploads = transfer.direction == TransferDirection::upload;
+  return {SftpError::Kind::invalid_input, std::string("Refusing to ") + (uploads ? "upload" : "download") +
+                                              " through a symbolic link: " + transfer.target};
+}
+
+Decision replace(const Transfer& transfer, const Attributes& old) {
+  if (old.is_symlink()) return instead(refuse_link(transfer));
+  if (old.permissions && !old.is_regular())
+    return instead(SftpError(SftpError::Kind::invalid_input,
+                             "Something that is not a regular file is in the way: " + transfer.target));
+  return Target{transfer.target, old};
+}
+
+Task<Decision> decide(Transfer transfer) {
+  if (transfer.target_is_new) co_return Target{transfer.target};
+  auto old = co_await transfer.to->lstat(transfer.target);
+  if (!old) co_return Target{transfer.target};
+
+  Attributes source;
+  if (transfer.source_attributes)
+    source = *transfer.source_attributes;
+  else if (auto found = co_await transfer.from->stat(transfer.source))
+    source = *found;
+  switch (transfer.policy.value_or(ConflictPolicy::ask)) {
+    case ConflictPolicy::overwrite:
+      co_return replace(transfer, *old);
+    case ConflictPolicy::overwriteIfNewer: {
+      bool is_newer = modified(source) && modified(*old) && *modified(source) > *modified(*old);
+      co_return is_newer ? replace(transfer, *old) : instead(Skipped());
+    }
+    case ConflictPolicy::skip:
+      co_return instead(Skipped());
+    case ConflictPolicy::rename:
+      co_return Target{co_await free_name(*transfer.to, transfer.target)};
+    case ConflictPolicy::ask:
+      co_return instead(InTheWay{info(transfer.source, source), info(transfer.target, *old)});
+  }
+  std::unreachable();
+}
+
+/// The words for a copy that failed. Without some, the reason stands alone.
+SftpError describe(TransferDirection direction, PutError error) {
+  struct Words {
+    std::optional<TransferDirection> direction;
+    Step step;
+    std::string_view before;
+  };
+  static constexpr Words words[] = {
+      {TransferDirection::upload, Step::create, "Failed to create remote file: "},
+      {TransferDirection::download, Step::open, "Failed to open remote file: "},
+      {{}, Step::move_aside, "Failed to move the original file aside: "},
+      {{}, Step::place, "Failed to rename temp file to target: "},
+  };
+  std::string reason = std::move(error.cause.reason);
+  for (auto& [only, step, before] : words)
+    if (step == error.step && (!only || only == direction)) reason.insert(0, before);
+  log.error("[SFTP] execute_job_{}: {}", boost::describe::enum_to_string(direction, ""), reason);
+  return {SftpError::Kind::io, std::move(reason)};
+}
+
+/// What can't be copied as one file.
+std::optional<SftpError> unsuitable(const Attributes& source) {
+  if (source.is_directory())
+    return SftpError(SftpError::Kind::invalid_input, "Directory transfer not supported yet.");
+  if (source.permissions && !source.is_regular())
+    return SftpError(SftpError::Kind::invalid_input, std::string(not_a_file));
+  return std::nullopt;
+}
+
+}  // namespace
+
+Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress) {
+  if (!transfer.leftover.empty()) transfer.to->discard(transfer.leftover);
+  if (!transfer.source_attributes) {
+    // When it can't be looked at, opening it tells why.
+    if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
+  }
+  if (transfer.source_attributes)
+    if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
+
+  std::optional<uint64_t> size;
+  if (transfer.source_attributes) size = transfer.source_attributes->size;
+  auto open = [&] { return transfer.from->read(transfer.source, size); };
+  for (int surprises = 0;; ++surprises) {
+    auto target = co_await decide(transfer);
+    if (!target) co_return std::move(target.error());
+    bool is_small = size && *size <= small_file;
+    auto done =
+        co_await put_file(transfer.to,
+                          {.content = open,
+                           .size = size,
+                           .path = target->path,
+                           .sibling = transfer.sibling,
+                           .replaces = target->replaces,
+                           .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
+                          progress);
+    if (done) co_return Copied{target->path};
+
+    // Whoever was quicker is asked about like anybody who was there before.
+    bool somebody_was_quicker = !target->replaces && done.error().step == Step::place &&
+                                (co_await transfer.to->lstat(target->path)).has_value();
+    if (!somebody_was_quicker || surprises == most_surprises)
+      co_return describe(transfer.direction, std::move(done.error()));
+    transfer.target_is_new = false;
+  }
+}
+
+}  // namespace vostel::sessions

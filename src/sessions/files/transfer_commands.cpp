@@ -1,0 +1,164 @@
+#include "sessions/files/answer.h"
+#include "sessions/files/commands.h"
+#include "sessions/files/folder_transfer.h"
+#include "update/mandatory_gate.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::commands"};
+
+/// What a job's source is, if that can be told now; a folder is refused.
+Task<SftpResult<std::optional<Attributes>>> look_at_source(std::shared_ptr<Files> files, std::string path,
+                                                           std::string_view refusal) {
+  auto found = co_await files->stat(std::move(path));
+  if (!found) co_return std::nullopt;  // the job will tell why
+  if (found->is_directory()) co_return invalid_input(std::string(refusal));
+  co_return *found;
+}
+
+Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updates,
+                                              const FileSessions& sessions, TransferQueue& transfers,
+                                              std::string sessionId, PagePath localPath, PagePath remotePath,
+                                              std::optional<std::string> parentBatchId,
+                                              std::optional<ConflictPolicy> conflictPolicy) {
+  CO_TRY(co_await updates.check_mandatory_update_gate("file upload"));
+  auto enqueue = [&]() -> Task<SftpResult<std::string>> {
+    CO_TRY(sessions.find(sessionId));
+    auto source =
+        CO_TRY(co_await rt::on(file_strand(), look_at_source(std::make_shared<LocalFiles>(), localPath.bytes,
+                                                             "Directory transfer not supported yet.")));
+    co_return transfers.add(sessionId, TransferDirection::upload, {localPath.bytes, remotePath.bytes, source},
+                            conflictPolicy, parentBatchId);
+  };
+  co_return answer({"sftp_enqueue_upload", "Failed to enqueue upload: "}, sessionId, co_await enqueue());
+}
+
+Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& updates,
+                                                const FileSessions& sessions, TransferQueue& transfers,
+                                                std::string sessionId, PagePath remotePath,
+                                                PagePath localPath,
+                                                std::optional<std::string> parentBatchId) {
+  CO_TRY(co_await updates.check_mandatory_update_gate("file download"));
+  auto enqueue = [&]() -> Task<SftpResult<std::string>> {
+    CO_TRY(reject_parent_traversal(localPath.bytes));
+    auto session = CO_TRY(sessions.find(sessionId));
+    auto source = CO_TRY(
+        co_await rt::on(file_strand(), look_at_source(session->files(), remotePath.bytes,
+                                                      "Use enqueue_directory_download for directories.")));
+    co_return transfers.add(sessionId, TransferDirection::download,
+                            {localPath.bytes, remotePath.bytes, source}, {}, parentBatchId);
+  };
+  co_return answer({"sftp_enqueue_download", "Failed to enqueue download: "}, sessionId, co_await enqueue());
+}
+
+/// Prepares a folder for the queue and hands it over.
+template <class Prepare>
+Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, TransferQueue& transfers,
+                                               std::string session_id, Prepare prepare) {
+  auto files = CO_TRY(sessions.find(session_id))->files();
+  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare(std::move(files))));
+  CO_TRY(sessions.find(session_id));  // it may have ended meanwhile
+  TransferBatch batch = folder.batch;
+  co_await transfers.add(std::move(folder.batch), std::move(folder.files));
+  co_return batch;
+}
+
+Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::MandatoryGate& updates,
+                                                          const FileSessions& sessions,
+                                                          TransferQueue& transfers, std::string sessionId,
+                                                          PagePath localPath, PagePath remotePath) {
+  CO_TRY(co_await updates.check_mandatory_update_gate("folder upload"));
+  co_return answer({"sftp_enqueue_directory_upload", "Failed to enqueue directory upload: "}, sessionId,
+                   co_await enqueue_folder(sessions, transfers, sessionId, [&](auto files) {
+                     return prepare_folder_upload(files, sessionId, localPath.bytes, remotePath.bytes);
+                   }));
+}
+
+Task<Result<TransferBatch>> sftp_enqueue_directory_download(const update::MandatoryGate& updates,
+                                                            const FileSessions& sessions,
+                                                            TransferQueue& transfers, std::string sessionId,
+                                                            PagePath remotePath, PagePath localPath) {
+  CO_TRY(co_await updates.check_mandatory_update_gate("folder download"));
+  co_return answer({"sftp_enqueue_directory_download", "Failed to enqueue directory download: "}, sessionId,
+                   co_await enqueue_folder(sessions, transfers, sessionId, [&](auto files) {
+                     return prepare_folder_download(files, sessionId, remotePath.bytes, localPath.bytes);
+                   }));
+}
+
+std::vector<TransferJob> sftp_list_jobs(const TransferQueue& transfers, std::string sessionId) {
+  return transfers.jobs(sessionId);
+}
+std::vector<TransferBatch> sftp_list_transfer_batches(const TransferQueue& transfers, std::string sessionId) {
+  return transfers.batches(sessionId);
+}
+void sftp_clear_finished_jobs(TransferQueue& transfers, std::string sessionId) {
+  log.info("[SFTP] Command: sftp_clear_finished_jobs for session {}", sessionId);
+  transfers.clear_finished(sessionId);
+}
+
+// One job
+
+/// Has the queue take a step with a job.
+Result<void> with_job(Words words, const std::string& job_id, SftpResult<void> done) {
+  log.info("[SFTP] Command: {} for {}", words.command, job_id);
+  return answer(words, job_id, std::move(done));
+}
+
+Result<void> sftp_pause_job(TransferQueue& transfers, std::string jobId) {
+  return with_job({"sftp_pause_job", "Failed to pause job: "}, jobId, transfers.pause(jobId));
+}
+Result<void> sftp_resume_job(TransferQueue& transfers, std::string jobId) {
+  return with_job({"sftp_resume_job", "Failed to resume job: "}, jobId, transfers.resume(jobId));
+}
+Result<void> sftp_cancel_job(TransferQueue& transfers, std::string jobId) {
+  return with_job({"sftp_cancel_job", "Failed to cancel job: "}, jobId, transfers.cancel(jobId));
+}
+Result<void> sftp_retry_job(TransferQueue& transfers, std::string jobId) {
+  return with_job({"sftp_retry_job", "Failed to retry job: "}, jobId, transfers.retry(jobId));
+}
+
+record::Nullable<TransferConflict> sftp_get_job_conflict(const TransferQueue& transfers, std::string jobId) {
+  return transfers.conflict(jobId);
+}
+
+/// With `wholeBatch` the answer holds for the rest of the job's folder too.
+Result<void> sftp_resolve_conflict(TransferQueue& transfers, std::string jobId, ConflictPolicy policy,
+                                   std::optional<bool> wholeBatch) {
+  return with_job(
+      {"sftp_resolve_conflict", "Failed to resolve conflict: "}, jobId,
+      wholeBatch.value_or(false) ? transfers.resolve_batch(jobId, policy) : transfers.resolve(jobId, policy));
+}
+
+}  // namespace
+
+void add_transfer_commands(desk::Commands& commands) {
+  auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
+    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+  };
+  add("sftp_enqueue_upload", sftp_enqueue_upload,
+      {"sessionId", "localPath", "remotePath", "parentBatchId", "conflictPolicy"});
+  add("sftp_enqueue_download", sftp_enqueue_download,
+      {"sessionId", "remotePath", "localPath", "parentBatchId"});
+  add("sftp_enqueue_directory_upload", sftp_enqueue_directory_upload,
+      {"sessionId", "localPath", "remotePath"});
+  add("sftp_enqueue_directory_download", sftp_enqueue_directory_download,
+      {"sessionId", "remotePath", "localPath"});
+  add("sftp_list_jobs", sftp_list_jobs, {"sessionId"});
+  add("sftp_list_transfer_batches", sftp_list_transfer_batches, {"sessionId"});
+  add("sftp_clear_finished_jobs", sftp_clear_finished_jobs, {"sessionId"});
+  add("sftp_pause_job", sftp_pause_job, {"jobId"});
+  add("sftp_resume_job", sftp_resume_job, {"jobId"});
+  add("sftp_cancel_job", sftp_cancel_job, {"jobId"});
+  add("sftp_retry_job", sftp_retry_job, {"jobId"});
+  add("sftp_get_job_conflict", sftp_get_job_conflict, {"jobId"});
+  add("sftp_resolve_conflict", sftp_resolve_conflict, {"jobId", "policy", "wholeBatch"});
+}
+
+void add_file_commands(desk::Commands& commands) {
+  add_local_commands(commands);
+  add_sftp_commands(commands);
+  add_transfer_commands(commands);
+}
+
+}  // namespace vostel::sessions

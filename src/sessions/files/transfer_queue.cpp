@@ -1,0 +1,444 @@
+#include "sessions/files/transfer_queue.h"
+
+#include "base/log.h"
+#include "base/random.h"
+#include "sessions/files/put_file.h"
+
+namespace vostel::sessions {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+constexpr size_t most_small_files = 256;
+constexpr size_t most_added_at_once = 1000;
+constexpr std::chrono::milliseconds between_looks{100};
+constexpr std::chrono::seconds last_moment{1};
+// A disk may take long to write what memory has taken in at once.
+constexpr int patience_with_disks = 10;
+
+constexpr const char* session_gone = "SFTP session no longer exists";
+
+std::string_view name_of(JobStatus status) {
+  static constexpr std::string_view names[] = {"Queued", "Running",   "Paused",  "Completed",
+                                               "Failed", "Cancelled", "Conflict"};
+  return names[size_t(status)];
+}
+
+}  // namespace
+
+TransferQueue::TransferQueue(Surroundings surroundings)
+    : surroundings_(std::move(surroundings)),
+      events_(surroundings_.back_end, surroundings_.events),
+      run_ended_(surroundings_.back_end) {}
+
+// What comes in
+
+std::string TransferQueue::add(std::string session_id, TransferDirection direction, QueuedFile file,
+                               std::optional<ConflictPolicy> policy, std::optional<std::string> batch_id) {
+  auto job = make_job(std::move(session_id), direction, std::move(file));
+  job->record->conflictPolicy = policy;
+  job->record->parentBatchId = std::move(batch_id);
+  enqueue(job);
+  start_jobs();
+  return job->record->jobId;
+}
+
+Task<> TransferQueue::add(TransferBatch batch, std::vector<QueuedFile> files) {
+  log.info("[SFTP Queue] Batch {} registered", batch.batchId);
+  batches_.push_back(batch);
+  size_t added = 0;
+  for (auto& file : files) {
+    auto job = make_job(batch.sessionId, batch.direction, std::move(file));
+    job->record->parentBatchId = batch.batchId;
+    enqueue(job);
+    if (++added % most_added_at_once != 0) continue;
+    start_jobs();
+    co_await rt::asio::post(surroundings_.back_end, rt::asio::use_awaitable);
+  }
+  start_jobs();
+}
+
+TransferQueue::SharedJob TransferQueue::make_job(std::string session_id, TransferDirection direction,
+                                                 QueuedFile file) {
+  auto job = std::make_shared<Job>();
+  job->record = std::make_shared<TransferJob>();
+  auto& record = *job->record;
+  record.jobId = new_id();
+  record.sessionId = std::move(session_id);
+  record.direction = direction;
+  record.localPath = {file.local_path};
+  record.remotePath = {file.remote_path};
+  if (file.source) record.totalBytes = file.source->size.value_or(0);
+  job->file = std::move(file);
+  job->place = next_place_++;
+  return job;
+}
+
+void TransferQueue::enqueue(const SharedJob& job) {
+  auto& session = sessions_[job->record->sessionId];
+  session.all.emplace(job->place, job);
+  jobs_.emplace(job->record->jobId, job);
+  log.debug("[SFTP Queue] Job {} enqueued", job->record->jobId);
+  if (job->file.unsuitable)
+    set_status(job, JobStatus::failed, job->file.unsuitable);
+  else
+    session.queued.emplace(job->place, job);
+}
+
+// What users ask for
+
+SftpResult<TransferQueue::SharedJob> TransferQueue::find(const std::string& job_id) const {
+  auto found = jobs_.find(job_id);
+  if (found == jobs_.end()) return not_found("Job not found: " + job_id);
+  return found->second;
+}
+
+void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::optional<std::string> error) {
+  auto& record = *job->record;
+  auto& queued = sessions_[record.sessionId].queued;
+  if (status == JobStatus::queued)
+    queued.emplace(job->place, job);
+  else
+    queued.erase(job->place);
+  if (status != JobStatus::conflict) job->conflict.reset();
+  record.status = status;
+  record.errorMessage = std::move(error);
+  events_.status(job->record);
+}
+
+SftpResult<void> TransferQueue::pause(const std::string& job_id) {
+  auto job = TRY(find(job_id));
+  auto status = job->record->status;
+  if (status != JobStatus::queued && status != JobStatus::running) {
+    log.warn("[SFTP Queue] Cannot pause job {} with status {}", job_id, name_of(status));
+    return {};
+  }
+  set_status(job, JobStatus::paused);
+  if (job->run) job->run->cancel.cancel();
+  start_jobs();
+  return {};
+}
+
+SftpResult<void> TransferQueue::resume(const std::string& job_id) {
+  auto job = TRY(find(job_id));
+  auto status = job->record->status;
+  if (status == JobStatus::conflict) {
+    resolve(job, ConflictPolicy::overwrite);
+    log.info("[SFTP Queue] Conflict resumed for job {} with Overwrite policy", job_id);
+  } else if (status == JobStatus::paused) {
+    set_status(job, JobStatus::queued);
+  } else {
+    log.warn("[SFTP Queue] Cannot resume job {} with status {}", job_id, name_of(status));
+  }
+  start_jobs();
+  return {};
+}
+
+SftpResult<void> TransferQueue::cancel(const std::string& job_id) {
+  auto job = TRY(find(job_id));
+  auto status = job->record->status;
+  if (is_finished(status)) {
+    log.warn("[SFTP Queue] Cannot cancel job {} with status {}", job_id, name_of(status));
+    return {};
+  }
+  if (job->run) job->run->cancel.cancel();
+  if (status != JobStatus::running)
+    set_status(job, JobStatus::cancelled);  // a running one tells when it ends
+  start_jobs();
+  return {};
+}
+
+SftpResult<void> TransferQueue::retry(const std::string& job_id) {
+  auto job = TRY(find(job_id));
+  if (job->run) return invalid_input("Job " + job_id + " is still running; cannot retry yet");
+  auto status = job->record->status;
+  if (status != JobStatus::failed && status != JobStatus::cancelled) {
+    log.warn("[SFTP Queue] Cannot retry job {} with status {}", job_id, name_of(status));
+    return {};
+  }
+  job->record->transferredBytes = 0;
+  set_status(job, JobStatus::queued);
+  start_jobs();
+  return {};
+}
+
+SftpResult<void> TransferQueue::resolve(const std::string& job_id, ConflictPolicy policy) {
+  auto job = TRY(find(job_id));
+  auto status = job->record->status;
+  if (status == JobStatus::conflict) {
+    resolve(job, policy);
+    log.info("[SFTP Queue] Conflict resolved for job {} with policy {}", job_id,
+             boost::describe::enum_to_string(policy, ""));
+    start_jobs();
+  } else {
+    log.warn("[SFTP Queue] Cannot resolve conflict for job {} with status {}", job_id, name_of(status));
+  }
+  return {};
+}
+
+void TransferQueue::resolve(const SharedJob& job, ConflictPolicy policy) {
+  job->record->conflictPolicy = policy;
+  set_status(job, JobStatus::queued);
+}
+
+SftpResult<void> TransferQueue::resolve_batch(const std::string& job_id, ConflictPolicy policy) {
+  auto first = TRY(find(job_id));
+  TRY(resolve(job_id, policy));
+  if (!first->record->parentBatchId) return {};
+  for (auto& [place, job] : sessions_[first->record->sessionId].all) {
+    if (job->record->parentBatchId != first->record->parentBatchId || is_finished(job->record->status))
+      continue;
+    if (job->record->status == JobStatus::conflict)
+      resolve(job, policy);
+    else
+      job->record->conflictPolicy = policy;
+  }
+  start_jobs();
+  return {};
+}
+
+std::optional<TransferConflict> TransferQueue::conflict(const std::string& job_id) const {
+  auto job = find(job_id);
+  return job ? (*job)->conflict : std::nullopt;
+}
+
+std::vector<TransferJob> TransferQueue::jobs(const std::string& session_id) const {
+  std::vector<TransferJob> jobs;
+  if (auto session = sessions_.find(session_id); session != sessions_.end())
+    for (auto& [place, job] : session->second.all) jobs.push_back(*job->record);
+  return jobs;
+}
+
+std::vector<TransferBatch> TransferQueue::batches(const std::string& session_id) const {
+  std::vector<TransferBatch> batches;
+  std::ranges::copy_if(batches_, std::back_inserter(batches),
+                       [&](auto& batch) { return batch.sessionId == session_id; });
+  return batches;
+}
+
+size_t TransferQueue::unfinished() const {
+  return size_t(
+      std::ranges::count_if(jobs_, [](auto& entry) { return !is_finished(entry.second->record->status); }));
+}
+
+void TransferQueue::clear_finished(const std::string& session_id) {
+  size_t cleared = 0;
+  std::set<std::string> batches_with_jobs;
+  if (auto session = sessions_.find(session_id); session != sessions_.end()) {
+    cleared = std::erase_if(session->second.all, [&](auto& entry) {
+      auto& record = *entry.second->record;
+      if (!is_finished(record.status)) {
+        if (record.parentBatchId) batches_with_jobs.insert(*record.parentBatchId);
+        return false;
+      }
+      jobs_.erase(record.jobId);
+      return true;
+    });
+  }
+  size_t cleared_batches = std::erase_if(batches_, [&](auto& batch) {
+    return batch.sessionId == session_id && !batches_with_jobs.contains(batch.batchId);
+  });
+  log.info("[SFTP Queue] Cleared {} finished jobs and {} finished batches for session {}", cleared,
+           cleared_batches, session_id);
+}
+
+Task<> TransferQueue::end_session(std::string session_id) {
+  auto session = sessions_.find(session_id);
+  if (session == sessions_.end()) co_return;
+  for (auto& [place, job] : session->second.all) {
+    if (job->run) job->run->cancel.cancel();
+    if (!is_finished(job->record->status)) set_status(job, JobStatus::failed, session_gone);
+  }
+  co_await rt::within(2 * last_moment, [](TransferQueue& queue, const std::string& session_id) -> Task<bool> {
+    auto is_ours = [&](auto& job) { return job->record->sessionId == session_id; };
+    while (std::ranges::any_of(queue.running_, is_ours)) co_await queue.run_ended_.wait();
+    co_return true;
+  }(*this, session_id));
+}
+
+void TransferQueue::close() {
+  for (auto& job : std::exchange(running_, {})) std::exchange(job->run, nullptr)->cancel.cancel();
+  run_ended_.notify_all();
+  jobs_.clear();
+  sessions_.clear();
+  batches_.clear();
+}
+
+// Who is next
+
+void TransferQueue::start_jobs() {
+  for (Slot& slot : slots_)
+    while (auto job = next_for(slot)) start(job, slot);
+}
+
+/// The next job that a slot may start now, or null.
+TransferQueue::SharedJob TransferQueue::next_for(const Slot& slot) {
+  std::string session_id = slot.files == 0 ? next_session() : slot.session_id;
+  auto session = sessions_.find(session_id);
+  if (session == sessions_.end() || session->second.queued.empty()) return nullptr;
+  auto& job = session->second.queued.begin()->second;
+  if (job->run) return nullptr;  // it was paused and resumed, and its last run hasn't ended yet
+  if (slot.files == 0) return job;
+  auto size = job->record->totalBytes;
+  bool fits = size && slot.files < most_small_files && slot.bytes + *size <= small_file;
+  return fits && !others_wait(session_id) ? job : nullptr;
+}
+
+/// Whose job a free slot takes: that of who has the fewest slots, and among these of who came first.
+std::string TransferQueue::next_session() const {
+  std::optional<std::pair<size_t, uint64_t>> best;
+  std::string next;
+  for (auto& [id, session] : sessions_) {
+    if (session.queued.empty()) continue;
+    auto busy = size_t(
+        std::ranges::count_if(slots_, [&](auto& slot) { return slot.files > 0 && slot.session_id == id; }));
+    std::pair rank(busy, session.queued.begin()->first);
+    if (best && rank >= *best) continue;
+    best = rank;
+    next = id;
+  }
+  return next;
+}
+
+/// Whether another session has work and no slot.
+bool TransferQueue::others_wait(const std::string& session_id) const {
+  return std::ranges::any_of(sessions_, [&](auto& entry) {
+    auto& [id, session] = entry;
+    return id != session_id && !session.queued.empty() &&
+           std::ranges::none_of(slots_, [&](auto& slot) { return slot.files > 0 && slot.session_id == id; });
+  });
+}
+
+// One run
+
+void TransferQueue::start(const SharedJob& job, Slot& slot) {
+  uint64_t bytes = job->record->totalBytes.value_or(small_file);
+  slot.session_id = job->record->sessionId;
+  slot.files += 1;
+  slot.bytes += bytes;
+  job->run = std::make_shared<Run>(surroundings_.back_end, slot, bytes);
+  running_.insert(job);
+  set_status(job, JobStatus::running);
+  surroundings_.spawn(carry_out(job, job->run));
+  if (!std::exchange(watching_, true)) surroundings_.spawn(watch());
+}
+
+Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
+  // Whoever starts jobs must not meet the end of one before he is through with it.
+  co_await rt::asio::post(surroundings_.back_end, rt::asio::use_awaitable);
+  // What ended well counts, even when it was cancelled in its last moment.
+  auto outcome = std::make_shared<std::optional<TransferOutcome>>();
+  auto keep = [](Transfer transfer, auto progress, auto outcome) -> Task<bool> {
+    outcome->emplace(co_await run_transfer(std::move(transfer), progress));
+    co_return true;
+  };
+  auto remote = surroundings_.files_of(job->record->sessionId);
+  auto strand = run->slot->strand;
+  if (remote)
+    co_await run->cancel.run(rt::on(strand, keep(next_run(*job, remote), run->progress, outcome)));
+  else
+    outcome->emplace(SftpError(SftpError::Kind::not_found, session_gone));
+  // A host answers in turn: after this it has also cleared away what an upload had begun.
+  if (!*outcome && job->record->direction == TransferDirection::upload)
+    co_await rt::within(last_moment, rt::on(strand, remote->lstat("/")));
+  remote.reset();
+
+  leave_slot(*run);
+  if (job->run == run) ended(job, std::move(*outcome));
+  start_jobs();
+}
+
+Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote) const {
+  auto& record = *job.record;
+  auto local = job.file.local ? job.file.local : local_;
+  bool uploads = record.direction == TransferDirection::upload;
+  auto &source = uploads ? record.localPath : record.remotePath,
+       &target = uploads ? record.remotePath : record.localPath;
+  return {.from = uploads ? local : remote,
+          .to = uploads ? remote : local,
+          .direction = record.direction,
+          .source = source.bytes,
+          .target = target.bytes,
+          .policy = record.conflictPolicy,
+          .source_attributes = std::exchange(job.file.source, std::nullopt),
+          .target_is_new = std::exchange(job.file.target_is_new, false),
+          .leftover = std::exchange(job.sibling, sibling_of(target.bytes)),
+          .sibling = job.sibling};
+}
+
+void TransferQueue::leave_slot(Run& run) {
+  if (!run.slot) return;
+  run.slot->files -= 1;
+  run.slot->bytes -= run.bytes;
+  run.slot = nullptr;
+}
+
+void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> outcome) {
+  tell_progress(job);
+  job->run = nullptr;
+  running_.erase(job);
+  run_ended_.notify_all();
+  auto& record = *job->record;
+  bool stopped = record.status != JobStatus::running;  // paused, and perhaps resumed or cancelled since
+  if (!outcome) {
+    if (!stopped) set_status(job, JobStatus::cancelled);
+  } else if (auto* copied = std::get_if<Copied>(&*outcome)) {
+    auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
+    target.bytes = std::move(copied->target);
+    set_status(job, JobStatus::completed);
+    log.debug("[SFTP Queue] {} job {} completed ({} bytes)",
+              record.direction == TransferDirection::upload ? "Upload" : "Download", record.jobId,
+              record.transferredBytes);
+  } else if (auto* error = std::get_if<SftpError>(&*outcome)) {
+    if (!is_finished(record.status)) set_status(job, JobStatus::failed, Error(*error).text);
+  } else if (stopped) {
+    return;
+  } else if (auto* met = std::get_if<InTheWay>(&*outcome)) {
+    set_status(job, JobStatus::conflict);
+    job->conflict = {record.jobId, std::move(met->source), std::move(met->target), record.parentBatchId};
+    events_.conflict(*job->conflict);
+  } else {
+    set_status(job, JobStatus::completed);
+    log.debug("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
+  }
+}
+
+// How far they are
+
+Task<> TransferQueue::watch() {
+  while (!running_.empty()) {
+    co_await rt::sleep_for(between_looks);
+    for (auto& job : std::vector(running_.begin(), running_.end())) look_at(job);
+  }
+  watching_ = false;
+}
+
+void TransferQueue::tell_progress(const SharedJob& job) {
+  uint64_t copied = job->run->progress->copied;
+  if (copied == job->record->transferredBytes) return;
+  job->record->transferredBytes = copied;
+  events_.progress(job->record);
+}
+
+void TransferQueue::look_at(const SharedJob& job) {
+  tell_progress(job);
+  Run& run = *job->run;
+  uint64_t signs = run.progress->signs_of_life;
+  auto now = Clock::now();
+  if (std::exchange(run.signs_of_life, signs) != signs) run.last_sign = now;
+  auto limit = surroundings_.longest_standstill * (run.progress->flushing ? patience_with_disks : 1);
+  if (now - run.last_sign < limit) return;
+
+  log.warn("[SFTP Queue] Job {} stalled; freeing its slot", job->record->jobId);
+  run.cancel.cancel();
+  run.slot->strand = file_strand();  // a call to a dead disk may hold the old one for ever
+  leave_slot(run);
+  auto seconds = std::chrono::duration_cast<std::chrono::seconds>(surroundings_.longest_standstill);
+  ended(job, SftpError(SftpError::Kind::io,
+                       fmt::format("Transfer stalled: no progress for {} seconds", seconds.count())));
+  start_jobs();
+}
+
+}  // namespace vostel::sessions

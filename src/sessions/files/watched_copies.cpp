@@ -1,0 +1,239 @@
+#include "sessions/files/watched_copies.h"
+
+#include "base/log.h"
+#include "base/random.h"
+#include "rt/threads.h"
+#include "sessions/files/checksum.h"
+
+namespace vostel::sessions {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr Log log{"vostel_lib::sftp::watcher"};
+
+constexpr auto quiet = 300ms;        // a program may save in several steps
+constexpr auto shortest_visit = 5s;  // one that ends sooner has handed the file to another
+constexpr auto longest_look = 10s;
+
+struct WatchChange {
+  std::string watchId, sessionId;
+  PagePath localPath, remotePath;
+};
+BOOST_DESCRIBE_STRUCT(WatchChange, (), (watchId, sessionId, localPath, remotePath))
+
+WatchChange change_of(const WatchInfo& info) {
+  return {info.watchId, info.sessionId, info.localPath, info.remotePath};
+}
+
+Task<std::optional<crypto::Digest>> content_of(fs::path file) {
+  return rt::run_blocking([file = std::move(file)] { return checksum_of(file); });
+}
+
+/// Whether a host's file holds what a copy does.
+Task<bool> is_on_host(std::shared_ptr<Files> remote, std::string remote_path, EditCopy copy,
+                      crypto::Digest content) {
+  std::error_code error;
+  auto found = co_await remote->stat(remote_path);
+  if (!found || found->size != fs::file_size(copy.path, error)) co_return false;
+  auto file = co_await remote->read(remote_path, found->size);
+  if (!file) co_return false;
+  Checksum checksum;
+  Bytes piece(128 * 1024);
+  while (true) {
+    auto count = co_await (*file)->read(piece);
+    if (!count) co_return false;
+    if (*count == 0) co_return checksum.finish() == content;
+    checksum.add(ByteView(piece).first(*count));
+  }
+}
+
+}  // namespace
+
+WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, fs::path folder)
+    : scope_(scope), events_(events), folder_(std::move(folder)) {
+  std::vector<fs::path> left_behind;
+  std::error_code none_yet;
+  for (auto& session : fs::directory_iterator(folder_, none_yet)) left_behind.push_back(session.path());
+  if (!left_behind.empty())
+    rt::spawn(scope_.back_end(), rt::run_blocking([left_behind] { clear_edit_copies(left_behind); }));
+}
+
+// Opening
+
+Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Files> remote,
+                                                              std::string session_id, std::string remote_path,
+                                                              std::string program) {
+  auto copy = find(session_id, remote_path);
+  if (copy) {
+    log.debug("[SFTP] open_with_external: reopen — file already watched at {}", copy->info.localPath.bytes);
+    CO_TRY(co_await refresh(copy, std::move(remote)));
+  } else {
+    auto file = CO_TRY(co_await rt::on(
+        file_strand(), fetch_edit_copy(std::move(remote), remote_path, folder_ / session_id)));
+    WatchInfo info{{}, session_id, {remote_path}, {file.path}, {program}};
+    copy = std::make_shared<Copy>(scope_.back_end(), std::move(info), std::move(file));
+    copy->watched = false;
+  }
+  if (auto open = scope_.require_open(); !open) co_return invalid_input(std::move(open.error().text));
+  if (!copy->watched) copy = CO_TRY(watch(copy));
+  CO_TRY(start_program(copy, program));
+  co_return copy->info;
+}
+
+WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
+                                              const std::string& remote_path) const {
+  for (auto& [id, copy] : copies_)
+    if (copy->info.sessionId == session_id && copy->info.remotePath.bytes == remote_path) return copy;
+  return nullptr;
+}
+
+/// Brings a copy up to date that holds nothing of the user's.
+Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote) {
+  auto content = co_await content_of(copy->file.path);
+  if (content && *content != copy->file.content) co_return SftpResult<void>();
+  auto fresh =
+      CO_TRY(co_await rt::on(file_strand(), fetch_edit_copy(std::move(remote), copy->info.remotePath.bytes,
+                                                            folder_ / copy->info.sessionId)));
+  copy->known = copy->file.content = fresh.content;
+  auto error = co_await rt::run_blocking([from = fresh.path, to = copy->file.path] {
+    std::error_code error;
+    fs::rename(from, to, error);
+    remove_edit_copy(from);
+    return error;
+  });
+  if (error) co_return io_error(error.message());
+  co_return SftpResult<void>();
+}
+
+/// Begins to watch a copy, under a new id.
+SftpResult<WatchedCopies::SharedCopy> WatchedCopies::watch(const SharedCopy& old) {
+  auto copy = std::make_shared<Copy>(scope_.back_end(), old->info, old->file);
+  copies_.erase(old->info.watchId);
+  copy->info.watchId = new_id();
+  auto folder = FolderWatch::begin(scope_.back_end(), copy->file.path.parent_path());
+  if (!folder) return io_error("Failed to watch file: " + folder.error().text);
+  log.debug("[FileWatcher] start_watch: Watching {} (watch_id={})", copy->info.localPath.bytes,
+            copy->info.watchId);
+  copies_.emplace(copy->info.watchId, copy);
+  scope_.spawn(follow(copy, std::move(*folder)));
+  return copy;
+}
+
+SftpResult<void> WatchedCopies::start_program(const SharedCopy& copy, const std::string& program) {
+  auto started = Program::launch_external_program(program, copy->file.path);
+  if (!started) return io_error(std::move(started.error().text));
+  copy->programs += 1;
+  rt::spawn(scope_.back_end(), wait_for(*started, copy));  // may last longer than the account stays
+  return {};
+}
+
+Task<> WatchedCopies::wait_for(Program program, std::weak_ptr<Copy> weak) {
+  auto started = Clock::now();
+  co_await program.ended();
+  auto copy = weak.lock();
+  if (!copy) co_return;
+  copy->programs -= 1;
+  copy->handed_over |= Clock::now() - started < shortest_visit;
+  if (copy->programs == 0 && !copy->handed_over) copy->programs_ended.cancel();
+}
+
+// Watching
+
+Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
+  if (!co_await copy->stop.run(report_changes(copy, folder))) co_return;
+  copy->watched = false;
+  log.info("[FileWatcher] stop_and_notify: auto-stopped watcher {} (program exited, temp file kept)",
+           copy->info.watchId);
+  events_.emit("sftp://file-watcher-stopped", copy->info.watchId);
+}
+
+/// Ends, with a last look, when the programs have ended.
+Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
+  for (bool goes_on = true; goes_on;) {
+    goes_on = (co_await copy->programs_ended.run(folder.changed())).has_value();
+    while (co_await rt::within(quiet, folder.changed())) {
+    }
+    auto content = co_await content_of(copy->file.path);
+    if (!content || *content == copy->known) continue;
+    copy->known = *content;
+    events_.emit("sftp://file-watcher-changed", change_of(copy->info));
+  }
+  co_return true;
+}
+
+std::vector<WatchInfo> WatchedCopies::of_session(const std::string& session_id) const {
+  std::vector<WatchInfo> found;
+  for (auto& [id, copy] : copies_)
+    if (copy->watched && copy->info.sessionId == session_id) found.push_back(copy->info);
+  return found;
+}
+
+std::string WatchedCopies::session_of(const std::string& watch_id) const {
+  auto found = copies_.find(watch_id);
+  return found == copies_.end() ? "" : found->second->info.sessionId;
+}
+
+size_t WatchedCopies::count() const {
+  return size_t(std::ranges::count_if(copies_, [](auto& entry) { return entry.second->watched; }));
+}
+
+Task<SftpResult<void>> WatchedCopies::write(std::string watch_id, std::string content) {
+  auto found = copies_.find(watch_id);
+  if (found == copies_.end()) {
+    log.warn("[FileWatcher] write_and_suppress: Unknown watcher {}", watch_id);
+    co_return SftpResult<void>();
+  }
+  auto copy = found->second;
+  copy->known = copy->file.content = crypto::sha256(as_bytes(content));
+  auto written = co_await rt::run_blocking(
+      [path = copy->file.path, content = std::move(content)] { return write_file(path, as_bytes(content)); });
+  if (!written) co_return io_error(written.error().reason);
+  log.debug("[FileWatcher] write_and_suppress: Updated {} (watcher={})", copy->info.localPath.bytes,
+            watch_id);
+  co_return SftpResult<void>();
+}
+
+// Ending
+
+Task<> WatchedCopies::stop(std::string watch_id, std::shared_ptr<Files> remote) {
+  auto taken = copies_.extract(watch_id);
+  if (!taken) co_return;
+  log.info("[FileWatcher] stop_watch: Stopped watcher {}", watch_id);
+  co_await clear_up(taken.mapped(), std::move(remote));
+}
+
+Task<> WatchedCopies::end_session(std::string session_id, std::shared_ptr<Files> remote) {
+  std::vector<SharedCopy> ending;
+  std::erase_if(copies_, [&](auto& entry) {
+    bool ends = entry.second->info.sessionId == session_id;
+    if (ends) ending.push_back(entry.second);
+    return ends;
+  });
+  for (auto& copy : ending) {
+    log.info("[FileWatcher] stop_all_for_session: Stopping watcher {} for session {}", copy->info.watchId,
+             session_id);
+    co_await clear_up(copy, remote);
+  }
+}
+
+Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
+  copy->stop.cancel();
+  auto content = co_await content_of(copy->file.path);
+  bool is_needed = content && *content != copy->file.content;
+  if (is_needed && remote) {
+    auto same = co_await rt::within(
+        longest_look, rt::on(file_strand(), is_on_host(std::move(remote), copy->info.remotePath.bytes,
+                                                       copy->file, *content)));
+    is_needed = !same || !*same;
+  }
+  if (is_needed && scope_.is_open()) events_.emit("sftp://file-watcher-kept", change_of(copy->info));
+  if (!is_needed) co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
+}
+
+void WatchedCopies::close() {
+  for (auto& [id, copy] : std::exchange(copies_, {})) scope_.spawn(clear_up(copy, nullptr));
+}
+
+}  // namespace vostel::sessions

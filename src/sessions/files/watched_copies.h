@@ -1,0 +1,82 @@
+#pragma once
+
+#include "account/scope.h"
+#include "desk/events.h"
+#include "rt/race.h"
+#include "sessions/files/edit_copy.h"
+#include "sessions/files/folder_watch.h"
+#include "sessions/files/page_path.h"
+#include "sessions/files/program.h"
+
+namespace vostel::sessions {
+
+struct WatchInfo {
+  std::string watchId, sessionId;
+  PagePath remotePath, localPath, programPath;
+};
+BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath, programPath))
+
+/// The copies of remote files that programs of this computer work on. Pages hear of each change of a copy by
+/// "sftp://file-watcher-changed" and upload it if they want to; nothing is uploaded from here. When the
+/// program has ended they hear "sftp://file-watcher-stopped".
+///
+/// A copy goes with its session, unless its last change hasn't reached the host: then it stays, and
+/// "sftp://file-watcher-kept" says where. Goes with the account.
+class WatchedCopies {
+ public:
+  /// `folder` is for the copies alone.
+  WatchedCopies(account::Scope& scope, const desk::Events& events, fs::path folder);
+
+  /// Fetches a remote file and starts a program on the copy. A file that is open already keeps its copy, with
+  /// the user's changes if there are any.
+  Task<SftpResult<WatchInfo>> open_with_external(std::shared_ptr<Files> remote, std::string session_id,
+                                                 std::string remote_path, std::string program);
+
+  std::vector<WatchInfo> of_session(const std::string& session_id) const;
+  std::string session_of(const std::string& watch_id) const;  ///< empty for an unknown one
+  size_t count() const;
+
+  /// Gives a copy new content, which nobody is told of. An unknown id is fine.
+  Task<SftpResult<void>> write(std::string watch_id, std::string content);
+
+  /// Ends one watch, or all of a session, and clears up. `remote` tells what has reached the host; null when
+  /// it can't be asked.
+  Task<> stop(std::string watch_id, std::shared_ptr<Files> remote);
+  Task<> end_session(std::string session_id, std::shared_ptr<Files> remote);
+
+  void close();
+
+ private:
+  struct Copy {
+    Copy(const rt::Executor& back_end, WatchInfo info, EditCopy file)
+        : info(std::move(info)),
+          file(std::move(file)),
+          known(this->file.content),
+          stop(back_end),
+          programs_ended(back_end) {}
+    WatchInfo info;
+    EditCopy file;
+    crypto::Digest known;  ///< the content that pages know of
+    bool watched = true;
+    int programs = 0;          ///< that work on it
+    bool handed_over = false;  ///< a program gave it to another one, whose end nobody will know
+    rt::Cancel stop, programs_ended;
+  };
+  using SharedCopy = std::shared_ptr<Copy>;
+
+  SharedCopy find(const std::string& session_id, const std::string& remote_path) const;
+  Task<SftpResult<void>> refresh(SharedCopy copy, std::shared_ptr<Files> remote);
+  SftpResult<SharedCopy> watch(const SharedCopy& old);
+  SftpResult<void> start_program(const SharedCopy& copy, const std::string& program);
+  static Task<> wait_for(Program program, std::weak_ptr<Copy> weak);
+  Task<> follow(SharedCopy copy, FolderWatch folder);
+  Task<bool> report_changes(SharedCopy copy, FolderWatch& folder);
+  Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
+
+  account::Scope& scope_;
+  const desk::Events& events_;
+  fs::path folder_;
+  std::map<std::string, SharedCopy> copies_;  ///< by their watches' ids; also those whose program has ended
+};
+
+}  // namespace vostel::sessions

@@ -1,0 +1,119 @@
+// Whatever ends an overwriting transfer, and when: the target is the whole old file or the whole new one.
+#include <sys/resource.h>
+
+#include <csignal>
+#include <random>
+
+#include "file_test.h"
+
+namespace vostel::sessions {
+namespace {
+
+using enum JobStatus;
+
+constexpr size_t size = 700'000;
+constexpr int rounds = 10;  // for each way to end; --gtest_repeat does more
+
+/// Two files that differ in every byte, and never in their lengths.
+const std::string contents[] = {std::string(size, 'a'), std::string(size, 'b')};
+
+bool is_whole(const std::string& content) { return content == contents[0] || content == contents[1]; }
+
+class CrashTest : public TransferTest {
+ protected:
+  CrashTest() {
+    for (auto& folder : {here(), there()}) {
+      write_text(folder + "target", contents[0]);
+      write_text(folder + "0", contents[0]);
+      write_text(folder + "1", contents[1]);
+    }
+  }
+
+  std::minstd_rand random{std::random_device{}()};
+};
+
+TEST_F(CrashTest, OfTheServer) {
+  int cut_short = 0;
+  for (int round = 0; round < rounds; ++round) {
+    auto id = upload(std::to_string(round % 2), "target", ConflictPolicy::overwrite);
+    auto moment = std::chrono::steady_clock::now() + std::chrono::microseconds(round * (random() % 2000));
+    while (std::chrono::steady_clock::now() < moment) context.poll_one();
+    kill(server, SIGKILL);
+    cut_short += finished(id).status == failed;
+    EXPECT_TRUE(is_whole(read_text(there("target")))) << round;
+
+    // A retry clears away what the server couldn't.
+    start_server(openssh);
+    sessions["s"] = remote;
+    if (job(id).status == failed) {
+      must(queue.retry(id));
+      EXPECT_EQ(finished(id).status, completed);
+    }
+    EXPECT_TRUE(read_text(there("target")) == contents[round % 2]);
+    EXPECT_TRUE(with_files(remote->stat(there("target"))));
+    EXPECT_THAT(names_in(there()), ElementsAre("0", "1", "target"));
+  }
+  EXPECT_GT(cut_short, 0);
+}
+
+/// Copies both ways without an end; another test starts this in a process of its own and kills that.
+TEST_F(CrashTest, DISABLED_Victim) {
+  std::string folder = std::getenv("VICTIM_FOLDER");
+  for (int round = 0;; ++round) {
+    std::string source = here(std::to_string((round + 1) % 2));
+    auto up = queue.add("s", TransferDirection::upload, {source, folder + "/up"}, ConflictPolicy::overwrite);
+    auto down =
+        queue.add("s", TransferDirection::download, {folder + "/down", source}, ConflictPolicy::overwrite);
+    finished(up);
+    finished(down);
+    write_text(folder + "/ready", "");  // from now on anything may happen
+  }
+}
+
+TEST_F(CrashTest, OfTheProgramItself) {
+  for (auto* name : {"VICTIM_FOLDER", "TMPDIR"}) setenv(name, here("victim").c_str(), 1);
+  fs::create_directory(here("victim"));
+  for (int round = 0; round < rounds / 3; ++round) {
+    write_text(here("victim/up"), contents[0]);
+    write_text(here("victim/down"), contents[0]);
+    fs::remove(here("victim/ready"));
+    test::ProcessStream victim(
+        {"/proc/self/exe", "--gtest_also_run_disabled_tests", "--gtest_filter=CrashTest.DISABLED_Victim"});
+    while (!fs::exists(here("victim/ready"))) std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 100'000));
+    kill(victim.process(), SIGKILL);
+    std::this_thread::sleep_for(5ms);  // its server carries out what it has heard
+    for (std::string name : {"up", "down"}) EXPECT_TRUE(is_whole(read_text(here("victim/" + name)))) << name;
+  }
+  unsetenv("TMPDIR");
+}
+
+/// Files can't get longer than this many bytes, for this process or for another one.
+void limit_files(pid_t process, uint64_t bytes) {
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit limit{bytes, RLIM_INFINITY};
+  if (prlimit(process, RLIMIT_FSIZE, &limit, nullptr) != 0) throw std::runtime_error("no limit for the test");
+}
+
+TEST_F(CrashTest, OfADiskThatIsFull) {
+  signal(SIGXFSZ, SIG_IGN);
+  start_server(openssh);  // which inherits that
+  sessions["s"] = remote;
+  for (int round = 0; round < rounds; ++round)
+    for (bool uploads : {true, false}) {
+      std::string source = std::to_string(round % 2);
+      limit_files(uploads ? server : 0, random() % size);
+      auto job = finished(uploads ? upload(source, "target", ConflictPolicy::overwrite)
+                                  : download(source, "target", ConflictPolicy::overwrite));
+      limit_files(uploads ? server : 0, RLIM_INFINITY);
+      EXPECT_EQ(job.status, failed);
+      for (auto& folder : {here(), there()}) {
+        EXPECT_TRUE(read_text(folder + "target") == contents[0]);
+        EXPECT_TRUE(with_files(remote->stat(there("target"))));
+        EXPECT_THAT(names_in(folder), ElementsAre("0", "1", "target"));
+      }
+    }
+}
+
+}  // namespace
+}  // namespace vostel::sessions

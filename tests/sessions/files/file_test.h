@@ -1,0 +1,109 @@
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/file.h"
+#include "rt/threads.h"
+#include "sessions/files/remote_files.h"
+#include "sessions/files/transfer_queue.h"
+#include "support/command_test.h"
+#include "support/must.h"
+#include "support/process_stream.h"
+#include "support/temp_folder.h"
+
+namespace vostel::sessions {
+
+using namespace std::chrono_literals;
+using test::must;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// Servers that differ in what they can do.
+struct ServerKind {
+  std::vector<std::string> command;
+};
+inline const ServerKind openssh{{"/usr/lib/openssh/sftp-server"}};
+inline const ServerKind without_posix_rename{
+    {"/usr/lib/openssh/sftp-server", "-P", "posix-rename,fsync,limits"}};
+inline const ServerKind greenend{{"/usr/libexec/gesftpserver"}};
+
+inline void write_text(const fs::path& path, std::string_view text) {
+  if (!(std::ofstream(path, std::ios::binary) << text)) throw std::runtime_error("can't write a test's file");
+}
+inline std::string read_text(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
+inline std::vector<std::string> names_in(const fs::path& folder) {
+  std::vector<std::string> names;
+  for (auto& entry : fs::directory_iterator(folder)) names.push_back(entry.path().filename());
+  std::ranges::sort(names);
+  return names;
+}
+
+/// Two folders: one of this computer, and one that a real SFTP server shows.
+class FileTest : public test::CommandTest {
+ protected:
+  explicit FileTest(const ServerKind& kind = openssh) { start_server(kind); }
+
+  void start_server(const ServerKind& kind) {
+    auto stream = std::make_unique<test::ProcessStream>(kind.command);
+    server = stream->process();
+    remote = std::make_shared<RemoteFiles>(run(wire::sftp::Client::start(std::move(stream))).value());
+  }
+
+  /// Runs a task where files may be worked with.
+  template <class T>
+  T with_files(Task<T> task) {
+    return run(rt::on(file_strand(), std::move(task)));
+  }
+
+  std::string here(std::string_view name = "") const { return (local_folder / name).string(); }
+  std::string there(std::string_view name = "") const { return (remote_folder / name).string(); }
+
+  test::TempFolder local_folder, remote_folder;
+  pid_t server;
+  std::shared_ptr<Files> remote;
+};
+
+/// The same with a transfer queue and the session "s".
+class TransferTest : public FileTest {
+ protected:
+  using FileTest::FileTest;
+
+  std::string upload(std::string_view from, std::string_view to, std::optional<ConflictPolicy> policy = {}) {
+    return queue.add("s", TransferDirection::upload, {.local_path = here(from), .remote_path = there(to)},
+                     policy);
+  }
+  std::string download(std::string_view from, std::string_view to,
+                       std::optional<ConflictPolicy> policy = {}) {
+    return queue.add("s", TransferDirection::download, {.local_path = here(to), .remote_path = there(from)},
+                     policy);
+  }
+
+  TransferJob job(const std::string& id) {
+    for (auto& [session, files] : sessions)
+      for (auto& job : queue.jobs(session))
+        if (job.jobId == id) return job;
+    throw std::runtime_error("no such job");
+  }
+  /// Waits until a job has one of these states, and gives it.
+  TransferJob wait_for(const std::string& id, std::initializer_list<JobStatus> wanted) {
+    while (std::ranges::find(wanted, job(id).status) == wanted.end()) context.run_one();
+    return job(id);
+  }
+  TransferJob finished(const std::string& id) {
+    using enum JobStatus;
+    return wait_for(id, {completed, failed, cancelled, conflict});
+  }
+
+  std::vector<desk::Event> events_sent;
+  desk::Events events{[this](desk::Event event) { events_sent.push_back(std::move(event)); }};
+  std::map<std::string, std::shared_ptr<Files>> sessions{{"s", remote}};
+  TransferQueue queue{{.back_end = context.get_executor(),
+                       .events = events,
+                       .spawn = [this](Task<> task) { rt::spawn(context.get_executor(), std::move(task)); },
+                       .files_of = [this](auto& id) { return sessions[id]; },
+                       .longest_standstill = 1s}};
+};
+
+}  // namespace vostel::sessions

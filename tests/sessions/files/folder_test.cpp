@@ -1,0 +1,150 @@
+// Whole folders on their way, and the names in them.
+#include <unistd.h>
+
+#include "file_test.h"
+#include "sessions/files/folder_transfer.h"
+
+namespace vostel::sessions {
+namespace {
+
+using enum JobStatus;
+
+/// Every file and folder below a folder, with what the files hold.
+std::map<std::string, std::string> tree(const fs::path& root) {
+  std::map<std::string, std::string> found;
+  for (auto& entry : fs::recursive_directory_iterator(root))
+    found[entry.path().lexically_relative(root)] = entry.is_regular_file() ? read_text(entry.path()) : "/";
+  return found;
+}
+
+class FolderTest : public TransferTest {
+ protected:
+  /// Queues a folder, waits for its files and gives the errors.
+  std::vector<std::string> copy(Task<SftpResult<FolderTransfer>> preparation) {
+    auto folder = with_files(std::move(preparation));
+    if (!folder) return {folder.error().text()};
+    last = folder->batch;
+    add(std::move(*folder));
+    settle();
+    std::vector<std::string> errors;
+    for (auto& job : queue.jobs("s"))
+      if (job.parentBatchId == last.batchId && job.errorMessage) errors.push_back(*job.errorMessage);
+    return errors;
+  }
+  std::vector<std::string> upload_folder(std::string from, std::string to) {
+    return copy(prepare_folder_upload(remote, "s", here(from), there(to)));
+  }
+  std::vector<std::string> download_folder(std::string from, std::string to) {
+    return copy(prepare_folder_download(remote, "s", there(from), here(to)));
+  }
+
+  void add(FolderTransfer folder) {
+    run([](TransferQueue& queue, FolderTransfer folder) -> Task<bool> {
+      co_await queue.add(std::move(folder.batch), std::move(folder.files));
+      co_return true;
+    }(queue, std::move(folder)));
+  }
+
+  /// Waits until nothing moves any more.
+  void settle() {
+    auto moves = [](auto& job) { return job.status == queued || job.status == running; };
+    while (std::ranges::any_of(queue.jobs("s"), moves)) context.run_one();
+  }
+
+  TransferBatch last;
+};
+
+TEST_F(FolderTest, NamesThatHurtComeBackAsTheyWere) {
+  std::string deep = "deep";
+  for (int level = 0; level < 59; ++level) deep += "/" + std::to_string(level);
+  fs::create_directories(here("all/" + deep));
+  fs::create_directories(here("all/empty"));
+  for (std::string name : {"-rf", " blank ", "quote'\"", "line\nbreak", "tab\t", "back\\slash", "a:b",
+                           "%s*?[", "$HOME`id`", "\xff\xfe", "caf\xc3\xa9", "\xf0\x9f\x98\x80",
+                           "\xf4\x8f\xbe\x80", "...", ".hidden", "~", "#", "\x01\x7f"}) {
+    write_text(here("all/" + name), "content of " + name);
+    fs::create_directory(here("all/folder of " + name));
+    write_text(here("all/folder of " + name + "/" + name), name);
+  }
+  write_text(here("all/" + std::string(255, 'x')), "long");
+  write_text(here("all/" + deep + "/file"), "deep");
+
+  EXPECT_THAT(upload_folder("all", "all"), IsEmpty());
+  EXPECT_EQ(tree(there("all")), tree(here("all")));
+  EXPECT_EQ(last.totalFiles, 38);
+  EXPECT_EQ(last.totalDirectories, 80);
+  EXPECT_THAT(download_folder("all", "back"), IsEmpty());
+  EXPECT_EQ(tree(here("back")), tree(here("all")));
+
+  // Once more over what is there now.
+  write_text(here("all/-rf"), "changed");
+  EXPECT_THAT(copy(prepare_folder_upload(remote, "s", here("all"), there("all"))), IsEmpty());
+  for (auto& job : queue.jobs("s"))
+    if (job.status == conflict) must(queue.resolve_batch(job.jobId, ConflictPolicy::overwrite));
+  settle();
+  EXPECT_EQ(tree(there("all")), tree(here("all")));
+}
+
+TEST_F(FolderTest, LinksNeverLeadAway) {
+  write_text(there("outside"), "secret");
+  fs::create_directories(there("folder/sub"));
+  write_text(there("folder/file"), "content");
+  fs::create_symlink("../outside", there("folder/link to file"));
+  fs::create_directory_symlink("..", there("folder/sub/circle"));
+  fs::create_symlink("nowhere", there("folder/broken"));
+  mkfifo(there("folder/pipe").c_str(), 0600);
+  EXPECT_THAT(download_folder("folder", "folder"), ElementsAre("Not a regular file"));
+  std::map<std::string, std::string> expected{{"file", "content"}, {"link to file", "secret"}, {"sub", "/"}};
+  EXPECT_EQ(tree(here("folder")), expected);
+
+  fs::create_directory(here("target"));
+  fs::create_symlink(there("outside"), here("target/file"));
+  EXPECT_THAT(
+      download_folder("folder", "target"),
+      ElementsAre("Invalid input: Refusing to download through a symbolic link: " + here("target/file")));
+
+  fs::create_directory(here("linked"));
+  fs::create_directory_symlink(here("folder"), here("linked/sub"));
+  EXPECT_THAT(
+      upload_folder("linked", "linked"),
+      ElementsAre("Invalid input: Folder upload does not support symbolic links: " + here("linked/sub")));
+  EXPECT_FALSE(fs::exists(there("linked")));
+  EXPECT_THAT(
+      download_folder("folder", "linked"),
+      ElementsAre("Invalid input: Refusing to download through a symbolic link: " + here("linked/sub")));
+}
+
+TEST_F(FolderTest, FolderOnTheWayThatBecomesALink) {
+  fs::create_directories(there("folder/sub"));
+  write_text(there("folder/sub/file"), "content");
+  auto folder = must(with_files(prepare_folder_download(remote, "s", there("folder"), here("folder"))));
+  fs::remove(here("folder/sub"));
+  fs::create_directory(here("elsewhere"));
+  fs::create_directory_symlink(here("elsewhere"), here("folder/sub"));
+  add(std::move(folder));
+  settle();
+  EXPECT_EQ(queue.jobs("s").at(0).errorMessage,
+            "IO error: Refusing to download through a symbolic link: " + here("folder/sub"));
+  EXPECT_THAT(names_in(here("elsewhere")), IsEmpty());
+}
+
+TEST_F(FolderTest, WhatCantBeAFolder) {
+  write_text(here("file"), "");
+  write_text(there("file"), "");
+  fs::create_directory(here("folder"));
+  fs::create_directory(there("folder"));
+  EXPECT_THAT(upload_folder("file", "new"),
+              ElementsAre("Invalid input: Folder upload requires a directory: " + here("file")));
+  EXPECT_THAT(upload_folder("folder", "file"),
+              ElementsAre("Invalid input: Cannot upload folder because '" + there("file") +
+                          "' is a file on the remote host."));
+  EXPECT_THAT(download_folder("file", "new"),
+              ElementsAre("Invalid input: Folder download requires a directory: " + there("file")));
+  EXPECT_THAT(
+      download_folder("folder", "../x"),
+      ElementsAre("Invalid input: Rejected download destination containing parent-directory traversal: " +
+                  here("../x")));
+}
+
+}  // namespace
+}  // namespace vostel::sessions

@@ -1,0 +1,98 @@
+// This computer's files as pages work with them.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "sessions/files/names.h"
+#include "sessions/files/page_path.h"
+#include "support/backend.h"
+
+namespace vostel::sessions {
+namespace {
+
+using testing::StartsWith;
+
+struct LocalCommands : testing::Test {
+  test::Backend backend;
+  test::TempFolder folder;
+  std::string at(std::string_view name) const { return folder / name; }
+
+  std::vector<std::string> names() {
+    std::vector<std::string> names;
+    auto listing = backend.call("local_list_dir", {{"path", folder.path().string()}});
+    for (auto& entry : listing.at("entries").as_array()) names.emplace_back(entry.at("name").as_string());
+    return names;
+  }
+};
+
+TEST_F(LocalCommands, ChangeAndListAFolder) {
+  for (auto* name : {"b", "A", "a"}) backend.call("local_create_file", {{"path", at(name)}});
+  backend.call("local_create_dir", {{"path", at("Z")}});
+  backend.call("local_create_file", {{"path", at("Z/\U0010FFE9")}});
+  EXPECT_TRUE(fs::exists(at("Z/\xe9")));
+  EXPECT_THAT(names(), testing::ElementsAre("Z", "A", "a", "b"));
+
+  backend.call("local_write_text_file", {{"path", at("a")}, {"content", "text"}});
+  EXPECT_EQ(backend.call("local_read_text_file", {{"path", at("a")}}), "text");
+  EXPECT_THAT(backend.error_of("local_rename", {{"from", at("a")}, {"to", at("b")}}),
+              StartsWith("Failed to rename: IO error: "));
+  EXPECT_THAT(backend.error_of("local_create_file", {{"path", at("b")}}),
+              StartsWith("Failed to create file: IO error: "));
+  backend.call("local_rename", {{"from", at("a")}, {"to", at("new")}});
+  EXPECT_EQ(backend.call("local_get_path_info", {{"path", at("a")}}), nullptr);
+
+  fs::create_directory_symlink(at("Z"), at("link"));
+  EXPECT_EQ(backend.call("local_get_path_info", {{"path", at("link")}}).at("isDir"), true);
+  backend.call("local_delete", {{"path", at("link")}});
+  EXPECT_TRUE(fs::exists(at("Z/\xe9")));
+  backend.call("local_delete", {{"path", at("Z")}});
+  EXPECT_THAT(names(), testing::ElementsAre("A", "b", "new"));
+  for (auto& path : std::vector<std::string>{"/", "//", "", "  ", "/.", "/home/..", at("A/..")})
+    EXPECT_THAT(backend.error_of("local_delete", {{"path", path}}),
+                StartsWith("Failed to delete: Invalid input: "));
+  EXPECT_EQ(backend.call("local_get_drives").at(0), (json::object{{"name", "/"}, {"path", "/"}}));
+}
+
+TEST_F(LocalCommands, NamesStayAsTheyAre) {
+  backend.call("local_create_file", {{"path", at("notes")}});
+  backend.call("local_create_file", {{"path", at("notes ")}});
+  backend.call("local_delete", {{"path", at("notes ")}});
+  EXPECT_THAT(names(), testing::ElementsAre("notes"));
+  EXPECT_THAT(backend.error_of("local_delete", {{"path", at(std::string_view("notes\0x", 7))}}),
+              testing::HasSubstr("NUL"));
+  EXPECT_TRUE(fs::exists(at("notes")));
+}
+
+TEST(PagePath, HasOneTextForEachName) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"plain", "plain"},
+      {"\xc3\xa9\xf0\x9f\x98\x80", "\xc3\xa9\xf0\x9f\x98\x80"},
+      {"a\xff", "a\U0010FFFF"},
+      {"\xc3", "\U0010FFC3"},
+      {"\xed\xa0\x80", "\U0010FFED\U0010FFA0\U0010FF80"},  // half of a pair, which UTF-8 doesn't have
+      {"\U0010FFFF", "\U0010FFF4\U0010FF8F\U0010FFBF\U0010FFBF"},
+      {"\U0010FF2F", "\U0010FF2F"},
+  };
+  for (auto& [bytes, text] : cases) {
+    EXPECT_EQ(to_page(bytes), text);
+    EXPECT_EQ(from_page(text), bytes);
+  }
+  for (int first = 0; first < 256; ++first)
+    for (int second = 0; second < 256; second += 5)
+      for (std::string rest : {"", "\x80", "\xbf\xbf"}) {
+        std::string bytes = std::string{char(first), char(second)} + rest;
+        EXPECT_EQ(from_page(to_page(bytes)), bytes);
+      }
+}
+
+TEST(Names, GetNumbersBeforeTheirEndings) {
+  std::string long_name = std::string(251, 'x') + ".txt";
+  std::pair<std::string, std::string> cases[] = {{"report.tar.gz", "report.tar (2).gz"},
+                                                 {".bashrc", ".bashrc (2)"},
+                                                 {"plain", "plain (2)"},
+                                                 {long_name, std::string(247, 'x') + " (2).txt"}};
+  for (auto& [name, numbered] : cases) EXPECT_EQ(numbered_name(name, "2"), numbered);
+}
+
+}  // namespace
+}  // namespace vostel::sessions

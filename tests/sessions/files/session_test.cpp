@@ -1,0 +1,117 @@
+// File sessions as a page uses them, on a real server.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "support/terminal_page.h"
+
+namespace vostel {
+namespace {
+
+using testing::HasSubstr;
+
+struct FileSessionsPage : testing::Test, test::TerminalPage {
+  using TerminalPage::TerminalPage;
+
+  json::object open(json::object more = {}) {
+    json::object input{{"hostEntryId", "box"}};
+    for (auto& [key, value] : more) input[key] = value;
+    return backend.call("sftp_open_session", {{"input", input}}).as_object();
+  }
+  std::string home() const { return fs::canonical(server.home()); }
+};
+
+TEST_F(FileSessionsPage, WorkWithAHostsFiles) {
+  auto state = open();
+  std::string id(state.at("sessionId").as_string());
+  EXPECT_EQ(state.at("remoteHome").as_string(), home());
+  EXPECT_EQ(state.at("username"), "alice");
+  EXPECT_EQ(state.at("privilegeMode"), getuid() == 0 ? "elevated" : "standard");
+  EXPECT_EQ(server.connections(), 1);
+  EXPECT_EQ(backend.call("update_get_runtime_activity_snapshot").at("activeSftpSessions"), 1);
+
+  auto with = [&](json::object more) {
+    more["sessionId"] = id;
+    return more;
+  };
+  backend.call("sftp_mkdir", with({{"path", home() + "/folder"}}));
+  backend.call("sftp_create_file", with({{"path", home() + "/folder/b"}}));
+  backend.call("sftp_write_file", with({{"path", home() + "/folder/b"}, {"content", "text"}}));
+  EXPECT_EQ(backend.error_of("sftp_create_file", with({{"path", home() + "/folder/b"}})),
+            "Failed to create file: IO error: Failed to create file: Failure: Failure");
+  backend.call("sftp_chmod", with({{"path", home() + "/folder/b"}, {"mode", 04755}}));
+  backend.call("sftp_rename", with({{"from", home() + "/folder/b"}, {"to", home() + "/folder/\U0010FFFFa"}}));
+  EXPECT_EQ(backend.call("sftp_read_file", with({{"path", home() + "/folder/\U0010FFFFa"}})), "text");
+  auto listing = backend.call("sftp_list_dir", with({{"path", "folder/."}}));
+  EXPECT_EQ(listing.at("path").as_string(), home() + "/folder");
+  auto& entry = listing.at("entries").at(0);
+  EXPECT_EQ(entry.at("name"), "\U0010FFFFa");
+  EXPECT_EQ(entry.at("permissions"), "rwxr-xr-x");
+  EXPECT_EQ(entry.at("size"), 4);
+  EXPECT_TRUE(fs::exists(home() + "/folder/\xff"
+                                  "a"));
+  EXPECT_EQ(backend.call("sftp_check_exists", with({{"path", "nothing"}})), nullptr);
+  backend.call("sftp_delete", with({{"path", home() + "/folder"}}));
+  EXPECT_FALSE(fs::exists(home() + "/folder"));
+
+  backend.call("sftp_close_session", with({}));
+  EXPECT_EQ(backend.error_of("sftp_list_dir", with({{"path", "."}})),
+            "Failed to list directory: Not found: SFTP session " + id);
+  EXPECT_EQ(backend.error_of("sftp_close_session", with({})),
+            "Failed to close SFTP session: Not found: SFTP session " + id);
+}
+
+TEST_F(FileSessionsPage, BeginWhereTheirTerminalStands) {
+  connect("s1");
+  fs::create_directory(home() + "/where we are");
+  backend.wait(type("s1", "cd 'where we are'; echo rea''dy\r"));
+  read_until("s1", "ready");
+  auto state = open({{"terminalSessionId", "s1"}});
+  EXPECT_EQ(server.connections(), 1);
+  EXPECT_EQ(state.at("remoteHome").as_string(), home());
+  EXPECT_EQ(backend.call("sftp_get_session_state", {{"sessionId", state.at("sessionId")}}).as_string(),
+            home() + "/where we are");
+
+  // Each of the two goes on without the other.
+  backend.call("ssh_disconnect", {{"sessionId", "s1"}});
+  backend.call("sftp_list_dir", {{"sessionId", state.at("sessionId")}, {"path", "."}});
+}
+
+TEST_F(FileSessionsPage, LeaveNothingHalfDoneWhenTheAccountGoes) {
+  auto state = open();
+  std::string file = server.home() / "large";
+  fs::create_directory(server.home() / "target");
+  std::ofstream(file).close();
+  fs::resize_file(file, 500'000'000);
+  auto job = backend.call("sftp_enqueue_upload", {{"sessionId", state.at("sessionId")},
+                                                  {"localPath", file},
+                                                  {"remotePath", (server.home() / "target/file").string()}});
+  backend.next_event("sftp-job-progress-" + std::string(job.as_string()));
+  backend.call("km_logout");
+  while (server.connections() > 0) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_TRUE(fs::is_empty(server.home() / "target"));
+}
+
+/// A server that gives nobody a shell.
+struct FilesOnly : FileSessionsPage {
+  FilesOnly() : FileSessionsPage("ForceCommand internal-sftp") {}
+};
+
+TEST_F(FilesOnly, AreEnough) {
+  auto begin = std::chrono::steady_clock::now();
+  auto state = open();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4));
+  EXPECT_EQ(state.at("privilegeMode"), "standard");  // alice isn't root, whoever runs this
+  std::string file = server.home() / "large";
+  std::ofstream(file) << std::string(3'000'000, 'x');
+  auto job = backend.call(
+      "sftp_enqueue_upload",
+      {{"sessionId", state.at("sessionId")}, {"localPath", file}, {"remotePath", file + " too"}});
+  json::value status;
+  while (status != "completed" && !HasFailure())
+    status = backend.next_payload("sftp-job-status-" + std::string(job.as_string())).at("status");
+  EXPECT_EQ(fs::file_size(file + " too"), 3'000'000);
+}
+
+}  // namespace
+}  // namespace vostel

@@ -1,0 +1,198 @@
+// What becomes of single files on their way.
+#include <sys/stat.h>
+
+#include <random>
+
+#include "file_test.h"
+
+namespace vostel::sessions {
+namespace {
+
+using enum JobStatus;
+
+std::string text_of(size_t size) {
+  std::string text(size, ' ');
+  std::minstd_rand random(unsigned(size) + 1);
+  for (char& c : text) c = char(random() >> 8);
+  return text;
+}
+
+uint32_t mode_of(const fs::path& path) { return uint32_t(fs::status(path).permissions()); }
+
+class AnyServer : public TransferTest, public testing::WithParamInterface<ServerKind> {
+ protected:
+  AnyServer() : TransferTest(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(, AnyServer, testing::Values(openssh, without_posix_rename, greenend));
+
+TEST_P(AnyServer, FilesOfAllSizesTravelBothWays) {
+  for (size_t size : {0, 1, 32'768, 131'072, 3'000'000}) {
+    SCOPED_TRACE(size);
+    std::string text = text_of(size);
+    write_text(here("file"), text);
+    for (bool replaces : {false, true}) {
+      if (replaces) write_text(there("file"), "old"), write_text(here("back"), "old");
+      auto up = finished(upload("file", "file", ConflictPolicy::overwrite));
+      EXPECT_EQ(up.status, completed) << up.errorMessage.value_or("");
+      EXPECT_EQ(up.transferredBytes, size);
+      EXPECT_TRUE(read_text(there("file")) == text);
+      auto down = finished(download("file", "back", ConflictPolicy::overwrite));
+      EXPECT_EQ(down.status, completed) << down.errorMessage.value_or("");
+      EXPECT_TRUE(read_text(here("back")) == text);
+    }
+    fs::remove(there("file"));
+    fs::remove(here("back"));
+  }
+  EXPECT_THAT(names_in(here()), ElementsAre("file"));
+  EXPECT_THAT(names_in(there()), IsEmpty());
+}
+
+TEST_P(AnyServer, WhatIsReplacedLeavesItsRights) {
+  write_text(here("new"), "new");
+  for (uint32_t mode : {0600u, 0755u, 0444u}) {
+    write_text(there("old"), "old");
+    chmod(there("old").c_str(), mode);
+    EXPECT_EQ(finished(upload("new", "old", ConflictPolicy::overwrite)).status, completed);
+    EXPECT_EQ(read_text(there("old")), "new");
+    EXPECT_EQ(mode_of(there("old")), mode);
+    fs::remove(there("old"));
+  }
+}
+
+TEST_F(TransferTest, APolicyDecidesWhatIsInTheWay) {
+  struct Case {
+    ConflictPolicy policy;
+    int newer;  ///< by how many seconds the source is
+    std::vector<std::string> expected;
+  } cases[] = {
+      {ConflictPolicy::overwrite, -9, {"a.tar.gz=new"}},
+      {ConflictPolicy::overwriteIfNewer, 9, {"a.tar.gz=new"}},
+      {ConflictPolicy::overwriteIfNewer, 0, {"a.tar.gz=old"}},
+      {ConflictPolicy::skip, 9, {"a.tar.gz=old"}},
+      {ConflictPolicy::rename, 0, {"a.tar (1).gz=new", "a.tar.gz=old"}},
+  };
+  for (bool uploads : {true, false})
+    for (auto& [policy, newer, expected] : cases) {
+      fs::path source = uploads ? here("a.tar.gz") : there("a.tar.gz");
+      fs::path target = uploads ? there("a.tar.gz") : here("a.tar.gz");
+      write_text(source, "new");
+      write_text(target, "old");
+      fs::last_write_time(source, fs::last_write_time(target) + std::chrono::seconds(newer));
+      auto job = finished(
+          (uploads ? upload("a.tar.gz", "a.tar.gz", policy) : download("a.tar.gz", "a.tar.gz", policy)));
+      EXPECT_EQ(job.status, completed);
+      std::vector<std::string> found;
+      for (auto& name : names_in(target.parent_path())) {
+        found.push_back(name + "=" + read_text(target.parent_path() / name));
+        fs::remove(target.parent_path() / name);
+      }
+      EXPECT_EQ(found, expected);
+      fs::remove(source);
+    }
+}
+
+TEST_F(TransferTest, AConflictWaitsForItsAnswer) {
+  write_text(here("file"), "new one");
+  write_text(there("file"), "old");
+  auto id = upload("file", "file");
+  EXPECT_EQ(finished(id).status, conflict);
+  auto met = queue.conflict(id).value();
+  EXPECT_EQ(met.source.size, 7);
+  EXPECT_EQ(met.target.size, 3);
+  EXPECT_EQ(met.target.path.bytes, there("file"));
+  EXPECT_TRUE(queue.resolve(id, ConflictPolicy::ask));
+  EXPECT_FALSE(queue.conflict(id));
+  EXPECT_EQ(finished(id).status, conflict);
+  EXPECT_TRUE(queue.resume(id));
+  EXPECT_EQ(finished(id).status, completed);
+  EXPECT_EQ(read_text(there("file")), "new one");
+}
+
+TEST_F(TransferTest, WhatIsNoFileIsRefused) {
+  write_text(here("file"), "new");
+  write_text(there("secret"), "old");
+  for (auto& side : {here(), there()}) {
+    fs::create_directory(side + "folder");
+    fs::create_symlink(there("secret"), side + "link");
+    mkfifo((side + "pipe").c_str(), 0600);
+  }
+  auto overwrite = ConflictPolicy::overwrite;
+  std::pair<std::string, std::string> cases[] = {
+      {upload("file", "link", overwrite),
+       "Invalid input: Refusing to upload through a symbolic link: " + there("link")},
+      {download("secret", "link", overwrite),
+       "Invalid input: Refusing to download through a symbolic link: " + here("link")},
+      {upload("file", "folder", overwrite),
+       "Invalid input: Something that is not a regular file is in the way: " + there("folder")},
+      {upload("folder", "new"), "Invalid input: Directory transfer not supported yet."},
+      {download("folder", "new"), "Invalid input: Directory transfer not supported yet."},
+      {upload("pipe", "new"), "Invalid input: Not a regular file"},
+      {download("pipe", "new"), "Invalid input: Not a regular file"},
+      {upload("missing", "new"), "IO error: No such file or directory"},
+      {download("missing", "new"), "IO error: Failed to open remote file: No such file: No such file"},
+  };
+  for (auto& [id, error] : cases) EXPECT_EQ(finished(id).errorMessage, error);
+  EXPECT_EQ(read_text(there("secret")), "old");
+  EXPECT_FALSE(fs::exists(there("new")) || fs::exists(here("new")));
+}
+
+/// The account may change, and its connections go, while a file is on its way.
+TEST_F(TransferTest, ClosingClearsTheHostUp) {
+  write_text(here("file"), text_of(20'000'000));
+  auto id = upload("file", "file");
+  while (job(id).transferredBytes == 0) context.run_one();
+  queue.close();
+  sessions.clear();
+  EXPECT_TRUE(with_files(remote->stat(there())));
+  EXPECT_THAT(names_in(there()), IsEmpty());
+}
+
+/// Where the user may make no file beside the old one, that is written over.
+TEST_F(TransferTest, AClosedFolderIsNoObstacle) {
+  write_text(here("file"), "new");
+  write_text(there("file"), "something old");
+  if (getuid() == 0) {
+    constexpr uid_t nobody = 65534;
+    ASSERT_EQ(chown(there("file").c_str(), nobody, nobody), 0);
+    start_server({{"setpriv", "--reuid=65534", "--clear-groups", "/usr/lib/openssh/sftp-server"}});
+    sessions["s"] = remote;
+  }
+  chmod(there().c_str(), 0555);
+  auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
+  EXPECT_EQ(job.status, completed) << job.errorMessage.value_or("");
+  EXPECT_EQ(read_text(there("file")), "new");
+  EXPECT_EQ(finished(upload("file", "other")).errorMessage,
+            "IO error: Failed to create remote file: Permission denied: Permission denied");
+  chmod(there().c_str(), 0755);
+}
+
+TEST_F(TransferTest, StoppingLeavesTheOldFile) {
+  write_text(here("file"), text_of(20'000'000));
+  write_text(there("file"), "old");
+  auto id = upload("file", "file", ConflictPolicy::overwrite);
+  auto wait_until_under_way = [&] {
+    while (job(id).status != running || job(id).transferredBytes == 0) context.run_one();
+  };
+  for (bool resumed_at_once : {true, false, true}) {
+    wait_until_under_way();
+    EXPECT_TRUE(queue.pause(id));
+    EXPECT_EQ(job(id).status, paused);
+    EXPECT_FALSE(queue.retry(id));
+    if (!resumed_at_once)
+      while (!queue.retry(id)) context.run_one();
+    EXPECT_EQ(read_text(there("file")), "old");
+    EXPECT_TRUE(queue.resume(id));
+  }
+  wait_until_under_way();
+  EXPECT_TRUE(queue.cancel(id));
+  EXPECT_EQ(finished(id).status, cancelled);
+  EXPECT_TRUE(with_files(remote->stat(there("file"))));  // what was asked for before is done by now
+  EXPECT_THAT(names_in(there()), ElementsAre("file"));
+  EXPECT_EQ(read_text(there("file")), "old");
+  EXPECT_TRUE(queue.retry(id));
+  EXPECT_EQ(finished(id).status, completed);
+  EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+}
+
+}  // namespace
+}  // namespace vostel::sessions

@@ -1,0 +1,102 @@
+// Remote files in programs of this computer.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/file.h"
+#include "support/terminal_page.h"
+
+namespace vostel {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct WatchedCopiesPage : testing::Test, test::TerminalPage {
+  std::string session{
+      backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}).at("sessionId").as_string()};
+  std::string remote = server.home() / "notes: 1.txt";
+
+  void write(const fs::path& path, std::string_view text) { std::ofstream(path) << text; }
+  std::string read(const fs::path& path) { return std::string(as_text(read_file(path).value_or(Bytes()))); }
+
+  /// A program that does this with the file that it's given, as "$1".
+  std::string program(std::string_view script) {
+    static int last = 0;
+    fs::path path = server.home() / ("program" + std::to_string(++last));
+    write(path, "#!/bin/sh\n" + std::string(script));
+    fs::permissions(path, fs::perms::owner_all);
+    return path;
+  }
+  json::value open(const std::string& program) {
+    return backend.call("sftp_open_with_external",
+                        {{"sessionId", session}, {"remotePath", remote}, {"programPath", program}});
+  }
+  std::string changed() {
+    return std::string(backend.next_payload("sftp://file-watcher-changed").at("localPath").as_string());
+  }
+};
+
+TEST_F(WatchedCopiesPage, EverySaveIsHeardOf) {
+  write(remote, "old");
+  // Programs save by writing, by renaming, and shortly after each other. This one then hands over and ends.
+  auto info =
+      open(program("echo one > \"$1\"; sleep 1; echo two > \"$1.new\"; mv \"$1.new\" \"$1\"; sleep 0.1; "
+                   "echo three > \"$1\""));
+  fs::path copy(std::string(info.at("localPath").as_string()));
+  EXPECT_EQ(copy.filename(), "notes_ 1.txt");
+  EXPECT_EQ(fs::status(copy.parent_path().parent_path()).permissions(), fs::perms::owner_all);
+  EXPECT_EQ(changed(), copy);
+  EXPECT_EQ(read(copy), "one\n");
+  EXPECT_EQ(changed(), copy);
+  EXPECT_EQ(read(copy), "three\n");
+
+  // What the page writes itself is no news; what comes right after it is.
+  json::object watch{{"watchId", info.at("watchId")}};
+  backend.call("sftp_write_watched_file", {{"watchId", info.at("watchId")}, {"content", "ours"}});
+  std::this_thread::sleep_for(50ms);
+  write(copy, "the user's");
+  EXPECT_EQ(changed(), copy);
+  EXPECT_EQ(read(copy), "the user's");
+
+  // Opened again, the file keeps what the host doesn't have.
+  EXPECT_EQ(open(program("")).at("watchId"), info.at("watchId"));
+  EXPECT_EQ(read(copy), "the user's");
+  backend.call("sftp_close_session", {{"sessionId", session}});
+  EXPECT_EQ(backend.next_payload("sftp://file-watcher-kept").at("localPath").as_string(), copy.string());
+  EXPECT_EQ(read(copy), "the user's");
+}
+
+TEST_F(WatchedCopiesPage, WhatTheHostHasIsClearedAway) {
+  write(remote, "old");
+  auto info = open(program("echo new > \"$1\""));
+  fs::path copy(std::string(info.at("localPath").as_string()));
+  changed();
+  write(remote, "new\n");  // as the page would upload it
+  json::object of_session{{"sessionId", session}};
+  EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session).as_array().size(), 1);
+  backend.call("sftp_close_session", of_session);
+  EXPECT_FALSE(fs::exists(copy.parent_path().parent_path()));
+  EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session).as_array().size(), 0);
+  backend.call("sftp_stop_file_watcher", {{"watchId", info.at("watchId")}});
+}
+
+TEST_F(WatchedCopiesPage, WhatCantBeOpened) {
+  write(remote, "text");
+  auto error_of = [&](const std::string& path, const std::string& program) {
+    return backend.error_of("sftp_open_with_external",
+                            {{"sessionId", session}, {"remotePath", path}, {"programPath", program}});
+  };
+  std::string failed = "Failed to open with external program: ";
+  EXPECT_EQ(error_of(remote, "/no/program"),
+            failed + "IO error: Failed to launch '/no/program': No such file or directory");
+  EXPECT_EQ(error_of(server.home(), "true"), failed + "Invalid input: Not a regular file");
+  EXPECT_EQ(error_of(remote + "x", "true"),
+            failed + "IO error: Failed to open remote file: No such file: No such file");
+  fs::resize_file(remote, (512 << 20) + 1);
+  EXPECT_EQ(error_of(server.home().string() + "/./notes: 1.txt", "true"),
+            failed + "Invalid input: " + server.home().string() +
+                "/./notes: 1.txt is larger than 512 MiB and cannot be opened this way.");
+}
+
+}  // namespace
+}  // namespace vostel
