@@ -44,6 +44,6 @@ function(vostel_compile target)
   target_link_libraries(${target} PRIVATE Boost::headers Boost::json fmt::fmt spdlog::spdlog)
   target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   target_compile_options(${target} PRIVATE -Wall -Wextra -Werror -Wno-missing-field-initializers
-                                           -Wno-gnu-statement-expression)
+                                           -Wno-gnu-statement-expression -Wno-c23-extensions)
   target_precompile_headers(${target} REUSE_FROM pch)
 endfunction()

@@ -26,6 +26,7 @@ Result<std::optional<json::value>> SealedFile::read() {
     seen_ = Seen::readable;
     return std::nullopt;
   }
+  seen_ = Seen::broken;
   auto contents = TRY(document_.open(*file));
   seen_ = Seen::readable;
   return contents;
@@ -35,7 +36,7 @@ Result<void> SealedFile::write(const json::value& contents) {
   if (!path_.has_parent_path()) return fail("store has no directory");
   TRY(make_private_folder(path_.parent_path()));
   if (seen_ == Seen::nothing) (void)read();
-  if (seen_ == Seen::unreadable) {
+  if (seen_ == Seen::unreadable || seen_ == Seen::broken) {
     auto aside = set_aside(path_);
     if (aside)
       log.warn("[SealedFile] {} could not be read and stays as {}", path_.filename().string(),

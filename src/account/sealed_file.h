@@ -26,11 +26,14 @@ class SealedFile {
     if (!contents) return std::nullopt;
     auto value = record::from_json<T>(*contents);
     if (!value) {
-      seen_ = Seen::unreadable;
+      seen_ = Seen::broken;
       return std::unexpected(std::move(value.error()));
     }
     return std::move(*value);
   }
+
+  /// Whether the last load could read the file but not what is in it. Another try won't help then.
+  bool is_broken() const { return seen_ == Seen::broken; }
 
   template <class T>
   Result<void> save(const T& contents) {
@@ -38,7 +41,7 @@ class SealedFile {
   }
 
  private:
-  enum class Seen { nothing, readable, unreadable };
+  enum class Seen { nothing, readable, unreadable, broken };
 
   Result<std::optional<json::value>> read();
   Result<void> write(const json::value& contents);

@@ -10,6 +10,8 @@
 #include "account/proxies/commands.h"
 #include "account/proxies/web_sockets.h"
 #include "account/server_address.h"
+#include "agents/tools/agents.h"
+#include "agents/tools/commands.h"
 #include "app/commands.h"
 #include "app/environment.h"
 #include "app/links.h"
@@ -75,9 +77,12 @@ struct BackEnd::States {
         hid_worker(executor, surroundings.security_keys),
         security_key_prompts(events, hid_worker, executor),
         log_folders(surroundings.folders.data, device_keys),
-        session_logs(executor, {events, settings::Settings(files.settings()), log_folders}) {
+        session_logs(executor, {events, settings::Settings(files.settings()), log_folders}),
+        agents_door(executor) {
     vault::add_parked_copies(parked_copies);
     key_manager.make_states_with(std::bind_front(&States::make_account_states, this));
+    surroundings.notifications->on_chosen(
+        [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
   }
 
   /// What goes with an account, in the order in which a switch closes it.
@@ -106,6 +111,10 @@ struct BackEnd::States {
                                                      std::ref(security_key_prompts))});
     scope.make<sessions::FileSessions>(sessions, connections, transfers);
     scope.make<sessions::WatchedCopies>(scope, events, surroundings.folders.local_data / "vostel-edit");
+    scope.make<agents::Agents>(
+        scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,
+                                      surroundings.folders.data, device_keys, settings, hosts, known_hosts,
+                                      connections, sessions, terminals, surroundings.longest_agent_call});
   }
 
   Surroundings surroundings;
@@ -135,6 +144,7 @@ struct BackEnd::States {
   update::MandatoryGate mandatory_gate{surroundings.folders.data, surroundings.version};
   sessions::LogFolders log_folders;
   sessions::SessionLogRegistry session_logs;
+  agents::Door agents_door;
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
@@ -154,7 +164,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
         account::add_commands, account::add_proxy_commands, people::add_transparency_commands,
         people::add_team_commands, vault::add_commands, vault::add_sharing_commands, connect::add_commands,
         sessions::add_terminal_commands, sessions::add_file_commands, workspace::add_commands,
-        app::add_commands, add_link_commands})
+        agents::add_commands, app::add_commands, add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(

@@ -10,6 +10,7 @@
 #include "desk/desk.h"
 #include "platform/folders.h"
 #include "platform/https_client.h"
+#include "platform/notifications.h"
 #include "platform/secret_store.h"
 #include "platform/security_key_port.h"
 #include "rt/loop.h"
@@ -37,6 +38,8 @@ class BackEnd {
     platform::HttpsClient::Options https = {};
     people::KnownLogs key_logs = service_logs();
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
+    std::shared_ptr<platform::Notifications> notifications = platform::desktop_notifications();
+    std::chrono::milliseconds longest_agent_call = std::chrono::seconds(45);
   };
   explicit BackEnd(Surroundings surroundings);
 

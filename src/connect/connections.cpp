@@ -13,6 +13,7 @@ constexpr Log log{"vostel_lib::ssh::commands"};
 using Kind = ConnectError::Kind;
 
 constexpr std::chrono::seconds longest_goodbye{5};
+constexpr std::chrono::seconds agents_keep_alive{30};  ///< where the user wants none for terminals
 
 Kind kind_of(CredentialError::Kind kind) {
   switch (kind) {
@@ -62,6 +63,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(con
                                                                              Asker& asker) const {
   auto route = CO_TRY(co_await plan(wish));
   auto keep_alive = states_.settings.keepalive();
+  if (wish.purpose == Purpose::agent && !keep_alive) keep_alive = agents_keep_alive;
   log.info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}s, new host keys: {}",
            wish.input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
            log_text(states_.settings.host_key_policy()));
@@ -86,7 +88,7 @@ Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {
   if (!hops) co_return failed(Kind::route, std::move(hops.error().text));
 
   // The host comes first, as what it lacks matters more than what a jump host lacks.
-  auto target = CO_TRY(co_await prepare(wish, {{}, wish.input.overrideIdentityId}, id, std::move(host)));
+  auto target = CO_TRY(co_await prepare(wish, {{}, wish.input.overrideIdentityId}, id, host));
   auto& chosen = wish.input.jumpOverrideIdentityIds;
   Route route;
   for (auto& hop : *hops) {
@@ -96,6 +98,13 @@ Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {
     route.push_back(CO_TRY(co_await prepare(wish, std::move(stop), hop.host_id, hop.host)));
   }
   route.push_back(std::move(target));
+  auto needs_touch = [](const RouteServer& server) { return server.credential.security_key.has_value(); };
+  if (wish.purpose == Purpose::agent && std::ranges::any_of(route, needs_touch))
+    co_return failed(
+        Kind::touch,
+        fmt::format(
+            "\"{}\" signs in with a FIDO2 security key, which needs a touch. Use open_terminal for it.",
+            host->name));
   co_return route;
 }
 

@@ -15,6 +15,7 @@ struct ConnectError {
     credential_not_loaded,
     credential_refused,
     hardware_key,  ///< the host's team takes nothing else
+    touch,         ///< a security key signs in, and nobody is there to touch it
     route,         ///< there is no way to the host, or a jump host on it has no credential
     connection,    ///< what happened on the network, with host keys or at sign-in
     cancelled,

@@ -74,6 +74,7 @@ namespace window {
 struct Show {};
 struct Hide {};
 struct Focus {};
+struct Attention {};  ///< asks the user to look at it, until they do
 struct Minimise {};
 struct Unminimise {};
 struct ToggleMaximise {};
@@ -98,9 +99,9 @@ struct InTaskbar {
 }  // namespace window
 
 using WindowRequest =
-    std::variant<window::Show, window::Hide, window::Focus, window::Minimise, window::Unminimise,
-                 window::ToggleMaximise, window::Close, window::Destroy, window::Drag, window::Restart,
-                 window::Move, window::Resize, window::StayOnTop, window::InTaskbar>;
+    std::variant<window::Show, window::Hide, window::Focus, window::Attention, window::Minimise,
+                 window::Unminimise, window::ToggleMaximise, window::Close, window::Destroy, window::Drag,
+                 window::Restart, window::Move, window::Resize, window::StayOnTop, window::InTaskbar>;
 
 /// A question with buttons. Its window is blocked while it's open.
 struct Question {

@@ -240,6 +240,7 @@ void PageWindow::state_changed(GdkWindowState state) {
     place.maximised = maximised;
     place.fullscreen = fullscreen;
   }
+  if (focused) gtk_window_set_urgency_hint(window_, FALSE);
   if (focused && !had_focus) desk_.focused(label());
 }
 
@@ -325,6 +326,7 @@ void PageWindow::operator()(window::Hide) {
 }
 
 void PageWindow::operator()(window::Focus) { gtk_window_present(window_); }
+void PageWindow::operator()(window::Attention) { gtk_window_set_urgency_hint(window_, TRUE); }
 void PageWindow::operator()(window::Minimise) { gtk_window_iconify(window_); }
 void PageWindow::operator()(window::Unminimise) { gtk_window_deiconify(window_); }
 

@@ -21,6 +21,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void operator()(window::Show);
   void operator()(window::Hide);
   void operator()(window::Focus);
+  void operator()(window::Attention);
   void operator()(window::Minimise);
   void operator()(window::Unminimise);
   void operator()(window::ToggleMaximise);

@@ -9,6 +9,7 @@ struct InWords {
   std::string operator()(window::Show) const { return "show"; }
   std::string operator()(window::Hide) const { return "hide"; }
   std::string operator()(window::Focus) const { return "focus"; }
+  std::string operator()(window::Attention) const { return "attention"; }
   std::string operator()(window::Minimise) const { return "minimise"; }
   std::string operator()(window::Unminimise) const { return "unminimise"; }
   std::string operator()(window::ToggleMaximise) const { return "toggle maximise"; }

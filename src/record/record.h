@@ -329,8 +329,8 @@ json::value to_json(const T& record) {
     return json::array(record.view().begin(), record.view().end());
   } else if constexpr (is_a<T, std::optional> || is_a<T, Nullable>) {
     return record ? to_json(*record) : json::value(nullptr);
-  } else if constexpr (is_or_default<T> && requires { record.value; }) {
-    return to_json(record.value);
+  } else if constexpr (is_or_default<T>) {
+    return to_json<typename T::Value>(record);
   } else if constexpr (is_tagged<T>) {
     return std::visit(
         []<class A>(const A& alternative) {

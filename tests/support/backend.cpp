@@ -35,6 +35,8 @@ void Backend::start() {
       .https = {.trusted_certificate = trusted_certificate_},
       .key_logs = key_logs_,
       .security_keys = std::make_shared<SoftwareKeyPort>(std::vector{security_key_}),
+      .notifications = notifications_,
+      .longest_agent_call = 300ms,
   });
 }
 

@@ -7,6 +7,7 @@
 
 #include "app/back_end.h"
 #include "desk/recording_desk.h"
+#include "support/notifications.h"
 #include "support/software_key.h"
 #include "support/temp_folder.h"
 
@@ -50,6 +51,7 @@ class Backend {
   const fs::path& folder() const { return folder_->path(); }
   desk::RecordingDesk& desk() { return *desk_; }
   platform::MemorySecretStore& secrets() { return *secrets_; }
+  QuietNotifications& notifications() { return *notifications_; }
   SoftwareKey& security_key() { return security_key_; }  ///< the one that is plugged in
 
  private:
@@ -60,6 +62,7 @@ class Backend {
   std::unique_ptr<TempFolder> folder_ = std::make_unique<TempFolder>();
   std::shared_ptr<platform::MemorySecretStore> secrets_ = std::make_shared<platform::MemorySecretStore>();
   std::shared_ptr<desk::RecordingDesk> desk_;
+  std::shared_ptr<QuietNotifications> notifications_ = std::make_shared<QuietNotifications>();
   SoftwareKey security_key_;
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -4,7 +4,8 @@
 // {"id":1,"ok":…} or
 // {"id":1,"error":"…"}; events come as {"event":"…","payload":…}, bytes among them as base64 text under
 // "bytes". What it keeps lies in FOLDER, or in a new one that is gone with it. A security key of software is
-// plugged in, and touched whenever it wants to be.
+// plugged in, and touched whenever it wants to be. VOSTEL_LONGEST_AGENT_CALL says after how many milliseconds
+// an agent hears that it has to wait.
 //
 // RELEASE makes it one release among others: a JSON object with its version, its own file, what
 // update/program.h says of its publisher, and the certificate of their service.
@@ -22,6 +23,7 @@
 #include "base/encoding.h"
 #include "desk/context.h"
 #include "desk/recording_desk.h"
+#include "support/notifications.h"
 #include "support/software_key.h"
 #include "support/temp_folder.h"
 
@@ -63,6 +65,7 @@ int main(int count, char** arguments) {
   std::mutex mutex;
   std::condition_variable all_answered;
   int open_calls = 0;
+  const char* wait = std::getenv("VOSTEL_LONGEST_AGENT_CALL");
   auto context = desk::generate_context(desk::Assets({}), {});
   Release release{.version = context.version};
   if (count > 2) release = record::from_json<Release>(record::parse(arguments[2]).value()).value();
@@ -82,6 +85,8 @@ int main(int count, char** arguments) {
       .deliver = print_event,
       .https = https,
       .security_keys = std::make_shared<test::SoftwareKeyPort>(std::vector{test::SoftwareKey()}),
+      .notifications = std::make_shared<test::QuietNotifications>(),
+      .longest_agent_call = std::chrono::milliseconds(wait ? std::atoi(wait) : 45'000),
   });
 
   for (std::string line; std::getline(std::cin, line);) {

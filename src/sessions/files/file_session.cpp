@@ -43,6 +43,7 @@ SftpError describe(connect::ConnectError error, const std::string& host_id) {
       return {SftpError::Kind::not_found, std::move(error.reason)};
     case Kind::credential_refused:
     case Kind::hardware_key:
+    case Kind::touch:
       return {SftpError::Kind::ssh, "Authentication failed: " + error.reason};
     case Kind::route:
     case Kind::connection:

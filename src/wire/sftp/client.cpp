@@ -2,6 +2,7 @@
 
 #include "rt/threads.h"
 #include "wire/sftp/listing.h"
+#include "wire/sftp/write_behind.h"
 
 namespace vostel::wire::sftp {
 namespace {
@@ -96,12 +97,18 @@ Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write ho
       flag_write | flag_create | flag_append,
   };
   auto handle = co_await open(session_, packet(Type::open, path, flags[size_t(how)], attributes));
-  co_return FileWriter(CO_TRY(std::move(handle)), how == Write::append);
+  FileWriter writer(CO_TRY(std::move(handle)), how == Write::append);
+  if (how == Write::append) {
+    // Some servers write where they are told even then.
+    auto known = co_await writer.stat();
+    if (known && known->size) writer.behind_->begin_at(*known->size);
+  }
+  co_return writer;
 }
 
-Task<Result<std::vector<Entry>, Failure>> Client::read_directory(std::string path) {
+Task<Result<std::vector<Entry>, Failure>> Client::read_directory(std::string path, size_t enough) {
   auto directory = co_await open(session_, packet(Type::opendir, path));
-  co_return co_await Listing::read(CO_TRY(std::move(directory)));
+  co_return co_await Listing::read(CO_TRY(std::move(directory)), enough);
 }
 
 Task<Result<void, Failure>> Client::make_directory(std::string path, Attributes attributes) {

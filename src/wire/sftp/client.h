@@ -56,8 +56,8 @@ class Client {
   /// A new file gets these attributes; without any, the server's defaults.
   Task<Result<FileWriter, Failure>> open_writer(std::string path, Write how, Attributes attributes = {});
 
-  /// All entries of a directory but "." and "..".
-  Task<Result<std::vector<Entry>, Failure>> read_directory(std::string path);
+  /// All entries of a directory but "." and "..". Stops as soon as there are `enough`.
+  Task<Result<std::vector<Entry>, Failure>> read_directory(std::string path, size_t enough = SIZE_MAX);
   Task<Result<void, Failure>> make_directory(std::string path, Attributes attributes = {});
   Task<Result<void, Failure>> remove_directory(std::string path);
 

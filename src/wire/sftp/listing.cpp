@@ -4,9 +4,9 @@
 
 namespace vostel::wire::sftp {
 
-Task<Result<std::vector<Entry>, Failure>> Listing::read(std::shared_ptr<Handle> directory) {
+Task<Result<std::vector<Entry>, Failure>> Listing::read(std::shared_ptr<Handle> directory, size_t enough) {
   auto strand = directory->session()->strand();
-  auto listing = std::make_shared<Listing>(std::move(directory));
+  auto listing = std::make_shared<Listing>(std::move(directory), enough);
   rt::asio::dispatch(strand, [listing] { listing->ask(); });
   co_return co_await decltype(result_)::wait({listing, &listing->result_});
 }
@@ -29,7 +29,10 @@ void Listing::answered(Result<std::vector<Entry>, Failure> page) {
     for (Entry& entry : *page)
       if (entry.name != "." && entry.name != "..") entries_.push_back(std::move(entry));
     most_under_way_ = std::min<size_t>(most_under_way_ + 1, 16);
-    if (!at_end_) ask();
+    if (entries_.size() >= enough_)
+      result_.give(std::exchange(entries_, {}));
+    else if (!at_end_)
+      ask();
   } else if (page.error().is(Status::eof)) {
     at_end_ = true;
   } else {

@@ -8,15 +8,17 @@ namespace vostel::wire::sftp {
 /// asked for at once: a distant folder of thousands opens in a few round trips.
 class Listing : public std::enable_shared_from_this<Listing> {
  public:
-  static Task<Result<std::vector<Entry>, Failure>> read(std::shared_ptr<Handle> directory);
+  static Task<Result<std::vector<Entry>, Failure>> read(std::shared_ptr<Handle> directory, size_t enough);
 
-  explicit Listing(std::shared_ptr<Handle> directory) : directory_(std::move(directory)) {}
+  Listing(std::shared_ptr<Handle> directory, size_t enough)
+      : directory_(std::move(directory)), enough_(enough) {}
 
  private:
   void ask();
   void answered(Result<std::vector<Entry>, Failure> page);
 
   std::shared_ptr<Handle> directory_;
+  size_t enough_;  ///< entries
   std::shared_ptr<ListingGuard> guard_ = std::make_shared<ListingGuard>();
   std::vector<Entry> entries_;
   size_t under_way_ = 0, most_under_way_ = 2;

@@ -13,6 +13,9 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   /// even with a server that works on several requests at once.
   WriteBehind(std::shared_ptr<Handle> handle, bool in_turn);
 
+  /// Before the first write.
+  void begin_at(uint64_t offset) { offset_ = offset; }
+
   static Task<Result<void, Failure>> write(std::shared_ptr<WriteBehind> self, ByteView bytes);
 
   /// How many bytes it has taken over.

@@ -147,6 +147,15 @@ TEST(ScriptedSftp, ListingsHaveAnEnd) {
   }
 }
 
+TEST(ScriptedSftp, ListingsStopWhenThereIsEnough) {
+  std::atomic<int> closed = 0;
+  ScriptedServer server(serve({SIZE_MAX, 100}, closed));
+  auto client = rt::run(Client::start(server.stream())).value();
+  auto entries = rt::run(client->read_directory(".", 1001)).value();
+  EXPECT_GE(entries.size(), 1001);
+  EXPECT_LT(entries.size(), 1200);
+}
+
 TEST(ScriptedSftp, PatienceCountsFromTheLastByte) {
   std::atomic<int> closed = 0;
   std::optional<uint32_t> unanswered;
@@ -263,15 +272,18 @@ TEST(ScriptedSftp, ARefusedWriteIsToldByTheNextCall) {
   EXPECT_EQ(closed, 1);
 }
 
+// To a server that may take the offset of each piece at its word.
 TEST(ScriptedSftp, AppendedPiecesGoOneByOne) {
-  Bytes content;
+  Bytes content(5, 7);
   ScriptedServer server(greeted([&](ScriptedServer& server, Question question) {
     if (question.type == Type::open) return server.answer(question.id, Type::handle, std::string_view("f"));
+    if (question.type == Type::fstat)
+      return server.answer(question.id, Type::attrs, Attributes{.size = content.size()});
     if (question.type == Type::write) {
       std::this_thread::sleep_for(5ms);
       EXPECT_FALSE(server.more_waits());
       question.fields.string();
-      question.fields.u64();
+      EXPECT_EQ(question.fields.u64(), content.size());
       append(content, question.fields.string());
     }
     server.accept(question.id);
@@ -282,7 +294,7 @@ TEST(ScriptedSftp, AppendedPiecesGoOneByOne) {
     EXPECT_TRUE(co_await file.write(Bytes(100'000, 7)));
     EXPECT_TRUE(co_await file.close());
   }(client));
-  EXPECT_EQ(content, Bytes(100'000, 7));
+  EXPECT_EQ(content, Bytes(100'005, 7));
 }
 
 }  // namespace

@@ -1,0 +1,69 @@
+#include "agents/access/activity_log.h"
+
+#include "agents/rules/characters.h"
+#include "base/log.h"
+#include "rt/threads.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr Log log{"vostel_lib::agents"};
+
+constexpr size_t shown_whole = 500;  ///< characters of a detail that was kept before this was noted
+
+Task<Result<void>> save(std::shared_ptr<AgentStore> store, ActivityList list) {
+  return rt::run_blocking([store, list = std::move(list)] { return store->save(list); });
+}
+
+}  // namespace
+
+void ActivityLog::record(ActivityEntry entry) {
+  if (!scope_.is_open()) return;
+  fresh_.push_back(std::move(entry));
+  if (!std::exchange(writing_, true)) scope_.spawn(write());
+}
+
+Task<Result<void>> ActivityLog::load() {
+  if (list_) co_return Result<void>();
+  CO_TRY(co_await settings_.load());
+  store_ = settings_.store();
+  list_ = CO_TRY(co_await rt::run_blocking([store = store_] { return store->load_activity(); }));
+  co_return Result<void>();
+}
+
+Task<> ActivityLog::write() {
+  auto lock = co_await working_.lock();
+  while (!fresh_.empty()) {
+    auto saved = co_await load();
+    auto entries = std::exchange(fresh_, {});
+    if (saved) {
+      for (auto& entry : entries) list_->add(std::move(entry));
+      events_.emit("agents://changed", json::object());
+      saved = co_await save(store_, *list_);
+    }
+    if (!saved) log.warn("[Agents] Could not save the activity log: {}", saved.error().text);
+  }
+  writing_ = false;
+}
+
+Task<Result<std::vector<ActivityEntry>>> ActivityLog::list() {
+  CO_TRY(scope_.require_open());
+  auto lock = co_await working_.lock();
+  CO_TRY(co_await load());
+  std::vector<ActivityEntry> entries = list_->entries;
+  for (auto& entry : entries)
+    if (!entry.truncated) entry.truncated = shortened(entry.detail, shown_whole) != entry.detail;
+  co_return entries;
+}
+
+Task<Result<void>> ActivityLog::clear() {
+  CO_TRY(scope_.require_open());
+  auto lock = co_await working_.lock();
+  CO_TRY(co_await load());
+  CO_TRY(co_await save(store_, {}));
+  list_ = ActivityList();
+  events_.emit("agents://changed", json::object());
+  co_return Result<void>();
+}
+
+}  // namespace vostel::agents

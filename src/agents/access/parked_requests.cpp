@@ -1,0 +1,95 @@
+#include "agents/access/parked_requests.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/random.h"
+#include "rt/race.h"
+
+namespace vostel::agents {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+/// How long a result waits for its agent.
+constexpr auto keep_results = std::chrono::seconds(2100);
+
+}  // namespace
+
+struct ParkedRequests::Handle::State {
+  State(const rt::Executor& executor, std::string agent_id, Stage stage)
+      : agent_id(std::move(agent_id)), stage(stage), changed(executor) {}
+
+  std::string agent_id;
+  Stage stage;
+  std::optional<ToolResult> result;
+  bool ended = false;  ///< there's a result, or there will never be one
+  Clock::time_point since = Clock::now();
+  Clock::duration age() const { return Clock::now() - since; }
+  rt::Signal changed;
+};
+
+ParkedRequests::Handle::~Handle() {
+  if (!state_) return;
+  state_->ended = true;
+  state_->changed.notify_all();
+}
+
+void ParkedRequests::Handle::running() { state_->stage = Stage::running; }
+
+void ParkedRequests::Handle::finish(ToolResult result) {
+  state_->result = std::move(result);
+  state_->ended = true;
+  state_->changed.notify_all();
+}
+
+Result<ParkedRequests::Handle> ParkedRequests::park(const std::string& agent_id, Stage stage) {
+  std::erase_if(requests_,
+                [](auto& entry) { return entry.second->ended && entry.second->age() >= keep_results; });
+  if (!make_room(agent_id)) return fail("Too many of your requests are under way. Wait until some are done.");
+  auto state = std::make_shared<State>(executor_, agent_id, stage);
+  auto id = new_id();
+  requests_.emplace(id, state);
+  return Handle(std::move(state), std::move(id));
+}
+
+/// Lets go of the oldest result that the agent hasn't come for, when it has too many requests.
+bool ParkedRequests::make_room(const std::string& agent_id) {
+  size_t count = 0;
+  auto oldest = requests_.end();
+  for (auto entry = requests_.begin(); entry != requests_.end(); ++entry) {
+    auto& state = *entry->second;
+    if (state.agent_id != agent_id) continue;
+    ++count;
+    if (state.ended && (oldest == requests_.end() || state.age() > oldest->second->age())) oldest = entry;
+  }
+  if (count < most_of_one_agent) return true;
+  if (oldest == requests_.end()) return false;
+  requests_.erase(oldest);
+  return true;
+}
+
+Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_id) {
+  auto found = requests_.find(request_id);
+  if (found == requests_.end() || found->second->agent_id != agent_id)
+    co_return tool_error("No such request: it was already answered, ran out, or belongs to another agent.");
+  auto state = found->second;
+  co_await rt::within(patience_, done(state));
+  if (!state->ended) {
+    bool asking = state->stage == Stage::waiting_for_approval;
+    co_return ToolResult{fmt::format(
+        "status: {}\nrequest_id: {}\n{} Call await_request with this request_id to get the result.",
+        asking ? "waiting_for_approval" : "running", request_id,
+        asking ? "The user is asked in vostel." : "It is still running.")};
+  }
+  requests_.erase(request_id);
+  co_return state->result.value_or(tool_error("The request ended without a result; nothing more will come."));
+}
+
+Task<bool> ParkedRequests::done(std::shared_ptr<State> state) {
+  while (!state->ended) co_await state->changed.wait();
+  co_return true;
+}
+
+}  // namespace vostel::agents

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "agents/mcp/tool_result.h"
+#include "base/result.h"
+#include "rt/signal.h"
+
+namespace vostel::agents {
+
+/// What agents wait for longer than one call lasts. An action is parked under an id; whoever asks for it
+/// waits a while, and gets either its result, once, or how far it is. Used on the back end's thread.
+class ParkedRequests {
+ public:
+  static constexpr size_t most_of_one_agent = 64;
+
+  ParkedRequests(const rt::Executor& back_end, std::chrono::milliseconds patience)
+      : executor_(back_end), patience_(patience) {}
+
+  enum class Stage { waiting_for_approval, running };
+
+  /// The action's side. Dropping it without finish() tells those who wait that nothing more will come.
+  class Handle {
+   public:
+    Handle(Handle&&) = default;
+    ~Handle();
+    const std::string& id() const { return id_; }
+    void running();
+    void finish(ToolResult result);
+
+   private:
+    friend ParkedRequests;
+    struct State;
+    explicit Handle(std::shared_ptr<State> state, std::string id)
+        : state_(std::move(state)), id_(std::move(id)) {}
+    std::shared_ptr<State> state_;
+    std::string id_;
+  };
+
+  /// Fails when the agent has too many requests under way.
+  Result<Handle> park(const std::string& agent_id, Stage stage);
+
+  /// Waits for a request of this agent, for a while.
+  Task<ToolResult> wait(std::string agent_id, std::string request_id);
+
+  void clear() { requests_.clear(); }
+
+ private:
+  using State = Handle::State;
+  static Task<bool> done(std::shared_ptr<State> state);
+  bool make_room(const std::string& agent_id);
+
+  rt::Executor executor_;
+  std::chrono::milliseconds patience_;
+  std::map<std::string, std::shared_ptr<State>> requests_;
+};
+
+}  // namespace vostel::agents

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "account/device_keys.h"
+#include "account/scope.h"
+#include "agents/access/approval.h"
+#include "agents/access/store.h"
+#include "agents/rules/shares.h"
+#include "desk/events.h"
+
+namespace vostel::agents {
+
+inline constexpr std::string_view locked_text =
+    "vostel is locked or signed out. Unlock it to let AI agents reach your servers.";
+
+/// What the agents of the signed-in account may do: the settings on this device, and what the pages tell of
+/// hosts, folders and teams. Goes with the account.
+class AgentSettings {
+ public:
+  AgentSettings(account::Scope& scope, const desk::Events& events, fs::path data_folder,
+                account::CachedDeviceKeys& device_keys)
+      : scope_(scope),
+        events_(events),
+        folder_(std::move(data_folder)),
+        device_keys_(device_keys),
+        working_(scope.back_end()) {}
+
+  /// Reads them from the disk, the first time. Fails while nobody is signed in.
+  Task<Result<void>> load();
+
+  /// Once they are loaded, with no wait in between; null before, and when the account has gone.
+  const Documents* get() const;
+
+  /// Changes a copy of one document, saves it, and takes it over if that has worked. `change` says whether
+  /// there is anything to save.
+  template <class Document>
+  Task<Result<void>> change(std::function<Result<bool>(Document&)> change);
+
+  /// The account's files; only after load().
+  std::shared_ptr<AgentStore> store() const { return store_; }
+
+  const Tree* tree() const { return tree_ ? &*tree_ : nullptr; }
+  void set_tree(Tree tree) { tree_ = std::move(tree); }
+  const TeamPolicies& teams() const { return teams_; }
+  void set_teams(TeamPolicies teams) { teams_ = std::move(teams); }
+
+  // What follows from all that. Nothing and nobody is let in before the settings are loaded.
+
+  /// What is set, before the limits of teams.
+  Shares shares() const;
+  std::optional<EffectiveShare> share_of(const std::string& host) const;
+  /// What agents may do on each server.
+  Shares in_force() const;
+  std::optional<EffectiveShare> in_force(const std::string& host) const;
+
+  /// Fails when the account has gone, agents are switched off, or the agent's key was revoked.
+  Result<void> check(const Agent& agent) const;
+
+  void close();
+
+ private:
+  Sharing sharing() const { return {documents_->access, documents_->grants, tree()}; }
+
+  account::Scope& scope_;
+  const desk::Events& events_;
+  fs::path folder_;
+  account::CachedDeviceKeys& device_keys_;
+  rt::Mutex working_;  ///< held while documents are loaded or changed
+  std::shared_ptr<AgentStore> store_;
+  std::optional<Documents> documents_;
+  std::optional<Tree> tree_;
+  TeamPolicies teams_;
+};
+
+}  // namespace vostel::agents

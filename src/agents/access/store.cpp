@@ -1,0 +1,51 @@
+#include "agents/access/store.h"
+
+#include "base/log.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr Log log{"vostel_lib::agents::store"};
+
+using account::AgentFile;
+
+/// The document in a file, an empty one where there is no file, and nothing when what is there won't ever
+/// open.
+template <class T>
+Result<std::optional<T>> load_unless_broken(account::SealedFile& file, std::string_view kind) {
+  auto loaded = file.load<T>();
+  if (loaded) return std::move(*loaded).value_or(T());
+  auto& reason = loaded.error().text;
+  if (!file.is_broken())
+    return fail(fmt::format("vostel could not read its settings for AI agents: {}", reason));
+  log.warn("[Agents] Setting an unreadable {} file aside: {}", kind, reason);
+  return std::nullopt;
+}
+
+}  // namespace
+
+AgentStore::AgentStore(const fs::path& data_folder, std::string_view user_id, const crypto::DeviceKeys& keys)
+    : access_(account::agent_access_file(data_folder / "agent-access", AgentFile::access, user_id, keys)),
+      grants_(account::agent_access_file(data_folder / "agent-access", AgentFile::grants, user_id, keys)),
+      activity_(
+          account::agent_access_file(data_folder / "agent-access", AgentFile::activity, user_id, keys)) {}
+
+Result<Documents> AgentStore::load() {
+  std::lock_guard lock(mutex_);
+  auto access = TRY(load_unless_broken<AgentAccess>(access_, "access"));
+  auto grants = TRY(load_unless_broken<AgentGrants>(grants_, "grants"));
+  Documents documents{access.value_or(AgentAccess()), grants.value_or(AgentGrants())};
+  if (access && grants) return documents;
+  // Switched off first: the program might end before the new grants are there.
+  documents.access.enabled = {false};
+  TRY(access_.save(documents.access));
+  if (!grants) TRY(grants_.save(documents.grants));
+  return documents;
+}
+
+Result<ActivityList> AgentStore::load_activity() {
+  std::lock_guard lock(mutex_);
+  return TRY(load_unless_broken<ActivityList>(activity_, "activity")).value_or(ActivityList());
+}
+
+}  // namespace vostel::agents

@@ -1,0 +1,48 @@
+#include "agents/access/window_bridge.h"
+
+#include "base/random.h"
+#include "rt/race.h"
+
+namespace vostel::agents {
+
+struct WindowBridge::Question {
+  explicit Question(const rt::Executor& executor) : answered(executor) {}
+  std::optional<Result<json::value>> answer;
+  rt::Signal answered;
+
+  static Task<bool> wait(std::shared_ptr<Question> question) {
+    while (!question->answer) co_await question->answered.wait();
+    co_return true;
+  }
+};
+
+Task<Result<json::value>> WindowBridge::ask_for_value(std::string event, json::object question,
+                                                      std::chrono::milliseconds limit) {
+  auto id = new_id();
+  auto open = std::make_shared<Question>(executor_);
+  struct Place {
+    std::map<std::string, std::shared_ptr<Question>>& all;
+    std::string id;
+    ~Place() { all.erase(id); }
+  } place{open_, id};
+  open_.emplace(id, open);
+  question["requestId"] = id;
+  events_.emit(std::move(event), question);
+  if (!co_await rt::within(limit, Question::wait(open)))
+    co_return fail("vostel's window did not answer in time.");
+  co_return std::move(*open->answer);
+}
+
+bool WindowBridge::answer(const std::string& request_id, Result<json::value> answer) {
+  auto question = open_.extract(request_id);
+  if (!question) return false;
+  question.mapped()->answer = std::move(answer);
+  question.mapped()->answered.notify_all();
+  return true;
+}
+
+void WindowBridge::withdraw_all() {
+  while (!open_.empty()) answer(open_.begin()->first, fail("vostel withdrew the request."));
+}
+
+}  // namespace vostel::agents

@@ -1,0 +1,56 @@
+#include "agents/mcp/door.h"
+
+#include <fmt/format.h>
+
+#include "agents/mcp/gate.h"
+#include "base/log.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr Log log{"vostel_lib::agents"};
+
+}  // namespace
+
+Result<void> Door::open(uint16_t port, ServeHttp serve) {
+  if (server_ && server_->port() == port) {
+    if (!serve_) serve_ = std::move(serve);
+    return {};
+  }
+  shut();
+  auto server = HttpServer::listen(back_end_, port, std::bind_front(&Door::answer, this));
+  if (!server) {
+    auto text =
+        fmt::format("Port {} on 127.0.0.1 is taken ({}). Pick another port.", port, server.error().text);
+    log.warn("[Agents] Agent server could not start: {}", text);
+    return fail(std::move(text));
+  }
+  server_.emplace(std::move(*server));
+  serve_ = std::move(serve);
+  log.info("[Agents] Agent server listening on 127.0.0.1:{}", port);
+  return {};
+}
+
+void Door::lock() {
+  if (!std::exchange(serve_, nullptr)) return;
+  server_->drop_connections();
+  log.info("[Agents] Agent server stopped: the signed-in account changed");
+}
+
+void Door::shut() {
+  if (!server_) return;
+  serve_ = nullptr;
+  server_.reset();
+  log.info("[Agents] Agent server stopped");
+}
+
+Task<HttpAnswer> Door::answer(HttpRequest request) {
+  if (auto refused = check_request(request.head, server_->port())) co_return std::move(*refused);
+  if (!serve_)
+    co_return plain_text_answer(
+        503, "vostel is locked or signed out. Unlock it to let AI agents reach your servers.");
+  auto serve = serve_;
+  co_return co_await serve(std::move(request));
+}
+
+}  // namespace vostel::agents

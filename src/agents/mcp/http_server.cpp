@@ -1,0 +1,197 @@
+#include "agents/mcp/http_server.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http.hpp>
+#include <list>
+
+#include "base/log.h"
+#include "rt/race.h"
+
+namespace vostel::agents {
+namespace {
+
+namespace http = boost::beast::http;
+using boost::beast::iequals;
+using rt::asio::ip::tcp;
+using Clock = std::chrono::steady_clock;
+
+constexpr Log log{"vostel_lib::agents::server"};
+constexpr auto waited = rt::asio::as_tuple(rt::asio::use_awaitable);
+constexpr auto pause_after_error = std::chrono::milliseconds(100);
+
+struct Connection {
+  explicit Connection(tcp::socket accepted) : socket(std::move(accepted)), ended(socket.get_executor()) {}
+
+  void end() {
+    boost::system::error_code ignored;
+    socket.close(ignored);
+    ended.cancel();
+  }
+
+  tcp::socket socket;
+  rt::Cancel ended;
+  boost::beast::flat_buffer buffer;
+  Clock::time_point last_used = Clock::now();
+  bool serving = false;  ///< somebody waits for an answer
+};
+
+using Parser = http::request_parser<http::string_body>;
+
+HttpHead head_of(const Parser& parser) {
+  auto& request = parser.get();
+  HttpHead head{request.method_string(), request.target(), {}};
+  for (auto& field : request) head.fields.emplace_back(field.name_string(), field.value());
+  return head;
+}
+
+Task<bool> read_head(tcp::socket& socket, boost::beast::flat_buffer& buffer, Parser& parser) {
+  auto [error, size] = co_await http::async_read_header(socket, buffer, parser, waited);
+  co_return !error;
+}
+
+Task<bool> read_rest(tcp::socket& socket, boost::beast::flat_buffer& buffer, Parser& parser) {
+  if (parser.is_done()) co_return true;
+  if (iequals(parser.get()[http::field::expect], "100-continue")) {
+    http::response<http::empty_body> go_on(http::status::continue_, 11);
+    if (auto [error, size] = co_await http::async_write(socket, go_on, waited); error) co_return false;
+  }
+  auto [error, size] = co_await http::async_read(socket, buffer, parser, waited);
+  co_return !error;
+}
+
+Task<bool> send(tcp::socket& socket, HttpAnswer answer, bool keep_alive) {
+  http::response<http::string_body> response(static_cast<http::status>(answer.status), 11,
+                                             std::move(answer.body));
+  if (!answer.content_type.empty()) response.set(http::field::content_type, answer.content_type);
+  for (auto& [name, value] : answer.fields) response.set(name, value);
+  response.keep_alive(keep_alive);
+  response.prepare_payload();
+  auto [error, size] = co_await http::async_write(socket, response, waited);
+  co_return !error;
+}
+
+Task<bool> skip_all(tcp::socket& socket) {
+  boost::system::error_code error;
+  socket.shutdown(tcp::socket::shutdown_send, error);
+  for (std::array<char, 16384> skipped; !error;)
+    std::tie(error, std::ignore) = co_await socket.async_read_some(rt::asio::buffer(skipped), waited);
+  co_return true;
+}
+
+}  // namespace
+
+struct HttpServer::State : std::enable_shared_from_this<State> {
+  State(const rt::Executor& executor, ServeHttp serve, HttpLimits limits)
+      : acceptor(executor), serve(std::move(serve)), limits(limits) {}
+
+  Task<> accept();
+  void make_room();
+  Task<> run(std::shared_ptr<Connection> connection);
+  Task<bool> exchange(Connection& connection);
+  void stop();
+
+  tcp::acceptor acceptor;
+  ServeHttp serve;
+  HttpLimits limits;
+  std::list<std::shared_ptr<Connection>> connections;
+};
+
+Result<HttpServer> HttpServer::listen(rt::Executor executor, uint16_t port, ServeHttp serve,
+                                      HttpLimits limits) {
+  auto state = std::make_shared<State>(executor, std::move(serve), limits);
+  tcp::endpoint here(rt::asio::ip::address_v4::loopback(), port);
+  boost::system::error_code error;
+  auto& acceptor = state->acceptor;
+  acceptor.open(here.protocol(), error);
+  if (!error) acceptor.set_option(tcp::acceptor::reuse_address(true), error);
+  if (!error) acceptor.bind(here, error);
+  if (!error) acceptor.listen(tcp::acceptor::max_listen_connections, error);
+  if (error) return fail(error.message());
+  rt::spawn(executor, state->accept());
+  return HttpServer(std::move(state));
+}
+
+HttpServer::~HttpServer() {
+  if (state_) state_->stop();
+}
+
+uint16_t HttpServer::port() const { return state_->acceptor.local_endpoint().port(); }
+
+void HttpServer::drop_connections() {
+  for (auto& connection : state_->connections) connection->end();
+}
+
+void HttpServer::State::stop() {
+  boost::system::error_code ignored;
+  acceptor.close(ignored);
+  for (auto& connection : connections) connection->end();
+}
+
+Task<> HttpServer::State::accept() {
+  auto self = shared_from_this();
+  while (acceptor.is_open()) {
+    auto [error, socket] = co_await acceptor.async_accept(waited);
+    if (!acceptor.is_open()) co_return;
+    if (error) {
+      log.warn("[Agents] Could not accept a connection: {}", error.message());
+      co_await rt::sleep_for(pause_after_error);
+      continue;
+    }
+    make_room();
+    socket.set_option(tcp::no_delay(true), error);
+    connections.push_back(std::make_shared<Connection>(std::move(socket)));
+    rt::spawn(acceptor.get_executor(), run(connections.back()));
+  }
+}
+
+/// One on which somebody waits for an answer goes last.
+void HttpServer::State::make_room() {
+  if (connections.size() < limits.connections) return;
+  auto order = [](auto& connection) { return std::pair(connection->serving, connection->last_used); };
+  auto longest_idle = std::ranges::min_element(connections, {}, order);
+  (*longest_idle)->end();
+  connections.erase(longest_idle);
+}
+
+Task<> HttpServer::State::run(std::shared_ptr<Connection> connection) {
+  auto self = shared_from_this();
+  while (co_await connection->ended.run(exchange(*connection)) == true) connection->last_used = Clock::now();
+  connection->end();
+  std::erase(connections, connection);
+}
+
+/// Reads a request and answers it. Whether the connection goes on.
+Task<bool> HttpServer::State::exchange(Connection& connection) {
+  auto& socket = connection.socket;
+  auto& buffer = connection.buffer;
+  if (buffer.size() == 0) {
+    auto [error] = co_await socket.async_wait(tcp::socket::wait_read, waited);
+    if (error) co_return false;
+  }
+  const auto deadline = Clock::now() + limits.request;
+  Parser parser;
+  parser.header_limit(limits.head);
+  parser.body_limit(boost::none);  // or a head that announces too much wouldn't even get an answer
+  if (co_await rt::within(limits.request, read_head(socket, buffer, parser)) != true) co_return false;
+
+  auto read_body = [&]() -> Task<std::optional<std::string>> {
+    if (parser.content_length().value_or(0) > limits.body) co_return std::nullopt;
+    parser.body_limit(limits.body);
+    auto read = co_await rt::within(deadline - Clock::now(), read_rest(socket, buffer, parser));
+    if (read != true) co_return std::nullopt;
+    co_return std::move(parser.get().body());
+  };
+  connection.serving = true;
+  auto answer = co_await serve({head_of(parser), read_body});
+  connection.serving = false;
+
+  bool keep_alive = parser.is_done() && parser.keep_alive();
+  if (!co_await send(socket, std::move(answer), keep_alive)) co_return false;
+  // Who was refused by the head still sends the body, and would miss the answer if we hung up meanwhile.
+  if (!parser.is_done()) co_await rt::within(deadline - Clock::now(), skip_all(socket));
+  co_return keep_alive;
+}
+
+}  // namespace vostel::agents

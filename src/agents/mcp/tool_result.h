@@ -1,0 +1,15 @@
+#pragma once
+
+#include <string>
+
+namespace vostel::agents {
+
+/// What a tool answers, also when it refuses or fails.
+struct ToolResult {
+  std::string text;
+  bool is_error = false;
+};
+
+inline ToolResult tool_error(std::string text) { return {std::move(text), true}; }
+
+}  // namespace vostel::agents

@@ -1,0 +1,137 @@
+#include "agents/rules/visible_text.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <ranges>
+
+#include "agents/rules/characters.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr size_t most_marks = 3;        ///< on one letter; no language stacks more
+constexpr size_t most_named_apart = 3;  ///< hidden characters in a row
+
+std::string code_point(char32_t character) {
+  return fmt::format("U+{:04X}", static_cast<uint32_t>(character));
+}
+
+/// Names towers of marks, which would spread over the lines around them.
+std::string without_towers(std::string_view text) {
+  std::string shown;
+  std::string marks;
+  size_t count = 0;
+  auto end_run = [&] {
+    shown += count > most_marks ? fmt::format("⟨{} combining marks⟩", count) : marks;
+    marks.clear();
+    count = 0;
+  };
+  for (auto [code, bytes] : characters(text)) {
+    if (is_combining_mark(code) && !is_invisible(code)) {
+      marks += bytes;
+      ++count;
+    } else {
+      end_run();
+      shown += bytes;
+    }
+  }
+  end_run();
+  return shown;
+}
+
+/// Characters in a row that would not be seen.
+class HiddenRun {
+ public:
+  void add(char32_t character) { characters_ += character; }
+
+  void end(std::string& shown) {
+    auto same = [&](char32_t character) { return character == characters_[0]; };
+    if (characters_.size() <= most_named_apart) {
+      for (char32_t character : characters_) shown += "⟨" + code_point(character) + "⟩";
+    } else if (std::ranges::all_of(characters_, same)) {
+      shown += fmt::format("⟨{} ×{}⟩", code_point(characters_[0]), characters_.size());
+    } else {
+      shown += fmt::format("⟨{} invisible characters⟩", characters_.size());
+    }
+    characters_.clear();
+  }
+
+ private:
+  std::u32string characters_;
+};
+
+std::string visible_line(std::string_view line) {
+  std::string shown;
+  HiddenRun hidden;
+  for (auto [code, bytes] : characters(line)) {
+    if (is_invisible(code) || (is_control(code) && code != '\t')) {
+      hidden.add(code);
+    } else {
+      hidden.end(shown);
+      shown += bytes;
+    }
+  }
+  hidden.end(shown);
+  return shown;
+}
+
+/// A key as people know it; nothing for what isn't one.
+std::string key_sign(char32_t character) {
+  switch (character) {
+    case '\t':
+      return "⇥";
+    case '\r':
+      return "⏎";
+    case 0x1B:
+      return "^[";
+    case 0x7F:
+      return "⌫";
+  }
+  if (character < 0x20) return {'^', static_cast<char>(character + 0x40)};
+  if (is_control(character)) return "⟨" + code_point(character) + "⟩";
+  return {};
+}
+
+}  // namespace
+
+std::string visible_text(std::string_view text) {
+  auto plain = without_towers(text);
+  std::vector<std::string> lines;
+  size_t blank = 0;
+  auto end_blank = [&] {
+    if (blank == 1) lines.emplace_back();
+    if (blank > 1) lines.push_back(fmt::format("⟨{} blank lines⟩", blank));
+    blank = 0;
+  };
+  for (auto part : std::views::split(plain, '\n')) {
+    auto line = visible_line(std::string_view(part));
+    if (line.find_first_not_of(" \t") == line.npos) {
+      ++blank;
+      continue;
+    }
+    end_blank();
+    lines.push_back(std::move(line));
+  }
+  end_blank();
+  return fmt::format("{}", fmt::join(lines, "\n"));
+}
+
+std::string visible_input_text(std::string_view input) {
+  auto plain = without_towers(input);
+  std::string shown;
+  HiddenRun hidden;
+  for (auto [code, bytes] : characters(plain)) {
+    if (is_invisible(code)) {
+      hidden.add(code);
+      continue;
+    }
+    hidden.end(shown);
+    auto sign = key_sign(code);
+    shown += sign.empty() ? bytes : sign;
+  }
+  hidden.end(shown);
+  return shown;
+}
+
+}  // namespace vostel::agents

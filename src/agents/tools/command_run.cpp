@@ -1,0 +1,86 @@
+#include "agents/tools/command_run.h"
+
+#include "base/text.h"
+#include "record/json.h"
+#include "rt/race.h"
+
+namespace vostel::agents {
+namespace {
+
+using connect::RemoteFailure;
+using connect::RemoteProgram;
+
+/// A signal by its name; one that no system has in common is shown as the server's own word.
+std::string signal_name(const std::string& name) {
+  constexpr std::string_view common[] = {"ABRT", "ALRM", "FPE",  "HUP",  "ILL",  "INT",
+                                         "KILL", "PIPE", "QUIT", "SEGV", "TERM", "USR1"};
+  if (std::ranges::count(common, name)) return name;
+  return "Custom(" + json::serialize(json::string(valid_text(name))) + ")";
+}
+
+struct Outputs {
+  OutputEnds standard, errors;
+};
+
+Task<Result<void, RemoteFailure>> read_all(RemoteProgram& program, Outputs& outputs) {
+  while (auto output = CO_TRY(co_await program.read()))
+    (output->source == wire::ssh::Output::standard ? outputs.standard : outputs.errors).take(output->bytes);
+  co_return Result<void, RemoteFailure>();
+}
+
+}  // namespace
+
+void OutputEnds::take(ByteView bytes) {
+  total_ += bytes.size();
+  size_t to_head = std::min(half - head_.size(), bytes.size());
+  append(head_, bytes.first(to_head));
+  append(tail_, bytes.subspan(to_head));
+  if (tail_.size() > half) tail_.erase(tail_.begin(), tail_.end() - static_cast<ptrdiff_t>(half));
+}
+
+std::string OutputEnds::described(std::string_view name) const {
+  if (total_ == 0) return fmt::format("{}: (empty)\n", name);
+  uint64_t left_out = total_ - head_.size() - tail_.size();
+  auto head = std::string(as_text(head_)), tail = std::string(as_text(tail_));
+  std::string text = fmt::format("{}:\n", name);
+  text += left_out ? valid_text(std::move(head)) + "\n…\n" + valid_text(std::move(tail))
+                   : valid_text(head + tail);
+  if (!text.ends_with('\n')) text += '\n';
+  if (left_out) text += fmt::format("({} bytes of {} were left out in the middle)\n", left_out, name);
+  return text;
+}
+
+Task<ActionResult> run_and_tell(wire::ssh::Connection& connection, std::string command,
+                                std::chrono::seconds limit) {
+  auto program = co_await RemoteProgram::start(connection, std::move(command));
+  if (!program) {
+    bool no_channel = program.error().kind == RemoteFailure::Kind::no_channel;
+    co_return ActionResult::failed(
+        (no_channel ? "Could not open a channel: " : "Could not start the command: ") + program.error().text);
+  }
+  Outputs outputs;
+  auto ended = co_await rt::within(limit, read_all(*program, outputs));
+  if (!ended) co_await program->stop("KILL");
+
+  auto& exit = program->exit();
+  std::string text = exit.status   ? fmt::format("exit_code: {}\n", *exit.status)
+                     : exit.signal ? fmt::format("exit_signal: {}\n", signal_name(*exit.signal))
+                                   : "exit_code: unknown\n";
+  bool lost = ended && !*ended && !exit.status && !exit.signal;
+  if (!ended)
+    text += fmt::format(
+        "timed_out: stopped waiting after {} seconds; vostel asked the server to end the command\n",
+        limit.count());
+  if (lost)
+    text += fmt::format("connection_lost: {}; the command may still be running, or may not have finished\n",
+                        ended->error().text);
+  text += outputs.standard.described("stdout") + outputs.errors.described("stderr");
+
+  ActionResult result{{std::move(text), lost}};
+  if (exit.status) result.exit_code = *exit.status;
+  if (!ended) result.message = "Timed out";
+  if (lost) result.message = "The connection was lost";
+  co_return result;
+}
+
+}  // namespace vostel::agents

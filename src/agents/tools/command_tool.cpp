@@ -1,0 +1,42 @@
+#include "agents/rules/visible_text.h"
+#include "agents/tools/toolbox.h"
+#include "base/text.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr size_t longest_command = 64 * 1024;
+constexpr uint64_t usual_limit = 60, longest_limit = 600;  ///< seconds
+
+}  // namespace
+
+Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
+  std::string command(trimmed(args.command));
+  if (command.empty()) co_return tool_error("The command is empty.");
+  if (command.size() > longest_command) co_return tool_error("The command is too long.");
+  auto server = box.find_server(agent, args.server);
+  if (!server) co_return tool_error(std::move(server.error().text));
+  std::chrono::seconds limit(
+      std::clamp<uint64_t>(args.timeout_seconds.value_or(usual_limit), 1, longest_limit));
+
+  auto decision = decide(server->share, action::Command{command});
+  Errand errand{std::move(agent), std::move(*server), ActivityKind::command, visible_text(command)};
+  auto question = errand.question(ApprovalKind::command);
+  auto run = [&box, command = std::move(command), limit](const Errand& errand) -> Task<ActionResult> {
+    auto prepared = co_await box.connections.prepare(errand.agent, errand.server.id);
+    if (!prepared) co_return ActionResult::failed(std::move(prepared.error().text));
+    auto connection = std::move(*prepared);
+    auto permit = co_await connection->commands().take();
+    connection->touch();
+    // Much may have happened since it was decided, and there's nothing left to wait for.
+    if (auto allowed = box.errands.may_still(errand); !allowed)
+      co_return ActionResult::failed(std::move(allowed.error().text));
+    auto result = co_await run_and_tell(connection->ssh(), command, limit);
+    connection->touch();
+    co_return result;
+  };
+  co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
+                                           std::move(run));
+}
+
+}  // namespace vostel::agents

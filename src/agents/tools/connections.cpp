@@ -1,0 +1,157 @@
+#include "agents/tools/connections.h"
+
+#include <ranges>
+
+#include "agents/tools/agent_asker.h"
+#include "connect/jump_route.h"
+#include "rt/race.h"
+
+namespace vostel::agents {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto team_route_lasts = 300s;
+constexpr auto idle_limit = 600s;
+constexpr auto window_limit = 30s;
+constexpr auto goodbye_limit = 5s;
+
+/// Why an agent gets no connection.
+std::string told(const connect::ConnectError& error) {
+  using enum connect::ConnectError::Kind;
+  switch (error.kind) {
+    case host_not_loaded:
+      return "vostel could not load this server.";
+    case credential_unusable:
+    case credential_not_loaded:
+    case credential_refused:
+      return "Failed to connect: " + error.reason;
+    default:
+      return error.user_text();
+  }
+}
+
+}  // namespace
+
+json::object levels_of(const std::optional<EffectiveShare>& share) {
+  auto levels = share ? Levels(*share) : Levels();
+  return {{"commands", record::to_json(levels.commands)},
+          {"files", record::to_json(levels.files)},
+          {"filesAsRoot", levels.filesAsRoot && levels.files != FileAccess::none}};
+}
+
+// One connection
+
+AgentConnection::AgentConnection(const rt::Executor& back_end,
+                                 std::shared_ptr<connect::Connection> connection, std::string username,
+                                 std::vector<std::string> teams)
+    : files(back_end),
+      root_files(back_end),
+      back_end_(back_end),
+      connection_(std::move(connection)),
+      username_(std::move(username)),
+      teams_(std::move(teams)),
+      commands_(back_end, commands_at_once) {}
+
+bool AgentConnection::is_good() const {
+  return !ended_ && ssh().is_open() && (teams_.empty() || Clock::now() - opened_ < team_route_lasts);
+}
+
+void AgentConnection::end() {
+  if (std::exchange(ended_, true)) return;
+  rt::spawn(back_end_, [](std::shared_ptr<connect::Connection> connection) -> Task<> {
+    co_await rt::within(goodbye_limit, connection->disconnect("Closed by vostel", "en"));
+  }(connection_));
+}
+
+Task<Result<SftpClient>> AgentConnection::open_files() {
+  touch();
+  auto lock = co_await files.opening.lock();
+  if (files.client) co_return files.client;
+  auto channel = co_await ssh().open_session();
+  if (!channel) co_return fail("Could not open a channel: " + channel.error().with_causes());
+  auto asked = co_await (*channel)->request_subsystem("sftp");
+  if (asked) asked = co_await (*channel)->answered();
+  if (!asked) co_return fail("The server offers no SFTP: " + asked.error().with_causes());
+  auto client = co_await wire::sftp::Client::start(std::move(*channel));
+  if (!client) co_return fail("Could not start SFTP: " + client.error().text());
+  co_return files.client = std::move(*client);
+}
+
+void AgentConnection::forget(const SftpClient& failed) {
+  for (auto* channel : {&files, &root_files})
+    if (channel->client == failed) channel->client.reset();
+}
+
+// All of them
+
+Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::prepare(Agent agent, std::string host_id) {
+  auto& place = slots_[host_id];
+  if (!place) place = std::make_shared<Slot>(back_end_);
+  auto slot = place;
+  auto lock = co_await slot->preparing.lock();
+  if (!slot->connection || !slot->connection->is_good()) {
+    slot->connection.reset();
+    slot->connection = CO_TRY(co_await open(std::move(agent), host_id));
+    std::erase_if(alive_, [](auto& entry) { return entry.second.expired(); });
+    alive_.emplace_back(host_id, slot->connection);
+  }
+  slot->connection->touch();
+  co_return slot->connection;
+}
+
+Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agent, std::string host_id) {
+  CO_TRY(states_.rights.check(agent));  // the window may show another account by now
+  json::object question{{"hostId", host_id},
+                        {"agentName", agent.name},
+                        {"levels", levels_of(states_.rights.in_force(host_id))}};
+  connect::ConnectInput input{CO_TRY(co_await states_.window.ask<connect::PreparedHost>(
+      "agents://prepare-host", std::move(question), window_limit))};
+  input.hostEntryId = host_id;
+  AgentAsker asker(back_end_, states_.known_hosts, states_.settings.host_key_policy(), input);
+  auto teams = teams_of(host_id);
+  auto connected = co_await states_.connections.open({std::move(input), connect::Purpose::agent}, asker);
+  if (connected)
+    co_return std::make_shared<AgentConnection>(back_end_, std::move(*connected), asker.username(),
+                                                std::move(teams));
+  co_return fail(told(connected.error()));
+}
+
+std::vector<std::string> AgentConnections::teams_of(const std::string& host_id) const {
+  std::set<std::string> teams;
+  auto add = [&](const vault::SharedHost& host) {
+    if (host && host->teamId) teams.insert(*host->teamId);
+  };
+  add(states_.hosts.find(host_id));
+  if (auto hops = connect::resolve_jump_chain(states_.hosts.all(), host_id))
+    for (auto& hop : *hops) add(hop.host);
+  return {teams.begin(), teams.end()};
+}
+
+void AgentConnections::end(
+    const std::function<bool(const std::string& host_id, const AgentConnection&)>& concerned) {
+  for (auto& [host_id, known] : alive_) {
+    auto connection = known.lock();
+    if (!connection || !concerned(host_id, *connection)) continue;
+    connection->end();
+    if (auto slot = slots_.find(host_id); slot != slots_.end() && slot->second->connection == connection)
+      slots_.erase(slot);
+  }
+  // What is being opened belongs to those who wait for it, and they check their rights again.
+  std::erase_if(slots_, [](auto& entry) { return !entry.second->connection; });
+}
+
+void AgentConnections::end_all() {
+  end([](auto&, auto&) { return true; });
+}
+
+void AgentConnections::sweep() {
+  for (auto& [host_id, slot] : slots_) {
+    bool in_use = slot->connection.use_count() > 1;
+    if (slot->connection && !in_use &&
+        (!slot->connection->is_good() || slot->connection->idle_for(idle_limit)))
+      slot->connection.reset();
+  }
+}
+
+}  // namespace vostel::agents

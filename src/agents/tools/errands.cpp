@@ -1,0 +1,150 @@
+#include "agents/tools/errands.h"
+
+#include "agents/rules/command_rule.h"
+#include "base/clock.h"
+#include "base/log.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr Log log{"vostel_lib::agents"};
+
+std::string refusal(Outcome::Kind outcome) {
+  switch (outcome) {
+    case Outcome::Kind::timed_out:
+      return "Nobody answered in vostel in time; nothing was done.";
+    case Outcome::Kind::withdrawn:
+      return "vostel withdrew the request; nothing was done.";
+    default:
+      return "The user denied this in vostel.";
+  }
+}
+
+}  // namespace
+
+Approval Errand::question(ApprovalKind kind) const {
+  Approval approval;
+  approval.agentId = agent.id;
+  approval.agentName = agent.name;
+  approval.hostId = server.id;
+  approval.hostName = server.share.label.name;
+  approval.kind = kind;
+  approval.detail = detail;
+  if (as_root) approval.asRoot = true;
+  return approval;
+}
+
+ActivityEntry Errand::entry(ActivityOutcome outcome, std::optional<std::string> message,
+                            std::optional<int64_t> exit_code) const {
+  ActivityEntry entry{.at = now_ms(),
+                      .agentId = agent.id,
+                      .agentName = agent.name,
+                      .hostId = server.id,
+                      .hostName = server.share.label.name,
+                      .kind = kind,
+                      .detail = detail,
+                      .terminalId = terminal_id,
+                      .outcome = outcome,
+                      .exitCode = exit_code,
+                      .message = std::move(message)};
+  if (as_root) entry.asRoot = true;
+  return entry;
+}
+
+Task<ToolResult> Errands::carry_out(Errand errand, Decision decision, Approval question, Act act) {
+  if (auto* refused = std::get_if<Refuse>(&decision))
+    co_return end(errand, ActivityOutcome::refused, std::move(refused->text));
+  auto* ask = std::get_if<Ask>(&decision);
+  if (ask) {
+    question.rule = std::move(ask->suggested_rule);
+    if (ask->reads_unshared_files) question.reason = ApprovalReason::filesNotShared;
+  }
+  using Stage = ParkedRequests::Stage;
+  auto agent = errand.agent.id;
+  auto parked = states_.requests.park(agent, ask ? Stage::waiting_for_approval : Stage::running);
+  if (!parked) co_return tool_error(std::move(parked.error().text));
+  auto id = parked->id();
+  // It goes on when the agent doesn't wait for it any more.
+  scope_.spawn([](Errands& self, Errand errand, std::optional<Approval> question, Act act,
+                  ParkedRequests::Handle handle) -> Task<> {
+    handle.finish(co_await self.run(errand, std::move(question), act, handle));
+  }(*this, std::move(errand), ask ? std::optional(std::move(question)) : std::nullopt, std::move(act),
+                                                 std::move(*parked)));
+  co_return co_await states_.requests.wait(std::move(agent), std::move(id));
+}
+
+Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> question, Act& act,
+                              ParkedRequests::Handle& handle) {
+  if (question) {
+    // Nobody is asked for an agent that has no key any more, nor for one of another account.
+    if (auto live = states_.rights.check(errand.agent); !live)
+      co_return tool_error(std::move(live.error().text));
+    auto rule = question->rule;
+    auto answered = co_await states_.approvals.ask(std::move(*question));
+    if (!answered) co_return end(errand, ActivityOutcome::refused, std::move(answered.error().text));
+    auto kind = answered->kind;
+    if (kind != Outcome::Kind::once && kind != Outcome::Kind::always)
+      co_return end(errand, ActivityOutcome::denied, refusal(kind));
+    if (kind == Outcome::Kind::always && rule) co_await add_rule(errand, std::move(*rule));
+  }
+  // Who has no key any more leaves no trace either.
+  if (auto live = states_.rights.check(errand.agent); !live)
+    co_return tool_error(std::move(live.error().text));
+  if (auto allowed = may_still(errand); !allowed)
+    co_return end(errand, ActivityOutcome::refused, std::move(allowed.error().text));
+
+  handle.running();
+  auto result = co_await act(errand);
+  auto outcome = result.is_error ? ActivityOutcome::failed
+                 : question      ? ActivityOutcome::approved
+                                 : ActivityOutcome::allowed;
+  states_.activity.record(errand.entry(outcome, result.message, result.exit_code));
+  co_return std::move(result);
+}
+
+ToolResult Errands::end(const Errand& errand, ActivityOutcome outcome, std::string text) {
+  states_.activity.record(errand.entry(outcome, text));
+  return tool_error(std::move(text));
+}
+
+Result<void> Errands::may_still(const Errand& errand) const {
+  TRY(states_.rights.check(errand.agent));
+  auto& decided = errand.server.share;
+  auto now = states_.rights.in_force(errand.server.id);
+  if (!now) return fail("This server is no longer shared with AI agents.");
+  if (is_lower(*now, decided))
+    return fail("The user lowered what AI agents may do on this server while being asked. Try again.");
+  auto& teams = states_.rights.teams();
+  if (!teams.admits(decided.label)) return fail("This server's team does not allow AI agents.");
+  if (teams.in_force(decided) != decided)
+    return fail(
+        "The organization of this server's team lowered what AI agents may do here while the user was asked. "
+        "Try again.");
+  return {};
+}
+
+/// Adds a rule to what governs the server: its own share, or the grant of its folder.
+Task<> Errands::add_rule(const Errand& errand, std::string rule) {
+  auto add = [&rule](Levels& levels) {
+    if (std::ranges::count(levels.rules, rule)) return false;
+    if (levels.rules.size() >= most_rules || !validate_command_rule(rule)) return false;
+    levels.rules.push_back(rule);
+    return true;
+  };
+  auto share = states_.rights.in_force(errand.server.id);
+  if (!share) co_return;
+  Result<void> added;
+  if (share->folder)
+    added = co_await states_.rights.change<AgentGrants>([&](AgentGrants& grants) -> Result<bool> {
+      auto grant = grants.folders.find(*share->folder);
+      return grant != grants.folders.end() && !grant->second.blocked && add(grant->second);
+    });
+  else
+    added = co_await states_.rights.change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
+      auto own = access.hosts.find(errand.server.id);
+      return own != access.hosts.end() && add(own->second);
+    });
+  if (!added) log.warn("[Agents] Could not add the rule: {}", added.error().text);
+}
+
+}  // namespace vostel::agents

@@ -1,0 +1,118 @@
+#include "agents/tools/file_actions.h"
+
+#include "base/encoding.h"
+#include "base/text.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr size_t most_entries = 1000;
+
+std::string_view type_of(const wire::sftp::Attributes& attributes) {
+  if (attributes.is_directory()) return "directory";
+  if (attributes.is_symlink()) return "symlink";
+  return attributes.is_regular() ? "file" : "other";
+}
+
+/// The members in the order of their names.
+json::object described(const wire::sftp::Entry& entry) {
+  auto& attributes = entry.attributes;
+  json::object told;
+  if (attributes.times) told["modified"] = attributes.times->modified;
+  told["name"] = valid_text(entry.name);
+  if (attributes.permissions) told["permissions"] = fmt::format("{:o}", *attributes.permissions & 07777);
+  if (attributes.size) told["size"] = *attributes.size;
+  told["type"] = type_of(attributes);
+  return told;
+}
+
+void write_pretty(const json::value& value, size_t depth, std::string& text) {
+  auto line = [&](size_t depth) { text.append("\n").append(2 * depth, ' '); };
+  auto list = [&](auto& items, std::string_view brackets, auto write) {
+    text += brackets[0];
+    for (bool first = true; auto& item : items) {
+      if (!std::exchange(first, false)) text += ',';
+      line(depth + 1);
+      write(item);
+    }
+    if (!items.empty()) line(depth);
+    text += brackets[1];
+  };
+  if (auto* object = value.if_object())
+    list(*object, "{}", [&](auto& member) {
+      text += json::serialize(json::string(member.key())) + ": ";
+      write_pretty(member.value(), depth + 1, text);
+    });
+  else if (auto* array = value.if_array())
+    list(*array, "[]", [&](auto& item) { write_pretty(item, depth + 1, text); });
+  else
+    text += json::serialize(value);
+}
+
+}  // namespace
+
+std::string pretty(const json::value& value) {
+  std::string text;
+  write_pretty(value, 0, text);
+  return text;
+}
+
+ActionResult FileActions::failed(std::string_view verb, const std::string& path,
+                                 const wire::sftp::Failure& failure) const {
+  if (failure.kind == wire::sftp::Failure::Kind::channel) connection.forget(client);
+  return ActionResult::failed(fmt::format("Could not {} {}: {}", verb, path, failure.text()));
+}
+
+Task<ActionResult> FileActions::list(std::string path) const {
+  auto entries = co_await client->read_directory(path, most_entries + 1);
+  if (!entries) co_return failed("list", path, entries.error());
+  bool truncated = entries->size() > most_entries;
+  if (truncated) entries->resize(most_entries);
+  std::ranges::sort(*entries, {}, &wire::sftp::Entry::name);
+  json::array told;
+  for (auto& entry : *entries) told.push_back(described(entry));
+  co_return ActionResult{{pretty({{"entries", std::move(told)}, {"path", path}, {"truncated", truncated}})}};
+}
+
+Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t most) const {
+  auto file = co_await client->open_reader(path);
+  if (!file) co_return failed("open", path, file.error());
+  auto attributes = co_await file->stat();
+  file->seek(offset);
+  size_t cap = std::min<uint64_t>(most, most_bytes);
+  Bytes bytes(cap + 1);  // one more tells whether there's more
+  size_t filled = 0;
+  while (filled < bytes.size()) {
+    auto count = co_await file->read(std::span(bytes).subspan(filled));
+    if (!count) co_return failed("read", path, count.error());
+    if (*count == 0) break;
+    filled += *count;
+  }
+  bool truncated = filled > cap;
+  bytes.resize(std::min(filled, cap));
+  bool is_text = is_utf8(bytes);
+  json::object told{{"encoding", is_text ? "utf-8" : "base64"},
+                    {"content", is_text ? as_text(bytes) : to_base64(bytes)},
+                    {"offset", offset},
+                    {"bytes", bytes.size()}};
+  if (attributes && attributes->size) told["fileSize"] = *attributes->size;
+  told["truncated"] = truncated;
+  co_return ActionResult{{pretty(told)}};
+}
+
+Task<ActionResult> FileActions::write(Write write) const {
+  auto how = write.append ? wire::sftp::Write::append : wire::sftp::Write::replace;
+  auto file = co_await client->open_writer(write.path, how);
+  if (!file) co_return failed("open", write.path, file.error());
+  auto written = co_await file->write(write.content);
+  if (written) written = co_await file->close();
+  if (!written) {
+    // It's written in place, so that links, owner and rights stay.
+    co_return ActionResult::failed(failed("write", write.path, written.error()).text +
+                                   " The file may be cut short now: check it before you rely on it.");
+  }
+  co_return ActionResult{{fmt::format("{} {} bytes to {}{}.", write.append ? "Appended" : "Wrote",
+                                      write.content.size(), write.path, write.as_root ? " as root" : "")}};
+}
+
+}  // namespace vostel::agents

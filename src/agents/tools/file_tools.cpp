@@ -1,0 +1,101 @@
+#include "agents/rules/characters.h"
+#include "agents/rules/visible_text.h"
+#include "agents/tools/file_actions.h"
+#include "agents/tools/root_files.h"
+#include "agents/tools/toolbox.h"
+#include "base/encoding.h"
+#include "base/text.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr uint64_t usual_read = 256 * 1024;
+constexpr size_t longest_preview = 2000;  ///< characters
+constexpr size_t longest_path = 64 * 1024;
+
+using Use = std::function<Task<ActionResult>(const FileActions&)>;
+
+Task<Result<SftpClient>> open_files(Toolbox& box, AgentConnection& connection, const Errand& errand) {
+  if (errand.as_root) return open_root_files(connection, errand, box.errands, box.approvals);
+  return connection.open_files();
+}
+
+/// The server and the path of an errand.
+Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const std::string& server,
+                                std::string_view path) {
+  if (path.size() > longest_path) return fail("The path is too long.");
+  return box.find_server(agent, server);
+}
+
+/// Does something with files of a server that has been found, over the right channel.
+Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Approval question, Use use) {
+  auto decision = decide(errand.server.share, action);
+  auto act = [&box, use = std::move(use)](const Errand& errand) -> Task<ActionResult> {
+    auto connection = co_await box.connections.prepare(errand.agent, errand.server.id);
+    if (!connection) co_return ActionResult::failed(std::move(connection.error().text));
+    auto client = co_await open_files(box, **connection, errand);
+    if (!client) co_return ActionResult::failed(std::move(client.error().text));
+    if (auto allowed = box.errands.may_still(errand); !allowed)
+      co_return ActionResult::failed(std::move(allowed.error().text));
+    FileActions files{**connection, std::move(*client)};
+    co_return co_await use(files);
+  };
+  co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
+                                           std::move(act));
+}
+
+/// The bytes that an agent wants written.
+Result<Bytes> content_of(const WriteFileArgs& args) {
+  if (!args.content && !args.content_base64)
+    return fail("Give the content as content or content_base64 (an empty string writes an empty file).");
+  if (args.content && args.content_base64) return fail("Give content or content_base64, not both.");
+  auto bytes =
+      args.content ? std::optional(to_bytes(*args.content)) : from_base64(trimmed(*args.content_base64));
+  if (!bytes) return fail("content_base64 is no base64: Invalid character, length or padding");
+  if (bytes->size() > FileActions::most_bytes)
+    return fail(fmt::format("A write takes at most {} bytes.", FileActions::most_bytes));
+  return std::move(*bytes);
+}
+
+}  // namespace
+
+Task<ToolResult> list_directory(Toolbox& box, Agent agent, ListDirectoryArgs args) {
+  std::string path = trimmed(args.path.value_or("")).empty() ? "." : *args.path;
+  auto server = find_place(box, agent, args.server, path);
+  if (!server) co_return tool_error(std::move(server.error().text));
+  Errand errand{std::move(agent), std::move(*server), ActivityKind::listDirectory, visible_text(path),
+                args.as_root};
+  co_return co_await use_files(box, std::move(errand), action::ReadFiles{args.as_root}, {},
+                               [path](const FileActions& files) { return files.list(path); });
+}
+
+Task<ToolResult> read_file(Toolbox& box, Agent agent, ReadFileArgs args) {
+  auto server = find_place(box, agent, args.server, args.path);
+  if (!server) co_return tool_error(std::move(server.error().text));
+  uint64_t most = std::max<uint64_t>(args.max_bytes.value_or(usual_read), 1);
+  Errand errand{std::move(agent), std::move(*server), ActivityKind::readFile, visible_text(args.path),
+                args.as_root};
+  co_return co_await use_files(box, std::move(errand), action::ReadFiles{args.as_root}, {},
+                               [path = args.path, offset = args.offset.value_or(0),
+                                most](const FileActions& files) { return files.read(path, offset, most); });
+}
+
+Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args) {
+  auto content = content_of(args);
+  if (!content) co_return tool_error(std::move(content.error().text));
+  if (trimmed(args.path).empty()) co_return tool_error("The path is empty.");
+  auto server = find_place(box, agent, args.server, args.path);
+  if (!server) co_return tool_error(std::move(server.error().text));
+
+  Errand errand{std::move(agent), std::move(*server), ActivityKind::writeFile, visible_text(args.path),
+                args.as_root};
+  auto question = errand.question(ApprovalKind::writeFile);
+  question.size = content->size();
+  if (is_utf8(*content)) question.preview = visible_text(shortened(as_text(*content), longest_preview));
+  FileActions::Write write{args.path, std::move(*content), args.append, args.as_root};
+  co_return co_await use_files(
+      box, std::move(errand), action::WriteFiles{args.as_root}, std::move(question),
+      [write = std::move(write)](const FileActions& files) { return files.write(write); });
+}
+
+}  // namespace vostel::agents

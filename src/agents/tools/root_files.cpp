@@ -1,0 +1,64 @@
+#include "agents/tools/root_files.h"
+
+#include "base/log.h"
+#include "connect/elevation.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr Log log{"vostel_lib::agents::connection"};
+
+using Kind = connect::ElevationError::Kind;
+
+constexpr int most_refusals = 3;
+
+Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, const Errand& errand,
+                                            Approvals& approvals, bool last_was_wrong) {
+  auto question = errand.question(ApprovalKind::sudoPassword);
+  question.action = errand.kind;
+  question.username = connection.username();
+  if (last_was_wrong) question.wrongPassword = true;
+  auto outcome = CO_TRY(co_await approvals.ask(std::move(question)));
+  switch (outcome.kind) {
+    case Outcome::Kind::password:
+      co_return std::move(outcome.password);
+    case Outcome::Kind::timed_out:
+      co_return fail("Nobody answered in vostel in time; nothing was done.");
+    case Outcome::Kind::withdrawn:
+      co_return fail("vostel withdrew the request; nothing was done.");
+    default:
+      co_return fail("The user did not give vostel sudo's password; nothing was done as root.");
+  }
+}
+
+}  // namespace
+
+Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Errand& errand,
+                                         const Errands& errands, Approvals& approvals) {
+  CO_TRY(errands.may_still(errand));
+  connection.touch();
+  auto& channel = connection.root_files;
+  auto lock = co_await channel.opening.lock();
+  if (channel.client) co_return channel.client;
+
+  auto tools = CO_TRY(co_await connect::find_root_tools(connection.ssh()));
+  std::optional<SecureString> password;
+  for (int refusals = 0;;) {
+    auto opened = co_await connect::open_root_files(connection.ssh(), tools, password ? &*password : nullptr);
+    if (opened) {
+      log.info("[Agents] Files as root through {}", opened->access.tool);
+      co_return channel.client = std::move(opened->client);
+    }
+    auto& error = opened.error();
+    bool is_wrong = error.kind == Kind::wrong_password && ++refusals < most_refusals;
+    bool is_missing = error.kind == Kind::password_required && !password;
+    if (!is_wrong && !is_missing) co_return fail(std::move(error.text));
+    password.reset();
+    CO_TRY(errands.may_still(errand));
+    password = CO_TRY(co_await ask_for_password(connection, errand, approvals, is_wrong));
+    CO_TRY(errands.may_still(errand));
+    connection.touch();
+  }
+}
+
+}  // namespace vostel::agents

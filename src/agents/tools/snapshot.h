@@ -1,0 +1,40 @@
+#pragma once
+
+#include "agents/tools/agents.h"
+
+namespace vostel::agents {
+
+/// A key as pages may see it.
+struct KeyView {
+  std::string id, name;
+  int64_t createdAt;
+  std::optional<int64_t> lastUsedAt;
+  explicit KeyView(const AgentKey& key)
+      : id(key.id), name(key.name), createdAt(key.createdAt), lastUsedAt(key.lastUsedAt) {}
+};
+BOOST_DESCRIBE_STRUCT(KeyView, (), (id, name, createdAt, lastUsedAt))
+
+/// All that pages show of agents; nearly every command answers it.
+struct AgentsSnapshot {
+  bool enabled;
+  uint16_t port;
+  bool running;
+  std::optional<std::string> listenError;
+  std::vector<KeyView> keys;
+  std::map<std::string, HostShare> hosts;
+  std::map<std::string, FolderGrant> folders;
+  Ids blockedHosts;
+  Shares resolved;  ///< what is set for each host, before the limits of teams
+  bool treeLoaded;
+  std::vector<Approval> approvals;
+  std::vector<AgentTerminalInfo> terminals;
+  std::vector<std::string> suggestedRules;
+};
+BOOST_DESCRIBE_STRUCT(AgentsSnapshot, (),
+                      (enabled, port, running, listenError, keys, hosts, folders, blockedHosts, resolved,
+                       treeLoaded, approvals, terminals, suggestedRules))
+
+/// Fails while nobody is signed in.
+Task<Result<AgentsSnapshot>> take_snapshot(Agents& agents);
+
+}  // namespace vostel::agents

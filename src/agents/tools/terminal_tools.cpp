@@ -1,0 +1,199 @@
+#include "agents/rules/visible_text.h"
+#include "agents/tools/file_actions.h"
+#include "agents/tools/toolbox.h"
+#include "base/clock.h"
+
+namespace vostel::agents {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto open_limit = 120s, confirm_limit = 30s, confirmation_lasts = 300s;
+constexpr auto first_look = 500ms;
+constexpr uint64_t usual_wait = 1000, longest_wait = 10'000;  ///< milliseconds
+constexpr size_t longest_input = 64 * 1024;
+
+constexpr std::string_view taken_over =
+    "The user took this terminal over in vostel; it is theirs now. Open another one if you need a terminal.";
+
+constexpr std::pair<std::string_view, std::string_view> keys[] = {
+    {"enter", "\r"},    {"tab", "\t"},      {"escape", "\x1b"},  {"backspace", "\x7f"},
+    {"ctrl_c", "\x03"}, {"ctrl_d", "\x04"}, {"ctrl_z", "\x1a"},  {"ctrl_l", "\x0c"},
+    {"up", "\x1b[A"},   {"down", "\x1b[B"}, {"right", "\x1b[C"}, {"left", "\x1b[D"},
+};
+
+/// What a terminal_read answers.
+struct ReadResult {
+  std::string output;
+  uint64_t dropped;
+  std::optional<std::string> screen;
+  uint16_t cursorRow, cursorCol;
+  bool alternateScreen, closed;
+};
+BOOST_DESCRIBE_STRUCT(ReadResult, (),
+                      (output, dropped, screen, cursorRow, cursorCol, alternateScreen, closed))
+
+struct OpenedTerminal {
+  std::string sessionId;
+};
+BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
+
+/// What is typed: the text with its line ends as Enter, then the key, then Enter.
+Result<std::string> input_of(const TerminalSendArgs& args) {
+  std::string input;
+  for (char c : args.text.value_or("")) {
+    if (c == '\n' && input.ends_with('\r')) continue;
+    input += c == '\n' ? '\r' : c;
+  }
+  if (args.key) {
+    auto key = std::ranges::find(keys, *args.key, &std::pair<std::string_view, std::string_view>::first);
+    if (key == std::end(keys)) return fail("Unknown key \"" + *args.key + "\".");
+    input += key->second;
+  }
+  if (args.enter) input += '\r';
+  if (input.empty()) return fail("Nothing to send: give text, a key or enter.");
+  if (input.size() > longest_input) return fail("The input is too long.");
+  return input;
+}
+
+/// A way through a team's hosts is confirmed by the window from time to time. When it isn't, no agent stays
+/// there.
+Task<Result<void>> confirm_route(Toolbox& box, const Agent& agent, std::shared_ptr<AgentTerminal> terminal) {
+  if (terminal->teams.empty() || Clock::now() - terminal->confirmed < confirmation_lasts)
+    co_return Result<void>();
+  json::object question{{"hostId", terminal->host_id},
+                        {"agentName", agent.name},
+                        {"levels", levels_of(box.rights.in_force(terminal->host_id))}};
+  auto confirmed =
+      co_await box.window.ask<json::value>("agents://confirm-route", std::move(question), confirm_limit);
+  Result<void> allowed = confirmed ? box.rights.check(agent) : std::unexpected(std::move(confirmed.error()));
+  if (allowed)
+    terminal->confirmed = Clock::now();
+  else
+    box.terminals.end([&](auto& other) { return other.host_id == terminal->host_id; });
+  co_return allowed;
+}
+
+/// Waits for news and takes them; nothing when the terminal isn't the agent's any more.
+Task<std::optional<TerminalMirror::Reading>> look(std::shared_ptr<AgentTerminal> terminal,
+                                                  std::chrono::milliseconds wait, bool with_screen) {
+  if (terminal->taken_over) co_return std::nullopt;
+  co_await terminal->mirror->wait_for_news(wait);
+  if (terminal->taken_over) co_return std::nullopt;
+  co_return terminal->mirror->read(with_screen);
+}
+
+/// Has the window open a terminal, and gives it to the agent.
+Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
+  auto& host_id = errand.server.id;
+  auto place = box.terminals.reserve(errand.agent.id);
+  if (!place) co_return ActionResult::failed(std::move(place.error().text));
+  json::object question{{"agentName", errand.agent.name},
+                        {"hostId", host_id},
+                        {"levels", levels_of(errand.server.share)},
+                        {"terminalId", *errand.terminal_id}};
+  auto opened =
+      co_await box.window.ask<OpenedTerminal>("agents://open-terminal", std::move(question), open_limit);
+  if (!opened) co_return ActionResult::failed(std::move(opened.error().text));
+
+  AgentTerminal terminal{.id = *errand.terminal_id,
+                         .session_id = std::move(opened->sessionId),
+                         .host_id = host_id,
+                         .host_name = errand.server.share.label.name,
+                         .agent = errand.agent,
+                         .teams = box.connections.teams_of(host_id)};
+  auto session = box.terminals.session_of(terminal);
+  if (auto allowed = box.errands.may_still(errand); !allowed) {
+    if (session) (void)co_await session->disconnect();
+    co_return ActionResult::failed(std::move(allowed.error().text));
+  }
+  if (session && session->connection()->input().hostEntryId != host_id)
+    co_return ActionResult::failed("Unexpected answer from vostel: a terminal on another server");
+  auto added = box.terminals.add(std::move(terminal));
+  if (!added) co_return ActionResult::failed(std::move(added.error().text));
+  auto seen = co_await look(*added, first_look, true);
+  json::value screen = seen ? json::value(json::string(*seen->screen)) : json::value(nullptr);
+  co_return ActionResult{{pretty({{"screen", std::move(screen)}, {"terminal_id", *errand.terminal_id}})}};
+}
+
+}  // namespace
+
+Task<ToolResult> open_terminal(Toolbox& box, Agent agent, ServerArgs args) {
+  auto server = box.find_server(agent, args.server);
+  if (!server) co_return tool_error(std::move(server.error().text));
+  auto decision = decide(server->share, action::OpenTerminal{});
+  Errand errand{std::move(agent), std::move(*server), ActivityKind::terminalOpen, "", false, new_id()};
+  co_return co_await box.errands.carry_out(
+      std::move(errand), std::move(decision), {},
+      [&box](const Errand& errand) { return begin_terminal(box, errand); });
+}
+
+Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args) {
+  auto found = box.terminals.find(args.terminal_id, agent);
+  if (!found) co_return tool_error(std::move(found.error().text));
+  auto terminal = std::move(*found);
+  if (terminal->taken_over) co_return tool_error(std::string(taken_over));
+  if (terminal->mirror->ended()) co_return tool_error("This terminal was closed.");
+  if (auto confirmed = co_await confirm_route(box, agent, terminal); !confirmed)
+    co_return tool_error(std::move(confirmed.error().text));
+  auto input = input_of(args);
+  if (!input) co_return tool_error(std::move(input.error().text));
+  auto server = box.find_server(agent, terminal->host_id);
+  if (!server) co_return tool_error(std::move(server.error().text));
+
+  auto decision = decide(server->share, action::TerminalInput{*input});
+  Errand errand{
+      std::move(agent), std::move(*server), ActivityKind::terminalInput, visible_input_text(*input), false,
+      terminal->id};
+  auto question = errand.question(ApprovalKind::terminalInput);
+  auto send = [&box, terminal, input = std::move(*input)](const Errand&) -> Task<ActionResult> {
+    if (terminal->taken_over) co_return ActionResult::failed(std::string(taken_over));
+    auto session = box.terminals.session_of(*terminal);
+    if (!session)
+      co_return ActionResult::failed("Could not send: Session not found: " + terminal->session_id);
+    auto sent = co_await session->write(SecretBytes(to_bytes(input)));
+    if (!sent) co_return ActionResult::failed("Could not send: " + sent.error().text);
+    co_return ActionResult{{"Sent. Read the output with terminal_read."}};
+  };
+  co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
+                                           std::move(send));
+}
+
+Task<ToolResult> terminal_read(Toolbox& box, Agent agent, TerminalReadArgs args) {
+  auto terminal = box.terminals.find(args.terminal_id, agent);
+  if (!terminal) co_return tool_error(std::move(terminal.error().text));
+  if (auto server = box.find_server(agent, (*terminal)->host_id); !server)
+    co_return tool_error(std::move(server.error().text));
+  if (!(*terminal)->taken_over && !(*terminal)->mirror->ended())
+    if (auto confirmed = co_await confirm_route(box, agent, *terminal); !confirmed)
+      co_return tool_error(std::move(confirmed.error().text));
+  std::chrono::milliseconds wait(std::min(args.wait_ms.value_or(usual_wait), longest_wait));
+  auto read = co_await look(*terminal, wait, args.screen);
+  if (!read) co_return tool_error(std::string(taken_over));
+  ReadResult result{
+      std::move(read->output), read->dropped, std::move(read->screen), read->cursor.row, read->cursor.column,
+      read->alternate_screen,  read->ended};
+  co_return ToolResult{pretty(record::to_json(result))};
+}
+
+Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {
+  auto found = box.terminals.find(args.terminal_id, agent);
+  if (!found) co_return tool_error(std::move(found.error().text));
+  auto terminal = std::move(*found);
+  bool is_users = terminal->taken_over;
+  box.terminals.remove(terminal->id);
+  auto session = is_users ? nullptr : box.terminals.session_of(*terminal);
+  if (session) (void)co_await session->disconnect();
+  ActivityEntry entry{.at = now_ms(),
+                      .agentId = agent.id,
+                      .agentName = agent.name,
+                      .hostId = terminal->host_id,
+                      .hostName = terminal->host_name,
+                      .kind = ActivityKind::terminalClose,
+                      .terminalId = terminal->id};
+  box.activity.record(std::move(entry));
+  co_return ToolResult{"Closed."};
+}
+
+}  // namespace vostel::agents

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "agents/tools/arguments.h"
+#include "agents/tools/connections.h"
+#include "agents/tools/errands.h"
+#include "agents/tools/terminals.h"
+
+namespace vostel::agents {
+
+/// What the tools work with.
+struct Toolbox {
+  AgentSettings& rights;
+  Approvals& approvals;
+  ParkedRequests& requests;
+  ActivityLog& activity;
+  WindowBridge& window;
+  AgentConnections& connections;
+  AgentTerminals& terminals;
+  Errands& errands;
+
+  /// The server of this id, or else of this name. Fails when the agent may not use it at all.
+  Result<SharedServer> find_server(const Agent& agent, const std::string& text) const;
+};
+
+/// Runs a tool for an agent. Every call ends with one result, also when it's refused.
+Task<ToolResult> call_tool(Toolbox& box, Agent agent, std::string name, json::object arguments);
+
+// The tools, each with its arguments; see the catalogue for what they are for.
+
+Task<ToolResult> list_servers(Toolbox& box, Agent agent);
+Task<ToolResult> await_request(Toolbox& box, Agent agent, AwaitArgs args);
+Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args);
+
+Task<ToolResult> list_directory(Toolbox& box, Agent agent, ListDirectoryArgs args);
+Task<ToolResult> read_file(Toolbox& box, Agent agent, ReadFileArgs args);
+Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args);
+
+Task<ToolResult> open_terminal(Toolbox& box, Agent agent, ServerArgs args);
+Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args);
+Task<ToolResult> terminal_read(Toolbox& box, Agent agent, TerminalReadArgs args);
+Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args);
+
+}  // namespace vostel::agents

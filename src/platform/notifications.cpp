@@ -1,0 +1,108 @@
+#include "platform/notifications.h"
+
+#include <gio/gio.h>
+
+#include <mutex>
+
+namespace vostel::platform {
+namespace {
+
+constexpr const char* service = "org.freedesktop.Notifications";
+constexpr const char* path = "/org/freedesktop/Notifications";
+
+Error taken(GError* error) {
+  Error taken{error->message, error->message};
+  g_error_free(error);
+  return taken;
+}
+
+/// Speaks with the desktop's notification service over a connection of its own.
+class DesktopNotifications final : public Notifications {
+ public:
+  ~DesktopNotifications() override {
+    if (!bus_) return;
+    g_dbus_connection_remove_filter(bus_, filter_);
+    g_dbus_connection_close_sync(bus_, nullptr, nullptr);
+    g_object_unref(bus_);
+  }
+
+  Result<uint32_t> show(const std::string& title, const std::string& body) override {
+    // The body may hold markup, and names are no markup of ours.
+    char* text = g_markup_escape_text(body.c_str(), -1);
+    GVariantBuilder actions, hints;
+    g_variant_builder_init(&actions, G_VARIANT_TYPE("as"));
+    g_variant_builder_add(&actions, "s", "default");
+    g_variant_builder_add(&actions, "s", "Open vostel");
+    g_variant_builder_init(&hints, G_VARIANT_TYPE("a{sv}"));
+    auto* arguments = g_variant_new("(susssasa{sv}i)", "vostel", 0u, "com.corvane.vostel", title.c_str(),
+                                    text, &actions, &hints, -1);
+    g_free(text);
+    auto* answer = TRY(call("Notify", arguments, G_VARIANT_TYPE("(u)")));
+    uint32_t number = 0;
+    g_variant_get(answer, "(u)", &number);
+    g_variant_unref(answer);
+    return number;
+  }
+
+  void remove(uint32_t number) override {
+    auto answer = call("CloseNotification", g_variant_new("(u)", number), nullptr);
+    if (answer) g_variant_unref(*answer);
+  }
+
+ private:
+  Result<GVariant*> call(const char* method, GVariant* arguments, const GVariantType* type) {
+    auto* owned = g_variant_ref_sink(arguments);
+    struct Release {
+      GVariant* value;
+      ~Release() { g_variant_unref(value); }
+    } release{owned};
+    auto* bus = TRY(connect());
+    GError* error = nullptr;
+    constexpr int longest_wait = 5000;  // milliseconds
+    auto* answer = g_dbus_connection_call_sync(bus, service, path, service, method, owned, type,
+                                               G_DBUS_CALL_FLAGS_NONE, longest_wait, nullptr, &error);
+    if (!answer) return std::unexpected(taken(error));
+    return answer;
+  }
+
+  Result<GDBusConnection*> connect() {
+    std::lock_guard lock(mutex_);
+    if (bus_ && !g_dbus_connection_is_closed(bus_)) return bus_;
+    GError* error = nullptr;
+    char* address = g_dbus_address_get_for_bus_sync(G_BUS_TYPE_SESSION, nullptr, &error);
+    if (!address) return std::unexpected(taken(error));
+    auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
+                                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
+    auto* bus = g_dbus_connection_new_for_address_sync(address, flags, nullptr, nullptr, &error);
+    g_free(address);
+    if (!bus) return std::unexpected(taken(error));
+    if (bus_) g_object_unref(bus_);
+    bus_ = bus;
+    filter_ = g_dbus_connection_add_filter(bus_, hear, this, nullptr);
+    auto* rule = g_variant_new(
+        "(s)", "type='signal',interface='org.freedesktop.Notifications',member='ActionInvoked'");
+    if (auto* done = g_dbus_connection_call_sync(bus_, "org.freedesktop.DBus", "/org/freedesktop/DBus",
+                                                 "org.freedesktop.DBus", "AddMatch", rule, nullptr,
+                                                 G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr))
+      g_variant_unref(done);
+    return bus_;
+  }
+
+  static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean incoming, gpointer self) {
+    bool chosen = incoming && g_dbus_message_get_message_type(message) == G_DBUS_MESSAGE_TYPE_SIGNAL &&
+                  std::string_view(g_dbus_message_get_member(message)) == "ActionInvoked";
+    auto& notifications = *static_cast<DesktopNotifications*>(self);
+    if (chosen && notifications.chosen_) notifications.chosen_();
+    return message;
+  }
+
+  std::mutex mutex_;
+  GDBusConnection* bus_ = nullptr;
+  guint filter_ = 0;
+};
+
+}  // namespace
+
+std::shared_ptr<Notifications> desktop_notifications() { return std::make_shared<DesktopNotifications>(); }
+
+}  // namespace vostel::platform

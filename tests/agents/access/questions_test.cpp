@@ -1,0 +1,169 @@
+#include <gmock/gmock.h>
+
+#include "agents/access/approvals.h"
+#include "agents/access/parked_requests.h"
+#include "agents/access/window_bridge.h"
+#include "rt/race.h"
+#include "rt/threads.h"
+#include "support/must.h"
+
+namespace vostel::agents {
+namespace {
+
+using namespace std::chrono_literals;
+using test::must;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Kind = Outcome::Kind;
+
+class QuestionsTest : public testing::Test {
+ public:
+  /// Events so far, as "name id".
+  std::vector<std::string> heard;
+  desk::Events events{[this](desk::Event event) {
+    auto payload = json::parse(std::get<std::string>(event.payload)).as_object();
+    auto* id = payload.if_contains("id");
+    if (!id) id = payload.if_contains("requestId");
+    last_id = id->as_string();
+    heard.push_back(event.name);
+  }};
+  std::string last_id;
+
+  static Approval about(std::string agent, ApprovalKind kind = ApprovalKind::command) {
+    Approval approval;
+    approval.agentId = std::move(agent);
+    approval.kind = kind;
+    return approval;
+  }
+};
+
+/// Begins an approval and keeps how it ended.
+Task<> ask(Approvals& approvals, Approval approval, std::optional<Kind>& ended) {
+  auto outcome = co_await approvals.ask(std::move(approval));
+  if (outcome) ended = outcome->kind;
+}
+
+TEST_F(QuestionsTest, ApprovalsWaitSideBySide) {
+  rt::run([](QuestionsTest& test) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    std::vector<std::string> settled;
+    Approvals approvals(executor, test.events, {{}, [&](auto& id) { settled.push_back(id); }}, 50ms);
+    std::optional<Kind> first, second, sudo, late;
+    rt::spawn(executor, ask(approvals, about("a"), first));
+    co_await rt::sleep_for(2ms);
+    auto first_id = test.last_id;
+    rt::spawn(executor, ask(approvals, about("b"), second));
+    co_await rt::sleep_for(2ms);
+    rt::spawn(executor, ask(approvals, about("b", ApprovalKind::sudoPassword), sudo));
+    co_await rt::sleep_for(2ms);
+    auto sudo_id = test.last_id;
+    EXPECT_EQ(approvals.open().size(), 3);
+    EXPECT_EQ(approvals.open().front().id, first_id);
+
+    EXPECT_EQ(approvals.answer(sudo_id, ApprovalAnswer::once).error().text,
+              "This request asks for the password.");
+    EXPECT_THAT(approvals.answer_password(sudo_id, SecureString("a\nb")).error().text,
+                HasSubstr("line break"));
+    EXPECT_EQ(approvals.answer_password(first_id, SecureString("x")).error().text,
+              "This request does not ask for a password.");
+    must(approvals.answer_password(sudo_id, SecureString("secret")));
+    must(approvals.answer(first_id, ApprovalAnswer::always));
+    EXPECT_EQ(approvals.answer(first_id, ApprovalAnswer::once).error().text,
+              "This request is no longer open.");
+    approvals.withdraw([](auto& approval) { return approval.agentId == "b"; });
+    rt::spawn(executor, ask(approvals, about("a"), late));
+    co_await rt::sleep_for(80ms);
+    EXPECT_EQ(first, Kind::always);
+    EXPECT_EQ(second, Kind::withdrawn);
+    EXPECT_EQ(sudo, Kind::password);
+    EXPECT_EQ(late, Kind::timed_out);
+    EXPECT_EQ(settled.size(), 4);
+    EXPECT_EQ(std::ranges::count(test.heard, "agents://approval-resolved"), 4);
+  }(*this));
+}
+
+TEST_F(QuestionsTest, OneAgentCantBuryTheUser) {
+  rt::run([](QuestionsTest& test) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    Approvals approvals(executor, test.events, {});
+    std::optional<Kind> ended;
+    for (size_t i = 0; i < Approvals::most_of_one_agent; ++i)
+      rt::spawn(executor, ask(approvals, about("a"), ended));
+    co_await rt::sleep_for(5ms);
+    EXPECT_FALSE(co_await approvals.ask(about("a")));
+    EXPECT_FALSE(co_await rt::within(1ms, approvals.ask(about("b"))));  // which waits, and is taken back
+    EXPECT_EQ(approvals.open().size(), Approvals::most_of_one_agent);
+    approvals.withdraw([](auto&) { return true; });
+    co_await rt::sleep_for(1ms);
+  }(*this));
+}
+
+TEST(ParkedRequests, GiveTheirResultOnceToTheirAgent) {
+  rt::run([]() -> Task<> {
+    ParkedRequests requests(co_await rt::asio::this_coro::executor, 10ms);
+    auto handle = std::make_optional(must(requests.park("a", ParkedRequests::Stage::waiting_for_approval)));
+    auto id = handle->id();
+    EXPECT_EQ(
+        (co_await requests.wait("a", id)).text,
+        "status: waiting_for_approval\nrequest_id: " + id +
+            "\nThe user is asked in vostel. Call await_request with this request_id to get the result.");
+    handle->running();
+    EXPECT_THAT((co_await requests.wait("a", id)).text, HasSubstr("status: running\n"));
+    handle->finish({"done"});
+    EXPECT_TRUE((co_await requests.wait("b", id)).is_error);
+    EXPECT_EQ((co_await requests.wait("a", id)).text, "done");
+    EXPECT_THAT((co_await requests.wait("a", id)).text, HasSubstr("No such request"));
+
+    handle.emplace(must(requests.park("a", ParkedRequests::Stage::running)));
+    id = handle->id();
+    handle.reset();
+    EXPECT_THAT((co_await requests.wait("a", id)).text, HasSubstr("ended without a result"));
+
+    std::vector<ParkedRequests::Handle> many;
+    for (size_t i = 0; i < ParkedRequests::most_of_one_agent; ++i)
+      many.push_back(must(requests.park("a", ParkedRequests::Stage::running)));
+    EXPECT_FALSE(requests.park("a", ParkedRequests::Stage::running));
+    EXPECT_TRUE(requests.park("b", ParkedRequests::Stage::running));
+  }());
+}
+
+TEST_F(QuestionsTest, TheWindowAnswersOnce) {
+  rt::run([](QuestionsTest& test) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    WindowBridge bridge(executor, test.events);
+    auto ask = [&](Result<json::value> answer) -> Task<std::string> {
+      auto reply = [](QuestionsTest& test, WindowBridge& bridge, Result<json::value> answer) -> Task<> {
+        co_await rt::sleep_for(1ms);
+        EXPECT_TRUE(bridge.answer(test.last_id, answer));
+        EXPECT_FALSE(bridge.answer(test.last_id, answer));
+      };
+      rt::spawn(executor, reply(test, bridge, std::move(answer)));
+      auto got = co_await bridge.ask<std::string>("agents://confirm-route", {{"hostId", "h"}}, 1s);
+      co_return got ? *got : "error: " + got.error().text;
+    };
+    EXPECT_EQ(co_await ask("yes"), "yes");
+    EXPECT_EQ(co_await ask(fail("Not now")), "error: Not now");
+    EXPECT_THAT(co_await ask(7), HasSubstr("error: Unexpected answer from vostel: "));
+    auto late = co_await bridge.ask<std::string>("agents://confirm-route", {}, 2ms);
+    EXPECT_EQ(late.error().text, "vostel's window did not answer in time.");
+    EXPECT_FALSE(bridge.answer(test.last_id, "late"));
+  }(*this));
+}
+
+TEST(ApprovalPrompt, NamesWhoAndWhereOnOneLine) {
+  Approval approval;
+  approval.detail = "rm -rf /";
+  approval.agentName = " \n ";
+  approval.hostName = "  my\r\n\tserver ";
+  auto prompt = prompt_of(approval);
+  EXPECT_EQ(prompt.title, "An AI agent needs your approval");
+  EXPECT_EQ(prompt.body, "It wants to run a command on my server. Open vostel to allow or deny it.");
+  approval.kind = ApprovalKind::sudoPassword;
+  approval.hostName = std::string(58, 'x') + " yz";
+  EXPECT_THAT(prompt_of(approval).body, HasSubstr(" " + std::string(58, 'x') + "…. Open"));
+  approval.hostName = std::string(60, 'x');
+  EXPECT_THAT(prompt_of(approval).body, HasSubstr(approval.hostName + ". Open"));
+}
+
+}  // namespace
+}  // namespace vostel::agents

@@ -1,0 +1,97 @@
+#include "agents/access/store.h"
+
+#include <gmock/gmock.h>
+
+#include "support/must.h"
+#include "support/temp_folder.h"
+
+namespace vostel::agents {
+namespace {
+
+using test::must;
+
+class AgentStoreTest : public testing::Test {
+ protected:
+  AgentStore open(std::string_view user = "u1") { return {folder.path(), user, keys}; }
+  /// The file with this ending, of which there is one.
+  fs::path file(std::string_view ending) {
+    for (auto& entry : fs::directory_iterator(folder / "agent-access"))
+      if (entry.path().string().ends_with(ending) && !entry.path().stem().string().contains(".broken")) {
+        bool is_access = ending == ".bin";
+        if (!is_access || entry.path().stem().extension().empty()) return entry.path();
+      }
+    throw std::runtime_error("no such file");
+  }
+
+  test::TempFolder folder;
+  crypto::DeviceKeys keys = crypto::derive_device_keys(crypto::Key32::random());
+};
+
+TEST_F(AgentStoreTest, EachAccountHasItsOwn) {
+  auto nothing = must(open().load());
+  EXPECT_FALSE(nothing.access.enabled);
+  nothing.access.enabled = {true};
+  nothing.grants.blockedHosts = Ids{"h"};
+  must(open().save(nothing.access));
+  must(open().save(nothing.grants));
+  auto loaded = must(open().load());
+  EXPECT_TRUE(loaded.access.enabled);
+  EXPECT_TRUE(loaded.grants.blockedHosts.contains("h"));
+  EXPECT_FALSE(must(open("u2").load()).access.enabled);
+}
+
+// A block or a limit that is gone must not let agents in.
+TEST_F(AgentStoreTest, BrokenFilesSwitchAgentsOff) {
+  for (std::string broken : {".grants.bin", ".bin"}) {
+    Documents documents;
+    documents.access.enabled = {true};
+    must(open().save(documents.access));
+    must(open().save(documents.grants));
+    must(write_file(file(broken), to_bytes("no seal of this device at all")));
+    for (int start : {1, 2}) EXPECT_FALSE(must(open().load()).access.enabled) << broken << start;
+  }
+  size_t kept = 0;
+  for (auto& entry : fs::directory_iterator(folder / "agent-access"))
+    kept += entry.path().string().contains("broken");
+  EXPECT_EQ(kept, 2);
+}
+
+TEST_F(AgentStoreTest, WhatCantBeReadNowIsLeftAlone) {
+  Documents documents;
+  documents.access.enabled = {true};
+  must(open().save(documents.access));
+  must(open().save(documents.grants));
+  auto grants = file(".grants.bin");
+  auto away = grants;
+  fs::rename(grants, away += ".away");
+  fs::create_directory(grants);  // as a disk that fails
+  EXPECT_FALSE(open().load());
+  fs::remove(grants);
+  fs::rename(away, grants);
+  EXPECT_TRUE(must(open().load()).access.enabled);
+}
+
+TEST(Activity, StaysBearable) {
+  ActivityList list;
+  ActivityEntry entry;
+  std::string letters;
+  for (int i = 0; i < 10'000; ++i) letters += "ä";
+  entry.detail = letters;
+  entry.message = letters;
+  list.add(entry);
+  entry.detail += "x";
+  list.add(entry);
+  EXPECT_EQ(list.entries[0].truncated, false);
+  EXPECT_EQ(list.entries[1].truncated, true);
+  EXPECT_EQ(list.entries[1].detail, letters + "…");
+  EXPECT_EQ(list.entries[0].message->size(), 500 * 2 + 3);
+  for (int i = 2; i <= 500; ++i) {
+    entry.detail = std::to_string(i);
+    list.add(entry);
+  }
+  EXPECT_EQ(list.entries.size(), 500);
+  EXPECT_EQ(list.entries.back().detail, "500");
+}
+
+}  // namespace
+}  // namespace vostel::agents

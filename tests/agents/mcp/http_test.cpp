@@ -1,0 +1,169 @@
+#include <gmock/gmock.h>
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+
+#include "agents/mcp/gate.h"
+#include "agents/mcp/http_server.h"
+#include "rt/race.h"
+#include "rt/threads.h"
+#include "support/must.h"
+
+namespace vostel::agents {
+namespace {
+
+using namespace std::chrono_literals;
+using rt::asio::ip::tcp;
+using test::must;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr auto waited = rt::asio::as_tuple(rt::asio::use_awaitable);
+
+Task<tcp::socket> connect(uint16_t port) {
+  tcp::socket socket(co_await rt::asio::this_coro::executor);
+  co_await socket.async_connect({rt::asio::ip::address_v4::loopback(), port}, rt::asio::use_awaitable);
+  co_return socket;
+}
+
+Task<> send(tcp::socket& socket, std::string_view text) {
+  co_await rt::asio::async_write(socket, rt::asio::buffer(text), waited);
+}
+
+/// All that comes until the server hangs up, or for a while.
+Task<std::string> read(tcp::socket& socket, std::chrono::milliseconds limit = 300ms) {
+  std::string text;
+  auto to_end = [&]() -> Task<bool> {
+    co_await rt::asio::async_read(socket, rt::asio::dynamic_buffer(text), waited);
+    co_return true;
+  };
+  co_await rt::within(limit, to_end());
+  co_return text;
+}
+
+/// Answers with what it was sent; takes no body without the word "please".
+Task<HttpAnswer> echo(HttpRequest request) {
+  if (request.head.target == "/slow") co_await rt::sleep_for(10s);
+  if (!request.head.find("Please")) co_return plain_text_answer(403, "No.");
+  auto body = co_await request.read_body();
+  co_return plain_text_answer(200, body ? request.head.method + " " + *body : "too much");
+}
+
+Task<HttpServer> serve(HttpLimits limits = {}) {
+  co_return must(HttpServer::listen(co_await rt::asio::this_coro::executor, 0, echo, limits));
+}
+
+TEST(HttpServer, KeepsAConnectionForManyRequests) {
+  rt::run([]() -> Task<> {
+    auto server = co_await serve();
+    auto client = co_await connect(server.port());
+    co_await send(client,
+                  "POST / HTTP/1.1\r\nplease: 1\r\nContent-Length: 2\r\n\r\nhi"
+                  "POST / HTTP/1.1\r\nPlease: 1\r\nTransfer-Encoding: chunked\r\n\r\n3\r\nyou\r\n0\r\n\r\n");
+    auto answers = co_await read(client);
+    EXPECT_THAT(answers, HasSubstr("POST hi"));
+    EXPECT_THAT(answers, HasSubstr("POST you"));
+  }());
+}
+
+// Anybody on this machine can connect.
+TEST(HttpServer, BoundsWhatStrangersTake) {
+  rt::run([]() -> Task<> {
+    auto server = co_await serve({.connections = 3, .request = 100ms, .head = 1000, .body = 1000});
+    auto begun = co_await connect(server.port());
+    co_await send(begun, "POST / HT");
+    EXPECT_EQ(co_await read(begun, 2s), "") << "a head that never ends is given up";
+
+    auto large = co_await connect(server.port());
+    co_await send(large, "POST / HTTP/1.1\r\nX: " + std::string(2000, 'x'));
+    EXPECT_EQ(co_await read(large, 2s), "");
+
+    auto body = co_await connect(server.port());
+    co_await send(body,
+                  "POST / HTTP/1.1\r\nPlease: 1\r\nContent-Length: 1001\r\n\r\n" + std::string(1001, 'x'));
+    EXPECT_THAT(co_await read(body), HasSubstr("too much"));
+
+    // Who is refused by the head gets to read so, whatever else is sent.
+    auto refused = co_await connect(server.port());
+    co_await send(refused, "POST / HTTP/1.1\r\nContent-Length: 900\r\n\r\n" + std::string(900, 'x'));
+    EXPECT_THAT(co_await read(refused), StartsWith("HTTP/1.1 403"));
+
+    auto waiting = co_await connect(server.port());
+    co_await send(waiting, "GET /slow HTTP/1.1\r\n\r\n");
+    auto idle = co_await connect(server.port());
+    auto another = co_await connect(server.port());
+    co_await rt::sleep_for(10ms);
+    auto last = co_await connect(server.port());
+    EXPECT_EQ(co_await read(idle, 2s), "");  // which would time out if it were still open
+    co_await send(last, "GET / HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(co_await read(last, 50ms), StartsWith("HTTP/1.1 403"));
+    EXPECT_TRUE(waiting.is_open());
+  }());
+}
+
+TEST(HttpServer, FreesItsPortAtOnce) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    std::optional<HttpServer> server(co_await serve());
+    uint16_t port = server->port();
+    EXPECT_FALSE(HttpServer::listen(executor, port, echo));
+    auto waiting = co_await connect(port);
+    co_await send(waiting, "GET /slow HTTP/1.1\r\n\r\n");
+    co_await rt::sleep_for(5ms);
+    server.reset();
+    EXPECT_TRUE(HttpServer::listen(executor, port, echo));
+    EXPECT_EQ(co_await read(waiting, 2s), "");
+  }());
+}
+
+TEST(Gate, LetsOnlyProgramsOnThisMachineIn) {
+  struct Case {
+    std::string target;
+    std::vector<std::pair<std::string, std::string>> fields;
+    unsigned status;
+  };
+  const std::pair<std::string, std::string> here{"Host", "127.0.0.1:47823"};
+  for (auto& [target, fields, status] : std::vector<Case>{
+           {"/mcp", {here}, 0},
+           {"/mcp?x=1", {{"host", "localhost:47823"}}, 0},
+           {"/mcp/", {here}, 404},
+           {"/MCP", {here}, 404},
+           {"/", {here}, 404},
+           {"/other", {here, {"Origin", "http://x"}}, 404},
+           {"/mcp", {here, {"Origin", "http://x"}}, 403},
+           {"/mcp", {here, {"origin", ""}}, 403},
+           {"/mcp", {}, 403},
+           {"/mcp", {{"Host", "LOCALHOST:47823"}}, 403},
+           {"/mcp", {{"Host", "127.0.0.1"}}, 403},
+           {"/mcp", {{"Host", "127.0.0.1:47824"}}, 403},
+           {"/mcp", {{"Host", "[::1]:47823"}}, 403},
+           {"/mcp", {{"Host", "localhost.:47823"}}, 403},
+           {"/mcp", {{"Host", "rebound.example:47823"}, here}, 403},
+       }) {
+    auto refused = check_request({"POST", target, fields}, 47823);
+    EXPECT_EQ(refused ? refused->status : 0, status) << target << testing::PrintToString(fields);
+  }
+}
+
+TEST(Gate, ReadsTheKey) {
+  struct Case {
+    std::string field, key;
+  };
+  for (auto& [field, key] : std::vector<Case>{
+           {"Bearer k", "k"},
+           {"  bEARER    k \t", "k"},
+           {"Bearer", ""},
+           {"Bearer ", ""},
+           {"Bearer\tk", ""},
+           {"Basic k", ""},
+           {"k", ""},
+           {"Bearer k\x80", ""},
+       })
+    EXPECT_EQ(read_bearer_token({"POST", "/mcp", {{"authorization", field}}}).value_or(""), key) << field;
+  EXPECT_EQ(read_bearer_token({}), std::nullopt);
+}
+
+}  // namespace
+}  // namespace vostel::agents

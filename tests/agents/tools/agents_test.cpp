@@ -1,0 +1,328 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/file.h"
+#include "support/agent_page.h"
+
+namespace vostel::agents {
+namespace {
+
+using test::AgentPage;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+json::object command(std::string line) { return {{"server", "box"}, {"command", std::move(line)}}; }
+
+json::value parsed(const AgentPage::Result& result) {
+  EXPECT_FALSE(result.is_error) << result.text;
+  return result.is_error ? json::object() : json::parse(result.text);
+}
+
+/// Waits for the question of an agent, and gives it.
+json::value question(AgentPage& page) { return page.backend.next_payload("agents://approval-requested"); }
+void answer(AgentPage& page, const json::value& question, std::string answer) {
+  page.backend.call("agents_answer_approval", {{"id", question.at("id")}, {"answer", answer}});
+}
+
+TEST(Agents, RunCommandsOnAConnectionOfTheirOwn) {
+  AgentPage page;
+  auto first = page.connect_and_call("run_command", command(" echo out; echo err >&2; exit 3 "));
+  EXPECT_EQ(first.text, "exit_code: 3\nstdout:\nout\nstderr:\nerr\n");
+  EXPECT_FALSE(first.is_error);
+  EXPECT_EQ(page.call("run_command", {{"server", "BOX "}, {"command", "true"}}).text,
+            "exit_code: 0\nstdout: (empty)\nstderr: (empty)\n");
+  EXPECT_EQ(page.server.connections(), 1);
+
+  auto long_output = page.call("run_command", command("head -c 100000 /dev/zero | tr '\\0' x")).text;
+  EXPECT_THAT(long_output, HasSubstr("x\n…\nx"));
+  EXPECT_THAT(long_output, HasSubstr("(34464 bytes of stdout were left out in the middle)"));
+  EXPECT_EQ(page.call("run_command", command("  ")).text, "The command is empty.");
+  EXPECT_THAT(page.call("run_command", {{"server", "other"}, {"command", "id"}}).text,
+              HasSubstr("Call list_servers."));
+  EXPECT_EQ(page.call("Run_command").text, "vostel has no tool \"Run_command\".");
+  EXPECT_THAT(page.call("run_command").text, StartsWith("Invalid arguments: missing field `server`"));
+}
+
+TEST(Agents, TellWhenTheConnectionIsLostAndMakeANewOne) {
+  AgentPage page;
+  page.connect_and_call("run_command", command("true"));
+  auto lost = page.call("run_command", command("kill -KILL $PPID; sleep 5"));
+  EXPECT_TRUE(lost.is_error);
+  EXPECT_THAT(lost.text, StartsWith("exit_code: unknown\nconnection_lost: "));
+  EXPECT_EQ(page.connect_and_call("run_command", command("echo again")).text,
+            "exit_code: 0\nstdout:\nagain\nstderr: (empty)\n");
+}
+
+TEST(Agents, TheGateAnswersOnlyAgents) {
+  AgentPage page;
+  auto status = [&](std::string key, std::map<std::string, std::string> fields = {}) {
+    auto answer =
+        AgentPage::post(page.port, key, R"({"jsonrpc":"2.0","id":1,"method":"ping"})", std::move(fields));
+    return std::to_string(answer.result_int()) + " " + answer.body();
+  };
+  EXPECT_THAT(status(page.token), StartsWith("200 "));
+  EXPECT_EQ(status(page.token, {{"Origin", "https://example.org"}}),
+            "403 vostel's agent server does not answer web pages.");
+  EXPECT_EQ(status(page.token, {{"Host", "rebound.example"}}), "403 Unexpected Host header.");
+  EXPECT_THAT(status("vostel_wrong"), StartsWith("401 Unknown access key."));
+  EXPECT_EQ(page.backend.call("agents_get_state").at("keys").at(0).as_object().contains("lastUsedAt"), true);
+
+  page.backend.call("km_logout");
+  EXPECT_EQ(status(page.token),
+            "503 vostel is locked or signed out. Unlock it to let AI agents reach your servers.");
+  EXPECT_EQ(status(page.token, {{"Origin", ""}}), "403 vostel's agent server does not answer web pages.");
+  page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});
+  page.backend.call("agents_get_state");
+  EXPECT_THAT(status(page.token), StartsWith("200 "));
+  page.backend.call("agents_set_enabled", {{"enabled", false}});
+  EXPECT_EQ(status(page.token), "0 ");
+}
+
+TEST(Agents, WaitForTheUserAndCollectLater) {
+  AgentPage page({{"commands", "allowlist"}, {"files", "none"}, {"rules", {"id"}}});
+  auto parked = page.call_once("run_command", command("echo\u200b hi"));
+  EXPECT_THAT(parked.text, StartsWith("status: waiting_for_approval\nrequest_id: "));
+  auto asked = question(page);
+  EXPECT_EQ(asked.at("detail"), "echo⟨U+200B⟩ hi");
+  EXPECT_EQ(asked.at("agentName"), "Agent");
+  EXPECT_FALSE(asked.as_object().contains("rule"));
+  EXPECT_THAT(
+      page.backend.notifications().shown(),
+      ElementsAre(
+          "Agent needs your approval: It wants to run a command on Box. Open vostel to allow or deny it."));
+  auto request = AgentPage::request_of(parked);
+  answer(page, asked, "deny");
+  EXPECT_EQ(page.call("await_request", request).text, "The user denied this in vostel.");
+  EXPECT_THAT(page.call("await_request", request).text, StartsWith("No such request"));
+  EXPECT_THAT(page.backend.notifications().shown(), ElementsAre(""));
+
+  auto always = page.begin("run_command", command("echo hi"));
+  asked = question(page);
+  EXPECT_EQ(asked.at("rule"), "echo hi");
+  answer(page, asked, "always");
+  page.answer_window("agents://prepare-host");
+  EXPECT_THAT(always.get().text, HasSubstr("hi\n"));
+  EXPECT_THAT(page.call("run_command", command("echo  hi")).text, HasSubstr("hi\n"));
+  auto state = page.backend.call("agents_get_state");
+  EXPECT_EQ(state.at("hosts").at("box").at("rules"), (json::array{"id", "echo hi"}));
+
+  auto log = page.backend.call("agents_list_activity").as_array();
+  std::vector<std::string> outcomes;
+  for (auto& entry : log) outcomes.emplace_back(entry.at("outcome").as_string());
+  EXPECT_THAT(outcomes, ElementsAre("denied", "approved", "allowed"));
+}
+
+// Rights are checked when they are used, not when they were asked for.
+TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
+  struct Case {
+    std::string name;
+    std::function<void(AgentPage&)> take_away;
+    std::string text;
+  };
+  for (auto& [name, take_away, text] : std::vector<Case>{
+           {"key",
+            [](auto& page) {
+              auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
+              page.backend.call("agents_revoke_key", {{"id", key}});
+            },
+            "This access key was revoked in vostel."},
+           {"share",
+            [](auto& page) {
+              page.backend.call("agents_set_host_share", {{"hostId", "box"}, {"share", nullptr}});
+            },
+            "This server is no longer shared with AI agents."},
+           {"level", [](auto& page) { page.share({{"commands", "ask"}, {"files", "none"}}); },
+            "The user lowered what AI agents may do on this server while being asked. Try again."},
+       }) {
+    SCOPED_TRACE(name);
+    AgentPage page;
+    auto call = page.begin("run_command", command("touch done"));
+    auto asked = page.backend.next_payload("agents://prepare-host");
+    take_away(page);
+    page.backend.call("agents_bridge_answer",
+                      {{"requestId", asked.at("requestId")}, {"value", json::object()}});
+    EXPECT_EQ(call.get().text, text);
+    EXPECT_FALSE(fs::exists(page.server.home() / "done"));
+  }
+}
+
+TEST(Agents, WorkOfAFormerAccountEndsWithIt) {
+  AgentPage page;
+  page.connect_and_call("run_command", command("true"));
+  auto running = page.begin("run_command", command("sleep 20; touch done"));
+  auto asking = page.begin("open_terminal", {{"server", "box"}});
+  auto asked = page.backend.next_payload("agents://open-terminal");
+  page.backend.call("km_logout");
+  EXPECT_TRUE(running.get().is_error);
+  EXPECT_TRUE(asking.get().is_error);
+  EXPECT_EQ(page.backend.call("agents_bridge_answer", {{"requestId", asked.at("requestId")}}), false);
+  EXPECT_THAT(page.backend.error_of("agents_get_state"), StartsWith("vostel is locked"));
+}
+
+TEST(Agents, WorkWithFiles) {
+  AgentPage page;
+  auto file = [](std::string path, json::object more = {}) {
+    more["server"] = "box";
+    more["path"] = std::move(path);
+    return more;
+  };
+  EXPECT_EQ(page.connect_and_call("write_file", file("notes", {{"content", "ein Ä"}})).text,
+            "Wrote 6 bytes to notes.");
+  EXPECT_EQ(page.call("write_file", file("notes", {{"content_base64", "/w=="}, {"append", true}})).text,
+            "Appended 1 bytes to notes.");
+  auto read = parsed(page.call("read_file", file("notes")));
+  EXPECT_EQ(read.at("encoding"), "base64");
+  EXPECT_EQ(read.at("fileSize"), 7);
+  read = parsed(page.call("read_file", file("notes", {{"offset", 4}, {"max_bytes", 2}})));
+  EXPECT_EQ(read.at("content"), "Ä");
+  EXPECT_EQ(read.at("truncated"), true);
+  EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", 20}}))).at("bytes"), 0);
+  EXPECT_THAT(page.call("read_file", file("missing")).text,
+              StartsWith("Could not open missing: No such file: "));
+
+  auto folder = page.server.home() / "many";
+  fs::create_directory(folder);
+  for (int i = 0; i < 1000; ++i) std::ofstream(folder / std::to_string(i));
+  auto listing = parsed(page.call("list_directory", file("many")));
+  EXPECT_EQ(listing.at("entries").as_array().size(), 1000);
+  EXPECT_EQ(listing.at("truncated"), false);
+  EXPECT_EQ(listing.at("entries").at(1).at("name"), "1");
+  std::ofstream(folder / "one more");
+  EXPECT_EQ(parsed(page.call("list_directory", file("many"))).at("truncated"), true);
+
+  EXPECT_THAT(page.call("write_file", file("x")).text, StartsWith("Give the content"));
+  EXPECT_THAT(page.call("write_file", file(" ", {{"content", ""}})).text, "The path is empty.");
+  EXPECT_THAT(page.call("read_file", file("notes", {{"as_root", true}})).text,
+              HasSubstr("not shared as root"));
+}
+
+TEST(Agents, WorkAsRootWithAPasswordThatTheyNeverSee) {
+  AgentPage page({{"commands", "full"}, {"files", "read"}, {"filesAsRoot", true}});
+  auto home = page.server.home();
+  fs::create_directory(home / "bin");
+  std::ofstream(home / "bin" / "sudo")
+      << "#!/bin/sh\n[ $1 = -n ] && exit 1\nprompt=$3; shift 4\nprintf %s $prompt >&2\n"
+         "read -r password\n[ $password = secret ] && exec \"$@\"\nprintf %s $prompt >&2\n";
+  fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
+  std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
+
+  auto read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
+  page.answer_window("agents://prepare-host");
+  for (std::string password : {"wrong", "secret"}) {
+    auto asked = question(page);
+    EXPECT_EQ(asked.at("kind"), "sudoPassword");
+    EXPECT_EQ(asked.at("username"), test::Sshd::user);
+    EXPECT_EQ(asked.as_object().contains("wrongPassword"), password == "secret");
+    page.backend.call("agents_answer_password", {{"id", asked.at("id")}, {"password", password}});
+  }
+  EXPECT_THAT(read.get().text, HasSubstr("\"name\": \"bin\""));
+  EXPECT_THAT(page.call("list_directory", {{"server", "box"}, {"as_root", true}}).text, HasSubstr("\"bin\""));
+}
+
+TEST(Agents, ShareTerminalsWithTheirUser) {
+  AgentPage page;
+  auto open = [&](std::string session) {
+    auto opening = page.begin("open_terminal", {{"server", "box"}});
+    auto asked = page.backend.next_payload("agents://open-terminal");
+    page.connect(session);
+    page.backend.call("ssh_resize_terminal", {{"sessionId", session}, {"cols", 120}, {"rows", 10}});
+    page.type(session, "PS1='$ '; clear; echo re''ady\r");
+    page.read_until(session, "ready");
+    page.backend.call("agents_bridge_answer",
+                      {{"requestId", asked.at("requestId")}, {"value", {{"sessionId", session}}}});
+    auto opened = parsed(opening.get());
+    EXPECT_THAT(std::string(opened.at("screen").as_string()), HasSubstr("ready"));
+    return json::object{{"terminal_id", opened.at("terminal_id")}};
+  };
+  auto with = [](json::object terminal, json::object more) {
+    terminal.insert(more.begin(), more.end());
+    return terminal;
+  };
+  auto terminal = open("tab");
+  EXPECT_EQ(page.call("terminal_send",
+                      with(terminal, {{"text", "echo $((6*7)); printf %0110d 1"}, {"enter", true}}))
+                .text,
+            "Sent. Read the output with terminal_read.");
+  std::string output;
+  json::value read;
+  while (!output.contains("0001")) {
+    read = parsed(page.call("terminal_read", with(terminal, {{"screen", true}})));
+    output += read.at("output").as_string();
+  }
+  EXPECT_THAT(output, HasSubstr("\n42\n"));
+  EXPECT_THAT(std::string(read.at("screen").as_string()),
+              HasSubstr(std::string(109, '0') + "1"));  // on one row
+  EXPECT_EQ(page.call("terminal_send", with(terminal, {{"key", "Enter"}})).text, "Unknown key \"Enter\".");
+
+  // Another agent's terminals don't exist.
+  auto other = page.new_key("Other");
+  EXPECT_EQ(page.call("terminal_read", terminal, other).text,
+            "No such terminal. Open one with open_terminal.");
+
+  auto reading = page.begin("terminal_read", with(terminal, {{"wait_ms", 10'000}}));
+  EXPECT_EQ(page.backend.call("agents_terminal_take_over", {{"sessionId", "tab"}}), true);
+  EXPECT_THAT(page.call("terminal_send", with(terminal, {{"text", "x"}})).text,
+              StartsWith("The user took this terminal over"));
+  EXPECT_EQ(page.backend.call("agents_terminal_info", {{"sessionId", "tab"}}).at("takenOver"), true);
+  reading.get();
+  EXPECT_EQ(page.call("close_terminal", terminal).text, "Closed.");
+  page.type("tab", "echo still $((1+1))\r");
+  page.read_until("tab", "still 2");
+
+  // The end of the output is there for who comes late.
+  terminal = open("second");
+  page.call("terminal_send", with(terminal, {{"text", "echo last words; exit"}, {"enter", true}}));
+  page.end_of("second");
+  read = parsed(page.call("terminal_read", terminal));
+  EXPECT_THAT(std::string(read.at("output").as_string()), HasSubstr("last words"));
+  EXPECT_EQ(read.at("closed"), true);
+  EXPECT_EQ(page.call("terminal_send", with(terminal, {{"text", "x"}})).text, "This terminal was closed.");
+}
+
+TEST(Agents, HaveOnlySoManyTerminals) {
+  AgentPage page;
+  std::vector<std::future<AgentPage::Result>> opening;
+  for (size_t i = 0; i < 16; ++i) opening.push_back(page.begin("open_terminal", {{"server", "box"}}));
+  for (size_t i = 0; i < 16; ++i) page.backend.next_event("agents://open-terminal");
+  EXPECT_THAT(page.call("open_terminal", {{"server", "box"}}).text,
+              StartsWith("You have 16 terminals open already."));
+  page.backend.call("km_logout");
+}
+
+// A host that is blocked isn't open for a moment either.
+TEST(Agents, BlockingIsNeverLessThanBlocking) {
+  AgentPage page;
+  json::object tree{
+      {"folders", {{"f", {{"name", "Folder"}}}}},
+      {"hosts",
+       {{"box", {{"folderId", "f"}, {"label", {{"name", "Box"}, {"hostname", "h"}, {"port", 22}}}}}}}};
+  page.backend.call("agents_set_tree", {{"tree", tree}});
+  page.backend.call("agents_set_folder_grant",
+                    {{"folderId", "f"}, {"grant", {{"commands", "full"}, {"label", {{"name", "Folder"}}}}}});
+  auto state = page.backend.call("agents_set_host_blocked", {{"hostId", "box"}, {"blocked", true}});
+  EXPECT_EQ(state.at("resolved"), json::object());
+  EXPECT_EQ(state.at("hosts"), json::object());
+  EXPECT_THAT(page.call("list_servers").text, StartsWith("No servers are shared"));
+  state = page.backend.call("agents_set_host_blocked", {{"hostId", "box"}, {"blocked", false}});
+  EXPECT_EQ(state.at("resolved").at("box").at("folder"), "f");
+  EXPECT_EQ(parsed(page.call("list_servers")).at("servers").at(0).at("commands"), "full");
+}
+
+TEST(Agents, SurviveARestart) {
+  AgentPage page;
+  page.backend.restart();
+  page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});
+  EXPECT_EQ(page.backend.call("agents_get_state").at("running"), true);
+  EXPECT_EQ(parsed(page.call("list_servers")).at("servers").at(0).at("id"), "box");
+  EXPECT_EQ(page.backend.error_of("agents_set_port", {{"port", 1023}}), "Pick a port from 1024 to 65535.");
+  boost::asio::io_context context;
+  boost::asio::ip::tcp::acceptor taken(context, {boost::asio::ip::address_v4::loopback(), 0});
+  auto state = page.backend.call("agents_set_port", {{"port", taken.local_endpoint().port()}});
+  EXPECT_EQ(state.at("running"), false);
+  EXPECT_THAT(std::string(state.at("listenError").as_string()), HasSubstr("is taken"));
+}
+
+}  // namespace
+}  // namespace vostel::agents

@@ -1,0 +1,23 @@
+#include <gtest/gtest.h>
+
+#include "support/agent_page.h"
+
+namespace vostel::agents {
+namespace {
+
+constexpr char script[] = {
+#embed "clients.mjs"
+};
+
+TEST(McpClients, OfBothGenerationsDoTheirWork) {
+  test::Sshd server;
+  test::TempFolder folder;
+  auto told = test::run_program({"env", "-C", VOSTEL_SOURCE_DIR, "node", "--input-type=module", "-e",
+                                 std::string(script, sizeof script), "--", VOSTEL_BRIDGE,
+                                 folder.path().string(), std::to_string(server.port()), server.key().string(),
+                                 std::to_string(test::AgentPage::free_port())});
+  EXPECT_EQ(std::ranges::count(told, '\n'), 3) << told;
+}
+
+}  // namespace
+}  // namespace vostel::agents

@@ -1,0 +1,111 @@
+#include "connect/remote_command.h"
+
+#include <fstream>
+
+#include "../wire/ssh/connecting.h"
+#include "base/random.h"
+#include "rt/threads.h"
+
+namespace vostel::connect {
+namespace {
+
+using wire::ssh::connect_and_sign_in;
+using wire::ssh::Connection;
+using namespace std::chrono_literals;
+using test::must;
+using test::Sshd;
+using testing::HasSubstr;
+using Kind = RemoteFailure::Kind;
+
+void with_host(std::function<Task<>(Connection&, Sshd&)> body) {
+  Sshd server;
+  rt::run([](Sshd& server, auto& body) -> Task<> {
+    auto connection = co_await connect_and_sign_in(server);
+    co_await body(*connection, server);
+  }(server, body));
+}
+
+constexpr ScriptLimits plenty{1 << 20, 20s};
+
+TEST(RemoteCommand, ValuesReachAScriptAsTheyAre) {
+  with_host([](Connection& connection, Sshd&) -> Task<> {
+    for (std::string value :
+         {"", "plain", "it's", "'; touch evil; '", "$(id) `id` \\", "two\nlines", "-n", "Ä ★"}) {
+      auto script = must(with_values("printf %s \"$value\"", {{"value", value}}));
+      EXPECT_EQ(must(co_await run_script(connection, script, plenty)).output, value);
+    }
+  });
+  EXPECT_FALSE(posix_quote(std::string_view("a\0b", 3)));
+}
+
+TEST(RemoteCommand, OnlyTheScriptsOwnOutputCounts) {
+  with_host([](Connection& connection, Sshd& server) -> Task<> {
+    std::ofstream(server.home() / ".bashrc") << "echo welcome; echo a warning >&2\n";
+    auto result = must(co_await run_script(connection, "echo out; echo err >&2; exit 3", plenty));
+    EXPECT_EQ(result.output, "out\nerr\n");
+    EXPECT_EQ(result.exit.status, 3);
+  });
+}
+
+TEST(RemoteCommand, StopsWhatTakesOrPrintsTooMuch) {
+  with_host([](Connection& connection, Sshd&) -> Task<> {
+    auto endless = co_await run_script(connection, "yes", {.output = 2048, .time = 20s});
+    EXPECT_EQ(endless.error().kind, Kind::too_much_output);
+    EXPECT_EQ(endless.error().text, "The remote command printed more than 2 KiB and was stopped.");
+    EXPECT_EQ(must(co_await run_script(connection, "printf 1234", {.output = 4, .time = 20s})).output,
+              "1234");
+    auto slow = co_await run_script(connection, "sleep 20", {.output = 9, .time = 1s});
+    EXPECT_EQ(slow.error().text, "The remote command did not finish within 1 seconds and was stopped.");
+  });
+}
+
+/// Like sudo: asks on standard error with the given prompt, twice at most, then runs the rest.
+constexpr std::string_view asker = R"(#!/bin/sh
+for attempt in 1 2; do
+  printf %s "$1" >&2
+  read -r password
+  if [ "$password" = secret ]; then shift; exec "$@"; fi
+  echo 'Sorry, try again.' >&2
+done
+exit 1
+)";
+
+TEST(RemoteCommand, AnswersAPasswordPromptOnce) {
+  with_host([](Connection& connection, Sshd& server) -> Task<> {
+    auto path = server.home() / "asker";
+    std::ofstream(path) << asker;
+    fs::permissions(path, fs::perms::owner_all);
+    auto run_with = [&](std::string password) {
+      auto marker = random_marker("PROMPT");
+      return run_script(connection, "echo done", plenty,
+                        {"./asker " + marker, PasswordPrompt{marker, SecureString(std::move(password))}});
+    };
+    EXPECT_EQ(must(co_await run_with("secret")).output, "done\n");
+    EXPECT_EQ((co_await run_with("wrong")).error().kind, Kind::password_refused);
+    EXPECT_EQ((co_await run_with("")).error().kind, Kind::password_wanted);
+  });
+}
+
+TEST(RemoteCommand, TellsWhyNothingRan) {
+  with_host([](Connection& connection, Sshd& server) -> Task<> {
+    auto refused = co_await run_script(connection, "echo", plenty, {"sh -c 'echo not you >&2; exit 1'"});
+    EXPECT_EQ(refused.error().kind, Kind::ended_early);
+    EXPECT_EQ(refused.error().text, "not you");
+
+    auto program = must(co_await RemoteProgram::start(connection, "echo begun; sleep 20"));
+    EXPECT_EQ(as_text((*must(co_await program.read())).bytes), "begun\n");
+    server.drop_connections();
+    EXPECT_EQ((co_await program.read()).error().kind, Kind::lost);
+  });
+}
+
+TEST(RemoteCommand, SummarizesInOneLine) {
+  EXPECT_EQ(summarize_output("\n\r\n  a line \n"), "a line");
+  EXPECT_EQ(summarize_output("first\nsecond"), "first second");
+  EXPECT_EQ(summarize_output("first\nsecond\n-----\nlast\x07"), "first … last");
+  EXPECT_EQ(summarize_output("VOSTEL_X password\nno", "VOSTEL_X"), "no");
+  EXPECT_EQ(summarize_output(std::string(400, 'a')), std::string(300, 'a') + "…");
+}
+
+}  // namespace
+}  // namespace vostel::connect

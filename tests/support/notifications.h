@@ -1,0 +1,33 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "platform/notifications.h"
+
+namespace vostel::test {
+
+/// A desktop that notes what it should have shown, and shows nothing.
+class QuietNotifications final : public platform::Notifications {
+ public:
+  Result<uint32_t> show(const std::string& title, const std::string& body) override {
+    std::lock_guard lock(mutex_);
+    shown_.push_back(title + ": " + body);
+    return static_cast<uint32_t>(shown_.size());
+  }
+  void remove(uint32_t number) override {
+    std::lock_guard lock(mutex_);
+    shown_.at(number - 1).clear();
+  }
+  /// All so far; those that were taken back are empty.
+  std::vector<std::string> shown() {
+    std::lock_guard lock(mutex_);
+    return shown_;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::string> shown_;
+};
+
+}  // namespace vostel::test
