@@ -11,6 +11,7 @@
 #include "peer.h"
 #include "rt/threads.h"
 #include "support/must.h"
+#include "support/relay.h"
 #include "wire/keys/key_file.h"
 #include "wire/sftp/client.h"
 #include "wire/ssh/connection.h"
@@ -70,7 +71,7 @@ Task<> download(sftp::Client& client, std::string path) {
 
 void measure() {
   test::Sshd server;
-  DistantPort distant(server.port(), 25ms);
+  test::Relay distant(server.port(), 25ms);
   test::TempFolder folder;
   std::string key(as_text(must(read_file(server.key()))));
 

@@ -31,14 +31,18 @@
 #include "sessions/files/commands.h"
 #include "sessions/files/file_session.h"
 #include "sessions/files/watched_copies.h"
+#include "sessions/forwards/tunnel_commands.h"
+#include "sessions/forwards/tunnels.h"
 #include "sessions/terminal/terminal_commands.h"
 #include "sessions/terminal/terminals.h"
 #include "settings/commands.h"
 #include "update/commands.h"
 #include "update/mandatory_gate.h"
 #include "update/run_records.h"
+#include "vault/backup/commands.h"
 #include "vault/commands.h"
 #include "vault/host_manager.h"
+#include "vault/openssh/commands.h"
 #include "vault/parked_copies.h"
 #include "vault/sharing/commands.h"
 #include "vault/vault_manager.h"
@@ -64,7 +68,7 @@ struct BackEnd::States {
         spare_window(executor, *surroundings.desk),
         drags(executor, *surroundings.desk, events, workspace),
         windows(executor, *surroundings.desk, spare_window, workspace, surroundings.main_window,
-                [] { return size_t{0}; }),
+                [this] { return key_manager.scope()->get<sessions::Tunnels>().count(); }),
         links(events, surroundings.link_schemes),
         files(surroundings.folders.data, executor),
         service(service_of(surroundings.identifier)),
@@ -102,7 +106,7 @@ struct BackEnd::States {
     auto& hosts = scope.make<vault::HostManagerState>(scope);
     scope.make<vault::FingerprintManagerState>(scope);
     auto& known_hosts = scope.make<connect::KnownHostsStore>(scope, surroundings.folders.data, device_keys);
-    scope.make<connect::ConnectionManager>(
+    auto& attempts = scope.make<connect::ConnectionManager>(
         scope.back_end(), connect::ConnectionManager::States{events, settings, hosts, known_hosts});
     auto& connections = scope.make<connect::Connections>(
         scope,
@@ -115,6 +119,10 @@ struct BackEnd::States {
         scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,
                                       surroundings.folders.data, device_keys, settings, hosts, known_hosts,
                                       connections, sessions, terminals, surroundings.longest_agent_call});
+    auto& tunnels = scope.make<sessions::Tunnels>(sessions::Tunnels::States{
+        events, sessions, attempts, {scope, settings, hosts, known_hosts, connections}});
+    terminals.watch({.ended = std::bind_front(&sessions::Tunnels::session_ended, &tunnels)});
+    scope.make<vault::backup::Backups>(scope.back_end(), surroundings.folders.data);
   }
 
   Surroundings surroundings;
@@ -159,12 +167,26 @@ struct BackEnd::States {
 BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
-  for (auto add :
-       {desk::add_window_commands, settings::add_commands, update::add_commands, cache::add_commands,
-        account::add_commands, account::add_proxy_commands, people::add_transparency_commands,
-        people::add_team_commands, vault::add_commands, vault::add_sharing_commands, connect::add_commands,
-        sessions::add_terminal_commands, sessions::add_file_commands, workspace::add_commands,
-        agents::add_commands, app::add_commands, add_link_commands})
+  for (auto add : {desk::add_window_commands,
+                   settings::add_commands,
+                   update::add_commands,
+                   cache::add_commands,
+                   account::add_commands,
+                   account::add_proxy_commands,
+                   people::add_transparency_commands,
+                   people::add_team_commands,
+                   vault::add_commands,
+                   vault::add_sharing_commands,
+                   vault::openssh::add_commands,
+                   vault::backup::add_commands,
+                   connect::add_commands,
+                   sessions::add_terminal_commands,
+                   sessions::add_tunnel_commands,
+                   sessions::add_file_commands,
+                   workspace::add_commands,
+                   agents::add_commands,
+                   app::add_commands,
+                   add_link_commands})
     add(commands_);
 
   states_->surroundings.desk->attach(

@@ -7,6 +7,7 @@
 #include "rt/threads.h"
 #include "sessions/files/file_session.h"
 #include "sessions/files/watched_copies.h"
+#include "sessions/forwards/tunnels.h"
 #include "sessions/session.h"
 #include "sessions/terminal/terminal.h"
 
@@ -44,11 +45,13 @@ Task<Result<std::string>> system_os_label() {
 
 RuntimeActivitySnapshot update_get_runtime_activity_snapshot(const sessions::Sessions& sessions,
                                                              const sessions::TransferQueue& transfers,
-                                                             const sessions::WatchedCopies& copies) {
+                                                             const sessions::WatchedCopies& copies,
+                                                             const sessions::Tunnels& tunnels) {
   return {.activeSshSessions = sessions.all<sessions::Terminal>().size(),
           .activeSftpSessions = sessions.all<sessions::FileSession>().size(),
           .activeSftpJobs = transfers.unfinished(),
-          .activeSftpWatchers = copies.count()};
+          .activeSftpWatchers = copies.count(),
+          .activeTunnels = tunnels.count_forwards()};
 }
 
 /// Ends the program as usual, and starts what lies in its file then.

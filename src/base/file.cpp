@@ -34,10 +34,11 @@ bool write_all(int fd, ByteView content) {
 }  // namespace
 
 Result<Bytes, FileError> read_file(const fs::path& path, size_t limit) {
-  Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // a pipe would wait for a writer
   struct stat status;
   if (file < 0 || ::fstat(file, &status) != 0) return std::unexpected(from_errno());
   if (S_ISDIR(status.st_mode)) return std::unexpected(from_errno(EISDIR));
+  if (!S_ISREG(status.st_mode)) return std::unexpected(FileError{FileError::Kind::other, "Not a file"});
 
   // The size is only a first guess: files under /proc say 0, and a file may grow while it is read.
   constexpr size_t step = 64 * 1024;

@@ -23,7 +23,8 @@ struct FileError {
 
 inline constexpr size_t no_limit = SIZE_MAX;
 
-/// Reads a whole file; more than `limit` bytes are refused before they are read.
+/// Reads a whole file; more than `limit` bytes are refused before they are read, and so is what only looks
+/// like a file: a pipe or a device may never end.
 Result<Bytes, FileError> read_file(const fs::path& path, size_t limit = no_limit);
 
 /// Puts a whole new file in place of the old one, or leaves the old one as it was: written beside, flushed,

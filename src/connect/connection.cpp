@@ -61,6 +61,15 @@ std::string describe_channel_open_failure(const wire::ssh::Error& error) {
   return words.empty() ? "the jump host refused it" : fmt::format("the jump host refused it ({})", words);
 }
 
+/// Whether a sign-in failed only because its connection did. A server that says goodbye has had enough of the
+/// user.
+bool is_broken_line(wire::ssh::Error::Kind kind) {
+  using Kind = wire::ssh::Error::Kind;
+  constexpr Kind broken[] = {Kind::refused, Kind::unreachable, Kind::timed_out, Kind::reset,
+                             Kind::closed,  Kind::stream,      Kind::cancelled};
+  return std::ranges::find(broken, kind) != std::end(broken);
+}
+
 }  // namespace
 
 /// On the way to a host.
@@ -73,7 +82,7 @@ class RouteWalk {
     result_->username_ = route.back().target.username;
   }
 
-  Task<Result<std::shared_ptr<Connection>>> run() {
+  Task<Result<std::shared_ptr<Connection>, RouteError>> run() {
     for (auto& server : route_) {
       tell(server, JumpStage::connecting);
       last_ = CO_TRY(co_await connect(server));
@@ -88,7 +97,8 @@ class RouteWalk {
   }
 
  private:
-  using Connected = Result<std::unique_ptr<Line>>;
+  using Connected = Result<std::unique_ptr<Line>, RouteError>;
+  using Passed = Result<void, RouteError>;
 
   /// To the servers where the user is signed in, in the order of the way.
   Lines& lines() { return result_->connections_; }
@@ -112,22 +122,24 @@ class RouteWalk {
     return give_up(server, std::move(line.error()).within("Failed to connect to SSH server").with_causes());
   }
 
-  Task<Result<void>> trust(const RouteServer& server) {
+  Task<Passed> trust(const RouteServer& server) {
     // When the server hangs up while somebody thinks about its key, there is nothing left to decide.
     auto decided = co_await rt::unless(last_->ended(), asker_.trust(server.target, last_->host_key()));
     if (!decided)
       co_return give_up(server, "The server closed the connection before its host key was trusted: " +
                                     last_->end_reason()->with_causes());
-    if (!*decided) co_return give_up(server, decided->error().text, "Fingerprint verification failed");
-    co_return Result<void>();
+    if (!*decided)
+      co_return refused(give_up(server, decided->error().text, "Fingerprint verification failed"));
+    co_return Passed();
   }
 
-  Task<Result<void>> sign_in(const RouteServer& server) {
+  Task<Passed> sign_in(const RouteServer& server) {
     SignInContext context{asker_.listener(server.target), options_.vault, options_.sign};
     auto signed_in = co_await authenticate_user(*last_, server.credential, context);
-    if (!signed_in)
-      co_return give_up(server, std::move(signed_in.error()).within("Authentication failed").with_causes());
-    co_return Result<void>();
+    if (signed_in) co_return Passed();
+    bool broke = is_broken_line(signed_in.error().kind);
+    auto error = give_up(server, std::move(signed_in.error()).within("Authentication failed").with_causes());
+    co_return broke ? std::move(error) : refused(std::move(error));
   }
 
   void tell(const RouteServer& server, JumpStage stage) const {
@@ -139,15 +151,19 @@ class RouteWalk {
     return route_.size() == 1 ? "" : describe(route_, server) + ": ";
   }
 
-  std::unexpected<Error> give_up(const RouteServer& server, std::string_view reason,
-                                 std::string goodbye = {}) {
+  std::unexpected<RouteError> give_up(const RouteServer& server, std::string_view reason,
+                                      std::string goodbye = {}) {
     return give_up(context(server) + std::string(reason), std::move(goodbye));
   }
 
   /// The user need not wait until the servers have heard of it.
-  std::unexpected<Error> give_up(std::string error, std::string goodbye = {}) {
+  std::unexpected<RouteError> give_up(std::string error, std::string goodbye = {}) {
     rt::spawn(executor_, turn_back(std::exchange(lines(), {}), std::move(last_), std::move(goodbye)));
-    return fail(error, error);
+    return std::unexpected(RouteError{std::move(error)});
+  }
+  static std::unexpected<RouteError> refused(std::unexpected<RouteError> error) {
+    error.error().refused = true;
+    return error;
   }
 
   rt::Executor executor_;
@@ -184,8 +200,9 @@ Task<Result<void>> leave(std::shared_ptr<Connection> connection) {
   co_return co_await connection->disconnect();
 }
 
-Task<Result<std::shared_ptr<Connection>>> connect_route(const Route& route, const ConnectInput& input,
-                                                        Asker& asker, const RouteOptions& options) {
+Task<Result<std::shared_ptr<Connection>, RouteError>> connect_route(const Route& route,
+                                                                    const ConnectInput& input, Asker& asker,
+                                                                    const RouteOptions& options) {
   RouteWalk walk(co_await rt::asio::this_coro::executor, route, input, asker, options);
   co_return co_await walk.run();
 }

@@ -61,10 +61,17 @@ struct RouteOptions {
   const SignWithSecurityKey& sign;
 };
 
+/// Why somebody didn't get to the end of a way.
+struct RouteError {
+  std::string text;
+  bool refused = false;  ///< the server or the user was, so trying again would change nothing
+};
+
 /// Connects to each server through the one before it, checks its key and signs in. A failure names the server
 /// where it happened, if there are several, and tells all causes. What the arguments refer to outlives the
 /// task.
-Task<Result<std::shared_ptr<Connection>>> connect_route(const Route& route, const ConnectInput& input,
-                                                        Asker& asker, const RouteOptions& options);
+Task<Result<std::shared_ptr<Connection>, RouteError>> connect_route(const Route& route,
+                                                                    const ConnectInput& input, Asker& asker,
+                                                                    const RouteOptions& options);
 
 }  // namespace vostel::connect

@@ -13,7 +13,9 @@ constexpr Log log{"vostel_lib::ssh::commands"};
 using Kind = ConnectError::Kind;
 
 constexpr std::chrono::seconds longest_goodbye{5};
-constexpr std::chrono::seconds agents_keep_alive{30};  ///< where the user wants none for terminals
+/// Where the user wants none for terminals. Nobody looks at tunnels and agents' connections: they must notice
+/// by themselves that they are dead.
+constexpr std::chrono::seconds unattended_keep_alive{30};
 
 Kind kind_of(CredentialError::Kind kind) {
   switch (kind) {
@@ -39,6 +41,7 @@ std::string ConnectError::user_text() const {
       return fmt::format("SSH Host entry not loaded: {}. Call host_load first.", reason);
     case Kind::hardware_key:
     case Kind::route:
+    case Kind::refused:
     case Kind::connection:
       return "Failed to connect: " + reason;
     default:
@@ -63,7 +66,8 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(con
                                                                              Asker& asker) const {
   auto route = CO_TRY(co_await plan(wish));
   auto keep_alive = states_.settings.keepalive();
-  if (wish.purpose == Purpose::agent && !keep_alive) keep_alive = agents_keep_alive;
+  bool unattended = wish.purpose == Purpose::agent || wish.purpose == Purpose::tunnel;
+  if (unattended && !keep_alive) keep_alive = unattended_keep_alive;
   log.info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}s, new host keys: {}",
            wish.input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
            log_text(states_.settings.host_key_policy()));
@@ -71,7 +75,8 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(con
       co_await connect_route(route, wish.input, asker, {keep_alive, states_.vault, states_.sign});
   if (connected) co_return std::move(*connected);
   log.error("[SSH] Connection failed: {}", connected.error().text);
-  co_return failed(Kind::connection, std::move(connected.error().text));
+  auto& [text, refused] = connected.error();
+  co_return failed(refused ? Kind::refused : Kind::connection, std::move(text));
 }
 
 Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {

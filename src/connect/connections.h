@@ -17,7 +17,8 @@ struct ConnectError {
     hardware_key,  ///< the host's team takes nothing else
     touch,         ///< a security key signs in, and nobody is there to touch it
     route,         ///< there is no way to the host, or a jump host on it has no credential
-    connection,    ///< what happened on the network, with host keys or at sign-in
+    refused,       ///< the user hasn't trusted a server's key, or a server hasn't taken the user
+    connection,    ///< what happened on the network
     cancelled,
   };
   Kind kind;

@@ -5,6 +5,14 @@
 #include <cstdlib>
 
 namespace vostel::platform {
+namespace {
+
+fs::path special_folder(GUserDirectory which) {
+  const char* folder = g_get_user_special_dir(which);
+  return folder ? fs::path(folder) : home_folder();
+}
+
+}  // namespace
 
 fs::path home_folder() {
   if (const char* home = g_get_home_dir(); home && *home) return home;
@@ -13,10 +21,8 @@ fs::path home_folder() {
   return error ? "/" : current;
 }
 
-fs::path downloads_folder() {
-  const char* folder = g_get_user_special_dir(G_USER_DIRECTORY_DOWNLOAD);
-  return folder ? fs::path(folder) : home_folder();
-}
+fs::path downloads_folder() { return special_folder(G_USER_DIRECTORY_DOWNLOAD); }
+fs::path documents_folder() { return special_folder(G_USER_DIRECTORY_DOCUMENTS); }
 
 Folders Folders::of(std::string_view identifier) {
   // Linux desktops know no difference between what travels with the user and what stays on the device.

@@ -6,8 +6,10 @@
 
 namespace vostel::platform {
 
-fs::path home_folder();       ///< else the current folder, else "/"
-fs::path downloads_folder();  ///< as the desktop names it, else the home folder
+fs::path home_folder();  ///< else the current folder, else "/"
+// As the desktop names them, else the home folder.
+fs::path downloads_folder();
+fs::path documents_folder();
 
 /// Where one build of the program keeps its things; builds with another identifier have others.
 struct Folders {

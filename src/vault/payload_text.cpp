@@ -21,16 +21,15 @@ Result<json::value, VaultError> read_payload(ByteView payload) {
   return std::move(*value);
 }
 
-SecureString write_payload(const json::value& payload) {
-  auto sorted = record::sorted(payload);
+SecureString write_secret(const json::value& value) {
   // Measured first, then written into memory of that size: a text that grows leaves copies behind.
   std::array<char, 4096> piece;
   json::serializer writer;
   size_t size = 0;
-  for (writer.reset(&sorted); !writer.done();) size += writer.read(piece.data(), piece.size()).size();
+  for (writer.reset(&value); !writer.done();) size += writer.read(piece.data(), piece.size()).size();
   std::string text(size, '\0');
   size = 0;
-  for (writer.reset(&sorted); !writer.done();) {
+  for (writer.reset(&value); !writer.done();) {
     auto part = writer.read(piece.data(), piece.size());
     std::ranges::copy(part, text.begin() + static_cast<ptrdiff_t>(size));
     size += part.size();
@@ -38,6 +37,8 @@ SecureString write_payload(const json::value& payload) {
   explicit_bzero(piece.data(), piece.size());
   return SecureString(std::move(text));
 }
+
+SecureString write_payload(const json::value& payload) { return write_secret(record::sorted(payload)); }
 
 std::optional<std::string> PayloadMembers::text(std::string_view key) const {
   auto* value = find(key);

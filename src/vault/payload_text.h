@@ -15,6 +15,9 @@ namespace vostel::vault {
 /// Reads an opened payload into memory that is wiped when it is given back.
 Result<json::value, VaultError> read_payload(ByteView payload);
 
+/// JSON as compact text, in memory that is wiped.
+SecureString write_secret(const json::value& value);
+
 /// Writes a payload as all devices do: compact, the members of every object in the order of their keys'
 /// bytes. Members that nobody here knows survive, and integers stay integers.
 SecureString write_payload(const json::value& payload);

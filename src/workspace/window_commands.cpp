@@ -114,6 +114,8 @@ WindowAtPosition get_window_at_position(Desk& desk, desk::SpareWindow& spare, do
   return {true, WindowName::of_label(top->label)->id()};
 }
 
+bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return windows.may_close(caller.window); }
+
 }  // namespace
 
 void add_window_commands(desk::Commands& commands) {
@@ -132,6 +134,7 @@ void add_window_commands(desk::Commands& commands) {
                {"windowId", "x", "y", "tabOffsetX", "tabOffsetY"});
   commands.add("show_main_window", desk::all_windows, show_main_window);
   commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
+  commands.add("tunnel_confirm_close", desk::all_windows, tunnel_confirm_close);
   commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
 }

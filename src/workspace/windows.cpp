@@ -45,6 +45,12 @@ void Windows::close_requested(const std::string& label) {
   if (asking_.insert(label).second) rt::spawn(back_end_, ask_and_close(label));
 }
 
+bool Windows::may_close(const std::string& label) {
+  if (!question(label)) return true;
+  close_requested(label);
+  return false;
+}
+
 Task<> Windows::ask_and_close(std::string label) {
   auto asked = question(label);
   bool yes = !asked || co_await desk_.ask(std::move(*asked)) == 0;

@@ -23,6 +23,9 @@ class Windows {
         running_tunnels_(std::move(running_tunnels)) {}
 
   void close_requested(const std::string& label);
+  /// For a page that is about to close its window. When it may not, the user is being asked, and a yes closes
+  /// it.
+  bool may_close(const std::string& label);
   /// A window has gone, asked or not. Tabs that it still had go to the main window.
   void destroyed(const std::string& label);
   /// Also when it had been closed.

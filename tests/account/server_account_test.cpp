@@ -97,6 +97,22 @@ TEST_F(ServerAccount, SignsInAndIsKnownToItsServerOnly) {
             "Not a server of the signed-in account");
 }
 
+// A backup leaves the vault only for who knows its secret now, whatever this device remembers.
+TEST_F(ServerAccount, ProvesItsSecretBeforeABackup) {
+  keep_session_of(user);
+  sign_in();
+  backend.call("accounts_record", record_of(user, server.url()));
+  auto input = [&](std::string key) -> json::value {
+    return {{"input",
+             {{"expectedUserId", user},
+              {"account", {{"kind", "cloud"}, {"exportKey", key}}},
+              {"password", "open sesame"},
+              {"entries", json::array()}}}};
+  };
+  EXPECT_EQ(backend.call("vault_backup_export", input(export_key)).at("count"), 0);
+  EXPECT_NE(backend.error_of("vault_backup_export", input(std::string(42, 'A') + "E")), "");
+}
+
 TEST_F(ServerAccount, OpensWithoutItsServerAsLongAsThatAllows) {
   keep_session_of(user);
   sign_in();

@@ -14,29 +14,36 @@ class TerminalPage {
   explicit TerminalPage(std::string sshd_config = {}) : server({.config = std::move(sshd_config)}) {
     std::ifstream file(server.key());
     auto key = backend.call("ssh_import_key", {{"content", std::string(std::istreambuf_iterator(file), {})}});
-    backend.call("vm_load_key_entry",
-                 {{"encryptedEntry", backend.seal(user_id, "key",
-                                                  {{"type", "ssh-key"},
-                                                   {"label", "key"},
-                                                   {"keyType", key.at("key_type")},
-                                                   {"publicKey", key.at("public_key")},
-                                                   {"fingerprint", key.at("fingerprint")},
-                                                   {"privateKey", key.at("private_key")},
-                                                   {"createdAt", 1}})}});
-    backend.call("host_load", {{"encryptedHost", backend.seal(user_id, "box",
-                                                              {{"name", "box"},
-                                                               {"host", "127.0.0.1"},
-                                                               {"port", server.port()},
-                                                               {"username", Sshd::user},
-                                                               {"authType", "publicKey"},
-                                                               {"sshKeyId", "key"},
-                                                               {"createdAt", 1}})}});
+    key_entry = backend.seal(user_id, "key",
+                             {{"type", "ssh-key"},
+                              {"label", "key"},
+                              {"keyType", key.at("key_type")},
+                              {"publicKey", key.at("public_key")},
+                              {"fingerprint", key.at("fingerprint")},
+                              {"privateKey", key.at("private_key")},
+                              {"createdAt", 1}});
+    backend.call("vm_load_key_entry", {{"encryptedEntry", key_entry}});
+    add_host("box", server.port());
+  }
+
+  /// A host of this id and name on this computer, which takes the page's key.
+  void add_host(const std::string& id, uint16_t port, json::object more = {}) {
+    more.insert({{"name", id},
+                 {"host", "127.0.0.1"},
+                 {"port", port},
+                 {"username", Sshd::user},
+                 {"authType", "publicKey"},
+                 {"sshKeyId", "key"},
+                 {"createdAt", 1}});
+    backend.call("host_load", {{"encryptedHost", backend.seal(user_id, id, more)}});
   }
 
   Sshd server;
   Backend backend;
   const std::string user_id{
       backend.call("km_local_vault_create", {{"input", {{"password", ""}}}}).at("userId").as_string()};
+
+  json::value key_entry;  ///< of the key "key", as the page stores it
 
   /// The arguments that open a terminal with this session id.
   static json::object to_box(const std::string& session, json::object more = {}) {

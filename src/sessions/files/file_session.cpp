@@ -44,6 +44,7 @@ SftpError describe(connect::ConnectError error, const std::string& host_id) {
     case Kind::credential_refused:
     case Kind::hardware_key:
     case Kind::touch:
+    case Kind::refused:
       return {SftpError::Kind::ssh, "Authentication failed: " + error.reason};
     case Kind::route:
     case Kind::connection:

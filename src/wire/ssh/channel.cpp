@@ -86,6 +86,8 @@ Task<Result<>> Channel::signal(std::string name) {
 
 Task<Result<>> Channel::answered() { return on_strand(state_->answered()); }
 
+rt::Executor Channel::executor() const { return state_->core->strand; }
+
 Task<Result<ChannelEvent>> Channel::next() {
   return [](std::shared_ptr<State> state) -> Task<Result<ChannelEvent>> {
     for (;;) {

@@ -63,6 +63,9 @@ class Channel final : public ByteStream {
   /// Sends a signal to the program; names have no "SIG": "INT".
   Task<Result<>> signal(std::string name);
 
+  /// Where the connection works. Who reads and writes there changes no threads for it.
+  rt::Executor executor() const;
+
   /// Waits for the next event. After ChannelClosed, and when the connection ends, it fails with the reason.
   Task<Result<ChannelEvent>> next();
 

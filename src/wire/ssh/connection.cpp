@@ -55,6 +55,10 @@ Task<Result<std::unique_ptr<Channel>>> Connection::open_tcp(std::string host, ui
 
 Task<> Connection::ended() { return run_on(core_->strand, core_, core_->ended()); }
 
+Task<> Connection::probe(std::chrono::milliseconds limit) {
+  return run_on(core_->strand, core_, core_->probe(limit));
+}
+
 Task<Result<>> Connection::disconnect(std::string text, std::string language, uint32_t reason) {
   return run_on(core_->strand, core_, core_->disconnect(reason, std::move(text), std::move(language)));
 }

@@ -83,6 +83,10 @@ class Connection {
   /// Waits until the connection has ended.
   Task<> ended();
 
+  /// Asks the server for a sign of life now, and waits for `limit`. Without any by then the connection ends
+  /// as `timed_out`.
+  Task<> probe(std::chrono::milliseconds limit);
+
   /// Says goodbye and ends the connection. The error `timed_out` tells that the server didn't take the
   /// message within 5 seconds; the connection is closed all the same.
   Task<Result<>> disconnect(std::string text = {}, std::string language = {},

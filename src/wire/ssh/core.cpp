@@ -11,6 +11,8 @@ namespace {
 constexpr int keep_alive_attempts = 3;
 constexpr std::chrono::seconds disconnect_limit{5};
 
+Error silent() { return {Error::Kind::timed_out, "The server has stopped answering"}; }
+
 // Connections run on threads that are still there while the process ends: OpenSSL must not take itself apart
 // under them.
 [[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
@@ -76,7 +78,7 @@ Task<> Core::keep_alive(std::shared_ptr<Core> self) {
       self->keep_alive_timer_.expires_at(due);
       co_await self->keep_alive_timer_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
     } else if (unanswered == keep_alive_attempts) {
-      self->end(Error(Error::Kind::timed_out, "The server has stopped answering"));
+      self->end(silent());
     } else {
       self->send(GlobalRequest{"keepalive@openssh.com", true});
       asked = Clock::now();
@@ -106,6 +108,17 @@ std::optional<Error> Core::end_reason() const {
 
 Task<> Core::ended() {
   while (!end_) co_await changed_.wait();
+}
+
+Task<> Core::probe(std::chrono::milliseconds limit) {
+  if (end_) co_return;
+  auto asked = std::chrono::steady_clock::now();
+  send(GlobalRequest{"keepalive@openssh.com", true});
+  auto ended = [](Core& core) -> Task<bool> {
+    co_await core.ended();
+    co_return true;
+  };
+  if (!co_await rt::within(limit, ended(*this)) && transport_->last_heard() < asked) end(silent());
 }
 
 Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string language) {

@@ -3,7 +3,7 @@
 #include "vault/entry_cipher.h"
 #include "wire/keys/key_file.h"
 
-namespace vostel::vault {
+namespace vostel::vault::openssh {
 
 /// Where a key goes that an imported OpenSSH configuration named.
 struct SealKeyRequest {
@@ -17,8 +17,9 @@ struct SealKeyRequest {
 
 struct SealedKeyEntry {
   EncryptedEntry entry;
-  std::string label, key_type, fingerprint;
+  std::string label, keyType, fingerprint;
 };
+BOOST_DESCRIBE_STRUCT(SealedKeyEntry, (), (entry, label, keyType, fingerprint))
 
 /// Makes a new vault entry of a key. Nothing is stored: the entry is for the page that asked.
 Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::Scope& scope,
@@ -26,4 +27,4 @@ Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::Scope& scope,
                                                      SealKeyRequest request, wire::ImportedKey key,
                                                      int64_t created_at);
 
-}  // namespace vostel::vault
+}  // namespace vostel::vault::openssh

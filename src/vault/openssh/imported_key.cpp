@@ -1,11 +1,11 @@
-#include "vault/imported_key.h"
+#include "vault/openssh/imported_key.h"
 
 #include "base/random.h"
 #include "base/text.h"
 #include "crypto/entry_binding.h"
 #include "vault/payload_text.h"
 
-namespace vostel::vault {
+namespace vostel::vault::openssh {
 namespace {
 
 constexpr std::string_view entry_type = "ssh-key";
@@ -64,4 +64,4 @@ Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::Scope& scope,
                            std::string(half.family()), half.fingerprint()};
 }
 
-}  // namespace vostel::vault
+}  // namespace vostel::vault::openssh

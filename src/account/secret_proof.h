@@ -1,0 +1,34 @@
+#pragma once
+
+#include "account/account_server.h"
+#include "account/key_manager.h"
+
+namespace vostel::account {
+
+/// How pages prove that the user has just typed the secret of the signed-in account.
+struct LocalVaultPassword {
+  static constexpr std::string_view tag = "local";
+  SecureString password;  ///< empty for a vault without one
+};
+BOOST_DESCRIBE_STRUCT(LocalVaultPassword, (), (password))
+struct ServerExportKey {
+  static constexpr std::string_view tag = "cloud";
+  SecureString exportKey;
+};
+BOOST_DESCRIBE_STRUCT(ServerExportKey, (), (exportKey))
+using AccountSecretProof = record::Tagged<"kind", LocalVaultPassword, ServerExportKey>;
+
+/// What a secret is checked with.
+struct SecretCheck {
+  KeyManagerState& keys;
+  cache::Cache& cache;
+  Keychain& keychain;
+  platform::HttpsClient& https;
+};
+
+/// Makes sure that the proof is that of `user_id`, who must be signed in. What comes back is the lock of the
+/// key manager, in which the account is open under that secret.
+Task<Result<rt::Mutex::Lock>> confirm_account_secret(SecretCheck check, std::string user_id,
+                                                     AccountSecretProof proof);
+
+}  // namespace vostel::account

@@ -1,0 +1,63 @@
+#include "connect/unattended_asker.h"
+
+namespace vostel::connect {
+namespace {
+
+using settings::HostKeyPolicy;
+
+constexpr std::string_view advice = "Connect to it once in vostel, then try again.";
+
+}  // namespace
+
+Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
+  talking_ = true;
+  auto& host = *target.host;
+  auto fingerprint = key.fingerprint();
+  auto policy = settings_.host_key_policy();
+  auto known = CO_TRY(co_await known_hosts_.load());
+
+  auto* pin = known.pin(host.host, host.port);
+  auto expected = pin ? std::optional(pin->fingerprint) : host.serverFingerprint;
+  if (!expected && policy == HostKeyPolicy::refuse)
+    co_return fail(fmt::format(
+        "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host keys "
+        "refuses unknown keys. Its fingerprint is {}. To trust it, choose another option there and connect "
+        "again.",
+        host.name, fingerprint));
+  if (!expected)
+    co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
+  if (*expected != fingerprint)
+    co_return fail(
+        fmt::format("\"{}\" presents another host key than the one vostel trusts. Connect to it in "
+                    "vostel to check the new key.",
+                    host.name));
+
+  bool must_be_confirmed = policy != HostKeyPolicy::password || target.has_stored_password;
+  if (must_be_confirmed && !known.pin_is_confirmed(host.host, host.port, fingerprint)) {
+    auto text = fmt::format(
+        "vostel connects to \"{}\" only once its host key was confirmed on this device "
+        "(Settings › SSH › New host keys). {}",
+        host.name, advice);
+    if (target.has_stored_password)
+      text = fmt::format("A password goes to \"{}\" only once its host key was confirmed on this device. {}",
+                         host.name, advice);
+    co_return fail(std::move(text));
+  }
+
+  auto& of_jump_hosts = chosen_.jumpOverrideIdentityIds;
+  auto of_hop = of_jump_hosts.find(target.host_id);
+  auto identity = !target.hop && chosen_.overrideIdentityId ? chosen_.overrideIdentityId
+                  : of_hop != of_jump_hosts.end()           ? std::optional(of_hop->second)
+                                                            : std::nullopt;
+  if (identity && known.check_approval(target.host_id, *identity, host.host, host.port, fingerprint) !=
+                      HostKeyCheck::approved)
+    co_return fail(fmt::format("Your identity for \"{}\" is not approved for this host on this device. {}",
+                               host.name, advice));
+  co_return Result<void>();
+}
+
+void UnattendedAsker::progress(const HostKeyTarget&, JumpStage stage) {
+  if (stage == JumpStage::connecting) talking_ = false;
+}
+
+}  // namespace vostel::connect

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "connect/asker.h"
+#include "connect/inputs.h"
+#include "connect/known_hosts.h"
+#include "settings/settings.h"
+
+namespace vostel::connect {
+
+/// Decides for a connection that nobody watches: a tunnel that comes back, an agent's. It takes the keys that
+/// this device trusts already in the way that the user's policy wants, and says of others what the user can
+/// do.
+class UnattendedAsker final : public Asker {
+ public:
+  UnattendedAsker(const rt::Executor& back_end, KnownHostsStore& known_hosts, settings::Settings settings,
+                  const PreparedHost& chosen)
+      : Asker(back_end), known_hosts_(known_hosts), settings_(settings), chosen_(chosen) {}
+
+  Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
+  void progress(const HostKeyTarget& target, JumpStage stage) override;
+
+  /// Whether the server that is being connected to has answered.
+  bool is_talking() const { return talking_; }
+
+ private:
+  KnownHostsStore& known_hosts_;
+  settings::Settings settings_;
+  PreparedHost chosen_;
+  bool talking_ = false;
+};
+
+}  // namespace vostel::connect

@@ -1,0 +1,56 @@
+#include "sessions/forwards/carry.h"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/write.hpp>
+
+#include "rt/race.h"
+
+namespace vostel::sessions {
+namespace {
+
+namespace asio = rt::asio;
+using asio::ip::tcp;
+using wire::ssh::Channel;
+
+constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
+
+// A quiet connection needs little memory. One that fills its buffer has more to bring.
+constexpr size_t first_buffer = 16 * 1024, largest_buffer = 256 * 1024;
+
+/// Ends only when something fails: the server may go on after the program has said its last.
+Task<> carry_out(tcp::socket& local, Channel& remote) {
+  Bytes buffer(first_buffer);
+  for (;;) {
+    auto [error, count] = co_await local.async_read_some(asio::buffer(buffer), as_result);
+    if (error == asio::error::eof) break;
+    if (error || !co_await remote.write(ByteView(buffer).first(count))) co_return;
+    if (count == buffer.size() && count < largest_buffer) buffer = Bytes(2 * count);
+  }
+  co_await remote.finish_writing();
+  co_await rt::Signal(local.get_executor()).wait();
+}
+
+Task<bool> carry_in(tcp::socket& local, Channel& remote) {
+  while (auto event = co_await remote.next()) {
+    if (auto* output = std::get_if<wire::ssh::Output>(&*event)) {
+      auto [error, count] = co_await asio::async_write(local, asio::buffer(output->bytes), as_result);
+      if (error) break;
+    } else if (std::holds_alternative<wire::ssh::EndOfOutput>(*event)) {
+      boost::system::error_code ignored;
+      local.shutdown(tcp::socket::shutdown_send, ignored);
+    } else {
+      break;
+    }
+  }
+  co_return true;
+}
+
+}  // namespace
+
+Task<> carry(tcp::socket local, std::unique_ptr<Channel> remote) {
+  boost::system::error_code ignored;
+  local.set_option(tcp::no_delay(true), ignored);
+  co_await rt::unless(carry_out(local, *remote), carry_in(local, *remote));
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,167 @@
+#include "sessions/forwards/line.h"
+
+#include "base/log.h"
+#include "connect/jump_route.h"
+
+namespace vostel::sessions {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using connect::Connection;
+using Kind = connect::ConnectError::Kind;
+
+constexpr Log log{"vostel_lib::ssh::tunnel"};
+
+}  // namespace
+
+void Line::set(TunnelState state, std::optional<std::string> error) {
+  state_ = state;
+  error_ = std::move(error);
+  news_.notify_all();
+  changed_();
+}
+
+void Line::begin(const connect::ConnectInput& input) {
+  if (input_.hostEntryId.empty()) input_ = input;
+  set(TunnelState::connecting);
+}
+
+void Line::put(std::shared_ptr<Connection> connection) {
+  input_ = connection->input();
+  if (auto former = std::exchange(connection_, std::move(connection)))
+    states_.scope.spawn([](std::shared_ptr<Connection> former) -> Task<> {
+      (void)co_await leave(std::move(former));
+    }(std::move(former)));
+  set(TunnelState::open);
+}
+
+std::shared_ptr<Connection> Line::use() {
+  if (connection_ && Clock::now() >= probed_until_) probe(pace_.silence_when_wanted);
+  return connection_;
+}
+
+Task<std::shared_ptr<Connection>> Line::wanted() {
+  wanted_ = true;
+  news_.notify_all();
+  while (!connection_ && state_ != TunnelState::lost) co_await news_.wait();
+  co_return connection_;
+}
+
+void Line::probe(std::chrono::milliseconds silence) {
+  probed_until_ = Clock::now() + silence;
+  states_.scope.spawn(
+      [](std::shared_ptr<Connection> connection, std::chrono::milliseconds silence) -> Task<> {
+        co_await connection->ssh().probe(silence);
+      }(connection_, silence));
+}
+
+Task<bool> Line::keep_up() { co_return (co_await rt::unless(watch_network(), follow())).has_value(); }
+
+/// After a change, what there is may be dead, and what there isn't may be possible.
+Task<> Line::watch_network() {
+  platform::NetworkWatch network(states_.scope.back_end());
+  for (;;) {
+    co_await network.changed();
+    if (connection_) probe(pace_.silence);
+    network_changed_ = true;
+    news_.notify_all();
+  }
+}
+
+Task<bool> Line::follow() {
+  for (;;) {
+    if (auto current = connection_) {
+      co_await current->ssh().ended();
+      if (current != connection_) continue;
+      log.info("[Tunnel] Lost the connection to host {}: {}", input_.hostEntryId,
+               current->ssh().end_reason()->with_causes());
+      connection_ = nullptr;
+      set(TunnelState::reconnecting);
+    } else if (state_ == TunnelState::reconnecting) {
+      co_await connect_again();
+    } else {
+      co_await news_.wait();
+    }
+  }
+}
+
+Task<> Line::connect_again() {
+  auto wait = 0ms, patience = pace_.silence;
+  while (!connection_ && state_ == TunnelState::reconnecting) {
+    if (wait > 0ms) co_await rt::within(wait, hurried());
+    if (std::exchange(network_changed_, false)) wait = 0ms;
+    wanted_ = false;
+
+    connect::UnattendedAsker asker(states_.scope.back_end(), states_.known_hosts, states_.settings, input_);
+    auto attempt = co_await rt::unless(in_vain(asker, patience), connect(input_, asker));
+    if (!attempt) {
+      patience *= 2;
+      continue;
+    }
+    if (*attempt) {
+      log.info("[Tunnel] Connected to host {}", input_.hostEntryId);
+      put(std::move(**attempt));
+      co_return;
+    }
+    auto& failure = attempt->error();
+    log.info("[Tunnel] No connection to host {}: {}", input_.hostEntryId, failure.text);
+    set(failure.needs_user ? TunnelState::lost : TunnelState::reconnecting, std::move(failure.text));
+    wait = std::clamp(2 * wait, pace_.first_wait, pace_.longest_wait);
+  }
+}
+
+Task<Line::Attempt> Line::connect(connect::ConnectInput input, connect::UnattendedAsker& asker) {
+  if (auto text = needs_touch(input)) co_return std::unexpected(Failure{std::move(*text), true});
+  auto connected = co_await states_.connections.open({std::move(input), connect::Purpose::tunnel}, asker);
+  if (connected) co_return std::move(*connected);
+  auto& error = connected.error();
+  bool not_loaded = error.kind == Kind::host_not_loaded || error.kind == Kind::credential_not_loaded;
+  co_return std::unexpected(Failure{
+      not_loaded ? "vostel has to load this host again. Reconnect to open the tunnel." : error.user_text(),
+      error.kind != Kind::connection});
+}
+
+/// Asking for a touch that nobody expects would only teach people to touch whenever it blinks.
+std::optional<std::string> Line::needs_touch(const connect::ConnectInput& input) const {
+  auto target = states_.hosts.find(input.hostEntryId);
+  auto hops = connect::resolve_jump_chain(states_.hosts.all(), input.hostEntryId);
+  if (!target || !hops) return {};
+  auto by_touch = [](const vault::SshHost& host, bool has_identity) {
+    return !has_identity && host.authType == vault::SshHostAuthType::fido2Key;
+  };
+  bool touch = by_touch(*target, input.overrideIdentityId.has_value());
+  for (auto& hop : *hops) touch |= by_touch(*hop.host, input.jumpOverrideIdentityIds.contains(hop.host_id));
+  if (!touch) return {};
+  return fmt::format(
+      "\"{}\" signs in with a security key, which needs a touch. Start the tunnel again to reconnect.",
+      target->name);
+}
+
+Task<bool> Line::next_news() {
+  co_await news_.wait();
+  co_return true;
+}
+
+/// Waits for a reason to try at once.
+Task<bool> Line::hurried() {
+  while (!wanted_ && !network_changed_ && state_ == TunnelState::reconnecting) co_await news_.wait();
+  co_return true;
+}
+
+/// Ends when a new attempt is better than the one under way. That is so after a change of the network, and
+/// when a program waits while the server says nothing: it may be back, and hear of us only when we call
+/// again. One that answers is left in peace, or a slow sign-in would never end.
+Task<> Line::in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience) {
+  auto until = Clock::now() + patience;
+  while (!network_changed_ && state_ == TunnelState::reconnecting) {
+    if (!wanted_ || asker.is_talking())
+      co_await news_.wait();
+    else if (Clock::now() < until)
+      co_await rt::within(until - Clock::now(), next_news());
+    else
+      co_return;
+  }
+}
+
+}  // namespace vostel::sessions

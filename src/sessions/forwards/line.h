@@ -1,0 +1,85 @@
+#pragma once
+
+#include "connect/connections.h"
+#include "connect/unattended_asker.h"
+#include "platform/network_watch.h"
+
+namespace vostel::sessions {
+
+enum class TunnelState { connecting, open, reconnecting, lost };
+BOOST_DESCRIBE_ENUM(TunnelState, connecting, open, reconnecting, lost)
+
+/// A connection to a host that comes back by itself. Somebody else makes the first one, with the user at
+/// hand. When that breaks, this makes others without asking anybody: for as long as it takes, or until only
+/// the user could help; then it's lost.
+class Line {
+ public:
+  struct Pace {
+    std::chrono::milliseconds first_wait{1'000}, longest_wait{60'000};  ///< between two attempts
+    /// How long the server may be silent when it's asked whether it is still there: after a change of the
+    /// network, and when a program wants something of it. The same is the least that an attempt is given.
+    std::chrono::milliseconds silence{2'000}, silence_when_wanted{5'000};
+  };
+  struct States {
+    account::Scope& scope;
+    settings::Settings settings;
+    const vault::HostManagerState& hosts;
+    connect::KnownHostsStore& known_hosts;
+    connect::Connections& connections;
+  };
+  /// `changed` is called whenever state or error have.
+  Line(States states, Pace pace, std::function<void()> changed)
+      : states_(std::move(states)),
+        pace_(pace),
+        changed_(std::move(changed)),
+        news_(states_.scope.back_end()) {}
+
+  TunnelState state() const { return state_; }
+  const std::optional<std::string>& error() const { return error_; }
+  void set(TunnelState state, std::optional<std::string> error = {});
+
+  /// Somebody connects it now.
+  void begin(const connect::ConnectInput& input);
+  void put(std::shared_ptr<connect::Connection> connection);
+  bool is_connected() const { return connection_ != nullptr; }
+  std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
+
+  /// For somebody who needs the connection now. Null while there is none.
+  std::shared_ptr<connect::Connection> use();
+  /// Waits for one, and hurries its making. Null when only the user could make it.
+  Task<std::shared_ptr<connect::Connection>> wanted();
+
+  /// Runs until it's cancelled.
+  Task<bool> keep_up();
+
+ private:
+  struct Failure {
+    std::string text;
+    bool needs_user;
+  };
+  using Attempt = Result<std::shared_ptr<connect::Connection>, Failure>;
+
+  Task<bool> follow();
+  Task<> watch_network();
+  Task<> connect_again();
+  Task<Attempt> connect(connect::ConnectInput input, connect::UnattendedAsker& asker);
+  std::optional<std::string> needs_touch(const connect::ConnectInput& input) const;
+  Task<bool> hurried();
+  Task<> in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience);
+  Task<bool> next_news();
+  void probe(std::chrono::milliseconds silence);
+
+  States states_;
+  Pace pace_;
+  std::function<void()> changed_;
+  TunnelState state_ = TunnelState::connecting;
+  std::optional<std::string> error_;
+  std::shared_ptr<connect::Connection> connection_;
+  std::chrono::steady_clock::time_point probed_until_;
+  connect::ConnectInput input_;  ///< of the last connection
+  rt::Signal news_;              ///< anything here has changed
+  bool wanted_ = false;          ///< since the last attempt began
+  bool network_changed_ = false;
+};
+
+}  // namespace vostel::sessions

@@ -1,0 +1,111 @@
+#include "sessions/forwards/tunnel.h"
+
+#include "base/log.h"
+#include "sessions/forwards/carry.h"
+#include "sessions/forwards/words.h"
+
+namespace vostel::sessions {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using rt::asio::ip::tcp;
+
+constexpr Log log{"vostel_lib::ssh::tunnel"};
+
+/// How long a program's connection waits for one to the host, and then for the host to make its own.
+constexpr auto connection_limit = 15s, channel_limit = 30s;
+
+}  // namespace
+
+Tunnel::Tunnel(Line::States states, Line::Pace pace, std::string id, std::function<void()> changed)
+    : host_id(std::move(id)),
+      line(states, pace, changed),
+      connecting(states.scope.back_end()),
+      scope_(states.scope),
+      changed_(std::move(changed)),
+      closed_(states.scope.back_end()) {}
+
+void Tunnel::add(std::shared_ptr<Forward> forward) {
+  forwards_.push_back(forward);
+  for (size_t at = 0; at < forward->listeners.size(); ++at) scope_.spawn(listen(forward, at));
+}
+
+size_t Tunnel::stop_if(const std::function<bool(const Forward&)>& condition) {
+  return std::erase_if(forwards_, [&](auto& forward) {
+    if (!condition(*forward)) return false;
+    forward->stop();
+    return true;
+  });
+}
+
+void Tunnel::close() {
+  Session::close();
+  stop_if([](auto&) { return true; });
+  closed_.cancel();
+}
+
+Task<> Tunnel::listen(std::shared_ptr<Forward> forward, size_t listener) {
+  auto self = shared_from_this();
+  for (;;) {
+    auto local = co_await accept(forward->listeners[listener]);
+    if (forward->stopped.cancelled()) co_return;
+    if (local) {
+      scope_.spawn(serve(forward, std::move(*local)));
+      continue;
+    }
+    log.warn("[Tunnel] Could not accept a connection on port {}: {}", forward->spec.localPort,
+             local.error().message());
+    co_await rt::sleep_for(100ms);
+  }
+}
+
+Task<> Tunnel::serve(std::shared_ptr<Forward> forward, tcp::socket local) {
+  auto self = shared_from_this();
+  auto serving = [](Tunnel& tunnel, Forward& forward, tcp::socket local) -> Task<bool> {
+    auto channel = co_await tunnel.open_channel(forward, local);
+    if (!channel) co_return false;
+    auto executor = channel->executor();
+    tcp::socket moved(executor, local.local_endpoint().protocol(), local.release());
+    co_await rt::on(executor, carry(std::move(moved), std::move(channel)));
+    co_return true;
+  };
+  co_await forward->stopped.run(serving(*this, *forward, std::move(local)));
+}
+
+/// Null when there is none to be had.
+Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(Forward& forward, const tcp::socket& local) {
+  auto& spec = forward.spec;
+  boost::system::error_code gone;
+  auto program = local.remote_endpoint(gone);
+  if (gone) co_return nullptr;
+  auto until = Clock::now() + connection_limit;
+  for (;;) {
+    auto connection = line.use();
+    if (!connection)
+      connection = (co_await rt::within(until - Clock::now(), line.wanted())).value_or(nullptr);
+    if (!connection) co_return nullptr;
+    auto& ssh = connection->ssh();
+    auto channel = co_await rt::within(
+        channel_limit,
+        ssh.open_tcp(spec.targetHost, spec.targetPort, program.address().to_string(), program.port()));
+    if (channel && *channel) {
+      note(forward, {});
+      co_return std::move(**channel);
+    }
+    // A connection that turns out to be dead is another's turn, as nothing has gone through yet.
+    if (!ssh.is_open() && Clock::now() < until) continue;
+    auto target = vault::address_text(spec.targetHost, spec.targetPort);
+    note(forward,
+         channel ? describe_channel_open_error(channel->error(), target)
+                 : fmt::format("The server did not answer in time when asked to connect to {}.", target));
+    co_return nullptr;
+  }
+}
+
+void Tunnel::note(Forward& forward, std::optional<std::string> error) {
+  if (error) log.info("[Tunnel] Port {} of host {}: {}", forward.spec.localPort, host_id, *error);
+  if (std::exchange(forward.error, error) != error) changed_();
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,35 @@
+#include "sessions/forwards/tunnel_commands.h"
+
+#include "sessions/forwards/tunnels.h"
+#include "sessions/terminal/terminal.h"
+#include "update/mandatory_gate.h"
+
+namespace vostel::sessions {
+namespace {
+
+Task<Result<TunnelStartResult>> tunnel_start(const update::MandatoryGate& updates, Sessions& sessions,
+                                             Tunnels& tunnels, TunnelStartInput input) {
+  CO_TRY(co_await updates.check_mandatory_update_gate("SSH tunnel"));
+  if (input.sessionId && !sessions.find<Terminal>(*input.sessionId))
+    co_return fail(fmt::format("SSH session '{}' not found.", *input.sessionId));
+  co_return co_await tunnels.start(std::move(input));
+}
+
+std::vector<TunnelRecord> tunnel_list(const Tunnels& tunnels) { return tunnels.list(); }
+
+void tunnel_stop(Tunnels& tunnels, std::string hostEntryId, std::string forwardId) {
+  tunnels.stop(hostEntryId, forwardId);
+}
+
+void tunnel_stop_host(Tunnels& tunnels, std::string hostEntryId) { tunnels.stop_host(hostEntryId); }
+
+}  // namespace
+
+void add_tunnel_commands(desk::Commands& commands) {
+  commands.add("tunnel_start", desk::all_windows, tunnel_start, {"input"});
+  commands.add("tunnel_list", desk::all_windows, tunnel_list);
+  commands.add("tunnel_stop", desk::all_windows, tunnel_stop, {"hostEntryId", "forwardId"});
+  commands.add("tunnel_stop_host", desk::all_windows, tunnel_stop_host, {"hostEntryId"});
+}
+
+}  // namespace vostel::sessions

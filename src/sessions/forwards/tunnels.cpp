@@ -1,0 +1,223 @@
+#include "sessions/forwards/tunnels.h"
+
+#include "base/log.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::ssh::tunnel"};
+
+using Kind = connect::ConnectError::Kind;
+
+std::unexpected<Error> stopped() { return fail("The tunnel was stopped."); }
+
+TunnelRecord record_of(const Tunnel& tunnel) {
+  TunnelRecord record{tunnel.host_id, tunnel.host_name, tunnel.line.state(), tunnel.line.error(), {}};
+  for (auto& forward : tunnel.forwards()) {
+    auto& spec = forward->spec;
+    record.forwards.push_back({spec.id, spec.name, spec.localPort, spec.targetHost, spec.targetPort,
+                               forward->sessions.has_value(), forward->error});
+  }
+  return record;
+}
+
+}  // namespace
+
+Tunnels::Tunnels(States states, Line::Pace pace)
+    : states_(std::move(states)), pace_(pace), starting_(states_.line.scope.back_end()) {}
+
+Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input) {
+  CO_TRY(vault::validate_forwards(input.forwards));
+  Sorted sorted;
+  auto tunnel = CO_TRY(co_await start_forwards(input, sorted));
+  std::vector<FailedForward> failed;
+  for (auto& spec : input.forwards)
+    if (auto why = sorted.failed.find(spec.id); why != sorted.failed.end())
+      failed.push_back({spec.id, why->second, spec.localPort});
+  if (tunnel->forwards().empty()) {
+    end(*tunnel);
+    tell();
+    co_return TunnelStartResult{list(), std::move(failed), false};
+  }
+
+  auto opened = co_await connect(*tunnel, input);
+  if (!opened) {
+    tunnel->stop_if([&](auto& forward) {
+      return std::ranges::count(sorted.to_start, forward.spec.id, &vault::ForwardSpec::id) > 0;
+    });
+    if (tunnel->is_open() && tunnel->forwards().empty()) end(*tunnel);
+    tell();
+    co_return std::unexpected(std::move(opened.error()));
+  }
+  tell();
+  co_return TunnelStartResult{list(), std::move(failed), *opened};
+}
+
+Result<Tunnels::Sorted> Tunnels::sort(const std::string& host_id,
+                                      const std::vector<vault::ForwardSpec>& wanted) const {
+  Sorted sorted;
+  size_t running = 0;
+  for (auto& spec : wanted) {
+    const Tunnel* holder = nullptr;
+    const Forward* held = nullptr;
+    bool runs = false;
+    for (auto& tunnel : tunnels_) {
+      for (auto& forward : tunnel->forwards()) {
+        bool same_id = tunnel->host_id == host_id && forward->spec.id == spec.id;
+        runs |= same_id && forward->spec == spec;
+        if (held || same_id || forward->spec.localPort != spec.localPort) continue;
+        holder = tunnel.get();
+        held = forward.get();
+      }
+    }
+    if (runs)
+      sorted.kept.insert(spec.id);
+    else if (held)
+      sorted.failed[spec.id] =
+          fmt::format("Local port {} is already forwarded to {} through \"{}\".", spec.localPort,
+                      vault::address_text(held->spec.targetHost, held->spec.targetPort), holder->host_name);
+    else
+      sorted.to_start.push_back(spec);
+  }
+  if (auto tunnel = find(host_id))
+    running = std::ranges::count_if(tunnel->forwards(), [&](auto& forward) {
+      return !std::ranges::count(sorted.to_start, forward->spec.id, &vault::ForwardSpec::id);
+    });
+  if (running + sorted.to_start.size() > vault::max_forwards)
+    return fail(fmt::format("A host can forward at most {} ports at once.", vault::max_forwards));
+  return sorted;
+}
+
+/// Has the forwards listen. Those whose port can't be had end among the failed ones.
+Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartInput& input, Sorted& sorted) {
+  auto turn = co_await starting_.lock();
+  CO_TRY(states_.line.scope.require_open());
+  sorted = CO_TRY(sort(input.hostEntryId, input.forwards));
+  auto tunnel = CO_TRY(find_or_open(input.hostEntryId));
+  for (auto& forward : tunnel->forwards()) {
+    if (!sorted.kept.contains(forward->spec.id)) continue;
+    if (!input.sessionId)
+      forward->sessions.reset();
+    else if (forward->sessions)
+      forward->sessions->insert(*input.sessionId);
+  }
+
+  for (auto& spec : sorted.to_start) {
+    tunnel->stop_if([&](auto& running) { return running.spec.id == spec.id; });
+    auto listeners = co_await listen_on_loopback(spec.localPort);
+    if (!tunnel->is_open()) co_return stopped();
+    if (!listeners) {
+      sorted.failed[spec.id] = std::move(listeners.error().text);
+      continue;
+    }
+    auto forward = std::make_shared<Forward>(states_.line.scope.back_end(), spec, std::move(*listeners));
+    if (input.sessionId) forward->sessions = {*input.sessionId};
+    tunnel->add(std::move(forward));
+  }
+  co_return tunnel;
+}
+
+std::shared_ptr<Tunnel> Tunnels::find(const std::string& host_id) const {
+  auto found = std::ranges::find(tunnels_, host_id, &Tunnel::host_id);
+  return found == tunnels_.end() ? nullptr : *found;
+}
+
+Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id) {
+  auto host = states_.line.hosts.find(host_id);
+  if (!host) return fail(connect::ConnectError{Kind::host_not_loaded, host_id}.user_text());
+  auto tunnel = find(host_id);
+  if (!tunnel) {
+    auto place = TRY(states_.sessions.take(new_id()));
+    tunnel = std::make_shared<Tunnel>(states_.line, pace_, host_id, [this] { tell(); });
+    TRY(place.open(tunnel));
+    tunnels_.push_back(tunnel);
+    states_.line.scope.spawn(run(std::move(place), tunnel));
+  }
+  tunnel->host_name = host->name;
+  return tunnel;
+}
+
+/// Sees that a host is connected, with the user at hand. Tells whether that was necessary.
+Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& input) {
+  auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
+  if (!turn) co_return stopped();
+  if (tunnel.line.is_connected()) co_return false;
+
+  tunnel.line.begin(input);
+  auto asker = states_.attempts.register_connection(input, new_id());
+  auto connected =
+      co_await tunnel.closed().run(states_.line.connections.open({input, connect::Purpose::tunnel}, *asker));
+  if (!connected) co_return stopped();
+  if (*connected) {
+    log.info("[Tunnel] Connected to host {}", tunnel.host_id);
+    tunnel.line.put(std::move(**connected));
+    co_return true;
+  }
+  auto& error = (*connected).error();
+  bool may_come_back = error.kind == Kind::connection || error.kind == Kind::cancelled;
+  tunnel.line.set(may_come_back ? TunnelState::reconnecting : TunnelState::lost, error.user_text());
+  co_return std::unexpected(Error(error));
+}
+
+/// For as long as a tunnel is open.
+Task<> Tunnels::run(Place place, std::shared_ptr<Tunnel> tunnel) {
+  co_await tunnel->closed().run(tunnel->line.keep_up());
+  if (auto connection = tunnel->line.take()) (void)co_await leave(std::move(connection));
+}
+
+void Tunnels::end(Tunnel& tunnel) {
+  tunnel.close();
+  std::erase_if(tunnels_, [&](auto& other) { return other.get() == &tunnel; });
+}
+
+bool Tunnels::stop(const std::string& host_id, std::string_view forward_id) {
+  auto tunnel = find(host_id);
+  if (!tunnel || !tunnel->stop_if([&](auto& forward) { return forward.spec.id == forward_id; })) return false;
+  if (tunnel->forwards().empty()) end(*tunnel);
+  tell();
+  return true;
+}
+
+bool Tunnels::stop_host(const std::string& host_id) {
+  auto tunnel = find(host_id);
+  if (!tunnel) return false;
+  end(*tunnel);
+  tell();
+  return true;
+}
+
+void Tunnels::session_ended(const std::string& session_id) {
+  for (auto& tunnel : std::vector(tunnels_)) {
+    size_t count = tunnel->stop_if([&](const Forward& forward) {
+      return forward.sessions && forward.sessions->contains(session_id) && forward.sessions->size() == 1;
+    });
+    for (auto& forward : tunnel->forwards())
+      if (forward->sessions) forward->sessions->erase(session_id);
+    if (!count) continue;
+    log.info("[Tunnel] {} forward(s) of host {} ({}) stopped with their last terminal session", count,
+             tunnel->host_name, tunnel->host_id);
+    if (tunnel->forwards().empty()) end(*tunnel);
+    tell();
+  }
+}
+
+std::vector<TunnelRecord> Tunnels::list() const {
+  std::vector<TunnelRecord> records;
+  for (auto& tunnel : tunnels_) records.push_back(record_of(*tunnel));
+  return records;
+}
+
+size_t Tunnels::count_forwards() const {
+  size_t count = 0;
+  for (auto& tunnel : tunnels_) count += tunnel->forwards().size();
+  return count;
+}
+
+void Tunnels::close() {
+  if (tunnels_.empty()) return;
+  log.info("[Tunnel] Closing the tunnels of {} host(s) of the previous account", tunnels_.size());
+  for (auto& tunnel : std::exchange(tunnels_, {})) tunnel->close();
+  tell();
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,100 @@
+#pragma once
+
+#include "connect/connection_manager.h"
+#include "desk/events.h"
+#include "sessions/forwards/tunnel.h"
+
+namespace vostel::sessions {
+
+/// A tunnel as pages see it.
+struct ForwardRecord {
+  std::string id;
+  std::optional<std::string> name;
+  uint16_t localPort;
+  std::string targetHost;
+  uint16_t targetPort;
+  bool sticksToSession;
+  record::Nullable<std::string> error;
+};
+BOOST_DESCRIBE_STRUCT(ForwardRecord, (),
+                      (id, name, localPort, targetHost, targetPort, sticksToSession, error))
+
+struct TunnelRecord {
+  std::string hostId, hostName;
+  TunnelState state;
+  record::Nullable<std::string> error;
+  std::vector<ForwardRecord> forwards;
+};
+BOOST_DESCRIBE_STRUCT(TunnelRecord, (), (hostId, hostName, state, error, forwards))
+
+struct FailedForward {
+  std::string id, message;
+  uint16_t localPort;
+};
+BOOST_DESCRIBE_STRUCT(FailedForward, (), (id, message, localPort))
+
+struct TunnelStartInput : connect::ConnectInput {
+  record::OrDefault<std::vector<vault::ForwardSpec>> forwards;
+  std::optional<std::string> sessionId;  ///< of a terminal that the forwards are to end with
+};
+BOOST_DESCRIBE_STRUCT(TunnelStartInput, (connect::ConnectInput), (forwards, sessionId))
+
+struct TunnelStartResult {
+  std::vector<TunnelRecord> tunnels;  ///< all there are
+  std::vector<FailedForward> failed;
+  bool opened;  ///< whether the host was connected to for this
+};
+BOOST_DESCRIBE_STRUCT(TunnelStartResult, (), (tunnels, failed, opened))
+
+/// The port forwards of all hosts. Goes with the account; every change reaches all windows as
+/// "tunnels-changed", with the list.
+class Tunnels {
+ public:
+  struct States {
+    const desk::Events& events;
+    Sessions& sessions;
+    connect::ConnectionManager& attempts;
+    Line::States line;
+  };
+  explicit Tunnels(States states, Line::Pace pace = {});
+
+  /// Starts forwards of a host, or brings those that run up to date, and sees that the host is connected. A
+  /// port that can't be had fails alone.
+  Task<Result<TunnelStartResult>> start(TunnelStartInput input);
+
+  /// Both tell whether there was anything to stop. A host's last forward takes the tunnel with it.
+  bool stop(const std::string& host_id, std::string_view forward_id);
+  bool stop_host(const std::string& host_id);
+  /// Ends the forwards that stuck to this terminal alone.
+  void session_ended(const std::string& session_id);
+
+  std::vector<TunnelRecord> list() const;
+  size_t count() const { return tunnels_.size(); }
+  size_t count_forwards() const;
+
+  void close();
+
+ private:
+  /// What a call wants started, against what runs.
+  struct Sorted {
+    std::set<std::string> kept;  ///< the ids of those that run already
+    std::vector<vault::ForwardSpec> to_start;
+    std::map<std::string, std::string> failed;  ///< why, by id
+  };
+  Result<Sorted> sort(const std::string& host_id, const std::vector<vault::ForwardSpec>& wanted) const;
+  std::shared_ptr<Tunnel> find(const std::string& host_id) const;
+  Result<std::shared_ptr<Tunnel>> find_or_open(const std::string& host_id);
+  Task<Result<std::shared_ptr<Tunnel>>> start_forwards(const TunnelStartInput& input, Sorted& sorted);
+  Task<Result<bool>> connect(Tunnel& tunnel, const TunnelStartInput& input);
+  Task<> run(Place place, std::shared_ptr<Tunnel> tunnel);
+  /// Ends a tunnel, and forgets it.
+  void end(Tunnel& tunnel);
+  void tell() const { states_.events.emit("tunnels-changed", list()); }
+
+  States states_;
+  Line::Pace pace_;
+  std::vector<std::shared_ptr<Tunnel>> tunnels_;
+  rt::Mutex starting_;  ///< so that nobody counts on a port that another one is about to take
+};
+
+}  // namespace vostel::sessions

@@ -1,0 +1,205 @@
+#include "vault/backup/commands.h"
+
+#include "account/password_work.h"
+#include "account/secret_proof.h"
+#include "base/clock.h"
+#include "base/log.h"
+#include "base/text.h"
+#include "platform/folders.h"
+#include "rt/threads.h"
+#include "vault/backup/automatic.h"
+#include "vault/backup/import.h"
+
+namespace vostel::vault::backup {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::backup"}, auto_log{"vostel_lib::vault::backup_auto"};
+
+using account::AccountSecretProof;
+
+struct BackupExportInput : BackupContents {
+  std::string expectedUserId;
+  AccountSecretProof account;
+  SecureString password;
+  record::OrDefault<bool> complete;  ///< whether it's the whole vault, and not a part that the user chose
+};
+BOOST_DESCRIBE_STRUCT(BackupExportInput, (BackupContents), (expectedUserId, account, password, complete))
+
+struct BackupExportResult {
+  std::string contents;
+  size_t count;
+};
+BOOST_DESCRIBE_STRUCT(BackupExportResult, (), (contents, count))
+
+struct BackupFileInput {
+  std::string expectedUserId, path;
+  SecureString password;
+  std::optional<std::string> personalWorkspaceId;
+};
+BOOST_DESCRIBE_STRUCT(BackupFileInput, (), (expectedUserId, path, password, personalWorkspaceId))
+
+struct AutoBackupEnableInput {
+  std::string expectedUserId;
+  AccountSecretProof account;
+  SecureString password;
+  std::optional<std::string> folder;
+};
+BOOST_DESCRIBE_STRUCT(AutoBackupEnableInput, (), (expectedUserId, account, password, folder))
+
+struct AutoBackupRunInput : BackupContents {
+  std::string expectedUserId;
+};
+BOOST_DESCRIBE_STRUCT(AutoBackupRunInput, (BackupContents), (expectedUserId))
+
+struct AutoBackupStatus {
+  record::Nullable<int64_t> lastBackupAt;
+  record::Nullable<std::string> autoFolder, defaultFolder;
+};
+BOOST_DESCRIBE_STRUCT(AutoBackupStatus, (), (lastBackupAt, autoFolder, defaultFolder))
+
+fs::path default_folder() { return platform::documents_folder() / "vostel backups"; }
+
+Result<AutoBackupStatus> status_of(Result<BackupConfig> config) {
+  auto known = TRY(std::move(config));
+  AutoBackupStatus status{.lastBackupAt = known.lastBackupAt,
+                          .defaultFolder = valid_text(default_folder().native())};
+  if (known.auto_) status.autoFolder = known.auto_->folder;
+  return status;
+}
+
+Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, account::KeyManagerState& keys,
+                                                     const people::TeamKeyManagerState& teams,
+                                                     cache::Cache& cache, account::Keychain& keychain,
+                                                     platform::HttpsClient& https, Backups& backups,
+                                                     BackupExportInput input) {
+  log.info("[VaultBackup] export: {} entries", input.entries.size());
+  CO_TRY(check_new_backup_password(input.password));
+  std::optional<VaultExport> vault;
+  {
+    auto lock = CO_TRY(co_await account::confirm_account_secret(
+        {keys, cache, keychain, https}, input.expectedUserId, std::move(input.account)));
+    CO_TRY(scope.require_open());
+    vault.emplace(EntryCipher(keys, teams), teams);
+  }
+  auto now = now_ms();
+  auto work = [vault = std::move(*vault), contents = std::move(static_cast<BackupContents&>(input)),
+               password = std::move(input.password), now]() -> Result<BackupExportResult> {
+    auto [document, count] = TRY(vault.run(contents, now));
+    return BackupExportResult{TRY(seal_backup_file(as_bytes(document), password)), count};
+  };
+  auto result = CO_TRY(co_await account::run_password_work(std::move(work)));
+  if (input.complete) {
+    auto recorded =
+        co_await rt::run_blocking([file = backups.file_of(input.expectedUserId), now]() -> Result<void> {
+          if (!file) return std::unexpected(file.error());
+          return file->record_backup(now);
+        });
+    if (!recorded) auto_log.warn("[VaultBackup] the backup was not recorded: {}", recorded.error().text);
+  }
+  co_return result;
+}
+
+Result<SecretBytes> open_file(const std::string& path, const SecureString& password) {
+  auto file = read_file(path, max_file_size);
+  if (file) return open_backup_file(*file, password);
+  if (file.error().kind == FileError::Kind::too_large)
+    return fail("This file is too large to be an vostel backup");
+  return fail("The backup file could not be read");
+}
+
+Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
+                                                     const people::TeamKeyManagerState& teams,
+                                                     BackupFileInput input) {
+  auto document = CO_TRY(co_await account::run_password_work(
+      [path = std::move(input.path), password = std::move(input.password)] {
+        return open_file(path, password);
+      }));
+  auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
+  auto result = CO_TRY(co_await rt::run_blocking([cipher = std::move(cipher), document = std::move(document),
+                                                  workspace = input.personalWorkspaceId.value_or("")] {
+    return read_backup_contents(cipher, document, workspace);
+  }));
+  log.info("[VaultBackup] import: {} entries, {} folders, {} fingerprints", result.entries.size(),
+           result.folders.size(), result.fingerprints.size());
+  co_return result;
+}
+
+Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState& keys, cache::Cache& cache,
+                                                        account::Keychain& keychain,
+                                                        platform::HttpsClient& https, Backups& backups,
+                                                        AutoBackupEnableInput input) {
+  CO_TRY(check_new_backup_password(input.password));
+  auto file = CO_TRY(backups.file_of(input.expectedUserId));
+  bool chosen = input.folder && !trimmed(*input.folder).empty();
+  fs::path folder = chosen ? fs::path(*input.folder) : default_folder();
+
+  auto key = crypto::Key32::random();
+  auto recipient =
+      CO_TRY(co_await account::run_password_work([password = std::move(input.password), key = key.clone()] {
+        return create_backup_recipient(password, key);
+      }));
+  std::optional<crypto::Key32> data_key;
+  {
+    auto lock = CO_TRY(co_await account::confirm_account_secret(
+        {keys, cache, keychain, https}, input.expectedUserId, std::move(input.account)));
+    data_key = keys.session()->data_key.clone();
+  }
+  auto config = co_await rt::run_blocking(
+      [=, file = std::move(file), folder = std::move(folder), recipient = std::move(recipient),
+       key = std::move(key),
+       data_key = std::move(*data_key)] { return enable(file, folder, recipient, key, data_key, now_ms()); });
+  if (config) auto_log.info("[VaultBackup] automatic backup turned on");
+  co_return status_of(std::move(config));
+}
+
+/// Both need no open vault, only the account.
+Task<Result<AccountFile>> file_for(account::Scope& scope, const Backups& backups, std::string user_id) {
+  auto held = CO_TRY(co_await scope.hold());
+  CO_TRY(held->require_user(user_id));
+  co_return backups.file_of(std::move(user_id));
+}
+
+Task<Result<AutoBackupStatus>> vault_backup_auto_disable(account::Scope& scope, Backups& backups,
+                                                         std::string expectedUserId) {
+  auto file = CO_TRY(co_await file_for(scope, backups, std::move(expectedUserId)));
+  co_return status_of(co_await rt::run_blocking(
+      [file = std::move(file)] { return file.change([](BackupConfig& config) { config.auto_.reset(); }); }));
+}
+
+Task<Result<AutoBackupStatus>> vault_backup_status(account::Scope& scope, Backups& backups,
+                                                   std::string expectedUserId) {
+  auto file = CO_TRY(co_await file_for(scope, backups, std::move(expectedUserId)));
+  co_return status_of(co_await rt::run_blocking([file = std::move(file)] { return file.read(); }));
+}
+
+Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
+                                                        const people::TeamKeyManagerState& teams,
+                                                        Backups& backups, AutoBackupRunInput input) {
+  auto turn = co_await backups.running.lock();
+  std::optional<VaultExport> vault;
+  std::optional<crypto::Key32> data_key;
+  {
+    auto held = CO_TRY(co_await scope.hold());
+    data_key = CO_TRY(held->require_user(input.expectedUserId))->data_key.clone();
+    vault.emplace(EntryCipher(*held, teams), teams);
+  }
+  auto file = CO_TRY(backups.file_of(input.expectedUserId));
+  co_return co_await rt::run_blocking([file = std::move(file), vault = std::move(*vault),
+                                       data_key = std::move(*data_key),
+                                       contents = std::move(static_cast<BackupContents&>(input))] {
+    return run(file, vault, data_key, contents, {now_ms(), local_date()});
+  });
+}
+
+}  // namespace
+
+void add_commands(desk::Commands& commands) {
+  commands.add("vault_backup_export", desk::main_window, vault_backup_export, {"input"});
+  commands.add("vault_backup_import", desk::main_window, vault_backup_import, {"input"});
+  commands.add("vault_backup_auto_enable", desk::main_window, vault_backup_auto_enable, {"input"});
+  commands.add("vault_backup_auto_disable", desk::main_window, vault_backup_auto_disable, {"expectedUserId"});
+  commands.add("vault_backup_status", desk::main_window, vault_backup_status, {"expectedUserId"});
+  commands.add("vault_backup_auto_run", desk::main_window, vault_backup_auto_run, {"input"});
+}
+
+}  // namespace vostel::vault::backup

@@ -1,0 +1,104 @@
+#include "vault/backup/dated_files.h"
+
+#include <fmt/chrono.h>
+
+#include <array>
+#include <charconv>
+#include <map>
+#include <optional>
+
+#include "base/log.h"
+
+namespace vostel::vault::backup {
+namespace {
+
+constexpr Log log{"vostel_lib::vault::backup_auto"};
+
+constexpr std::string_view extension = ".vostel-vault";
+
+std::string name_before_date(std::string_view user_id) { return fmt::format("vostel-auto-{}-", user_id); }
+
+std::optional<Date> date_of(std::string_view name, std::string_view user_id) {
+  auto before = name_before_date(user_id);
+  if (!name.starts_with(before) || !name.ends_with(extension)) return {};
+  name.remove_prefix(before.size());
+  int year = 0;
+  unsigned month = 0, day = 0;
+  if (name.size() != 10 + extension.size()) return {};
+  std::from_chars(name.data(), name.data() + 4, year);
+  std::from_chars(name.data() + 5, name.data() + 7, month);
+  std::from_chars(name.data() + 8, name.data() + 10, day);
+  std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
+  // Only what we would write ourselves is ours.
+  if (!date.ok() || !dated_file_name(user_id, date).ends_with(name)) return {};
+  return Date(date);
+}
+
+bool is_file(const fs::path& path) {
+  std::error_code error;
+  auto kind = fs::symlink_status(path, error).type();
+  return !error && kind != fs::file_type::not_found && kind != fs::file_type::directory &&
+         kind != fs::file_type::symlink;
+}
+
+}  // namespace
+
+Date local_date() {
+  std::time_t now = std::time(nullptr);
+  std::tm local;
+  localtime_r(&now, &local);
+  using namespace std::chrono;
+  return year_month_day{year(local.tm_year + 1900), month(static_cast<unsigned>(local.tm_mon + 1)),
+                        day(static_cast<unsigned>(local.tm_mday))};
+}
+
+std::string dated_file_name(std::string_view user_id, Date date) {
+  return fmt::format("{}{:%Y-%m-%d}{}", name_before_date(user_id), date, extension);
+}
+
+bool is_dated_file(const fs::path& folder, const std::string& name, std::string_view user_id) {
+  return date_of(name, user_id) && is_file(folder / name);
+}
+
+size_t remove_old_files(const fs::path& folder, std::string_view user_id, Date today) {
+  std::map<Date, fs::path> files;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    if (auto date = date_of(entry->path().filename().native(), user_id); date && is_file(entry->path()))
+      files.emplace(*date, entry->path());
+  std::set<Date> dates;
+  for (auto& [date, path] : files) dates.insert(date);
+  auto kept = dates_to_keep(dates, today);
+  size_t removed = 0;
+  for (auto& [date, path] : files) {
+    if (kept.contains(date)) continue;
+    if (fs::remove(path, error))
+      ++removed;
+    else
+      log.warn("[VaultBackup] an old backup was not deleted: {}", error.message());
+  }
+  return removed;
+}
+
+std::set<Date> dates_to_keep(const std::set<Date>& dates, Date today) {
+  constexpr int newest = 7, weeks = 4;
+  std::set<Date> kept;
+  std::array<std::set<Date>, weeks> of_week;
+  int count = 0;
+  for (auto date = dates.rbegin(); date != dates.rend(); ++date) {
+    int age = static_cast<int>((today - *date).count());
+    // The clock was wrong then, or is now: that backup may be the newest, or the only one.
+    if (age < 0 || count++ < newest) kept.insert(*date);
+    if (age >= 0 && age < 7 * weeks) of_week[age / 7].insert(*date);
+  }
+  for (int week = 0; week < weeks; ++week) {
+    auto& those = of_week[week];
+    if (those.empty()) continue;
+    kept.insert(*those.rbegin());
+    // The oldest one grows into the next week. Without it, no backup would ever get older than a week.
+    if (week + 1 < weeks && of_week[week + 1].empty()) kept.insert(*those.begin());
+  }
+  return kept;
+}
+
+}  // namespace vostel::vault::backup

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "vault/backup/document.h"
+#include "vault/entry_cipher.h"
+
+namespace vostel::vault::backup {
+
+/// A host, an SSH key or an identity, sealed anew for the account that imports it.
+struct ImportedEntry {
+  std::string id, kind;
+  bool favorite;
+  record::Nullable<std::string> folder, folderId;
+  record::Nullable<int64_t> sortOrder;
+  std::string label;
+  bool fromTeam;
+  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+};
+BOOST_DESCRIBE_STRUCT(ImportedEntry, (),
+                      (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam, encryptedCek,
+                       cekNonce, encryptedPayload, payloadNonce, payloadAad))
+
+struct ImportedFolder {
+  std::string id, name;
+  record::Nullable<std::string> parentId;
+  bool favorite;
+  record::Nullable<int64_t> sortOrder;
+};
+BOOST_DESCRIBE_STRUCT(ImportedFolder, (), (id, name, parentId, favorite, sortOrder))
+
+struct ImportedFingerprint {
+  std::string hostname;
+  uint16_t port;
+  std::string fingerprint, algorithm;
+  record::Nullable<std::string> hostName, username, hostKeyType, hostEntryId;
+};
+BOOST_DESCRIBE_STRUCT(ImportedFingerprint, (),
+                      (hostname, port, fingerprint, algorithm, hostName, username, hostKeyType, hostEntryId))
+
+struct BackupImportResult {
+  int64_t exportedAt;
+  std::vector<ImportedEntry> entries;
+  std::vector<ImportedFolder> folders;  ///< parents first
+  std::vector<ImportedFingerprint> fingerprints;
+};
+BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fingerprints))
+
+/// Makes new records of a backup, for the page that asked. Each gets a new id, so nothing that the vault
+/// holds is touched; references between them stay whole, and those to anything else are dropped. What a team
+/// owned becomes the account's own.
+Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteView document,
+                                                const std::string& workspace_id);
+
+}  // namespace vostel::vault::backup

@@ -1,0 +1,208 @@
+#include "vault/openssh/export.h"
+
+#include <fmt/format.h>
+
+#include <map>
+#include <set>
+
+#include "base/text.h"
+#include "vault/host_text.h"
+#include "vault/key_bundle.h"
+
+namespace vostel::vault::openssh {
+namespace {
+
+std::string one_line(std::string_view text) { return printable_prefix(text, text.size()); }
+
+/// A host's name as `ssh` takes it on its command line and in ProxyJump.
+std::string alias_of(std::string_view name) {
+  constexpr std::string_view refused = " *?!,#'\"$\\;&<>|(){}`@:/%[]=";
+  std::string alias = one_line(trimmed(name));
+  for (char& c : alias)
+    if (refused.contains(c)) c = '_';
+  if (alias.starts_with('-')) alias[0] = '_';
+  return alias.empty() ? "host" : alias;
+}
+
+/// `ssh` hands the address to a shell when the way leads through a jump host.
+bool is_address(std::string_view text) {
+  return !text.empty() && !text.starts_with('-') && std::ranges::all_of(text, [](char c) {
+    return is_url_safe({&c, 1}) || std::string_view(".:%").contains(c) || static_cast<uint8_t>(c) >= 0x80;
+  });
+}
+
+std::string with_doubled_percents(std::string_view text) {
+  std::string doubled;
+  for (char c : text) doubled.append(c == '%' ? 2 : 1, c);
+  return doubled;
+}
+
+/// A value as one word. Quotes only where they must be: older versions read a backslash in them otherwise.
+std::string as_word(std::string_view value) {
+  if (value.find_first_of(" \t\"'#") == value.npos && !value.contains("\\\\")) return std::string(value);
+  std::string text = "\"";
+  for (char c : value) {
+    if (c == '"' || c == '\\') text += '\\';
+    text += c;
+  }
+  return text + '"';
+}
+
+class Export {
+ public:
+  Export(const HostManagerState& hosts, const VaultManagerState& vault) : hosts_(hosts), vault_(vault) {}
+
+  /// The alias under which a host stands in the configuration, with those on the way to it; or why it can't.
+  Result<std::string> add(const std::string& id) {
+    if (auto known = written_.find(id); known != written_.end()) return known->second.alias;
+    auto host = hosts_.find(id);
+    if (!host) return fail("One of its jump hosts is not available here.");
+    written_[id].alias = fail("Its jump hosts lead back to it.");  // to whoever asks before it's written
+    auto block = write(*host);
+    if (block)
+      written_[id] = std::move(*block);
+    else
+      written_[id].alias = std::unexpected(std::move(block.error()));
+    return written_[id].alias;
+  }
+
+  const std::string& text_of(const std::string& id) const { return written_.at(id).text; }
+
+  /// Those written along with others.
+  std::vector<std::string> not_among(const std::set<std::string_view>& chosen) const {
+    std::vector<std::string> ids;
+    for (auto& [id, block] : written_)
+      if (block.alias && !chosen.contains(id)) ids.push_back(id);
+    return ids;
+  }
+
+ private:
+  struct Block {
+    Result<std::string> alias;
+    std::string text;
+  };
+
+  Result<Block> write(const SshHost& host) {
+    if (!is_address(host.host)) return fail("Its address is none that ssh takes.");
+    std::string jumps;
+    for (auto& id : host.jumpHostIds) {
+      auto alias = add(id);
+      if (!alias) {
+        auto jump = hosts_.find(id);
+        if (!jump) return std::unexpected(std::move(alias.error()));
+        return fail(fmt::format("It is reached through \"{}\", which is left out. {}", one_line(jump->name),
+                                alias.error().text));
+      }
+      jumps += (jumps.empty() ? "" : ",") + *alias;
+    }
+
+    lines_.clear();
+    add_line("HostName", with_doubled_percents(host.host));
+    TRY(add_sign_in(host));
+    if (host.port != 22) add_line("Port", std::to_string(host.port));
+    if (!jumps.empty()) add_line("ProxyJump", jumps);
+    for (auto& forward : host.portForwards) add_forward(forward);
+    auto alias = free_alias(alias_of(host.name));
+    return Block{alias, fmt::format("Host {}\n{}", alias, lines_)};
+  }
+
+  void add_line(std::string_view keyword, std::string_view value) {
+    lines_ += fmt::format("  {} {}\n", keyword, value);
+  }
+  void add_note(std::string_view note) { lines_ += fmt::format("  # {}\n", note); }
+
+  Result<void> add_sign_in(const SshHost& host) {
+    auto user = host.username;
+    auto key = host.authType == SshHostAuthType::publicKey  ? host.sshKeyId
+               : host.authType == SshHostAuthType::fido2Key ? host.fido2KeyId
+                                                            : std::nullopt;
+    if (host.authType == SshHostAuthType::identity && host.identityId) {
+      if (auto* identity = find<IdentityPayload>(*host.identityId, host)) {
+        user = identity->username;
+        key = identity->ssh_key_id;
+      } else {
+        add_note("Its identity isn't open in vostel: add User and IdentityFile by hand.");
+      }
+    }
+    if (one_line(user) != user) return fail("Its user name has a line break or another control character.");
+    if (!user.empty()) add_line("User", as_word(user));
+    if (!key) return {};
+    auto* payload = find<SshKeyPayload>(*key, host);
+    if (!payload)
+      add_note("Its key isn't open in vostel: add IdentityFile by hand.");
+    else if (!payload->private_key)
+      add_note("Its key lives in a security key: add IdentityFile by hand.");
+    else
+      add_line("IdentityFile", "~/.ssh/" + key_file_base_name(payload->label));
+    return {};
+  }
+
+  void add_forward(const json::object& members) {
+    auto forward = record::from_json<ForwardSpec>(members);
+    if (forward && validate_forward(*forward))
+      add_line("LocalForward", fmt::format("{} {}", forward->localPort,
+                                           address_text(forward->targetHost, forward->targetPort)));
+    else
+      add_note("A port forward is left out, as it isn't complete.");
+  }
+
+  template <class Payload>
+  const Payload* find(const std::string& entry_id, const SshHost& host) const {
+    auto entry = vault_.host_credential(entry_id, host.teamId);
+    return entry ? std::get_if<Payload>(entry->get()) : nullptr;
+  }
+
+  std::string free_alias(const std::string& wanted) {
+    auto alias = wanted;
+    for (int number = 2; !aliases_.insert(normalized(alias)).second; ++number)
+      alias = fmt::format("{}-{}", wanted, number);
+    return alias;
+  }
+
+  const HostManagerState& hosts_;
+  const VaultManagerState& vault_;
+  std::map<std::string, Block> written_;
+  std::set<std::string> aliases_;
+  std::string lines_;  ///< of the block that is being written
+};
+
+}  // namespace
+
+ConfigExport export_ssh_config(const HostManagerState& hosts, const VaultManagerState& vault,
+                               std::string_view workspace_name, const std::vector<ExportHostRef>& chosen) {
+  Export blocks(hosts, vault);
+  ConfigExport result{
+      .text = fmt::format("# Hosts of \"{}\" in vostel.\n# Put the key files that it names into ~/.ssh.\n",
+                          one_line(workspace_name)),
+      .suggestedFileName = key_file_base_name(workspace_name) + ".conf"};
+
+  std::set<std::string_view> ids;
+  std::string section;
+  for (auto& [id, folder] : chosen) {
+    if (!ids.insert(id).second) continue;
+    auto host = hosts.find(id);
+    if (!host) {
+      ++result.unreadable;
+      continue;
+    }
+    if (auto alias = blocks.add(id); !alias) {
+      result.leftOut.push_back({host->name, alias.error().text});
+      continue;
+    }
+    auto path = one_line(fmt::format("{}", fmt::join(folder, " / ")));
+    if (path != section) result.text += fmt::format("\n# {}\n", path);
+    section = path;
+    result.text += "\n" + blocks.text_of(id);
+    ++result.hosts;
+  }
+
+  auto outside = blocks.not_among(ids);
+  if (!outside.empty()) result.text += "\n# On the way to the hosts above\n";
+  for (auto& id : outside) {
+    result.text += "\n" + blocks.text_of(id);
+    result.outsideJumpHosts.push_back(hosts.find(id)->name);
+  }
+  return result;
+}
+
+}  // namespace vostel::vault::openssh

@@ -1,0 +1,75 @@
+#include "vault/openssh/identity_file.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+#include "vault/host_text.h"
+
+namespace vostel::vault::openssh {
+namespace {
+
+constexpr size_t max_key_file = 1 << 20;
+
+constexpr std::string_view default_names[] = {"id_rsa",     "id_ecdsa",      "id_ecdsa_sk",
+                                              "id_ed25519", "id_ed25519_sk", "id_dsa"};
+
+/// Replaces `${NAME}` by the environment's value. A name that isn't set stays as it is.
+std::string with_environment(std::string text) {
+  for (size_t at = 0; (at = text.find("${", at)) != text.npos; ++at) {
+    size_t end = text.find('}', at);
+    if (end == text.npos) break;
+    if (auto* value = std::getenv(text.substr(at + 2, end - at - 2).c_str()))
+      text.replace(at, end + 1 - at, value);
+  }
+  return text;
+}
+
+Result<SecretBytes, FileError> read_key(const fs::path& path) {
+  return SecretBytes(TRY(read_file(path, max_key_file)));
+}
+
+}  // namespace
+
+std::vector<std::string> identity_files(const ResolvedHost& host, const std::string& name,
+                                        const fs::path& home, const std::string& local_user) {
+  std::vector<std::string> paths;
+  auto hostname = host.hostname().value_or(name), user = host.user();
+  auto port = std::to_string(host.port().value_or(22));
+  for (auto* line : host.lines()) {
+    if (line->keyword != "identityfile" || normalized(line->words[0]) == "none") continue;
+    auto text = with_environment(line->words[0]);
+    text =
+        expand(
+            text,
+            {{'d', home.native()}, {'h', hostname}, {'n', name}, {'p', port}, {'r', user}, {'u', local_user}})
+            .value_or(text);
+    auto path = (home / (text.starts_with("~/") ? text.substr(2) : text)).lexically_normal().string();
+    if (std::ranges::find(paths, path) == paths.end()) paths.push_back(std::move(path));
+  }
+  return paths;
+}
+
+std::vector<std::string> default_identity_files(const fs::path& home) {
+  std::vector<std::string> paths;
+  for (auto default_name : default_names)
+    if (auto path = home / ".ssh" / default_name; look_at_identity_file(path)) paths.push_back(path);
+  return paths;
+}
+
+std::optional<wire::DetectedKey> look_at_identity_file(const fs::path& path) {
+  auto text = read_key(path);
+  if (!text) return std::nullopt;
+  auto found = wire::detect_format(as_text(*text));
+  if (!found) return std::nullopt;
+  return std::move(*found);
+}
+
+Result<wire::ImportedKey> read_identity_file(const fs::path& path,
+                                             const std::optional<SecureString>& passphrase) {
+  auto text = read_key(path);
+  if (!text) return fail("The key file could not be read: " + text.error().reason);
+  return TRY(wire::import_key(as_text(*text), passphrase ? std::optional(passphrase->view()) : std::nullopt));
+}
+
+}  // namespace vostel::vault::openssh

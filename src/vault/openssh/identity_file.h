@@ -1,0 +1,21 @@
+#pragma once
+
+#include "vault/openssh/resolved_host.h"
+#include "wire/keys/key_file.h"
+
+namespace vostel::vault::openssh {
+
+/// The key files that a configuration names for a host, which is called `name` there.
+std::vector<std::string> identity_files(const ResolvedHost& host, const std::string& name,
+                                        const fs::path& home, const std::string& local_user);
+/// What `ssh` uses where no file is named, as far as it exists.
+std::vector<std::string> default_identity_files(const fs::path& home);
+
+/// Tells what a key file holds; nothing unless it is a private key.
+std::optional<wire::DetectedKey> look_at_identity_file(const fs::path& path);
+
+/// Reads a key file for the vault.
+Result<wire::ImportedKey> read_identity_file(const fs::path& path,
+                                             const std::optional<SecureString>& passphrase);
+
+}  // namespace vostel::vault::openssh

@@ -1,0 +1,197 @@
+#include "vault/openssh/resolved_host.h"
+
+#include <fmt/format.h>
+
+#include <charconv>
+
+#include "vault/host_text.h"
+
+namespace vostel::vault::openssh {
+namespace {
+
+/// `*` stands for any characters, `?` for one.
+bool matches(std::string_view text, std::string_view pattern) {
+  size_t at = 0, in_pattern = 0, star = pattern.npos, tried = 0;
+  while (at < text.size()) {
+    if (in_pattern < pattern.size() && pattern[in_pattern] == '*') {
+      star = in_pattern++;
+      tried = at;
+    } else if (in_pattern < pattern.size() &&
+               (pattern[in_pattern] == '?' || pattern[in_pattern] == text[at])) {
+      ++in_pattern, ++at;
+    } else if (star != pattern.npos) {  // the last star takes one character more
+      in_pattern = star + 1;
+      at = ++tried;
+    } else {
+      return false;
+    }
+  }
+  return pattern.find_first_not_of('*', in_pattern) == pattern.npos;
+}
+
+/// Whether one of the patterns matches, and none of those behind a "!".
+template <class Patterns>
+bool matches_any(std::string_view text, const Patterns& patterns) {
+  bool found = false;
+  for (std::string_view pattern : patterns) {
+    bool negated = pattern.starts_with('!');
+    if (!matches(text, pattern.substr(negated))) continue;
+    if (negated) return false;
+    found = true;
+  }
+  return found;
+}
+
+std::vector<std::string_view> split_at_commas(std::string_view text) {
+  std::vector<std::string_view> parts;
+  for (;;) {
+    parts.push_back(text.substr(0, text.find(',')));
+    if (parts.back().size() == text.size()) return parts;
+    text.remove_prefix(parts.back().size() + 1);
+  }
+}
+
+bool names_final_pass(const ConfigLines& config) {
+  return std::ranges::any_of(config, [](auto& line) {
+    if (line.keyword == "match") return std::ranges::count(criteria_of(line), "final", &Criterion::name) > 0;
+    return std::ranges::any_of(line.files, names_final_pass);
+  });
+}
+
+}  // namespace
+
+bool Criterion::is_known() const {
+  constexpr std::string_view known[] = {"all",          "final", "canonical", "host",
+                                        "originalhost", "user",  "localuser"};
+  return std::ranges::find(known, name) != std::end(known);
+}
+
+std::vector<Criterion> criteria_of(const ConfigLine& match) {
+  std::vector<Criterion> criteria;
+  for (auto word = match.words.begin(); word != match.words.end(); ++word) {
+    std::string_view text = *word;
+    bool negated = text.starts_with('!');
+    text.remove_prefix(negated);
+    size_t equals = text.find('=');
+    auto& criterion = criteria.emplace_back(Criterion{normalized(text.substr(0, equals)), negated, {}});
+    bool is_alone = criterion.name == "all" || criterion.name == "final" || criterion.name == "canonical";
+    if (equals != text.npos)
+      criterion.patterns = text.substr(equals + 1);
+    else if (!is_alone && word + 1 != match.words.end())
+      criterion.patterns = *++word;
+  }
+  return criteria;
+}
+
+std::optional<uint16_t> parse_port(std::string_view text) {
+  uint16_t port = 0;
+  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+  if (error != std::errc() || end != text.data() + text.size() || port == 0) return std::nullopt;
+  return port;
+}
+
+std::optional<Destination> parse_address(std::string_view text) {
+  Destination address;
+  size_t end = text.starts_with('[') ? text.find(']') : text.find(':');
+  bool brackets = text.starts_with('[');
+  if (brackets && end == text.npos) return std::nullopt;
+  address.host = text.substr(brackets, end - brackets);
+  if (end != text.npos) text.remove_prefix(end + brackets);
+  if (end != text.npos && !text.empty()) {
+    address.port = parse_port(text.substr(1));
+    if (text[0] != ':' || !address.port) return std::nullopt;
+  }
+  if (address.host.empty()) return std::nullopt;
+  return address;
+}
+
+std::optional<Destination> Destination::parse(std::string_view text) {
+  if (text.starts_with("ssh://")) text.remove_prefix(6);
+  size_t at = text.rfind('@');
+  auto destination = parse_address(at == text.npos ? text : text.substr(at + 1));
+  if (destination && at != text.npos) destination->user = text.substr(0, at);
+  return destination;
+}
+
+std::optional<std::string> expand(std::string_view text,
+                                  std::initializer_list<std::pair<char, std::string_view>> tokens) {
+  std::string expanded;
+  for (size_t at = 0; at < text.size(); ++at) {
+    if (text[at] != '%') {
+      expanded += text[at];
+      continue;
+    }
+    char name = ++at < text.size() ? text[at] : '\0';
+    auto token = std::ranges::find(tokens, name, &std::pair<char, std::string_view>::first);
+    if (name != '%' && token == tokens.end()) return std::nullopt;
+    expanded += name == '%' ? "%" : token->second;
+  }
+  return expanded;
+}
+
+ResolvedHost::ResolvedHost(const ConfigLines& config, Destination destination, std::string local_user)
+    : destination_(std::move(destination)), local_user_(std::move(local_user)), target_(destination_.host) {
+  apply(config, true);
+  // "Match final" has everything read once more, with the name that the host turned out to have.
+  if (!names_final_pass(config)) return;
+  final_pass_ = true;
+  if (auto name = hostname()) target_ = *name;
+  apply(config, true);
+}
+
+void ResolvedHost::apply(const ConfigLines& config, bool active) {
+  bool outside = active;
+  for (auto& line : config) {
+    if (line.keyword == "host")
+      active = outside && matches_any(target_, line.words);
+    else if (line.keyword == "match")
+      active = outside && std::ranges::all_of(criteria_of(line), [&](auto& each) { return holds(each); });
+    else if (active)
+      lines_.push_back(&line);
+    for (auto& file : line.files) apply(file, active);
+  }
+}
+
+bool ResolvedHost::holds(const Criterion& criterion) const {
+  auto& [name, negated, patterns] = criterion;
+  if (!criterion.is_known()) return false;
+  if (name == "all") return true;
+  if (name == "final" || name == "canonical") return final_pass_ != negated;
+  bool found;
+  if (name == "user")
+    found = matches_any(user(), split_at_commas(patterns));
+  else if (name == "localuser")
+    found = matches_any(local_user_, split_at_commas(patterns));
+  else
+    found = matches_any(name == "host" ? hostname().value_or(target_) : normalized(destination_.host),
+                        split_at_commas(normalized(patterns)));
+  return found != negated;
+}
+
+const ConfigLine* ResolvedHost::first(std::string_view keyword) const {
+  auto found = std::ranges::find(lines_, keyword, &ConfigLine::keyword);
+  return found == lines_.end() ? nullptr : *found;
+}
+
+std::string ResolvedHost::user() const {
+  if (destination_.user) return *destination_.user;
+  auto* line = first("user");
+  return line ? line->words[0] : local_user_;
+}
+
+Result<uint16_t> ResolvedHost::port() const {
+  if (destination_.port) return *destination_.port;
+  auto* line = first("port");
+  if (!line) return 22;
+  if (auto port = parse_port(line->words[0])) return *port;
+  return fail("Its port can't be read: " + line->words[0]);
+}
+
+Result<std::string> ResolvedHost::hostname() const {
+  auto* line = first("hostname");
+  if (!line) return normalized(destination_.host);
+  if (auto name = expand(line->words[0], {{'h', destination_.host}})) return normalized(*name);
+  return fail("Its address can't be read: " + line->words[0]);
+}
+
+}  // namespace vostel::vault::openssh

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+
+#include "vault/openssh/config_file.h"
+
+namespace vostel::vault::openssh {
+
+/// A host as `ssh` takes it from its command line and from ProxyJump: "web", "alice@web:2222",
+/// "ssh://[::1]:22".
+struct Destination {
+  std::string host;
+  std::optional<std::string> user;
+  std::optional<uint16_t> port;
+
+  static std::optional<Destination> parse(std::string_view text);
+};
+
+/// Reads "host", "host:port" and "[host]:port".
+std::optional<Destination> parse_address(std::string_view text);
+std::optional<uint16_t> parse_port(std::string_view text);  ///< nothing for 0, too
+
+/// Replaces the tokens `%x` in a value. Nothing when one of them isn't among the given.
+std::optional<std::string> expand(std::string_view text,
+                                  std::initializer_list<std::pair<char, std::string_view>> tokens);
+
+/// One condition of a Match line.
+struct Criterion {
+  std::string name;  ///< in lower case
+  bool negated;
+  std::string patterns;
+
+  /// Whether it can be decided here: not by running a program, and not where only newer versions know it.
+  bool is_known() const;
+};
+std::vector<Criterion> criteria_of(const ConfigLine& match);
+
+/// What a configuration says for one host, as `ssh -G` would resolve it. It points into the configuration.
+class ResolvedHost {
+ public:
+  /// `local_user` is who signs in where nothing else is said.
+  ResolvedHost(const ConfigLines& config, Destination destination, std::string local_user);
+
+  /// The lines that hold for the host. Where a keyword can have one value only, its first line counts.
+  const std::vector<const ConfigLine*>& lines() const { return lines_; }
+  /// Null when no line has it.
+  const ConfigLine* first(std::string_view keyword) const;
+
+  std::string user() const;
+  Result<uint16_t> port() const;
+  Result<std::string> hostname() const;
+
+ private:
+  void apply(const ConfigLines& config, bool active);
+  bool holds(const Criterion& criterion) const;
+
+  Destination destination_;
+  std::string local_user_;
+  std::string target_;  ///< what Host lines are compared with
+  std::vector<const ConfigLine*> lines_;
+  bool final_pass_ = false;
+};
+
+}  // namespace vostel::vault::openssh

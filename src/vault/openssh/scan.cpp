@@ -1,0 +1,250 @@
+#include "vault/openssh/scan.h"
+
+#include <fmt/format.h>
+
+#include <deque>
+#include <map>
+#include <set>
+
+#include "base/text.h"
+#include "vault/host_text.h"
+#include "vault/openssh/identity_file.h"
+#include "vault/openssh/resolved_host.h"
+
+namespace vostel::vault::openssh {
+namespace {
+
+constexpr size_t max_hosts = 10'000;
+
+/// What a host of the vault holds.
+constexpr std::string_view taken_over[] = {
+    "hostname", "user", "port", "identityfile", "proxyjump", "proxycommand", "localforward",
+};
+
+/// What vostel does in its own way for all hosts: how to ask, to sign in, to trust a host key, to share and
+/// to watch a connection. Nobody misses these.
+constexpr std::string_view meaningless_here[] = {
+    "addkeystoagent",
+    "batchmode",
+    "checkhostip",
+    "compression",
+    "connectionattempts",
+    "connecttimeout",
+    "controlmaster",
+    "controlpath",
+    "controlpersist",
+    "enableescapecommandline",
+    "escapechar",
+    "fingerprinthash",
+    "forwardx11timeout",
+    "forwardx11trusted",
+    "globalknownhostsfile",
+    "gssapiauthentication",
+    "gssapidelegatecredentials",
+    "hashknownhosts",
+    "identitiesonly",
+    "ignoreunknown",
+    "include",
+    "kbdinteractiveauthentication",
+    "loglevel",
+    "logverbose",
+    "nohostauthenticationforlocalhost",
+    "numberofpasswordprompts",
+    "passwordauthentication",
+    "preferredauthentications",
+    "pubkeyauthentication",
+    "serveralivecountmax",
+    "serveraliveinterval",
+    "stricthostkeychecking",
+    "syslogfacility",
+    "tcpkeepalive",
+    "updatehostkeys",
+    "usekeychain",
+    "userknownhostsfile",
+    "visualhostkey",
+};
+
+template <class Texts>
+bool contains(const Texts& texts, std::string_view text) {
+  return std::ranges::find(texts, text) != std::end(texts);
+}
+
+bool is_plain_name(std::string_view word) { return word.find_first_of("*?!") == word.npos && !word.empty(); }
+
+/// A LocalForward as a forward of ours, which listens for this computer only; nothing when it is another
+/// kind.
+std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
+  if (words.size() != 2) return {};
+  auto from = parse_address(words[0]);
+  if (auto port = parse_port(words[0])) from = Destination{.host = "localhost", .port = port};
+  auto to = parse_address(words[1]);
+  if (!from || !from->port || !to || !to->port) return {};
+  if (!contains(std::array{"localhost", "127.0.0.1", "::1"}, from->host)) return {};
+  ForwardSpec forward{.id = fmt::format("port-{}", *from->port),
+                      .localPort = *from->port,
+                      .targetHost = to->host,
+                      .targetPort = *to->port};
+  if (!validate_forward(forward)) return {};
+  return forward;
+}
+
+class Scan {
+ public:
+  Scan(const ConfigLines& config, const fs::path& home, const std::string& local_user)
+      : config_(config), home_(home), local_user_(local_user) {}
+
+  void run(ConfigScan& result) {
+    find_names(config_, result);
+    for (; !waiting_.empty(); waiting_.pop_front()) {
+      auto& [name, destination] = waiting_.front();
+      if (auto host = read_host(name, destination))
+        result.hosts.push_back(std::move(*host));
+      else
+        result.skipped.push_back({name, host.error().text});
+    }
+    if (names_.size() == max_hosts)
+      result.warnings.push_back(fmt::format("Only the first {} hosts are shown.", max_hosts));
+    skip_unreachable(result);
+    list_keys(result);
+  }
+
+ private:
+  struct Named {
+    std::string name;
+    Destination destination;
+  };
+
+  void find_names(const ConfigLines& lines, ConfigScan& result) {
+    for (auto& line : lines) {
+      if (line.keyword == "host") {
+        for (auto& word : line.words)
+          if (is_plain_name(word)) add(word, {.host = word});
+        if (!std::ranges::all_of(line.words, is_plain_name)) result.patterns.push_back(line.text);
+      } else if (line.keyword == "match") {
+        result.matches.push_back(line.text);
+        if (!std::ranges::all_of(criteria_of(line), &Criterion::is_known))
+          result.warnings.push_back("This block is left out, as vostel can't tell when it holds: " +
+                                    line.text);
+      }
+      for (auto& file : line.files) find_names(file, result);
+    }
+  }
+
+  /// Has a host read unless one of this name has been found, in any case of letters. Gives its name.
+  std::string add(const std::string& name, Destination destination) {
+    if (auto known = names_.find(normalized(name)); known != names_.end()) return known->second;
+    if (names_.size() < max_hosts) {
+      names_.emplace(normalized(name), name);
+      waiting_.push_back({name, std::move(destination)});
+    }
+    return name;
+  }
+
+  Result<ScannedHost> read_host(const std::string& name, const Destination& destination) {
+    ResolvedHost resolved(config_, destination, local_user_);
+    ScannedHost host{.name = name,
+                     .hostname = TRY(resolved.hostname()),
+                     .port = TRY(resolved.port()),
+                     .username = resolved.user()};
+    TRY(read_route(host, resolved));
+    host.keyPaths = resolved.first("identityfile")
+                        ? identity_files(resolved, destination.host, home_, local_user_)
+                        : default_keys_;
+
+    std::set<std::string_view> seen;
+    std::set<uint16_t> ports;
+    for (auto* line : resolved.lines()) {
+      bool first = seen.insert(line->keyword).second;
+      bool holds = true;
+      if (line->keyword == "localforward") {
+        auto forward = read_forward(line->words);
+        holds = forward && ports.size() < max_forwards && ports.insert(forward->localPort).second;
+        if (holds) host.portForwards.push_back(std::move(*forward));
+      } else if (first && !contains(taken_over, line->keyword) &&
+                 !contains(meaningless_here, line->keyword)) {
+        auto value = normalized(line->words[0]);
+        holds = value == "no" || value == "none";
+      }
+      if (!holds && !contains(host.leftOut, line->name)) host.leftOut.push_back(line->name);
+    }
+    return host;
+  }
+
+  /// ProxyJump and ProxyCommand exclude each other: the first of either counts.
+  Result<void> read_route(ScannedHost& host, const ResolvedHost& resolved) {
+    auto is_route = [](auto* line) {
+      return line->keyword == "proxyjump" || line->keyword == "proxycommand";
+    };
+    auto line = std::ranges::find_if(resolved.lines(), is_route);
+    if (line == resolved.lines().end() || normalized((*line)->words[0]) == "none") return {};
+    if ((*line)->keyword == "proxycommand") return fail("It is reached through a program (ProxyCommand).");
+
+    std::string route;
+    for (auto& word : (*line)->words) route += word;
+    for (std::string_view rest = route; !rest.empty();) {
+      auto text = rest.substr(0, rest.find(','));
+      rest.remove_prefix(std::min(text.size() + 1, rest.size()));
+      auto jump = Destination::parse(text);
+      if (!jump) return fail("Its jump hosts can't be read: " + route);
+      bool plain = !jump->user && !jump->port;
+      auto name = plain ? jump->host : std::string(text.substr(text.starts_with("ssh://") ? 6 : 0));
+      host.jumpHosts.push_back(add(name, std::move(*jump)));
+      if (normalized(host.jumpHosts.back()) == normalized(host.name)) return fail("It is its own jump host.");
+    }
+    return {};
+  }
+
+  /// Who is reached through a skipped host can't be reached either.
+  static void skip_unreachable(ConfigScan& result) {
+    std::set<std::string> skipped;
+    for (auto& host : result.skipped) skipped.insert(host.name);
+    for (bool changed = true; changed;) {
+      changed = std::erase_if(result.hosts, [&](auto& host) {
+        auto jump = std::ranges::find_if(host.jumpHosts, [&](auto& name) { return skipped.contains(name); });
+        if (jump == host.jumpHosts.end()) return false;
+        skipped.insert(host.name);
+        result.skipped.push_back(
+            {host.name, fmt::format("It is reached through \"{}\", which is left out.", *jump)});
+        return true;
+      });
+    }
+  }
+
+  static void list_keys(ConfigScan& result) {
+    std::map<std::string, size_t> known;
+    for (auto& host : result.hosts) {
+      for (auto& path : host.keyPaths) {
+        auto [entry, is_new] = known.emplace(path, result.keys.size());
+        if (is_new) {
+          auto found = look_at_identity_file(path);
+          result.keys.push_back({path, found.has_value(), found && found->encrypted, {}});
+        }
+        result.keys[entry->second].hosts.push_back(host.name);
+      }
+    }
+  }
+
+  const ConfigLines& config_;
+  const fs::path& home_;
+  const std::string& local_user_;
+  const std::vector<std::string> default_keys_ = default_identity_files(home_);
+  std::map<std::string, std::string> names_;  ///< by their lower-case forms
+  std::deque<Named> waiting_;
+};
+
+}  // namespace
+
+Result<ConfigScan> scan_config(const fs::path& file, const fs::path& home, const std::string& local_user) {
+  auto config = TRY(read_config(file, home));
+  ConfigScan result{.path = valid_text(file.string()), .warnings = std::move(config.warnings)};
+  Scan(config.lines, home, local_user).run(result);
+  return result;
+}
+
+std::string local_user_name() {
+  for (auto* variable : {"USER", "LOGNAME", "USERNAME"})
+    if (auto* name = std::getenv(variable)) return trimmed(name).empty() ? "" : name;
+  return "";
+}
+
+}  // namespace vostel::vault::openssh

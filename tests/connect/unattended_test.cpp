@@ -1,0 +1,62 @@
+#include "connect/unattended_asker.h"
+
+#include "support/road.h"
+
+namespace vostel::connect {
+namespace {
+
+TEST_F(Road, DecidesByWhatIsKnownWhereNobodyWatches) {
+  auto key = must(wire::generate_keypair("ed25519", "", "")).public_key;
+  auto fingerprint = key.fingerprint();
+  const std::string other = "SHA256:another";
+
+  struct Case {
+    std::string policy;
+    std::optional<std::string> stored;  ///< in the host's record
+    std::optional<Pin> pin;
+    bool password;
+    std::string expected;  ///< a part of the refusal, or none
+  };
+  for (auto& [policy, stored, pin, password, expected] : {
+           Case{"password", fingerprint, {}, false, ""},
+           {"password", other, Pin{fingerprint}, false, ""},
+           {"password", fingerprint, Pin{other, true}, false, "presents another host key"},
+           {"password", {}, {}, false, "vostel has not seen the host key of \"box\" yet. Connect to it once"},
+           {"refuse", {}, {}, false, "refuses unknown keys. Its fingerprint is " + fingerprint},
+           {"password", fingerprint, Pin{fingerprint}, true, "A password goes to \"box\" only once"},
+           {"password", fingerprint, Pin{fingerprint, true}, true, ""},
+           {"always", fingerprint, Pin{fingerprint}, false, "vostel connects to \"box\" only once"},
+           {"always", {}, Pin{fingerprint, true}, false, ""},
+       }) {
+    must(run(settings_file.change({{"sshHostKeyPolicy", policy}})));
+    forget_host_key("box.example", 22);
+    if (pin)
+      must(run(known_hosts().change([pin = *pin](KnownHosts& known) {
+        return pin.confirmed ? known.pin_confirmed("Box.example", 22, pin.fingerprint)
+                             : known.pin_seen("box.example ", 22, pin.fingerprint);
+      })));
+    HostKeyTarget target{.host_id = "box",
+                         .host = std::make_shared<vault::SshHost>(vault::SshHost{
+                             .name = "box", .host = " BOX.example", .port = 22, .serverFingerprint = stored}),
+                         .has_stored_password = password};
+    auto trust = [&](PreparedHost chosen) {
+      UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), chosen);
+      auto trusted = run(asker.trust(target, key));
+      return trusted ? "" : trusted.error().text;
+    };
+    EXPECT_THAT(trust({}), HasSubstr(expected)) << policy;
+    EXPECT_EQ(trust({}).empty(), expected.empty());
+    if (!expected.empty()) continue;
+
+    // An identity's credentials go only where the user has sent them before.
+    PreparedHost chosen{.overrideIdentityId = "me"};
+    EXPECT_THAT(trust(chosen), HasSubstr("Your identity for \"box\" is not approved"));
+    must(run(known_hosts().change([&](KnownHosts& known) {
+      return known.record_approval("box", "me", "box.example", 22, fingerprint);
+    })));
+    EXPECT_EQ(trust(chosen), "");
+  }
+}
+
+}  // namespace
+}  // namespace vostel::connect

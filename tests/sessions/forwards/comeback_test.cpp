@@ -1,0 +1,145 @@
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/read_until.hpp>
+#include <boost/asio/write.hpp>
+
+#include "sessions/forwards/tunnels.h"
+#include "support/relay.h"
+#include "support/road.h"
+
+namespace vostel::sessions {
+namespace {
+
+using namespace connect;
+using rt::asio::ip::tcp;
+using testing::StartsWith;
+
+/// Tunnels whose connections break, with all waits shortened.
+class Comebacks : public Road {
+ public:
+  Comebacks() {
+    make_more_states = [this](account::Scope& scope) {
+      auto& sessions = scope.make<Sessions>(scope);
+      scope.make<Tunnels>(
+          Tunnels::States{events,
+                          sessions,
+                          scope.get<ConnectionManager>(),
+                          {scope, settings::Settings(settings_file), scope.get<vault::HostManagerState>(),
+                           scope.get<KnownHostsStore>(), scope.get<Connections>()}},
+          Line::Pace{
+              .first_wait = 50ms, .longest_wait = 200ms, .silence = 100ms, .silence_when_wanted = 100ms});
+    };
+    sign_in("u2");
+    add_key("user", folder / "user");
+    auto box = host("box", network.port());
+    add(box);
+    TunnelStartInput input;
+    input.hostEntryId = "box";
+    input.forwards = std::vector<vault::ForwardSpec>{{"a", {}, port, "127.0.0.1", echo.port()}};
+    must(run(tunnels().start(input)));
+  }
+  void TearDown() override {
+    keys.end_session();
+    Road::TearDown();
+  }
+
+  Tunnels& tunnels() { return keys.scope()->get<Tunnels>(); }
+  std::string state() {
+    auto list = tunnels().list();
+    return list.empty()
+               ? "none"
+               : fmt::format("{} {}", record::to_text(list[0].state), record::to_text(list[0].error));
+  }
+  std::string wait_for(TunnelState wanted) {
+    return run([](Comebacks& test, TunnelState wanted) -> Task<std::string> {
+      for (int tries = 0; tries < 500 && test.tunnels().list()[0].state != wanted; ++tries)
+        co_await rt::sleep_for(10ms);
+      co_return test.state();
+    }(*this, wanted));
+  }
+
+  /// What a program hears that connects to the forward's port and says something.
+  Task<std::string> ask(std::string text) {
+    constexpr auto as_result = rt::asio::as_tuple(rt::asio::use_awaitable);
+    tcp::socket socket(back_end);
+    std::string answer;
+    co_await socket.async_connect({rt::asio::ip::address_v4::loopback(), port}, as_result);
+    co_await rt::asio::async_write(socket, rt::asio::buffer(text += "\n"), as_result);
+    co_await rt::asio::async_read_until(socket, rt::asio::dynamic_buffer(answer), '\n', as_result);
+    co_return answer;
+  }
+
+  Sshd server{{.authorized_keys = user_key()}};
+  test::Relay network{server.port()};
+  test::Inetd echo{{"/bin/cat"}};
+  uint16_t port = tcp::acceptor(back_end, {rt::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
+};
+
+TEST_F(Comebacks, FollowTheServer) {
+  EXPECT_EQ(run(ask("1")), "1\n");
+  network.stop();
+  EXPECT_THAT(wait_for(TunnelState::reconnecting), StartsWith("\"reconnecting\""));
+  // A program that comes now waits, and is served as soon as that is possible.
+  auto answer = run([](Comebacks& test) -> Task<std::string> {
+    rt::spawn(test.back_end, [](Comebacks& test) -> Task<> {
+      co_await rt::sleep_for(300ms);
+      test.network.start();
+    }(test));
+    co_return co_await test.ask("2");
+  }(*this));
+  EXPECT_EQ(answer, "2\n");
+  EXPECT_EQ(state(), "\"open\" null");
+}
+
+TEST_F(Comebacks, NoticeASilentLine) {
+  network.pull();
+  auto answer = run([](Comebacks& test) -> Task<std::string> {
+    rt::spawn(test.back_end, [](Comebacks& test) -> Task<> {
+      co_await rt::sleep_for(500ms);
+      test.network.plug();
+    }(test));
+    co_return co_await test.ask("1");
+  }(*this));
+  EXPECT_EQ(answer, "1\n");
+}
+
+/// What ends the attempts, since only the user can help. A refused password sent again and again would lock
+/// the account.
+TEST_F(Comebacks, EndWhereOnlyTheUserCanHelp) {
+  struct Case {
+    std::function<void(vault::SshHost&)> change;
+    std::string expected;
+  };
+  for (
+      auto& [change, expected] : {
+          Case{[](auto& host) { host.username = "nobody"; },
+               "\"lost\" \"Failed to connect: Authentication failed: "},
+          {[](auto& host) { host.serverFingerprint = "SHA256:another"; },
+           R"("lost" "Failed to connect: \"box\" presents another host key than the one vostel trusts.)"},
+          {[](auto& host) { host.authType = SshHostAuthType::fido2Key; },
+           R"("lost" "\"box\" signs in with a security key, which needs a touch. Start the tunnel again to )"},
+          {[](auto& host) { host.sshKeyId = "gone"; }, R"("lost" "vostel has to load this host again.)"},
+      }) {
+    auto changed = *hosts().find("box");
+    change(changed);
+    add(std::move(changed));
+    if (expected.contains("another host key")) forget_host_key("127.0.0.1", network.port());
+    size_t before = server.log().size();
+    server.drop_connections();
+    EXPECT_THAT(wait_for(TunnelState::lost), StartsWith(expected));
+    EXPECT_EQ(run(ask("x")), "");
+    auto log = server.log().substr(before);
+    size_t refusals = 0;
+    for (size_t at = 0; (at = log.find("Invalid user nobody", at)) != log.npos; ++at) ++refusals;
+    EXPECT_EQ(refusals, expected.contains("Authentication") ? 1u : 0u);
+
+    // The user starts it again.
+    add(host("box", network.port()));
+    TunnelStartInput input;
+    input.hostEntryId = "box";
+    EXPECT_TRUE(must(run(tunnels().start(input))).opened);
+    EXPECT_EQ(run(ask("y")), "y\n");
+  }
+}
+
+}  // namespace
+}  // namespace vostel::sessions

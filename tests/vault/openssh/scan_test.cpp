@@ -1,0 +1,162 @@
+#include "vault/openssh/scan.h"
+
+#include <fmt/ranges.h>
+#include <gmock/gmock.h>
+
+#include "config_folder.h"
+#include "support/must.h"
+
+namespace vostel::vault::openssh {
+namespace {
+
+using test::must;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+class Scans : public testing::Test, protected ConfigFolder {
+ protected:
+  ConfigScan scan(std::string_view text) {
+    return must(scan_config(write(".ssh/config", text), home.path(), "me"));
+  }
+};
+
+// What `ssh -G` prints of a host and a host of the vault can hold, in one text each.
+
+std::string told(const ScannedHost& host) {
+  std::string forwards;
+  for (auto& forward : host.portForwards)
+    forwards += fmt::format(" {}>[{}]:{}", forward.localPort, forward.targetHost, forward.targetPort);
+  return fmt::format("{}@{}:{} via {} with {}{}", host.username, host.hostname, host.port,
+                     fmt::join(host.jumpHosts, ","), fmt::join(host.keyPaths, ","), forwards);
+}
+
+std::string told(std::map<std::string, std::vector<std::string>> values, const std::string& home) {
+  std::string forwards;
+  for (auto& text : values["localforward"]) {
+    auto from = text.substr(0, text.find(' '));
+    forwards += fmt::format(" {}>{}", from.substr(from.rfind(':') + 1), text.substr(from.size() + 1));
+  }
+  std::vector<std::string> keys;
+  for (auto& path : values["identityfile"]) {
+    if (path.starts_with("~")) path.replace(0, 1, home);
+    if (path != "none" && std::filesystem::exists(path)) keys.push_back(path);
+  }
+  auto& jumps = values["proxyjump"];
+  for (auto& way : jumps) way = way.substr(way.starts_with("ssh://") ? 6 : 0);
+  return fmt::format("{}@{}:{} via {} with {}{}", values["user"][0], values["hostname"][0], values["port"][0],
+                     jumps.empty() ? "" : jumps[0], fmt::join(keys, ","), forwards);
+}
+
+constexpr std::string_view configurations[] = {
+    // the first value counts, whichever block says it
+    "Port 2200\nHost web\n Port 1\n User alice\nHost *\n User bob\n HostName %h.example.com\n",
+    // patterns, negated ones, and several names in a line
+    "Host web-1 web-2 !web-3\n User a\nHost web-? !web-2\n Port 5\nHost w*b*\n HostName x\n",
+    // quotes, escapes, comments, "=" and other letters
+    "host=a \"c\" # d\n  USER = \"john \\\"doe\\\" # x\" # y\n\tport=7\r\nHost e#f\n User 'it''s'\n",
+    "Host web\n User CORP\\alice\n HostName 100%%\n",
+    // Match, also with what is only known at its end
+    "Host web\n HostName web.example.com\nMatch host *.example.com,!x originalhost WEB\n User u\n"
+    "Match !host web.* user me\n Port 9\nMatch localuser you\n Port 10\nMatch host=web.example.com\n Port "
+    "11\n",
+    "Host web\n HostName Web.Example.com\nHost web.example.com\n User late\nMatch final host *.com\n Port "
+    "77\n"
+    "Match !final\n Port 78\n",
+    "Match all\n Port 3\nHost web\n Port 4\n",
+    // included files hold as far as the block that includes them
+    "Host web\n Include part/*\n User after\nHost other\n Port 8\nInclude ~/none ~/one\n",
+    // ways
+    "Host web\n ProxyJump gate,me@inner:2222\nHost gate\n User g\nHost inner\n Port 22\nHost *\n ProxyJump "
+    "none\n",
+    "Host web\n ProxyCommand none\n ProxyJump gate\nHost db\n ProxyJump ssh://x@gate:33,inner\n",
+    // forwards
+    "Host web\n LocalForward 8080 db:80\n LocalForward 127.0.0.1:8081 [::1]:81\n LocalForward localhost:8082 "
+    "d:8\n"
+    "Host *\n LocalForward 9090 late:90\n",
+    // keys
+    "Host web\n IdentityFile ~/.ssh/work\n IdentityFile ~/.ssh/work\nHost *\n IdentityFile \"~/.ssh/my "
+    "key\"\n",
+    "Host web\n IdentityFile none\nHost db\n User x\n",
+};
+
+TEST_F(Scans, FindWhatSshWouldUse) {
+  write(".ssh/part/1", "User one\nHost other\n Port 6\nHost w*\n Port 7\n");
+  write(".ssh/part/2", "HostName two\n");
+  write("one", "HostName always\n");
+  for (auto name : {"work", "my key", "id_ed25519"}) test::make_key(home / ".ssh" / name);
+  for (auto text : configurations) {
+    auto found = scan(text);
+    EXPECT_THAT(found.hosts, Not(IsEmpty()));
+    EXPECT_THAT(found.skipped, IsEmpty());
+    for (auto& host : found.hosts) {
+      SCOPED_TRACE(fmt::format("{} in\n{}", host.name, text));
+      // A jump host of the scan may be called "me@inner:2222", which `ssh` takes as an address.
+      auto name = host.name.contains(':') ? "ssh://" + host.name : host.name;
+      EXPECT_EQ(told(host), told(resolve(home / ".ssh/config", name), home.path()));
+    }
+  }
+}
+
+TEST_F(Scans, TellWhatIsLeftOut) {
+  auto found = scan(
+      "Host web Web\n HostKeyAlias x\n remoteforward 1 a:1\n DynamicForward 1080\n ForwardAgent no\n"
+      " LocalForward /run/x db:1\n LocalForward *:81 db:1\n LocalForward 82 db:1\n LocalForward 127.0.0.1:82 "
+      "db:2\n"
+      " ServerAliveInterval 5\n"
+      "Host six\n ProxyJump far,[::1]:44\n"
+      "Host old\n ProxyCommand nc %h %p\n"
+      "Host behind\n ProxyJump far,old\n"
+      "Host loop\n ProxyJump Loop\n"
+      "Host bad\n Port ssh\n"
+      "Host * !web\n User \"open\n"
+      "Match host web exec \"touch ran\"\n User evil\n");
+  ASSERT_EQ(found.hosts.size(), 4u);
+  EXPECT_EQ(found.hosts[0].name, "web");
+  EXPECT_EQ(found.hosts[0].username, "me");
+  EXPECT_THAT(found.hosts[0].leftOut,
+              ElementsAre("HostKeyAlias", "remoteforward", "DynamicForward", "LocalForward"));
+  ASSERT_EQ(found.hosts[0].portForwards.size(), 1u);
+  EXPECT_EQ(found.hosts[2].name, "far");  // jump hosts without a block of their own
+  EXPECT_EQ(found.hosts[3].name, "[::1]:44");
+  EXPECT_EQ(found.hosts[3].hostname, "::1");
+  EXPECT_EQ(found.hosts[3].port, 44);
+
+  std::string skipped;
+  for (auto& host : found.skipped) skipped += host.name + ": " + host.reason + "\n";
+  EXPECT_EQ(skipped,
+            "old: It is reached through a program (ProxyCommand).\n"
+            "loop: It is its own jump host.\n"
+            "bad: Its port can't be read: ssh\n"
+            "behind: It is reached through \"old\", which is left out.\n");
+  EXPECT_THAT(found.patterns, ElementsAre("Host * !web"));
+  EXPECT_THAT(found.matches, ElementsAre("Match host web exec \"touch ran\""));
+  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 22, can't be read: User \"open"),
+                                          HasSubstr("vostel can't tell when it holds: Match host web exec")));
+}
+
+TEST_F(Scans, LookAtTheKeyFiles) {
+  test::make_key(home / ".ssh/open");
+  test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-N", "secret", "-f", home / ".ssh/closed"});
+  auto found = scan(
+      "Host a\n IdentityFile %d/.ssh/open\nHost b\n IdentityFile ~/.ssh/open.pub\n"
+      "Host *\n IdentityFile ${HOME_OF_NOBODY}/x\n IdentityFile .ssh/closed\n");
+  std::string keys;
+  for (auto& key : found.keys)
+    keys += fmt::format("{} {} {} {}\n", fs::path(key.path).filename().string(), key.exists, key.encrypted,
+                        fmt::join(key.hosts, ","));
+  EXPECT_EQ(keys, "open true false a\nx false false a,b\nclosed true true a,b\nopen.pub false false b\n");
+}
+
+// A file that includes itself ends, and so does a pipe that nobody writes to.
+TEST_F(Scans, EndWhateverTheFilesSay) {
+  mkfifo((home / "pipe").c_str(), 0600);
+  auto found = scan("Host a\n User u\nInclude config config\nInclude ~/pipe\n");
+  EXPECT_EQ(found.hosts.size(), 1u);
+  EXPECT_THAT(found.warnings, testing::Contains(HasSubstr("Too many files")));
+  auto missing = scan_config(home / "absent", home.path(), "me");
+  EXPECT_THAT(missing.error().text, testing::EndsWith("absent can't be read: No such file or directory"));
+}
+
+}  // namespace
+}  // namespace vostel::vault::openssh
