@@ -28,11 +28,14 @@
 #include "people/teams/team_keys.h"
 #include "people/transparency/commands.h"
 #include "people/transparency/key_transparency.h"
+#include "sessions/archives/commands.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/file_session.h"
 #include "sessions/files/watched_copies.h"
 #include "sessions/forwards/tunnel_commands.h"
 #include "sessions/forwards/tunnels.h"
+#include "sessions/root/careful_files.h"
+#include "sessions/root/commands.h"
 #include "sessions/terminal/terminal_commands.h"
 #include "sessions/terminal/terminals.h"
 #include "settings/commands.h"
@@ -113,7 +116,7 @@ struct BackEnd::States {
         connect::Connections::States{settings, hosts, vault,
                                      std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                                      std::ref(security_key_prompts))});
-    scope.make<sessions::FileSessions>(sessions, connections, transfers);
+    scope.make<sessions::FileSessions>(sessions, connections, transfers, sessions::files_for_root);
     scope.make<sessions::WatchedCopies>(scope, events, surroundings.folders.local_data / "vostel-edit");
     scope.make<agents::Agents>(
         scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,
@@ -183,6 +186,8 @@ BackEnd::BackEnd(Surroundings surroundings) {
                    sessions::add_terminal_commands,
                    sessions::add_tunnel_commands,
                    sessions::add_file_commands,
+                   sessions::add_root_commands,
+                   sessions::add_archive_commands,
                    workspace::add_commands,
                    agents::add_commands,
                    app::add_commands,

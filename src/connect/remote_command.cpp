@@ -75,7 +75,9 @@ std::string summarize_output(std::string_view printed, std::string_view leave_ou
   std::ranges::replace(text, '\r', '\n');
   for (auto part : std::views::split(text, '\n')) {
     std::string_view line(part);
-    if (!leave_out.empty() && line.contains(leave_out)) continue;
+    // What a program says after its prompt stands on the same line.
+    if (size_t at = leave_out.empty() ? line.npos : line.rfind(leave_out); at != line.npos)
+      line.remove_prefix(at + leave_out.size());
     auto words = host_words(line, line.size());
     if (says_something(words)) lines.push_back(std::move(words));
   }

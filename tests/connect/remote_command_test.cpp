@@ -103,7 +103,7 @@ TEST(RemoteCommand, SummarizesInOneLine) {
   EXPECT_EQ(summarize_output("\n\r\n  a line \n"), "a line");
   EXPECT_EQ(summarize_output("first\nsecond"), "first second");
   EXPECT_EQ(summarize_output("first\nsecond\n-----\nlast\x07"), "first … last");
-  EXPECT_EQ(summarize_output("VOSTEL_X password\nno", "VOSTEL_X"), "no");
+  EXPECT_EQ(summarize_output("VOSTEL_XVOSTEL_Xno", "VOSTEL_X"), "no");
   EXPECT_EQ(summarize_output(std::string(400, 'a')), std::string(300, 'a') + "…");
 }
 

@@ -11,7 +11,8 @@ namespace vostel::test {
 /// A page that works in terminals on one server, whose host "box" lies in a vault of its own.
 class TerminalPage {
  public:
-  explicit TerminalPage(std::string sshd_config = {}) : server({.config = std::move(sshd_config)}) {
+  explicit TerminalPage(std::string sshd_config = {}) : TerminalPage(SshdOptions{std::move(sshd_config)}) {}
+  explicit TerminalPage(SshdOptions options) : server(std::move(options)) {
     std::ifstream file(server.key());
     auto key = backend.call("ssh_import_key", {{"content", std::string(std::istreambuf_iterator(file), {})}});
     key_entry = backend.seal(user_id, "key",

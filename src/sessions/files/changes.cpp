@@ -29,20 +29,6 @@ SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResul
     return std::move(*result);
 }
 
-/// Fails for what nobody means to delete.
-SftpResult<void> check_deletable(const std::string& path) {
-  if (trimmed(path).empty()) return invalid_input("Delete requires a remote path.");
-  if (path.find_first_not_of('/') == path.npos)
-    return invalid_input("Refusing to delete the remote root directory.");
-  for (std::string_view rest = path; !rest.empty();) {
-    auto component = rest.substr(0, rest.find('/'));
-    if (component == "." || component == "..")
-      return invalid_input("Refusing to delete a path with '.' or '..': " + path);
-    rest.remove_prefix(std::min(component.size() + 1, rest.size()));
-  }
-  return {};
-}
-
 Task<SftpResult<void>> remove_file(Files& files, std::string path) {
   co_return tell("delete", "Failed to remove file: ", co_await files.remove(std::move(path)));
 }
@@ -83,6 +69,19 @@ Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
 }
 
 }  // namespace
+
+SftpResult<void> check_deletable(const std::string& path) {
+  if (trimmed(path).empty()) return invalid_input("Delete requires a remote path.");
+  if (path.find_first_not_of('/') == path.npos)
+    return invalid_input("Refusing to delete the remote root directory.");
+  for (std::string_view rest = path; !rest.empty();) {
+    auto component = rest.substr(0, rest.find('/'));
+    if (component == "." || component == "..")
+      return invalid_input("Refusing to delete a path with '.' or '..': " + path);
+    rest.remove_prefix(std::min(component.size() + 1, rest.size()));
+  }
+  return {};
+}
 
 Task<SftpResult<void>> make_folder(std::shared_ptr<Files> files, std::string path) {
   co_return tell("mkdir", "Failed to create directory: ", co_await files->make_folder(std::move(path)));

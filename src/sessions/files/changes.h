@@ -14,6 +14,8 @@ Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string fr
 /// Sets who may read, write and execute; the other bits go.
 Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path, uint32_t mode);
 
+/// Fails for what nobody means to delete.
+SftpResult<void> check_deletable(const std::string& path);
 /// Deletes a file or a folder with all that is in it; links go as links.
 Task<SftpResult<void>> delete_entry(std::shared_ptr<Files> files, std::string path);
 

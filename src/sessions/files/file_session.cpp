@@ -102,7 +102,8 @@ Task<> find_shell_folder(std::shared_ptr<connect::Connection> connection, std::s
 
 // One session
 
-FileSession::FileSession(Parts parts) : parts_(std::move(parts)) {
+FileSession::FileSession(const rt::Executor& back_end, Parts parts, const ForRoot& for_root)
+    : parts_(std::move(parts)), view_mutex_(back_end) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<const void> stay;
@@ -110,11 +111,26 @@ FileSession::FileSession(Parts parts) : parts_(std::move(parts)) {
   auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
   std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
   files_ = std::make_shared<RemoteFiles>(parts_.client, std::move(shell));
+  if (parts_.state.privilegeMode == PrivilegeMode::elevated) files_ = for_root(std::move(files_));
+}
+
+void FileSession::show_as_root(connect::RootAccess access, std::shared_ptr<Files> files) {
+  parts_.state.privilegeMode = PrivilegeMode::elevated;
+  parts_.state.elevatedVia = std::string(access.tool);
+  root_.emplace(std::move(access), std::move(files));
+}
+
+void FileSession::show_as_user() {
+  if (!root_) return;  // one who signed in as root stays it
+  parts_.state.privilegeMode = PrivilegeMode::standard;
+  parts_.state.elevatedVia.reset();
+  root_.reset();
 }
 
 void FileSession::close() {
   Session::close();
   // Transfers that end now still tell the host what to clear away. The last one takes the channel with it.
+  root_.reset();
   files_.reset();
   parts_.client.reset();
 }
@@ -186,7 +202,8 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
   parts.state.sessionId = place.id();
   parts.state.hostname = host->host;
   parts.state.port = host->port;
-  auto session = std::make_shared<FileSession>(std::move(parts));
+  auto session =
+      std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, std::move(parts), for_root_);
   if (auto opened = place.open(session); !opened) {
     log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
     co_await session->disconnect();

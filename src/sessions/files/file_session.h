@@ -1,6 +1,8 @@
 #pragma once
 
 #include "connect/connections.h"
+#include "connect/elevation.h"
+#include "rt/mutex.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/remote_files.h"
 #include "sessions/files/transfer_queue.h"
@@ -32,12 +34,22 @@ class FileSession final : public Session {
     SftpSessionState state;
     std::string folder;  ///< where the page begins
   };
-  explicit FileSession(Parts parts);
+  /// Makes files safe to work with for root.
+  using ForRoot = std::function<std::shared_ptr<Files>(std::shared_ptr<Files>)>;
+  FileSession(const rt::Executor& back_end, Parts parts, const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }
-  const std::shared_ptr<Files>& files() const { return files_; }
+  const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
   /// Null once it has ended.
   const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
+
+  /// Shows root's view of the host in place of the user's own, until it is told to go back.
+  void show_as_root(connect::RootAccess access, std::shared_ptr<Files> files);
+  void show_as_user();
+  /// How root was reached; null while the user's own view is shown, also for one who signed in as root.
+  const connect::RootAccess* root_access() const { return root_ ? &root_->access : nullptr; }
+  /// For who changes the view.
+  rt::Mutex& view_mutex() { return view_mutex_; }
 
   /// Where its page stands. Only the page goes by it.
   std::string& current_directory() { return parts_.folder; }
@@ -47,8 +59,15 @@ class FileSession final : public Session {
   Task<> disconnect();
 
  private:
+  struct Root {
+    connect::RootAccess access;
+    std::shared_ptr<Files> files;
+  };
+
   Parts parts_;
   std::shared_ptr<Files> files_;
+  std::optional<Root> root_;
+  rt::Mutex view_mutex_;
 };
 
 /// What the transfer queue needs of the other states.
@@ -59,8 +78,12 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
 /// same host where it may: then nobody signs in again.
 class FileSessions {
  public:
-  FileSessions(Sessions& sessions, connect::Connections& connections, TransferQueue& transfers)
-      : sessions_(sessions), connections_(connections), transfers_(transfers) {}
+  FileSessions(Sessions& sessions, connect::Connections& connections, TransferQueue& transfers,
+               FileSession::ForRoot for_root)
+      : sessions_(sessions),
+        connections_(connections),
+        transfers_(transfers),
+        for_root_(std::move(for_root)) {}
 
   struct Wish : connect::ConnectInput {
     std::optional<std::string> terminalSessionId;  ///< the terminal in whose folder to begin
@@ -83,6 +106,7 @@ class FileSessions {
   Sessions& sessions_;
   connect::Connections& connections_;
   TransferQueue& transfers_;
+  FileSession::ForRoot for_root_;
   std::map<std::string, Place> places_;
 };
 BOOST_DESCRIBE_STRUCT(FileSessions::Wish, (connect::ConnectInput), (terminalSessionId))

@@ -85,17 +85,6 @@ Task<Result<void>> sftp_rename(const FileSessions& sessions, std::string session
                      [from, to](auto files) { return rename_entry(files, from.bytes, to.bytes); });
 }
 
-Task<Result<void>> sftp_delete(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_delete", "Failed to delete: "},
-                     [path](auto files) { return delete_entry(files, path.bytes); });
-}
-
-Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionId, PagePath path,
-                              uint32_t mode, std::optional<uint32_t>) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_chmod", "Failed to change permissions: "},
-                     [path, mode](auto files) { return change_permissions(files, path.bytes, mode); });
-}
-
 Task<Result<std::string>> sftp_read_file(const FileSessions& sessions, std::string sessionId, PagePath path) {
   return answer_with(sessions, std::move(sessionId), {"sftp_read_file", "Failed to read file: "},
                      [path](auto files) { return read_text_file(files, path.bytes); });
@@ -150,8 +139,6 @@ void add_sftp_commands(desk::Commands& commands) {
   add("sftp_mkdir", sftp_mkdir, {"sessionId", "path"});
   add("sftp_create_file", sftp_create_file, {"sessionId", "path"});
   add("sftp_rename", sftp_rename, {"sessionId", "from", "to"});
-  add("sftp_delete", sftp_delete, {"sessionId", "path"});
-  add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
   add("sftp_read_file", sftp_read_file, {"sessionId", "path"});
   add("sftp_write_file", sftp_write_file, {"sessionId", "path", "content"});
   add("sftp_open_with_external", sftp_open_with_external, {"sessionId", "remotePath", "programPath"});

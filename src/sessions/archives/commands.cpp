@@ -1,0 +1,135 @@
+#include "sessions/archives/commands.h"
+
+#include "base/log.h"
+#include "base/random.h"
+#include "rt/threads.h"
+#include "sessions/archives/local_archives.h"
+#include "sessions/archives/remote_archives.h"
+#include "sessions/files/local_files.h"
+#include "sessions/files/names.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::commands"};
+
+std::vector<std::string> bytes_of(std::vector<PagePath> names) {
+  std::vector<std::string> bytes;
+  for (auto& name : names) bytes.push_back(std::move(name.bytes));
+  return bytes;
+}
+
+// On hosts
+
+/// Does `work(session)` and notes a failure.
+template <class Work, class Done = std::invoke_result_t<Work, std::shared_ptr<FileSession>>::value_type>
+Task<Done> with_session(const FileSessions& sessions, std::string id, std::string_view command, Work work) {
+  auto session = sessions.find(id);
+  Done done = session ? co_await work(std::move(*session))
+                      : Done(std::unexpect, ArchiveError(session.error().text()));
+  if (!done) log.error("[SFTP] Command: {} failed for session {}: {}", command, id, done.error().text);
+  co_return done;
+}
+
+Task<Result<ArchiveCapabilities>> sftp_archive_probe_capabilities(const FileSessions& sessions,
+                                                                  std::string sessionId) {
+  auto probe = [](auto session) -> Task<ArchiveResult<ArchiveCapabilities>> {
+    auto found = co_await probe_archive_capabilities(std::move(session));
+    if (found) co_return found->can;
+    co_return std::unexpected(
+        ArchiveError("Failed to probe archive capabilities: " + Error(found.error()).text));
+  };
+  co_return co_await with_session(sessions, std::move(sessionId), "sftp_archive_probe_capabilities", probe);
+}
+
+Task<Result<void>> sftp_create_archive(const FileSessions& sessions, std::string sessionId, PagePath baseDir,
+                                       std::vector<PagePath> sourceNames, PagePath outputName,
+                                       std::string format) {
+  auto create = [&](auto session) -> Task<ArchiveResult<void>> {
+    auto names = bytes_of(std::move(sourceNames));
+    CO_TRY(validate_sources(names));
+    co_return co_await create_remote_archive(std::move(session), baseDir.bytes, std::move(names),
+                                             outputName.bytes, format);
+  };
+  co_return co_await with_session(sessions, std::move(sessionId), "sftp_create_archive", create);
+}
+
+Task<Result<std::vector<ArchiveEntry>>> sftp_list_archive_contents(const FileSessions& sessions,
+                                                                   std::string sessionId,
+                                                                   PagePath archivePath) {
+  auto list = [&](auto session) { return list_remote_archive(std::move(session), archivePath.bytes); };
+  co_return co_await with_session(sessions, std::move(sessionId), "sftp_list_archive_contents", list);
+}
+
+Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::string sessionId,
+                                        PagePath archivePath, PagePath destinationDir) {
+  auto extract = [&](auto session) {
+    return extract_remote_archive(std::move(session), archivePath.bytes, destinationDir.bytes);
+  };
+  co_return co_await with_session(sessions, std::move(sessionId), "sftp_extract_archive", extract);
+}
+
+// Of this computer
+
+template <class T>
+Result<T> told(SftpResult<T> done) {
+  if (!done) return std::unexpected(archive_error(done.error()));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*done);
+}
+
+Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath archivePath) {
+  co_return told(co_await rt::run_blocking([=] { return list_archive(archivePath.bytes); }));
+}
+
+Task<Result<void>> local_extract_archive(PagePath archivePath, PagePath destinationDir) {
+  co_return told(co_await rt::run_blocking([=] { return unpack(archivePath.bytes, destinationDir.bytes); }));
+}
+
+Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::string> names, std::string output,
+                                      std::string format_name) {
+  CO_TRY(validate_sources(names));
+  auto format = CO_TRY(archive_format(format_name));
+  auto name = CO_TRY(validate_archive_name(format, output));
+  LocalFiles files;
+  auto path = child_path(folder, name);
+  auto exists = [&]() -> Task<SftpResult<void>> {
+    if (co_await files.lstat(path)) co_return io_error("Archive already exists: " + name);
+    co_return SftpResult<void>();
+  };
+  CO_TRY(co_await exists());
+  auto unfinished = random_hex(".vostel-archive-");
+  CO_TRY(pack(folder, names, format, unfinished));
+  auto placed = co_await files.rename(child_path(folder, unfinished), path);
+  if (placed) co_return SftpResult<void>();
+  files.discard(child_path(folder, unfinished));
+  CO_TRY(co_await exists());
+  co_return std::unexpected(SftpError(placed.error()));
+}
+
+Task<Result<void>> local_create_archive(PagePath baseDir, std::vector<PagePath> sourceNames,
+                                        PagePath outputName, std::string format) {
+  co_return told(co_await rt::on(
+      file_strand(),
+      create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)), outputName.bytes, std::move(format))));
+}
+
+}  // namespace
+
+void add_archive_commands(desk::Commands& commands) {
+  auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
+    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+  };
+  add("sftp_archive_probe_capabilities", sftp_archive_probe_capabilities, {"sessionId"});
+  add("sftp_create_archive", sftp_create_archive,
+      {"sessionId", "baseDir", "sourceNames", "outputName", "format"});
+  add("sftp_list_archive_contents", sftp_list_archive_contents, {"sessionId", "archivePath"});
+  add("sftp_extract_archive", sftp_extract_archive, {"sessionId", "archivePath", "destinationDir"});
+  add("local_list_archive_contents", local_list_archive_contents, {"archivePath"});
+  add("local_extract_archive", local_extract_archive, {"archivePath", "destinationDir"});
+  add("local_create_archive", local_create_archive, {"baseDir", "sourceNames", "outputName", "format"});
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,39 @@
+# shellcheck shell=sh
+# Packs the entries "$@" of the working folder into the new archive $name there, by $method. It grows under the name
+# $tmp and gets its own at the end, if that is still free.
+: "${name:?}" "${tmp:?}" "${method:?}" "${python=}" "${python_program=}" "${session_uid=}"
+
+exists() { [ -e "$1" ] || [ -L "$1" ]; }
+refuse_existing() {
+  printf '%s\n' "Archive already exists: $name"
+  exit 1
+}
+
+pack() {
+  case $method in
+    # The folder may hold anything: nothing is written over.
+    tar) (set -C && tar -czf - -- "$@" >"$tmp") ;;
+    zip) zip -ryq "$tmp" "$@" ;;
+    python_*) "$python" -E -s -c "$python_program" "${method#python_}" "$tmp" "$session_uid" "$@" ;;
+  esac
+}
+
+publish() {
+  ln -- "$tmp" "$out" 2>/dev/null && return
+  ! exists "$out" || refuse_existing
+  # Not every file system has hard links.
+  (
+    set -C
+    exec 4>"$out" || exit 1
+    [ -f /dev/fd/4 ] || exit 1 # a link to a device, put there meanwhile
+    cat <"$tmp" >&4 || {
+      rm -f -- "$out"
+      exit 1
+    }
+  )
+}
+
+out=./$name
+! exists "$out" || refuse_existing
+trap 'rm -f -- "$tmp"' EXIT
+pack "$@" && publish

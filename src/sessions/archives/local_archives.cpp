@@ -1,0 +1,225 @@
+#include "sessions/archives/local_archives.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cstring>
+
+#include "base/file.h"
+#include "sessions/archives/own_folder.h"
+#include "sessions/files/names.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr size_t piece_size = 128 * 1024;
+/// Of names in a listing. Nobody reads more.
+constexpr size_t most_listed = 16 * 1024 * 1024;
+
+using Handle = std::unique_ptr<archive, int (*)(archive*)>;
+
+std::unexpected<SftpError> system_error(const std::string& path) {
+  return io_error(fmt::format("{}: {}", strerror(errno), path));
+}
+
+std::unexpected<SftpError> error_of(const Handle& handle, std::string_view path = {}) {
+  const char* why = archive_error_string(handle.get());
+  std::string text = why ? why : "The archive can't be read";
+  return io_error(path.empty() ? text : fmt::format("{}: {}", text, path));
+}
+
+/// Whether a call did what it should, if perhaps with less than it could, as for a name in a strange
+/// encoding.
+bool worked(int result) { return result >= ARCHIVE_WARN; }
+
+/// A folder, held open so that it stays the same one whatever becomes of its path.
+SftpResult<Descriptor> open_folder(const std::string& path, int flags = 0) {
+  Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
+  if (folder < 0) return system_error(path);
+  return folder;
+}
+
+/// Does the work standing in a folder.
+template <class Work, class Done = std::invoke_result_t<Work>>
+Done in_folder(const Descriptor& folder, Work work) {
+  Done done;
+  auto ran = run_in_folder(folder, [&] { done = work(); });
+  if (!ran) return io_error(std::move(ran.error().text));
+  return done;
+}
+
+SftpResult<void> copy_content(const Handle& from, const Handle& to, std::string_view path) {
+  std::vector<char> piece(piece_size);
+  while (true) {
+    la_ssize_t count = archive_read_data(from.get(), piece.data(), piece.size());
+    if (count == 0) return {};
+    if (count < 0) return error_of(from, path);
+    if (archive_write_data(to.get(), piece.data(), size_t(count)) < 0) return error_of(to, path);
+  }
+}
+
+// Packing
+
+Handle new_writer(ArchiveFormat format) {
+  Handle writer(archive_write_new(), archive_write_free);
+  if (format == ArchiveFormat::zip) {
+    archive_write_set_format_zip(writer.get());
+  } else {
+    archive_write_set_format_gnutar(writer.get());  // keeps names as the bytes that they are
+    archive_write_add_filter_gzip(writer.get());
+  }
+  return writer;
+}
+
+bool is_packed(const archive_entry* entry) {
+  auto type = archive_entry_filetype(const_cast<archive_entry*>(entry));
+  return type == AE_IFREG || type == AE_IFDIR || type == AE_IFLNK;
+}
+
+/// Adds what is at this name in the working folder.
+SftpResult<void> add_tree(const Handle& writer, const std::string& name) {
+  struct stat found;
+  if (lstat(name.c_str(), &found)) return system_error(name);
+  Handle disk(archive_read_disk_new(), archive_read_free);
+  archive_read_disk_set_symlink_physical(disk.get());
+  archive_read_disk_set_behavior(
+      disk.get(), ARCHIVE_READDISK_NO_ACL | ARCHIVE_READDISK_NO_XATTR | ARCHIVE_READDISK_NO_FFLAGS);
+  if (!worked(archive_read_disk_open(disk.get(), name.c_str()))) return error_of(disk, name);
+  std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(archive_entry_new(), archive_entry_free);
+  while (true) {
+    archive_entry_clear(entry.get());
+    int next = archive_read_next_header2(disk.get(), entry.get());
+    if (next == ARCHIVE_EOF) return {};
+    if (!worked(next)) return error_of(disk, name);
+    archive_read_disk_descend(disk.get());
+    if (!is_packed(entry.get())) continue;
+    std::string path = archive_entry_pathname(entry.get());
+    if (!worked(archive_write_header(writer.get(), entry.get()))) return error_of(writer, path);
+    if (archive_entry_filetype(entry.get()) == AE_IFREG && archive_entry_size(entry.get()) > 0)
+      TRY(copy_content(disk, writer, path));
+  }
+}
+
+// Unpacking
+
+struct Reader {
+  Descriptor file;
+  Handle archive{archive_read_new(), archive_read_free};
+};
+
+SftpResult<Reader> open_archive(const std::string& path) {
+  TRY(archive_kind(path));
+  Reader reader{Descriptor(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK))};
+  if (reader.file < 0) return system_error(path);
+  auto* archive = reader.archive.get();
+  archive_read_support_format_tar(archive);
+  archive_read_support_format_zip(archive);
+  archive_read_support_filter_gzip(archive);
+  archive_read_support_filter_bzip2(archive);
+  archive_read_support_filter_xz(archive);
+  return reader;
+}
+
+/// Calls `take(entry)` for each member, standing where names are UTF-8.
+template <class Take>
+SftpResult<void> read_members(const Reader& reader, Take take) {
+  if (!worked(archive_read_open_fd(reader.archive.get(), reader.file, piece_size)))
+    return error_of(reader.archive);
+  archive_entry* entry;
+  while (true) {
+    int next = archive_read_next_header(reader.archive.get(), &entry);
+    if (next == ARCHIVE_EOF) return {};
+    if (!worked(next)) return error_of(reader.archive);
+    if (!archive_entry_pathname(entry)) return io_error("The archive has a member without a name");
+    TRY(take(entry));
+  }
+}
+
+/// Fails for a member that would be somewhere else, or would be more than files, folders and links.
+SftpResult<void> check_member(archive_entry* entry) {
+  std::string_view path = archive_entry_pathname(entry);
+  if (path.starts_with('/') || ("/" + std::string(path) + "/").contains("/../"))
+    return io_error("Archive contains an unsafe path (absolute or with '..').");
+  if (!archive_entry_hardlink(entry) && !is_packed(entry))
+    return io_error("Archive contains a device or a pipe: " + std::string(path));
+  return {};
+}
+
+/// Into the working folder, which is new.
+SftpResult<void> unpack_here(const Reader& reader) {
+  Handle disk(archive_write_disk_new(), archive_write_free);
+  archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS |
+                                                 ARCHIVE_EXTRACT_SECURE_NODOTDOT |
+                                                 ARCHIVE_EXTRACT_SECURE_NOABSOLUTEPATHS);
+  auto unpack_member = [&](archive_entry* entry) -> SftpResult<void> {
+    TRY(check_member(entry));
+    std::string path = archive_entry_pathname(entry);
+    if (!worked(archive_write_header(disk.get(), entry))) return error_of(disk, path);
+    TRY(copy_content(reader.archive, disk, path));
+    if (!worked(archive_write_finish_entry(disk.get()))) return error_of(disk, path);
+    return {};
+  };
+  auto done = read_members(reader, unpack_member);
+  if (done && !worked(archive_write_close(disk.get()))) done = error_of(disk);
+  if (!done) {
+    // Now, as closing gives folders the rights that they had, and some can't be emptied then.
+    std::error_code ignored;
+    for (auto& entry : fs::directory_iterator(".", ignored)) fs::remove_all(entry.path(), ignored);
+  }
+  return done;
+}
+
+}  // namespace
+
+SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names, ArchiveFormat format,
+                      const std::string& new_file) {
+  auto base = TRY(open_folder(folder));
+  Descriptor file(openat(base, new_file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+  if (file < 0) return system_error(new_file);
+  auto done = in_folder(base, [&]() -> SftpResult<void> {
+    auto writer = new_writer(format);
+    if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
+    for (auto& name : names) TRY(add_tree(writer, name));
+    if (!worked(archive_write_close(writer.get()))) return error_of(writer);
+    return {};
+  });
+  if (!done) unlinkat(base, new_file.c_str(), 0);
+  return done;
+}
+
+SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
+  auto reader = TRY(open_archive(path));
+  std::vector<ArchiveEntry> entries;
+  size_t total = 0;
+  TRY(in_folder(TRY(open_folder("/")), [&] {
+    return read_members(reader, [&](archive_entry* entry) -> SftpResult<void> {
+      std::string name = archive_entry_pathname(entry);
+      total += name.size() + sizeof(ArchiveEntry);
+      if (total > most_listed) return io_error("The archive has too many members to list.");
+      bool is_folder = archive_entry_filetype(entry) == AE_IFDIR;
+      auto& line = entries.emplace_back(PagePath{std::move(name)}, is_folder);
+      if (!is_folder && archive_entry_size_is_set(entry)) line.size = archive_entry_size(entry);
+      return {};
+    });
+  }));
+  return entries;
+}
+
+SftpResult<void> unpack(const std::string& path, const std::string& destination) {
+  auto reader = TRY(open_archive(path));
+  std::string target(without_slashes(destination));
+  std::error_code error;
+  fs::create_directories(fs::path(target).parent_path(), error);
+  if (mkdir(target.c_str(), 0777)) {
+    if (errno == EEXIST) return io_error("Destination already exists: " + target);
+    return system_error(target);
+  }
+  auto folder = TRY(open_folder(target, O_NOFOLLOW));
+  auto done = in_folder(folder, [&] { return unpack_here(reader); });
+  if (!done) rmdir(target.c_str());
+  return done;
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,135 @@
+# Packs entries of the working folder: pack.py zip|tar_gz ARCHIVE SESSION_UID NAME...
+# Python 2 runs it too, without SESSION_UID. After ownership.py.
+#
+# Links go in as links; what is no file, folder or link stays out. With SESSION_UID this is root at work for that
+# account, in folders that others may change meanwhile: each folder is entered by itself and never through a link,
+# and files are left out that somebody may have linked there to have root read them.
+import errno
+import shutil
+import time
+
+format_name, output_name, session_uid = sys.argv[1:4]
+names = sys.argv[4:]
+SESSION_UID = int(session_uid) if session_uid else None
+FOREIGN = SESSION_UID is not None and foreign_links()
+
+
+class TarGz:
+    def __init__(self, handle):
+        import tarfile
+
+        self.types = tarfile
+        # Its names are bytes, so that every name comes back as it was.
+        self.archive = tarfile.open(fileobj=handle, mode='w:gz', format=tarfile.GNU_FORMAT)
+
+    def add(self, name, found, kind, target='', source=None):
+        member = self.types.TarInfo(name)
+        member.type = kind
+        member.mode = stat.S_IMODE(found.st_mode)
+        member.mtime = int(found.st_mtime)
+        member.uid, member.gid = found.st_uid, found.st_gid
+        member.linkname = target
+        member.size = found.st_size if source else 0
+        self.archive.addfile(member, source)
+
+    def add_link(self, name, found, target):
+        self.add(name, found, self.types.SYMTYPE, target)
+
+    def add_folder(self, name, found):
+        self.add(name, found, self.types.DIRTYPE)
+
+    def add_file(self, name, found, source):
+        self.add(name, found, self.types.REGTYPE, source=source)
+
+
+class Zip:
+    def __init__(self, handle):
+        import zipfile
+
+        self.types = zipfile
+        self.archive = zipfile.ZipFile(handle, 'w', zipfile.ZIP_DEFLATED, allowZip64=True)
+
+    def member(self, name, found):
+        if sys.version_info[0] > 2:  # a ZIP can't tell other names than text
+            name = os.fsencode(name).decode('utf-8', 'backslashreplace')
+        date = time.localtime(found.st_mtime)[:6]
+        member = self.types.ZipInfo(name, min(max(date, (1980, 1, 1, 0, 0, 0)), (2107, 12, 31, 23, 59, 58)))
+        member.create_system = 3  # Unix
+        member.external_attr = (found.st_mode & 0xFFFF) << 16
+        return member
+
+    def add_link(self, name, found, target):
+        self.archive.writestr(self.member(name, found), target)
+
+    def add_folder(self, name, found):
+        self.archive.writestr(self.member(name.rstrip('/') + '/', found), b'')
+
+    def add_file(self, name, found, source):
+        member = self.member(name, found)
+        member.compress_type = self.types.ZIP_DEFLATED
+        if sys.version_info < (3, 6):
+            self.archive.writestr(member, source.read())
+            return
+        member.file_size = found.st_size
+        with self.archive.open(member, 'w') as target:
+            shutil.copyfileobj(source, target, 1 << 20)
+
+
+def may_read(found):
+    """Whether nobody else than its owner or the account that root works for can have put a file where it is."""
+    if SESSION_UID is None or found.st_uid == SESSION_UID:
+        return True
+    if found.st_nlink == 1 and not FOREIGN:
+        return True
+    folder = os.stat('.')
+    return only_owner_writes(folder, found.st_uid) or only_owner_writes(folder, SESSION_UID)
+
+
+def add_file(archive, name, path):
+    opened = os.open(name, os.O_RDONLY | os.O_NOFOLLOW | os.O_NONBLOCK)
+    with os.fdopen(opened, 'rb') as source:
+        found = os.fstat(opened)
+        if stat.S_ISREG(found.st_mode) and may_read(found):
+            archive.add_file(path, found, source)
+
+
+def add_folder(archive, name, path):
+    parent = os.open('.', os.O_RDONLY)
+    try:
+        folder = os.open(name, os.O_RDONLY | os.O_NOFOLLOW | os.O_DIRECTORY)
+        os.fchdir(folder)
+        os.close(folder)
+        archive.add_folder(path, os.stat('.'))
+        for entry in sorted(os.listdir('.')):
+            try:
+                add(archive, entry, path + '/' + entry)
+            except OSError as error:
+                # Around root, others move things about: what isn't there any more isn't packed.
+                if SESSION_UID is None or error.errno not in (errno.ENOENT, errno.ELOOP, errno.ENOTDIR):
+                    raise
+    finally:
+        os.fchdir(parent)
+        os.close(parent)
+
+
+def add(archive, name, path):
+    found = os.lstat(name)
+    if stat.S_ISLNK(found.st_mode):
+        archive.add_link(path, found, os.readlink(name))
+    elif stat.S_ISDIR(found.st_mode):
+        add_folder(archive, name, path)
+    elif stat.S_ISREG(found.st_mode):
+        add_file(archive, name, path)
+
+
+try:
+    output = os.open(output_name, os.O_WRONLY | os.O_CREAT | os.O_EXCL | os.O_NOFOLLOW, 0o644)
+    with os.fdopen(output, 'wb') as handle:
+        archive = {'zip': Zip, 'tar_gz': TarGz}[format_name](handle)
+        for name in names:
+            add(archive, name, os.path.normpath(name))
+        archive.archive.close()
+except EnvironmentError as error:
+    sys.stderr.write('%s: %s\n' % (error.strerror, error.filename) if error.filename else str(error))
+    sys.stderr.flush()
+    os._exit(1)  # the half-made archive would only complain

@@ -1,0 +1,284 @@
+#include "sessions/archives/remote_archives.h"
+
+#include <charconv>
+#include <ranges>
+
+#include "base/random.h"
+#include "base/text.h"
+#include "connect/remote_command.h"
+#include "sessions/root/host_command.h"
+#include "sessions/root/root_scripts.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr char probe_sh[] = {
+#embed "probe.sh"
+};
+constexpr char create_sh[] = {
+#embed "create.sh"
+};
+constexpr char stage_sh[] = {
+#embed "stage.sh"
+};
+constexpr char pack_py[] = {
+#embed "pack.py"
+};
+constexpr char unpack_sh[] = {
+#embed "unpack.sh"
+};
+constexpr char unzip_py[] = {
+#embed "unzip.py"
+};
+
+template <size_t size>
+constexpr std::string_view text(const char (&file)[size]) {
+  return {file, size};
+}
+
+/// Stands for an account that doesn't exist: one who signed in as root packs other people's files alone.
+constexpr uint32_t nobody = UINT32_MAX;
+
+bool acts_as_root(const FileSession& session) {
+  return session.state().privilegeMode == PrivilegeMode::elevated;
+}
+
+std::unexpected<ArchiveError> unavailable(std::string text) {
+  return std::unexpected(ArchiveError(std::move(text)));
+}
+
+SftpError unquotable(Error error) { return {SftpError::Kind::invalid_input, std::move(error.text)}; }
+
+/// A script with values in front of it, and with these names as its arguments.
+using Values = std::initializer_list<std::pair<std::string_view, std::string_view>>;
+SftpResult<std::string> prepare(std::string_view script, Values values,
+                                const std::vector<std::string>& names = {}) {
+  std::string arguments = "set --";
+  for (auto& name : names) {
+    auto quoted = connect::posix_quote(name);
+    if (!quoted) return std::unexpected(unquotable(std::move(quoted.error())));
+    arguments += " " + *quoted;
+  }
+  auto whole = connect::with_values(arguments.append("\n").append(script), values);
+  if (!whole) return std::unexpected(unquotable(std::move(whole.error())));
+  return std::move(*whole);
+}
+
+// Making
+
+/// How a host can make an archive: by the name that the scripts have for it.
+struct Method {
+  std::string_view name;
+  std::string_view python = {};
+  bool staged = false;  ///< as root, by a shell alone
+};
+
+constexpr std::string_view root_needs =
+    "Creating an archive as root needs Python 3 on the host, or tar and gzip (zip for ZIP) with /proc on "
+    "Linux.";
+
+ArchiveResult<Method> choose_archive_method(ArchiveFormat format, const ArchiveProbe& probe,
+                                            const FileSession& session) {
+  auto& can = probe.can;
+  bool zip = format == ArchiveFormat::zip;
+  if (acts_as_root(session)) {
+    if (can.python3) return Method{zip ? "python_zip" : "python_tar_gz", "python3"};
+    if (probe.proc && (zip ? can.zip : can.tar && can.gzip)) return Method{zip ? "zip" : "tar_gz", {}, true};
+    return unavailable(missing_tools(root_needs, "create it", !session.root_access()));
+  }
+  if (!zip && can.canCreateTarGz) return Method{"tar"};
+  if (!zip) return unavailable("Remote tar.gz creation is unavailable on this host.");
+  if (can.zip) return Method{"zip"};
+  if (can.python3 || can.python) return Method{"python_zip", can.python3 ? "python3" : "python"};
+  return unavailable("Remote ZIP creation is unavailable on this host.");
+}
+
+/// The folder's path without slashes too many; nothing for one that isn't plain.
+std::optional<std::string> normalize_archive_base_dir(std::string_view path) {
+  if (path.starts_with('/') && path.find_first_not_of('/') == path.npos) return "/";
+  auto parsed = parse_root_path(path);
+  if (!parsed) return std::nullopt;
+  return (parsed->parent == "/" ? "" : parsed->parent) + "/" + parsed->name;
+}
+
+// Reading
+
+/// How a host can read an archive.
+struct Reader {
+  std::string_view tool;         ///< "tar", "unzip", or a Python
+  std::string_view filter = {};  ///< tar's option
+};
+
+struct TarKind {
+  Packing packing;
+  std::string_view filter;
+  bool ArchiveCapabilities::* able;
+};
+constexpr TarKind tar_kinds[] = {
+    {Packing::none, "", &ArchiveCapabilities::canExtractTar},
+    {Packing::gzip, "-z", &ArchiveCapabilities::canExtractTarGz},
+    {Packing::bzip2, "-j", &ArchiveCapabilities::canExtractTarBz2},
+    {Packing::xz, "-J", &ArchiveCapabilities::canExtractTarXz},
+};
+
+/// What unzip takes for a pattern, also in an archive's own path.
+constexpr std::string_view unzip_wildcards = "*?[\\";
+
+/// `wish` is "listing" or "extraction".
+ArchiveResult<Reader> choose_reader(const ArchiveKind& kind, std::string_view path,
+                                    const ArchiveCapabilities& can, std::string_view wish) {
+  for (auto& tar : tar_kinds) {
+    if (tar.packing != kind.packing) continue;
+    if (can.*tar.able) return Reader{"tar", tar.filter};
+    return unavailable(fmt::format("Remote {} {} is unavailable on this host.", kind.name, wish));
+  }
+  if (can.unzip && path.find_first_of(unzip_wildcards) == path.npos) return Reader{"unzip"};
+  if (can.python3) return Reader{"python3"};
+  if (can.python) return Reader{"python"};
+  if (can.unzip)
+    return unavailable(
+        "unzip on this host would read the wildcard characters (*, ?, [ or \\) in this archive's path as a "
+        "pattern and could open other archives. Rename the archive or its folder, or install Python 3 on the "
+        "host.");
+  return unavailable(fmt::format("Remote ZIP {} is unavailable on this host.", wish));
+}
+
+/// What a script of ours prints about a host, or does there.
+Task<ArchiveResult<std::string>> run(std::shared_ptr<FileSession> session, SftpResult<std::string> script,
+                                     std::string label, RunAs as = RunAs::session) {
+  co_return CO_TRY(
+      co_await run_checked_on_host(std::move(session), CO_TRY(std::move(script)), std::move(label), as));
+}
+
+std::vector<ArchiveEntry> parse_listing(std::string_view output, bool is_zip) {
+  std::vector<ArchiveEntry> entries;
+  for (auto part : std::views::split(output, '\n')) {
+    std::string path(part.begin(), part.end());
+    if (path.empty()) continue;
+    // Some programs of Windows write them so.
+    if (is_zip) std::ranges::replace(path, '\\', '/');
+    bool is_folder = path.ends_with('/');
+    entries.push_back({{std::move(path)}, is_folder});
+  }
+  return entries;
+}
+
+}  // namespace
+
+ArchiveProbe parse_archive_probe(std::string_view output, bool as_root) {
+  ArchiveProbe probe;
+  auto& can = probe.can;
+  const std::pair<std::string_view, bool*> flags[] = {
+      {"tar", &can.tar},         {"gzip", &can.gzip},     {"bzip2", &can.bzip2},
+      {"xz", &can.xz},           {"zip", &can.zip},       {"unzip", &can.unzip},
+      {"python3", &can.python3}, {"python", &can.python}, {"proc", &probe.proc}};
+  for (auto part : std::views::split(output, '\n')) {
+    std::string_view line(part);
+    size_t equals = line.find('=');
+    if (equals == line.npos) continue;
+    auto key = trimmed(line.substr(0, equals)), value = trimmed(line.substr(equals + 1));
+    for (auto [name, flag] : flags)
+      if (key == name) *flag = value == "1";
+    if (key == "uid") {
+      uint32_t uid;
+      auto read = std::from_chars(value.data(), value.data() + value.size(), uid);
+      bool whole = read.ec == std::errc() && read.ptr == value.data() + value.size();
+      probe.uid = whole ? std::optional(uid) : std::nullopt;
+    }
+  }
+  bool any_python = can.python3 || can.python;
+  can.canCreateZip = as_root ? can.python3 || (can.zip && probe.proc) : can.zip || any_python;
+  can.canExtractZip = can.unzip || any_python;
+  can.canExtractTar = can.tar;
+  can.canExtractTarGz = can.tar && can.gzip;
+  can.canExtractTarBz2 = can.tar && can.bzip2;
+  can.canExtractTarXz = can.tar && can.xz;
+  can.canCreateTarGz = as_root ? can.python3 || (can.canExtractTarGz && probe.proc) : can.canExtractTarGz;
+  return probe;
+}
+
+Task<SftpResult<ArchiveProbe>> probe_archive_capabilities(std::shared_ptr<FileSession> session) {
+  auto output = CO_TRY(co_await run_checked_on_host(session, std::string(text(probe_sh)),
+                                                    "probe_archive_capabilities", RunAs::login));
+  co_return parse_archive_probe(output, acts_as_root(*session));
+}
+
+Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> session, std::string folder,
+                                                std::vector<std::string> names, std::string archive_name,
+                                                std::string format_name) {
+  auto format = CO_TRY(archive_format(format_name));
+  auto name = CO_TRY(validate_archive_name(format, archive_name));
+  auto parent = normalize_archive_base_dir(folder);
+  if (!parent)
+    co_return std::unexpected(
+        SftpError(SftpError::Kind::invalid_input,
+                  "Creating an archive needs an absolute folder without '.' or '..': " + folder));
+  auto probe = CO_TRY(co_await probe_archive_capabilities(session));
+  auto method = CO_TRY(choose_archive_method(format, probe, *session));
+
+  std::string session_uid;
+  if (acts_as_root(*session))
+    session_uid = std::to_string(session->root_access() ? probe.uid.value_or(nobody) : nobody);
+  std::string script(enter_folder_script);
+  if (method.staged) {
+    script.append(guards_script).append(text(stage_sh));
+  } else {
+    script.append(text(create_sh));
+    for (auto& source : names) source.insert(0, "./");
+  }
+  CO_TRY(co_await run(session,
+                      prepare(script,
+                              {{"parent", *parent},
+                               {"folder_moved", folder_moved},
+                               {"name", name},
+                               {"tmp", random_hex("./.vostel-archive-") + ".tmp.zip"},
+                               {"q", random_hex(".vostel-archive-")},
+                               {"method", method.name},
+                               {"python", method.python},
+                               {"python_program", std::string(ownership_program).append(text(pack_py))},
+                               {"session_uid", session_uid},
+                               {"missing_tools", root_needs}},
+                              names),
+                      "create_archive"));
+  co_return ArchiveResult<void>();
+}
+
+Task<ArchiveResult<std::vector<ArchiveEntry>>> list_remote_archive(std::shared_ptr<FileSession> session,
+                                                                   std::string path) {
+  auto kind = CO_TRY(archive_kind(path));
+  auto probe = CO_TRY(co_await probe_archive_capabilities(session));
+  auto reader = CO_TRY(choose_reader(kind, path, probe.can, "listing"));
+  if (!path.starts_with('/')) path.insert(0, "./");  // else it may look like an option
+  auto output = CO_TRY(co_await run(session,
+                                    prepare(text(unpack_sh), {{"task", "list"},
+                                                              {"tool", reader.tool},
+                                                              {"filter", reader.filter},
+                                                              {"archive", path},
+                                                              {"python_program", text(unzip_py)}}),
+                                    "list_archive_contents"));
+  co_return parse_listing(output, kind.packing == Packing::zip);
+}
+
+Task<ArchiveResult<void>> extract_remote_archive(std::shared_ptr<FileSession> session, std::string path,
+                                                 std::string destination) {
+  auto target = parse_root_path(destination);
+  if (!path.starts_with('/') || !target)
+    co_return std::unexpected(
+        SftpError(SftpError::Kind::invalid_input, "Archive extraction needs absolute remote paths."));
+  auto kind = CO_TRY(archive_kind(path));
+  auto probe = CO_TRY(co_await probe_archive_capabilities(session));
+  auto reader = CO_TRY(choose_reader(kind, path, probe.can, "extraction"));
+  CO_TRY(co_await run(session,
+                      prepare(text(unpack_sh), {{"task", "extract"},
+                                                {"tool", reader.tool},
+                                                {"filter", reader.filter},
+                                                {"archive", path},
+                                                {"parent", target->parent},
+                                                {"folder_moved", acts_as_root(*session) ? folder_moved : ""},
+                                                {"name", target->name},
+                                                {"python_program", text(unzip_py)}}),
+                      "extract_archive"));
+  co_return ArchiveResult<void>();
+}
+
+}  // namespace vostel::sessions

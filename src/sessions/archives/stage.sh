@@ -1,0 +1,111 @@
+# shellcheck shell=sh
+# shellcheck disable=SC2154,SC3013 # vostel_stat sets them; every shell that hosts have as sh knows -ef
+# Packs the entries "$@" of the working folder into the new archive $name there, as root for the account $session_uid,
+# without Python. After guards.sh.
+#
+# What is to be packed is first gathered in the private folder $q, files as hard links: only there it can't change any
+# more into something else. Descriptor 3 is the folder at work, 4 the private one, 5 the one where entries gather.
+: "${name:?}" "${q:?}" "${method:?}" "${session_uid:?}" "${missing_tools:?}"
+
+# The rights that ls shows, as a number.
+vostel_perm() { # mode
+  letters=${1#?} bits=0
+  for value in 256 128 64 32 16 8 4 2 1; do
+    letter=${letters%"${letters#?}"}
+    letters=${letters#?}
+    case $letter in [rwxst]) bits=$((bits + value)) ;; esac
+    case $value$letter in
+      64[sS]) bits=$((bits + 2048)) ;;
+      8[sS]) bits=$((bits + 1024)) ;;
+      1[tT]) bits=$((bits + 512)) ;;
+    esac
+  done
+  printf '%o' "$bits"
+}
+
+vostel_stage_folder() ( # name
+  vostel_enter "$1"
+  case $? in
+    0) ;;
+    2)
+      rmdir -- "/proc/self/fd/5/$1"
+      if vostel_exists "$1"; then exit 1; else exit 0; fi
+      ;;
+    *) exit 4 ;;
+  esac
+  exec 5<"/proc/self/fd/5/$1"
+  for entry in * .[!.]* ..?*; do
+    if vostel_exists "$entry"; then vostel_stage "$entry" || exit; fi
+  done
+  vostel_stat . || exit 1
+  chown "$st_uid:$st_gid" /proc/self/fd/5/. && chmod "$(vostel_perm "$st_mode")" /proc/self/fd/5/. || exit 1
+  touch -r . /proc/self/fd/5/. 2>/dev/null
+  exit 0
+)
+
+vostel_stage() { # name
+  if [ -d "./$1" ] && [ ! -L "./$1" ]; then
+    mkdir -m 700 -- "/proc/self/fd/5/$1" && vostel_stage_folder "$1"
+    return
+  fi
+  if ! ln -- "./$1" "/proc/self/fd/5/$1" 2>/dev/null; then
+    vostel_exists "$1" || return 0
+    printf '%s\n' "As root without Python 3, an archive is built from hard links, which this file system does not \
+allow (or the file is on another one): $1"
+    return 1
+  fi
+  vostel_stat "/proc/self/fd/5/$1" || return 1
+  case $st_mode in
+    l*) return 0 ;;
+    -*)
+      [ "$st_uid" != "$session_uid" ] || return 0
+      # One of its links is ours. Others may have been made to have root read the file.
+      if [ "$st_links" -le 2 ] && ! vostel_foreign_links; then return 0; fi
+      owner=$st_uid
+      vostel_stat . || return 1
+      if vostel_only_owner_writes "$owner" || vostel_only_owner_writes "$session_uid"; then return 0; fi
+      ;;
+  esac
+  rm -f -- "/proc/self/fd/5/$1"
+}
+
+vostel_archive() ( # names
+  vostel_enter_private "$q" || exit
+  exec 4<.
+  trap 'cd -P /proc/self/fd/4 && rm -rf t a a.zip tar.status' EXIT
+  mkdir -m 700 t || exit 1
+  exec 5<t
+  cd -P /proc/self/fd/3 && [ . -ef /proc/self/fd/3 ] || exit 1
+  for entry; do
+    vostel_exists "$entry" || vostel_refuse "No such file or directory: $entry" 2
+    vostel_stage "$entry" || exit
+  done
+
+  cd -P /proc/self/fd/5 || exit 1
+  for entry; do
+    shift
+    if vostel_exists "$entry"; then set -- "$@" "./$entry"; fi
+  done
+  [ $# -gt 0 ] || vostel_refuse "Nothing was archived: as root, files of another account are left out when they have \
+more than one hard link or, on a host that lets accounts hard-link files they do not own, when they are in a folder \
+other accounts can change; so is what is no file, folder or link." 1
+  if [ "$method" = tar_gz ]; then
+    {
+      tar -cf - -- "$@"
+      echo $? >../tar.status
+    } | gzip -c >../a || exit 1
+    [ "$(cat ../tar.status)" = 0 ] || exit 1
+  else
+    zip -ryq ../a.zip "$@" && mv ../a.zip ../a || exit 1
+  fi
+  cd -P /proc/self/fd/4 || exit 1
+  ln -- a "../$name" 2>/dev/null || vostel_refuse "Archive already exists: $name" 1
+)
+
+! vostel_exists "$name" || vostel_refuse "Archive already exists: $name" 1
+vostel_anchor || vostel_refuse "$missing_tools" 3
+mkdir -m 700 -- "./$q" || exit 1
+vostel_archive "$@"
+status=$?
+rmdir -- "./$q" 2>/dev/null
+exit "$status"

@@ -1,0 +1,45 @@
+# For hosts without unzip: unzip.py list|extract ARCHIVE. Unpacks into the working folder, which is new. Runs in
+# Python 2 as well.
+import sys
+
+sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]
+
+import os
+import shutil
+import zipfile
+
+task, archive_path = sys.argv[1:]
+output = getattr(sys.stdout, 'buffer', sys.stdout)
+
+
+def name_of(member):
+    """Its name in bytes. What isn't marked as UTF-8 often is, and Python takes it for an old code page."""
+    name = member.filename
+    if isinstance(name, bytes):
+        return name
+    return name.encode('utf-8' if member.flag_bits & 0x800 else 'cp437', 'replace')
+
+
+def extract(archive, member):
+    name = name_of(member)
+    if (member.external_attr >> 16) & 0o170000 == 0o120000:
+        raise RuntimeError('Symbolic links in ZIP archives are not supported yet.')
+    if name.startswith(b'/') or b'..' in name.split(b'/'):
+        raise RuntimeError('Archive contains unsafe path: ' + member.filename)
+    folder = os.path.dirname(name)
+    if folder and not os.path.isdir(folder):
+        os.makedirs(folder)
+    if not name.endswith(b'/'):
+        with archive.open(member) as source, open(name, 'wb') as target:
+            shutil.copyfileobj(source, target, 1 << 20)
+
+
+try:
+    archive = zipfile.ZipFile(archive_path)
+    for member in archive.infolist():
+        if task == 'list':
+            output.write(name_of(member) + b'\n')
+        else:
+            extract(archive, member)
+except Exception as error:
+    sys.exit(str(error))

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "sessions/files/files.h"
+
+namespace vostel::sessions {
+
+/// A host's files as root works with them. Other accounts may change folders meanwhile, and put a link where
+/// a folder or a file was, to have root change something else. So nothing is made, moved or removed unless
+/// the folder's path still leads where it says; no file is written over in place; and links to files are
+/// followed only where root has made them.
+///
+/// Between that look and the change there remains a moment that SFTP can't close. Rights and whole trees are
+/// therefore not changed here but by scripts on the host; see root_scripts.h.
+std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files);
+
+}  // namespace vostel::sessions

@@ -1,0 +1,79 @@
+#include "sessions/root/commands.h"
+
+#include "sessions/files/answer.h"
+#include "sessions/files/changes.h"
+#include "sessions/root/elevation.h"
+#include "sessions/root/host_command.h"
+#include "sessions/root/root_scripts.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::commands"};
+
+Task<Result<ElevationOutcome>> sftp_enable_elevation(const FileSessions& sessions, std::string sessionId,
+                                                     std::optional<SecureString> password) {
+  log.info("[SFTP] Command: sftp_enable_elevation for session {} ({} a password)", sessionId,
+           password ? "with" : "without");
+  auto session = sessions.find(sessionId);
+  auto outcome = session ? co_await enable_elevation(std::move(*session), std::move(password))
+                         : std::unexpected(Error(session.error()));
+  if (!outcome)
+    log.error("[SFTP] Command: sftp_enable_elevation failed for session {}: {}", sessionId,
+              outcome.error().text);
+  co_return outcome;
+}
+
+Task<Result<SftpSessionState>> sftp_disable_elevation(const FileSessions& sessions, std::string sessionId) {
+  log.info("[SFTP] Command: sftp_disable_elevation for session {}", sessionId);
+  auto session = sessions.find(sessionId);
+  if (session) co_return co_await disable_elevation(std::move(*session));
+  co_return answer<SftpSessionState>({"sftp_disable_elevation", ""}, sessionId,
+                                     std::unexpected(std::move(session.error())));
+}
+
+/// Does what the user may do by SFTP, and root only by a script: `as_user(files)`,
+/// `as_root(signed_in_as_root)`.
+template <class AsUser, class AsRoot>
+Task<SftpResult<void>> change(const FileSessions& sessions, std::string session_id, std::string label,
+                              AsUser as_user, AsRoot as_root) {
+  auto session = CO_TRY(sessions.find(session_id));
+  if (session->state().privilegeMode == PrivilegeMode::standard)
+    co_return co_await rt::on(file_strand(), as_user(session->files()));
+  auto script = CO_TRY(as_root(!session->root_access()));
+  CO_TRY(co_await run_checked_on_host(session, std::move(script), std::move(label)));
+  co_return SftpResult<void>();
+}
+
+Task<Result<void>> sftp_delete(const FileSessions& sessions, std::string sessionId, PagePath path) {
+  log.debug("[SFTP] Command: sftp_delete for session {} path {}", sessionId, path.bytes);
+  SftpResult<void> done = check_deletable(path.bytes);
+  if (done)
+    done = co_await change(
+        sessions, sessionId, "delete", [&](auto files) { return delete_entry(files, path.bytes); },
+        [&](bool signed_in_as_root) { return delete_as_root(path.bytes, signed_in_as_root); });
+  co_return answer({"sftp_delete", "Failed to delete: "}, "session " + sessionId, std::move(done));
+}
+
+Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionId, PagePath path,
+                              uint32_t mode, std::optional<uint32_t> listedUid) {
+  log.debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", sessionId, path.bytes, mode);
+  auto done = co_await change(
+      sessions, sessionId, "chmod", [&](auto files) { return change_permissions(files, path.bytes, mode); },
+      [&](bool signed_in_as_root) { return chmod_as_root(path.bytes, mode, listedUid, signed_in_as_root); });
+  co_return answer({"sftp_chmod", "Failed to change permissions: "}, "session " + sessionId, std::move(done));
+}
+
+}  // namespace
+
+void add_root_commands(desk::Commands& commands) {
+  auto add = [&](std::string name, auto command, std::vector<std::string> keys) {
+    commands.add(std::move(name), desk::all_windows, command, std::move(keys));
+  };
+  add("sftp_enable_elevation", sftp_enable_elevation, {"sessionId", "password"});
+  add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
+  add("sftp_delete", sftp_delete, {"sessionId", "path"});
+  add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
+}
+
+}  // namespace vostel::sessions

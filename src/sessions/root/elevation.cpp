@@ -1,0 +1,57 @@
+#include "sessions/root/elevation.h"
+
+#include "base/log.h"
+#include "sessions/root/careful_files.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+using connect::ElevationError;
+
+/// Fails for what the user can't mend by a password.
+Result<ElevationOutcome> describe(ElevationError error) {
+  if (error.kind == ElevationError::Kind::password_required) return PasswordRequired{};
+  if (error.kind == ElevationError::Kind::wrong_password) return WrongPassword{};
+  log.warn("[SFTP] elevation failed: {}", error.text);
+  return fail(std::move(error.text));
+}
+
+}  // namespace
+
+Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
+                                                std::optional<SecureString> password) {
+  auto lock = co_await session->view_mutex().lock();
+  auto& state = session->state();
+  if (state.privilegeMode == PrivilegeMode::elevated) co_return Elevated{state};
+  auto connection = session->connection();
+  if (!connection) co_return fail("SFTP session " + state.sessionId + " not found");
+
+  auto tools = co_await connect::find_root_tools(connection->ssh());
+  if (!tools) co_return describe(std::move(tools.error()));
+  log.info("[SFTP] enable_elevation: session {}: sudo {}, doas {}, sftp-server {}", state.sessionId,
+           tools->sudo.has_value(), tools->doas.has_value(), tools->sftp_server.has_value());
+  auto root = co_await connect::open_root_files(connection->ssh(), *tools, password ? &*password : nullptr);
+  if (!root) co_return describe(std::move(root.error()));
+  if (auto answer = co_await root->client->real_path(state.remoteHome.bytes); !answer) {
+    auto why = "The elevated sftp-server did not answer: " + answer.error().text();
+    log.error("[SFTP] enable_elevation: {}", why);
+    co_return fail(std::move(why));
+  }
+
+  if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
+  log.info("[SFTP] enable_elevation: session {} elevated through {}", state.sessionId, root->access.tool);
+  session->show_as_root(std::move(root->access),
+                        files_for_root(std::make_shared<RemoteFiles>(std::move(root->client))));
+  co_return Elevated{state};
+}
+
+Task<SftpSessionState> disable_elevation(std::shared_ptr<FileSession> session) {
+  auto lock = co_await session->view_mutex().lock();
+  session->show_as_user();
+  log.info("[SFTP] disable_elevation: session {} dropped root", session->state().sessionId);
+  co_return session->state();
+}
+
+}  // namespace vostel::sessions

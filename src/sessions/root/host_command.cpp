@@ -1,0 +1,94 @@
+#include "sessions/root/host_command.h"
+
+#include <charconv>
+
+#include "base/log.h"
+#include "base/random.h"
+#include "base/text.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+constexpr connect::ScriptLimits limits{16 * 1024 * 1024, std::chrono::hours(1)};
+
+/// The status travels in the output: what stands between us and the shell may end with another one.
+constexpr std::string_view frame = R"sh(
+PATH=${{PATH:-/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin}}
+export PATH
+(
+{}
+)
+status=$?
+printf '\n{}%s' "$status"
+)sh";
+
+/// Why a command didn't run. `tool` let us in as root, or is empty.
+std::string describe(const connect::RemoteFailure& failure, std::string_view tool) {
+  using Kind = connect::RemoteFailure::Kind;
+  auto& words = failure.text;
+  switch (failure.kind) {
+    case Kind::password_wanted:
+      return "sudo needs your password.";
+    case Kind::ended_early:
+      if (tool.empty()) break;
+      return words.empty() ? fmt::format("{} exited without running the command.", tool)
+                           : fmt::format("{} refused: {}", tool, words);
+    case Kind::silent:
+      if (tool.empty()) break;
+      return fmt::format("{} did not answer within 30 seconds.{}", tool,
+                         words.empty() ? "" : fmt::format(" It printed: \"{}\"", words));
+    default:
+      return words;
+  }
+  return "The remote shell did not run the command" + (words.empty() ? "." : ": " + words);
+}
+
+SftpError not_run(const connect::RemoteFailure& failure, std::string_view tool, std::string_view label) {
+  auto why = describe(failure, tool);
+  log.error("[SFTP] {}: the remote script did not run: {}", label, why);
+  if (failure.kind == connect::RemoteFailure::Kind::password_refused)
+    why = "sudo no longer accepts the password this session was elevated with. Drop root and elevate again.";
+  else if (!tool.empty())
+    why = "Could not run the command as root: " + why;
+  return {SftpError::Kind::io, std::move(why)};
+}
+
+SftpError internal(std::string message) { return {SftpError::Kind::internal, std::move(message)}; }
+
+}  // namespace
+
+Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, std::string command,
+                                         std::string label, RunAs as) {
+  auto connection = session->connection();
+  if (!connection) co_return not_found("SFTP session " + session->state().sessionId);
+  auto* root = as == RunAs::session ? session->root_access() : nullptr;
+  std::string_view tool = root ? root->tool : "";
+  auto marker = random_marker("STATUS");
+  auto ran = co_await connect::run_script(connection->ssh(), fmt::format(frame, command, marker), limits,
+                                          root ? root->launcher() : connect::Launcher{});
+  if (!ran) co_return std::unexpected(not_run(ran.error(), tool, label));
+
+  std::string_view output = ran->output;
+  size_t end = output.rfind(marker);
+  if (end == output.npos)
+    co_return std::unexpected(internal(fmt::format("Missing remote exit marker while running {}.", label)));
+  auto status = trimmed(output.substr(end + marker.size()));
+  HostAnswer answer;
+  auto read = std::from_chars(status.data(), status.data() + status.size(), answer.status);
+  if (read.ec != std::errc() || read.ptr != status.data() + status.size())
+    co_return std::unexpected(internal(fmt::format("Invalid remote exit status for {}.", label)));
+  answer.output = output.substr(0, output.find_last_not_of('\n', end - 1) + 1);
+  co_return answer;
+}
+
+Task<SftpResult<std::string>> run_checked_on_host(std::shared_ptr<FileSession> session, std::string command,
+                                                  std::string label, RunAs as) {
+  auto answer = CO_TRY(co_await run_on_host(std::move(session), std::move(command), label, as));
+  if (answer.status == 0) co_return std::move(answer.output);
+  std::string why(trimmed(answer.output));
+  co_return io_error(why.empty() ? fmt::format("Remote command failed while running {}.", label) : why);
+}
+
+}  // namespace vostel::sessions

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <archive.h>
+#include <archive_entry.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+#include <fstream>
+#include <map>
+
+#include "support/sshd.h"
+
+namespace vostel::test {
+
+namespace fs = std::filesystem;
+
+/// A member as somebody may have made it up.
+struct Member {
+  std::string path;
+  unsigned type = AE_IFREG;
+  std::string target = {};     ///< of a link
+  std::string hard_link = {};  ///< to a member, or to what the archive claims to be one
+  unsigned rights = 0644;
+};
+
+/// Writes an archive without any of the care that programs take; by the ending of its name. False when the
+/// format has no such members.
+inline bool make_archive(const fs::path& path, const std::vector<Member>& members) {
+  std::unique_ptr<archive, int (*)(archive*)> writer(archive_write_new(), archive_write_free);
+  if (path.extension() == ".zip") {
+    archive_write_set_format_zip(writer.get());
+  } else {
+    archive_write_set_format_gnutar(writer.get());
+    archive_write_add_filter_gzip(writer.get());
+  }
+  archive_write_open_filename(writer.get(), path.c_str());
+  for (auto& member : members) {
+    std::unique_ptr<archive_entry, void (*)(archive_entry*)> entry(archive_entry_new(), archive_entry_free);
+    archive_entry_set_pathname(entry.get(), member.path.c_str());
+    archive_entry_set_filetype(entry.get(), member.type);
+    archive_entry_set_perm(entry.get(), member.rights);
+    std::string content = member.type == AE_IFREG && member.hard_link.empty() ? "evil" : "";
+    archive_entry_set_size(entry.get(), int64_t(content.size()));
+    if (!member.target.empty()) archive_entry_set_symlink(entry.get(), member.target.c_str());
+    if (!member.hard_link.empty()) archive_entry_set_hardlink(entry.get(), member.hard_link.c_str());
+    if (member.type == AE_IFCHR) archive_entry_set_rdev(entry.get(), makedev(1, 3));
+    if (archive_write_header(writer.get(), entry.get()) < ARCHIVE_WARN) return false;
+    archive_write_data(writer.get(), content.data(), content.size());
+  }
+  if (archive_write_close(writer.get())) throw std::runtime_error("can't write a test's archive");
+  return true;
+}
+
+/// Archives that want to write into this folder, or to leave something dangerous, by what they try.
+inline std::map<std::string, std::vector<Member>> hostile_archives(const std::string& outside) {
+  return {
+      {"absolute", {{outside + "/new"}}},
+      {"dots", {{"../outside/new"}}},
+      {"dots inside", {{"a/"}, {"a/../../outside/new"}}},
+      {"through a link", {{"link", AE_IFLNK, outside}, {"link/new"}}},
+      {"through a link to the folder above", {{"link", AE_IFLNK, ".."}, {"link/outside/new"}}},
+      {"through two links", {{"a", AE_IFLNK, "."}, {"a/b", AE_IFLNK, outside}, {"b/new"}}},
+      {"over a link", {{"link", AE_IFLNK, outside + "/file"}, {"link"}}},
+      {"hard link", {{"link", AE_IFREG, "", outside + "/file"}, {"link"}}},
+      {"hard link by dots", {{"link", AE_IFREG, "", "../outside/file"}, {"link"}}},
+      {"hard link through a link",
+       {{"link", AE_IFLNK, outside}, {"file", AE_IFREG, "", "link/file"}, {"file"}}},
+      {"device", {{"null", AE_IFCHR}}},
+      {"somebody's rights", {{"program", AE_IFREG, "", "", 06755}}},
+  };
+}
+
+/// What is in a tree, to compare: rights, target or content by path.
+inline std::map<std::string, std::string> contents(const fs::path& root) {
+  std::map<std::string, std::string> all;
+  for (auto& entry : fs::recursive_directory_iterator(root)) {
+    auto& text = all[entry.path().lexically_relative(root)];
+    struct stat found;
+    lstat(entry.path().c_str(), &found);
+    text = std::to_string(found.st_mode) + " ";
+    if (entry.is_symlink())
+      text += fs::read_symlink(entry.path());
+    else if (entry.is_regular_file())
+      text.append(std::istreambuf_iterator(*std::make_unique<std::ifstream>(entry.path())), {});
+  }
+  return all;
+}
+
+/// A folder of many small files, with names of all kinds.
+inline void make_tree(const fs::path& root, int files) {
+  for (int i = 0; i < files; ++i) {
+    auto folder = root / ("folder " + std::to_string(i % 10)) / std::to_string(i % 7);
+    fs::create_directories(folder);
+    std::ofstream(folder / (std::to_string(i) + " é.txt"))
+        << std::string(size_t(i % 100) * 20, char('a' + i % 26));
+  }
+  std::ofstream(root / " -rf it's *") << "odd";
+  fs::create_directory(root / "empty");
+  fs::create_symlink("folder 1", root / "link");
+  fs::permissions(root / " -rf it's *", fs::perms(0755));
+}
+
+}  // namespace vostel::test

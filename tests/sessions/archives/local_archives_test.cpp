@@ -1,0 +1,94 @@
+// Archives of this computer, as a page works with them.
+#include "archives.h"
+#include "sessions/archives/archive_names.h"
+#include "support/backend.h"
+
+namespace vostel {
+namespace {
+
+using test::contents;
+using testing::HasSubstr;
+
+class LocalArchives : public testing::Test {
+ protected:
+  void create(std::string name, const char* format) {
+    backend.call("local_create_archive", {{"baseDir", folder.path().string()},
+                                          {"sourceNames", {"tree"}},
+                                          {"outputName", name},
+                                          {"format", format}});
+  }
+  json::object to_new_folder(std::string archive) {
+    return {{"archivePath", at(archive)}, {"destinationDir", at("new/folder")}};
+  }
+  std::string at(const std::string& name) { return folder / name; }
+
+  test::Backend backend;
+  test::TempFolder folder;
+};
+
+TEST_F(LocalArchives, GiveBackWhatWentIn) {
+  test::make_tree(folder / "tree", 300);
+  for (auto [format, file] : {std::pair("zip", "a.zip"), std::pair("tar.gz", "a.tar.gz")}) {
+    create("a", format);
+    backend.call("local_extract_archive", to_new_folder(file));
+    EXPECT_EQ(contents(folder / "tree"), contents(folder / "new/folder/tree"));
+    auto listing = backend.call("local_list_archive_contents", {{"archivePath", at(file)}}).as_array();
+    EXPECT_EQ(listing.size(), contents(folder / "tree").size() + 1);
+    EXPECT_THAT(json::serialize(listing), HasSubstr(R"({"path":"tree/ -rf it's *","isDir":false,"size":3})"));
+    EXPECT_EQ(backend.error_of("local_extract_archive", to_new_folder(file)),
+              "Filesystem error: Destination already exists: " + at("new/folder"));
+    fs::remove_all(folder / "new");
+  }
+}
+
+TEST_F(LocalArchives, NeverReplaceAFile) {
+  test::make_tree(folder / "tree", 1);
+  std::ofstream(folder / "a.zip") << "mine";
+  EXPECT_EQ(backend.error_of("local_create_archive", {{"baseDir", folder.path().string()},
+                                                      {"sourceNames", {"tree"}},
+                                                      {"outputName", "a.zip"},
+                                                      {"format", "zip"}}),
+            "Filesystem error: Archive already exists: a.zip");
+  EXPECT_THAT(backend.error_of("local_create_archive", {{"baseDir", folder.path().string()},
+                                                        {"sourceNames", {"tree", "none"}},
+                                                        {"outputName", "b"},
+                                                        {"format", "zip"}}),
+              HasSubstr("No such file or directory"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2) << "something was left behind";
+}
+
+TEST_F(LocalArchives, WriteNowhereElse) {
+  fs::create_directory(folder / "outside");
+  std::ofstream(folder / "outside/file") << "kept";
+  auto before = contents(folder / "outside");
+  for (auto& [attempt, members] : test::hostile_archives(at("outside")))
+    for (auto file : {"evil.tar.gz", "evil.zip"}) {
+      if (!test::make_archive(folder / file, members)) continue;
+      auto done = backend.wait(backend.begin("local_extract_archive", to_new_folder(file)));
+      EXPECT_EQ(contents(folder / "outside"), before) << attempt << " in " << file;
+      EXPECT_EQ(fs::exists(folder / "new/folder"), done.has_value()) << attempt;
+      if (done)
+        for (auto& entry : fs::recursive_directory_iterator(folder / "new/folder")) {
+          EXPECT_FALSE(entry.is_character_file()) << attempt;
+          EXPECT_EQ(entry.symlink_status().permissions() & fs::perms(06000), fs::perms()) << attempt;
+        }
+      fs::remove_all(folder / "new");
+    }
+}
+
+TEST(ArchiveNames, TellTheKind) {
+  using sessions::archive_kind, sessions::validate_archive_name, sessions::ArchiveFormat;
+  EXPECT_EQ(archive_kind("/a/B.TGZ/").value().name, "tgz");
+  EXPECT_EQ(archive_kind("x.tar.bz2").value().name, "tar.bz2");
+  EXPECT_EQ(archive_kind("/a/X.Rar").error().message, "Unsupported archive type: X.Rar");
+  EXPECT_EQ(archive_kind("/").error().message, "Archive path must reference a file.");
+
+  EXPECT_EQ(validate_archive_name(ArchiveFormat::zip, "A.ZIP").value(), "A.ZIP");
+  EXPECT_EQ(validate_archive_name(ArchiveFormat::zip, " a ").value(), " a .zip");
+  EXPECT_EQ(validate_archive_name(ArchiveFormat::tar_gz, "a.tar").value(), "a.tar.tar.gz");
+  for (auto name : {"", " ", ".", "..", "a/b", "a\\b"})
+    EXPECT_FALSE(validate_archive_name(ArchiveFormat::zip, name)) << name;
+}
+
+}  // namespace
+}  // namespace vostel

@@ -1,0 +1,149 @@
+// Archives of a host, as a page works with them, on hosts that have different tools.
+#include "sessions/archives/remote_archives.h"
+
+#include "../root/private_host.h"
+#include "archives.h"
+#include "support/terminal_page.h"
+
+namespace vostel {
+namespace {
+
+using test::contents;
+using testing::HasSubstr;
+
+class RemoteArchives : public testing::Test {
+ protected:
+  void open(std::optional<uid_t> uid = {}) {
+    page.emplace(test::SshdOptions{.uid = uid});
+    session = page->backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}).at("sessionId");
+    home = fs::canonical(page->server.home());
+  }
+  json::object with(json::object more) {
+    more["sessionId"] = session;
+    return more;
+  }
+  json::object creation(json::array names, std::string output, std::string format) {
+    return with(
+        {{"baseDir", home + "//"}, {"sourceNames", names}, {"outputName", output}, {"format", format}});
+  }
+  json::object extraction(std::string archive) {
+    return with({{"archivePath", home + "/" + archive}, {"destinationDir", home + "/new/folder"}});
+  }
+  /// Packs the tree "tree" and compares what comes out again. What `left_out` is in it doesn't.
+  void go_round(std::string format) {
+    SCOPED_TRACE(format);
+    std::string archive = "it's [1]." + format;
+    page->backend.call("sftp_create_archive", creation({"tree", " lead "}, archive, format));
+    page->backend.call("sftp_extract_archive", extraction(archive));
+    EXPECT_EQ(contents(home + "/tree"), contents(home + "/new/folder/tree"));
+    auto listing = page->backend.call("sftp_list_archive_contents", with({{"archivePath", archive}}));
+    EXPECT_THAT(json::serialize(listing), HasSubstr(" lead \",\"isDir\":false}"));
+    EXPECT_THAT(json::serialize(listing), HasSubstr("tree/folder 1/1/1 é.txt\""));
+    EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({"tree"}, archive, format)),
+              "Filesystem error: Archive already exists: " + archive);
+    EXPECT_EQ(page->backend.error_of("sftp_extract_archive", extraction(archive)),
+              "Filesystem error: Destination already exists: " + home + "/new/folder");
+    fs::remove_all(home + "/new");
+    fs::remove(home + "/" + archive);
+    EXPECT_EQ(std::distance(fs::directory_iterator(home), {}), 2) << "something was left behind";
+  }
+  void make_sources() {
+    test::make_tree(home + "/tree", 100);
+    std::ofstream(home + "/ lead ") << "x";
+  }
+
+  std::optional<test::PrivateHost> host;
+  std::optional<test::TerminalPage> page;
+  json::value session;
+  std::string home;
+};
+
+TEST_F(RemoteArchives, GiveBackWhatWentIn) {
+  open();
+  make_sources();
+  go_round("tar.gz");
+  EXPECT_TRUE(
+      page->backend.call("sftp_archive_probe_capabilities", with({})).at("canExtractTarXz").as_bool());
+  EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({}, "a", "zip")),
+            "Invalid input: Select at least one item to archive.");
+  EXPECT_THAT(page->backend.error_of("sftp_create_archive", creation({"none"}, "a", "zip")),
+              HasSubstr("No such file or directory"));
+}
+
+TEST_F(RemoteArchives, NeedNoPythonAsRoot) {
+  if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
+  host.emplace();
+  host->cover("/dev/null", "/usr/bin/python3");
+  host->cover("/bin/busybox", "/bin/sh");
+  host->cover("/bin/busybox", "/bin/tar");
+  open();
+  make_sources();
+  go_round("tar.gz");
+}
+
+TEST_F(RemoteArchives, HoldNothingThatOthersMayHaveLinkedThereForRoot) {
+  if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
+  open();
+  for (auto folder : {"tree/shared", "tree/closed"}) {
+    fs::create_directories(home + "/" + folder);
+    std::ofstream(home + "/" + folder + "/file") << "x";
+    fs::create_hard_link(home + "/" + folder + "/file", home + "/" + folder + "/twice");
+  }
+  fs::permissions(home + "/tree/shared", fs::perms(0777));
+  for (bool has_python : {true, false}) {
+    host.emplace();
+    if (!has_python) host->cover("/dev/null", "/usr/bin/python3");
+    page->backend.call("sftp_create_archive", creation({"tree"}, "a", "tar.gz"));
+    auto listing = json::serialize(
+        page->backend.call("sftp_list_archive_contents", with({{"archivePath", home + "/a.tar.gz"}})));
+    EXPECT_THAT(listing, HasSubstr("tree/closed/twice"));
+    EXPECT_THAT(listing, testing::Not(HasSubstr("tree/shared/twice")));
+    fs::remove(home + "/a.tar.gz");
+    host.reset();
+  }
+}
+
+/// Unpacks all hostile archives by what the host has.
+class HostileArchives : public RemoteArchives, public testing::WithParamInterface<const char*> {};
+
+TEST_P(HostileArchives, WriteNowhereElse) {
+  std::string tool = GetParam();
+  if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
+  host.emplace();
+  if (tool == "busybox") host->cover("/bin/busybox", "/bin/tar");
+  if (tool == "python") host->cover("/dev/null", "/usr/bin/unzip");
+  std::string file = tool == "tar" || tool == "busybox" ? "evil.tar.gz" : "evil.zip";
+  open();
+  fs::create_directory(home + "/outside");
+  std::ofstream(home + "/outside/file") << "kept";
+  auto before = contents(home + "/outside");
+  for (auto& [attempt, members] : test::hostile_archives(home + "/outside")) {
+    if (!test::make_archive(home + "/" + file, members)) continue;
+    auto done = page->backend.wait(page->backend.begin("sftp_extract_archive", extraction(file)));
+    EXPECT_EQ(contents(home + "/outside"), before) << attempt;
+    EXPECT_EQ(fs::exists(home + "/new/folder"), done.has_value()) << attempt;
+    if (done)
+      for (auto& entry : fs::recursive_directory_iterator(home + "/new/folder")) {
+        EXPECT_FALSE(entry.is_character_file()) << attempt;
+        EXPECT_EQ(entry.symlink_status().permissions() & fs::perms(06000), fs::perms()) << attempt;
+      }
+    fs::remove_all(home + "/new");
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Tools, HostileArchives, testing::Values("tar", "busybox", "unzip", "python"),
+                         [](auto& info) { return std::string(info.param); });
+
+TEST(ArchiveProbe, SaysWhatAHostCanDo) {
+  using sessions::parse_archive_probe;
+  auto found =
+      parse_archive_probe("tar = 1 \r\ngzip=1\nzip=0\nzip=1\nunzip=01\npython=1\nuid=+7\nuid=1000\n", false);
+  EXPECT_TRUE(found.can.canCreateZip && found.can.canCreateTarGz && found.can.canExtractZip);
+  EXPECT_FALSE(found.can.unzip || found.can.canExtractTarXz || found.proc);
+  EXPECT_EQ(found.uid, 1000);
+  auto root = parse_archive_probe("tar=1\ngzip=1\nzip=1\npython=1\nuid=-1\n", true);
+  EXPECT_FALSE(root.can.canCreateZip || root.can.canCreateTarGz || root.uid);
+  EXPECT_TRUE(root.can.canExtractTarGz && root.can.canExtractZip);
+}
+
+}  // namespace
+}  // namespace vostel

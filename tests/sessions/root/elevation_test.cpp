@@ -1,0 +1,165 @@
+// A page that sees a host's files as root, through real sudo and doas.
+#include <gmock/gmock.h>
+
+#include "private_host.h"
+#include "support/terminal_page.h"
+
+namespace vostel {
+namespace {
+
+using testing::HasSubstr;
+
+constexpr uid_t alice = 5001;
+
+class RootView : public testing::Test {
+ protected:
+  void SetUp() override {
+    if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
+    host.emplace();
+    host->add_account(alice);
+    page.emplace(test::SshdOptions{.config = "Subsystem sftp /usr/lib/openssh/sftp-server", .uid = alice});
+    state = page->backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}).as_object();
+    EXPECT_EQ(state.at("privilegeMode"), "standard");
+    home = fs::canonical(page->server.home());
+  }
+
+  json::object with(json::object more = {}) {
+    more["sessionId"] = state.at("sessionId");
+    return more;
+  }
+  json::value call(std::string name, json::object more = {}) {
+    return page->backend.call(std::move(name), with(std::move(more)));
+  }
+  std::string error_of(std::string name, json::object more = {}) {
+    return page->backend.error_of(std::move(name), with(std::move(more)));
+  }
+  /// "elevated by sudo", another outcome, or the error.
+  std::string elevate(std::optional<std::string> password = {}) {
+    json::object arguments = with();
+    if (password) arguments["password"] = *password;
+    auto answer = page->backend.wait(page->backend.begin("sftp_enable_elevation", arguments));
+    if (!answer) return answer.error();
+    auto outcome = json::parse(*answer);
+    std::string status(outcome.at("status").as_string());
+    if (status != "elevated") return status;
+    return status + " by " + std::string(outcome.at("session").at("elevatedVia").as_string());
+  }
+  void allow_without_password() { host->write("sudoers", "alice ALL=(ALL) NOPASSWD: ALL\n"); }
+
+  std::optional<test::PrivateHost> host;
+  std::optional<test::TerminalPage> page;
+  json::object state;
+  std::string home;
+};
+
+TEST_F(RootView, OpensAsTheHostAllows) {
+  const std::string secret = fs::canonical("/root");
+  struct Rule {
+    const char *sudoers, *doas;
+    std::optional<std::string> password;
+    const char* outcome;
+  };
+  const char* by_password = "Defaults use_pty\nalice ALL=(ALL:ALL) ALL\n";
+  for (auto& [sudoers, doas, password, outcome] : std::initializer_list<Rule>{
+           {by_password, "", {}, "passwordRequired"},
+           {by_password, "", "wrong", "wrongPassword"},
+           {by_password, "", "secret", "elevated by sudo"},
+           {"alice ALL=(ALL) ALL\n", "", "secret", "elevated by sudo"},
+           {"Defaults use_pty\nalice ALL=(ALL) NOPASSWD: ALL\n", "", {}, "elevated by sudo"},
+           {"root ALL=(ALL) ALL\n", "", "secret", "sudo refused: alice is not in the sudoers file."},
+           {"root ALL=(ALL) ALL\n", "permit nopass alice\n", "secret", "elevated by doas"},
+           {by_password, "permit alice\n", {}, "passwordRequired"}}) {
+    host->write("sudoers", sudoers);
+    host->write("doas.conf", doas);
+    EXPECT_THAT(elevate(password), HasSubstr(outcome)) << sudoers << doas;
+    if (std::string_view(outcome).starts_with("elevated")) {
+      EXPECT_EQ(call("sftp_list_dir", {{"path", secret}}).at("path").as_string(), secret);
+      EXPECT_EQ(call("sftp_disable_elevation").at("privilegeMode"), "standard");
+    }
+    EXPECT_THAT(error_of("sftp_list_dir", {{"path", secret}}), HasSubstr("Permission denied"));
+  }
+  host->cover("/dev/null", "/usr/bin/sudo");
+  host->write("doas.conf", "permit alice\n");
+  EXPECT_THAT(elevate("secret"), HasSubstr("only through a `permit nopass` rule"));
+  host->cover("/dev/null", "/usr/bin/doas");
+  EXPECT_EQ(elevate(), "Neither sudo nor doas is installed on this host.");
+}
+
+TEST_F(RootView, ChangesWhatBelongsToRoot) {
+  host->write("sudoers", "Defaults use_pty, timestamp_timeout=0\nalice ALL=(ALL) ALL\n");
+  std::ofstream(home + "/roots") << "old";
+  fs::permissions(home + "/roots", fs::perms(0600));
+  EXPECT_THAT(error_of("sftp_read_file", {{"path", home + "/roots"}}), HasSubstr("Permission denied"));
+  ASSERT_EQ(elevate("secret"), "elevated by sudo");
+
+  EXPECT_EQ(call("sftp_read_file", {{"path", home + "/roots"}}), "old");
+  call("sftp_write_file", {{"path", home + "/roots"}, {"content", "new"}});
+  struct stat now;
+  ASSERT_EQ(stat((home + "/roots").c_str(), &now), 0);
+  EXPECT_EQ(now.st_uid, 0);
+  EXPECT_EQ(now.st_mode & 07777, 0600);
+  call("sftp_chmod", {{"path", home + "/roots"}, {"mode", 0644}, {"listedUid", 0}});
+  EXPECT_EQ(fs::status(home + "/roots").permissions(), fs::perms(0644));
+  EXPECT_THAT(error_of("sftp_chmod", {{"path", home + "/roots"}, {"mode", 0666}, {"listedUid", alice}}),
+              HasSubstr("Failed to change permissions: IO error: The entry's owner is not the one"));
+
+  // Links of others lead root nowhere.
+  fs::create_directory(home + "/elsewhere");
+  std::ofstream(home + "/elsewhere/file") << "kept";
+  fs::create_symlink(home + "/elsewhere/file", home + "/link");
+  fs::create_symlink(home + "/elsewhere", home + "/folder");
+  lchown((home + "/link").c_str(), alice, alice);
+  EXPECT_THAT(error_of("sftp_write_file", {{"path", home + "/link"}, {"content", "x"}}),
+              HasSubstr("a link that another account has made"));
+  fs::remove(home + "/elsewhere/file");
+  EXPECT_THAT(error_of("sftp_write_file", {{"path", home + "/link"}, {"content", "x"}}),
+              HasSubstr("a link that another account has made"));
+  std::ofstream(home + "/elsewhere/file") << "kept";
+  for (auto [command, more] : std::initializer_list<std::pair<const char*, json::object>>{
+           {"sftp_write_file", {{"path", home + "/folder/file"}, {"content", "x"}}},
+           {"sftp_create_file", {{"path", home + "/folder/new"}}},
+           {"sftp_mkdir", {{"path", home + "/folder/new"}}},
+           {"sftp_rename", {{"from", home + "/roots"}, {"to", home + "/folder/new"}}},
+           {"sftp_delete", {{"path", home + "/folder/file"}}}})
+    EXPECT_THAT(error_of(command, more), HasSubstr("something on its path was replaced by a link"))
+        << command;
+  EXPECT_EQ(std::distance(fs::directory_iterator(home + "/elsewhere"), {}), 1);
+
+  call("sftp_delete", {{"path", home + "/folder"}});
+  call("sftp_delete", {{"path", home + "/elsewhere"}});
+  EXPECT_FALSE(fs::exists(home + "/elsewhere"));
+  EXPECT_THAT(error_of("sftp_delete", {{"path", "//"}}),
+              HasSubstr("Refusing to delete the remote root directory."));
+
+  // The password that let us in may be another one by now.
+  host->write("shadow", "alice:*:19000:0:99999:7:::\n");
+  EXPECT_THAT(error_of("sftp_delete", {{"path", home + "/roots"}}),
+              HasSubstr("sudo no longer accepts the password this session was elevated with."));
+}
+
+TEST_F(RootView, WorksWhereThereIsOnlyBusybox) {
+  allow_without_password();
+  host->cover("/bin/busybox", "/bin/sh");
+  host->cover("/bin/busybox", "/usr/bin/rm");
+  host->cover("/dev/null", "/usr/bin/python3");
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  fs::create_directories(home + "/tree/deep");
+  std::ofstream(home + "/tree/deep/file") << "x";
+  call("sftp_chmod", {{"path", home + "/tree"}, {"mode", 0700}, {"listedUid", 0}});
+  EXPECT_EQ(fs::status(home + "/tree").permissions(), fs::perms(0700));
+  call("sftp_delete", {{"path", home + "/tree"}});
+  EXPECT_FALSE(fs::exists(home + "/tree"));
+}
+
+TEST_F(RootView, EndsWithItsSession) {
+  allow_without_password();
+  auto both = {page->backend.begin("sftp_enable_elevation", with()),
+               page->backend.begin("sftp_enable_elevation", with())};
+  for (auto& call : both) EXPECT_THAT(page->backend.wait(call).value_or(""), HasSubstr("elevated"));
+  call("sftp_close_session");
+  EXPECT_THAT(error_of("sftp_enable_elevation"), HasSubstr("Not found: SFTP session"));
+  EXPECT_THAT(error_of("sftp_disable_elevation"), HasSubstr("Not found: SFTP session"));
+}
+
+}  // namespace
+}  // namespace vostel

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <sched.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+
+#include "host_tools.h"
+
+namespace vostel::test {
+
+/// Makes this process see an /etc of its own, with accounts and rules of the test's choice, and programs
+/// missing or replaced: real sudo and doas work by them, and nothing of the system is changed. Needs root.
+class PrivateHost {
+ public:
+  /// Whether the system lets us. What is started from now on sees the same.
+  static bool is_possible() {
+    static bool possible =
+        geteuid() == 0 && !unshare(CLONE_NEWNS) && !mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr);
+    return possible;
+  }
+
+  PrivateHost() {
+    run_program({"cp", "-a", "/etc/.", etc_.path()});
+    std::filesystem::permissions(etc_.path(), std::filesystem::perms(0755));
+    cover(etc_.path(), "/etc");
+  }
+  ~PrivateHost() {
+    while (!covered_.empty()) uncover();
+  }
+
+  /// An account "alice" with a private group and the password "secret".
+  void add_account(uid_t uid) {
+    auto id = std::to_string(uid);
+    append("passwd", "alice:x:" + id + ":" + id + "::/tmp:/bin/sh\n");
+    append("group", "alice:x:" + id + ":\n");
+    auto hash = run_program({"openssl", "passwd", "-6", "secret"});
+    hash.pop_back();
+    append("shadow", "alice:" + hash + ":19000:0:99999:7:::\n");
+    // Without the two seconds that a wrong password costs.
+    write("pam.d/sudo", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
+  }
+
+  void write(const std::string& name, const std::string& text, mode_t mode = 0440) {
+    std::filesystem::remove(etc_ / name);
+    append(name, text);
+    chmod((etc_ / name).c_str(), mode);
+  }
+
+  /// Shows something else in the place of a file, /dev/null for nothing.
+  void cover(const std::filesystem::path& with, const std::string& path) {
+    auto real = std::filesystem::canonical(path);
+    if (mount(with.c_str(), real.c_str(), nullptr, MS_BIND, nullptr))
+      throw std::runtime_error("can't put anything in the place of " + path);
+    covered_.push_back(real);
+  }
+  void uncover() {
+    umount2(covered_.back().c_str(), MNT_DETACH);
+    covered_.pop_back();
+  }
+
+ private:
+  void append(const std::string& name, const std::string& text) {
+    if (!(std::ofstream(etc_ / name, std::ios::app) << text)) throw std::runtime_error("can't write " + name);
+  }
+
+  TempFolder etc_;
+  std::vector<std::string> covered_;
+};
+
+}  // namespace vostel::test
