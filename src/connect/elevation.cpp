@@ -99,7 +99,9 @@ class ServerStream final : public wire::ByteStream {
     uint32_t length = 0;
     for (uint8_t byte : first_ | std::views::take(4)) length = length << 8 | byte;
     greeted_ = length >= 1 && length <= longest_greeting && first_[4] == 2;
-    if (!greeted_) beginning_->unexpected = host_words(as_text(rest_), 120);
+    // The greeting may have come right behind; it begins with a zero.
+    auto printed = as_text(rest_);
+    if (!greeted_) beginning_->unexpected = host_words(printed.substr(0, printed.find('\0')), 120);
     return greeted_;
   }
 

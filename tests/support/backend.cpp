@@ -36,7 +36,7 @@ void Backend::start() {
       .key_logs = key_logs_,
       .security_keys = std::make_shared<SoftwareKeyPort>(std::vector{security_key_}),
       .notifications = notifications_,
-      .longest_agent_call = 300ms,
+      .longest_agent_call = longest_agent_call,
   });
 }
 

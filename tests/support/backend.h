@@ -24,6 +24,9 @@ class Backend {
   explicit Backend(std::string trusted_certificate = {}, people::KnownLogs key_logs = {});
   ~Backend();
 
+  /// How long an agent's call waits before it hears how to ask again; for backends that start from now on.
+  static inline std::chrono::milliseconds longest_agent_call{300};
+
   /// The command's result. Its error fails the test and gives null.
   json::value call(std::string name, json::value arguments = json::object());
   /// The command's error text; a success fails the test.

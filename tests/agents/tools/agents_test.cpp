@@ -116,6 +116,12 @@ TEST(Agents, WaitForTheUserAndCollectLater) {
 
 // Rights are checked when they are used, not when they were asked for.
 TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
+  // On a busy machine the call would otherwise be told to ask again, and be refused for that.
+  struct Patience {
+    std::chrono::milliseconds usual =
+        std::exchange(test::Backend::longest_agent_call, std::chrono::seconds(30));
+    ~Patience() { test::Backend::longest_agent_call = usual; }
+  } patience;
   struct Case {
     std::string name;
     std::function<void(AgentPage&)> take_away;

@@ -72,6 +72,8 @@ TEST_F(CrashTest, DISABLED_Victim) {
 
 TEST_F(CrashTest, OfTheProgramItself) {
   for (auto* name : {"VICTIM_FOLDER", "TMPDIR"}) setenv(name, here("victim").c_str(), 1);
+  // The victim isn't one of this run's pieces.
+  for (auto* name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX", "GTEST_OUTPUT"}) unsetenv(name);
   fs::create_directory(here("victim"));
   for (int round = 0; round < rounds / 3; ++round) {
     write_text(here("victim/up"), contents[0]);

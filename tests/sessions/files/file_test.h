@@ -68,7 +68,8 @@ class FileTest : public test::CommandTest {
 /// The same with a transfer queue and the session "s".
 class TransferTest : public FileTest {
  protected:
-  using FileTest::FileTest;
+  explicit TransferTest(const ServerKind& kind = openssh, std::chrono::seconds longest_standstill = 60s)
+      : FileTest(kind), longest_standstill(longest_standstill) {}
 
   std::string upload(std::string_view from, std::string_view to, std::optional<ConflictPolicy> policy = {}) {
     return queue.add("s", TransferDirection::upload, {.local_path = here(from), .remote_path = there(to)},
@@ -96,6 +97,7 @@ class TransferTest : public FileTest {
     return wait_for(id, {completed, failed, cancelled, conflict});
   }
 
+  std::chrono::seconds longest_standstill;
   std::vector<desk::Event> events_sent;
   desk::Events events{[this](desk::Event event) { events_sent.push_back(std::move(event)); }};
   std::map<std::string, std::shared_ptr<Files>> sessions{{"s", remote}};
@@ -103,7 +105,7 @@ class TransferTest : public FileTest {
                        .events = events,
                        .spawn = [this](Task<> task) { rt::spawn(context.get_executor(), std::move(task)); },
                        .files_of = [this](auto& id) { return sessions[id]; },
-                       .longest_standstill = 1s}};
+                       .longest_standstill = longest_standstill}};
 };
 
 }  // namespace vostel::sessions

@@ -11,7 +11,8 @@ using enum JobStatus;
 /// The server doesn't move, so whatever runs goes on running.
 class QueueTest : public TransferTest {
  protected:
-  QueueTest() {
+  explicit QueueTest(std::chrono::seconds longest_standstill = 60s)
+      : TransferTest(openssh, longest_standstill) {
     sessions["other"] = remote;
     kill(server, SIGSTOP);
   }
@@ -68,7 +69,11 @@ TEST_F(QueueTest, SmallFilesAreNotTooMuchTogether) {
               ElementsAre(running, running, running, queued, queued));
 }
 
-TEST_F(QueueTest, AStandstillEnds) {
+struct ImpatientQueue : QueueTest {
+  ImpatientQueue() : QueueTest(1s) {}
+};
+
+TEST_F(ImpatientQueue, EndsAStandstill) {
   auto stuck = add("s", large);
   auto failed_job = finished(stuck);
   EXPECT_EQ(failed_job.errorMessage, "IO error: Transfer stalled: no progress for 1 seconds");

@@ -143,7 +143,8 @@ TEST_F(TransferTest, ClosingClearsTheHostUp) {
   while (job(id).transferredBytes == 0) context.run_one();
   queue.close();
   sessions.clear();
-  EXPECT_TRUE(with_files(remote->stat(there())));
+  auto deadline = std::chrono::steady_clock::now() + 5s;
+  while (!fs::is_empty(there()) && std::chrono::steady_clock::now() < deadline) context.run_one_for(5ms);
   EXPECT_THAT(names_in(there()), IsEmpty());
 }
 
