@@ -122,7 +122,7 @@ export class App {
   }
 
   text(): Promise<string> {
-    return this.run("return (document.body?.innerText ?? "")")
+    return this.run("return document.body?.innerText ?? ''")
   }
 
   /** Runs the body of an async function in the page and gives what it returns. */

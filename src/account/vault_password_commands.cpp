@@ -53,7 +53,9 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
   auto lock = co_await state.lock();
   CO_TRY(state.require_user_or_signed_out(input.userId));
   CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
-  co_return co_await forget_session_key(cache, keychain, std::move(input.userId));
+  // The new password counts already, so this is no reason to call it a failure.
+  (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
+  co_return Result<void>();
 }
 
 Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
@@ -68,7 +70,9 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   CO_TRY(require_no_other(state, input.userId));
   auto record = CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
   state.begin_session(session_of(record, std::move(*data_key)));
-  co_return co_await forget_session_key(cache, keychain, std::move(input.userId));
+  // The new password counts already, so this is no reason to call it a failure.
+  (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
+  co_return Result<void>();
 }
 
 Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache::Cache& cache,

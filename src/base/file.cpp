@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <thread>
 
 #include "base/descriptor.h"
 #include "base/encoding.h"
@@ -81,10 +82,14 @@ void remove_unfinished_files(const fs::path& folder) {
     if (entry->path().filename().native().contains(".new-")) ::unlink(entry->path().c_str());
 }
 
-std::optional<FolderLock> FolderLock::take(const fs::path& folder) {
+std::optional<FolderLock> FolderLock::take(const fs::path& folder, std::chrono::milliseconds patience) {
   int file = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   // A folder that can't hold the file, or a file system that knows no locks, is nobody's.
-  if (file < 0 || ::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return FolderLock(file);
+  auto end = std::chrono::steady_clock::now() + patience;
+  do {
+    if (file < 0 || ::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return FolderLock(file);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  } while (std::chrono::steady_clock::now() < end);
   ::close(file);
   return std::nullopt;
 }

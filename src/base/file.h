@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -38,8 +39,9 @@ void remove_unfinished_files(const fs::path& folder);
 /// Holds a folder for one process: until it is dropped, or the process ends in whatever way.
 class FolderLock {
  public:
-  /// Nothing when another process holds it.
-  static std::optional<FolderLock> take(const fs::path& folder);
+  /// Nothing when another process holds it all this time: one that is ending takes a moment.
+  static std::optional<FolderLock> take(const fs::path& folder,
+                                        std::chrono::milliseconds patience = std::chrono::seconds(12));
   FolderLock(FolderLock&& other) noexcept : file_(std::exchange(other.file_, -1)) {}
   FolderLock& operator=(FolderLock&&) = delete;
   ~FolderLock();

@@ -27,7 +27,8 @@ CacheResult<void> purge_removed_accounts(Database& db, const fs::path& path) {
   return {};
 }
 
-/// Builds a new database of what is left of a damaged one.
+/// Builds a new database of what is left of a damaged one, which stays beside it: more may be had of it one
+/// day.
 CacheResult<std::pair<Database, CacheOpenReport>> rebuild_from_damaged(const fs::path& path,
                                                                        const crypto::DeviceKeys& keys) {
   fs::path copy = beside(path, ".mended");
@@ -35,7 +36,7 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_from_damaged(const fs:
     const fs::path& copy;
     ~Remove() { remove_database_files(copy); }
   } remove{copy};
-  auto rebuilt = TRY(rebuild_cache(TRY(open_mended(path, copy, keys)), path, keys));
+  auto rebuilt = TRY(rebuild_cache(TRY(open_mended(path, copy, keys)), path, keys, {"damaged pages"}));
   rebuilt.second.damaged = true;
   return rebuilt;
 }
@@ -56,8 +57,10 @@ CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceK
     if (!existed || db.error().kind != Kind::CorruptionDetected) return std::unexpected(db.error());
     log.warn("[CacheConnection] Failed to open database ({}), attempting recovery...",
              db.error().description());
-    if (auto rebuilt = rebuild_from_damaged(path, *keys))
-      return made(std::move(rebuilt->first), std::move(rebuilt->second));
+    auto rebuilt = rebuild_from_damaged(path, *keys);
+    if (rebuilt) return made(std::move(rebuilt->first), std::move(rebuilt->second));
+    // A full disk, say: the database stays where it is, and the next start tries again.
+    if (rebuilt.error().kind != Kind::CorruptionDetected) return std::unexpected(rebuilt.error());
     log.warn("[CacheConnection] Key mismatch detected - setting database aside and recreating.");
     if (auto kept = TRY(set_aside_cache_files(path)))
       log.warn("[CacheConnection] Unreadable database kept at {}", kept->string());

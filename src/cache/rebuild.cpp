@@ -136,7 +136,8 @@ std::vector<std::string> empty_copy(Database& live, const fs::path& copy,
 }  // namespace
 
 CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, const fs::path& db,
-                                                                const crypto::DeviceKeys& keys) {
+                                                                const crypto::DeviceKeys& keys,
+                                                                std::vector<std::string> left_before) {
   auto rows = read_carried_rows(old);
   // With its journal written back the old database is one file, which can only move whole.
   (void)old.batch("PRAGMA wal_checkpoint(TRUNCATE);");
@@ -154,6 +155,7 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, co
     return std::unexpected(left_out.error());
   }
 
+  for (auto& group : left_before) add_once(*left_out, group);
   // The note comes first: a copy without one is never looked into again.
   fs::path copy = set_aside_path(db);
   TRY(store_pending_note(copy, {.groups = *left_out}));

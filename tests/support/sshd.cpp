@@ -78,8 +78,9 @@ Sshd::Sshd(SshdOptions options) {
   put(folder_ / "passwd", "root:x:0:0:root:/root:/bin/sh\nsshd:x:102:65534::/run/sshd:/usr/sbin/nologin\n" +
                               (user + (":x:" + std::to_string(uid)) + ":" + std::to_string(gid) + "::") +
                               home().string() + ":/bin/bash\n");
-  put(folder_ / "group",
-      "root:x:0:\nnogroup:x:65534:\ntty:x:5:\n" + (user + (":x:" + std::to_string(gid))) + ":\n");
+  // Without root's rights a server can't always give a terminal to the group "tty"; it tries if there is one.
+  put(folder_ / "group", "root:x:0:\nnogroup:x:65534:\n" + std::string(root ? "tty:x:5:\n" : "") +
+                             (user + (":x:" + std::to_string(gid))) + ":\n");
 
   std::string config = options.config + "\n";
   for (auto& kind : options.host_keys) {

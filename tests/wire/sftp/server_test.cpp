@@ -31,10 +31,6 @@ struct Server {
     process = stream->process();
     co_return (co_await Client::start(std::move(stream), std::move(options))).value();
   }
-
-  size_t open_files() const {
-    return std::ranges::distance(fs::directory_iterator(fmt::format("/proc/{}/fd", process)));
-  }
 };
 
 Bytes random_content(size_t size) {
@@ -180,21 +176,25 @@ TEST(SftpServer, PathsAndExtensions) {
   }());
 }
 
+/// Opens "file" as often as the server lets one client.
+Task<std::vector<FileReader>> take_all_handles(std::shared_ptr<Client> client) {
+  std::vector<FileReader> files;
+  for (;;) {
+    auto file = co_await client->open_reader("file");
+    if (!file) {
+      EXPECT_EQ(file.error().text(), "Limit exceeded: handle limit reached");
+      co_return files;
+    }
+    files.push_back(std::move(*file));
+  }
+}
+
 TEST(SftpServer, KeepsToTheServersHandles) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect({"prlimit", "--nofile=12"});
-    std::vector<FileReader> files;
     EXPECT_TRUE(co_await put(client, "file", {}, 1));
-    while (true) {
-      auto file = co_await client->open_reader("file");
-      if (file) {
-        files.push_back(std::move(*file));
-        continue;
-      }
-      EXPECT_EQ(file.error().text(), "Limit exceeded: handle limit reached");
-      break;
-    }
+    auto files = co_await take_all_handles(client);
     EXPECT_GT(files.size(), 2);
     // A failed open uses none up, and a closed file makes room.
     files.pop_back();
@@ -228,10 +228,10 @@ TEST_P(SharedClient, ServesManyTasks) {
 TEST_P(SharedClient, KeepsNothingOpenForCancelledCalls) {
   rt::run([](Options options) -> Task<> {
     Server server;
-    auto client = co_await server.connect({}, options);
+    auto client = co_await server.connect({"prlimit", "--nofile=40"}, options);
     Bytes content = random_content(3'000'000);
     EXPECT_TRUE(co_await put(client, "file", content, 100'000));
-    size_t before = server.open_files();
+    size_t before = (co_await take_all_handles(client)).size();
 
     std::minstd_rand random(7);
     int finished = 0, rounds = 200;
@@ -251,8 +251,7 @@ TEST_P(SharedClient, KeepsNothingOpenForCancelledCalls) {
     }
     EXPECT_LT(finished, rounds);
     EXPECT_TRUE(co_await get(client, "file", 100'000) == content);
-    EXPECT_TRUE(co_await client->stat("file"));  // what was closed before is closed by now
-    EXPECT_EQ(server.open_files(), before);
+    EXPECT_EQ((co_await take_all_handles(client)).size(), before);
   }({.light_load = GetParam()}));
 }
 
