@@ -39,11 +39,10 @@ TEST(BackEnd, HasTheCommandsThatPagesKnow) {
   EXPECT_EQ(std::ranges::count(std::views::values(expected), desk::all_windows), 180);
 
   test::Backend backend;
-  for (auto& [name, windows] : backend.commands()) {
-    if (name.contains('.')) continue;  // operations of the windows themselves
-    ASSERT_TRUE(expected.contains(name)) << name;
-    EXPECT_EQ(windows, expected.at(name)) << name;
-  }
+  auto commands = backend.commands();
+  // The others are operations of the windows themselves.
+  std::erase_if(commands, [](auto& command) { return command.first.contains('.'); });
+  EXPECT_EQ(commands, expected);
 }
 
 TEST(BackEnd, KnowsWhatARestartWouldCutOff) {
