@@ -9,7 +9,13 @@
 import type * as records from "../src/backend/records"
 import type { Commands } from "../src/backend/commands"
 import type { TabStatus } from "../src/backend/workspace"
+import { agents } from "./agents"
+import { backup } from "./backup"
 import { example } from "./example"
+import { files } from "./files"
+import { forwards } from "./forwards"
+import { openssh } from "./openssh"
+import { updates } from "./updates"
 import { follow, workspace } from "./workspace"
 
 type Row = Record<string, records.SqlValue>
@@ -243,6 +249,12 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
     return { chunks: [], ended: null }
   },
   ...workspace(emit),
+  ...files(emit),
+  ...forwards(emit),
+  ...openssh(emit),
+  ...backup(emit),
+  ...updates(emit),
+  ...agents(emit),
   session_log_folder: () => ({
     path: "/home/me/.local/share/vostel/session-logs",
     custom: false,

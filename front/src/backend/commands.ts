@@ -20,11 +20,32 @@ import type {
   SqlStatement,
   StartupState,
 } from "./records"
+import type { Agents } from "./agents"
+import type { Backups } from "./backup"
+import type { Files } from "./files"
+import type { Forwards } from "./forwards"
+import type { OpenSsh } from "./openssh"
+import type { Updates } from "./updates"
 import type { TerminalHistory, WindowOperations, Workspace } from "./workspace"
 
 /** The back end's commands as their callers see them: the named arguments, and the answer. */
 export interface Commands
-  extends Vault, Entries, Hosts, Keys, Terminals, TerminalHistory, Shell, WindowOperations, Workspace {}
+  extends
+    Vault,
+    Entries,
+    Hosts,
+    Keys,
+    Terminals,
+    TerminalHistory,
+    Files,
+    Forwards,
+    OpenSsh,
+    Backups,
+    Agents,
+    Updates,
+    Shell,
+    WindowOperations,
+    Workspace {}
 
 interface Vault {
   /** "ready", "recovered_from_reset" or "degraded", with its quotation marks. */
@@ -124,8 +145,6 @@ interface Terminals {
 
 interface Shell {
   system_os_label(): string
-  local_get_home_dir(): string
-  local_read_text_file(args: { path: string }): string
   "store.get"(args: { file: string; key: string }): unknown
   "store.set"(args: { file: string; values: object }): null
   "window.show"(): null

@@ -1,8 +1,12 @@
 import type { HomeWish, HostKeyQuestion, JumpProgress, PinQuestion, SessionEnd, SessionLog } from "./records"
+import type { AgentEvents } from "./agents"
+import type { FileEvents } from "./files"
+import type { ForwardEvents } from "./forwards"
+import type { UpdateEvents } from "./updates"
 import type { WorkspaceEvents } from "./workspace"
 
 /** The back end's events and what they carry. Names that end with an id concern that one object. */
-export interface Events extends WorkspaceEvents {
+export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, AgentEvents, UpdateEvents {
   [output: `ssh-data-${string}`]: Uint8Array
   [end: `ssh-disconnected-${string}`]: SessionEnd | null
   [question: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion

@@ -4,6 +4,12 @@ import type { Events } from "./events"
 
 export type * from "./records"
 export type * from "./workspace"
+export type * from "./agents"
+export type * from "./backup"
+export type * from "./files"
+export type * from "./forwards"
+export type * from "./openssh"
+export type * from "./updates"
 export { thisWindow } from "./workspace"
 export { environment } from "./bridge"
 

@@ -252,7 +252,7 @@ export interface SqlResult {
 /** What a page of another window wants of home. */
 export interface HomeWish {
   lock?: true
-  page?: "hosts" | "keys" | "settings"
+  page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
   /** What stands in the panel; without an id, something new. */
   editing?: { kind: "host" | "folder"; id: string | null; address?: string } | null
 }

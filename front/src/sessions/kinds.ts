@@ -1,7 +1,12 @@
 import type { ComponentType } from "react"
 
 import type { SessionTab, TabType } from "../backend"
+import { plain } from "../ui/text"
+import { runs } from "../window/running"
 import { Welcome } from "./Welcome"
+import { EditorPane } from "./editor/EditorPane"
+import { FilesPane } from "./files/FilesPane"
+import { endFiles } from "./files/sessions"
 import { TerminalPane } from "./terminal/TerminalPane"
 import { endSession } from "./terminal/terminals"
 
@@ -19,12 +24,19 @@ interface Kind {
   Pane: ComponentType<PaneProps>
   /** What stands beside the name, where it isn't a terminal. */
   word?: string
+  /** What would be lost if it were closed now, in a sentence. */
+  loss?: (tab: SessionTab) => string | undefined
   /** Ends its session, when it's closed. */
   end?: (tab: SessionTab) => unknown
 }
 
+const runningProgram = (tab: SessionTab) =>
+  runs(tab) ? `A program is running on ${plain(tab.title)}. It would end.` : undefined
+
 /** What a tab or a pane can show. */
 export const kinds: Partial<Record<TabType, Kind>> = {
-  ssh: { Pane: TerminalPane, end: endSession },
+  ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
+  sftp: { Pane: FilesPane, word: "files", end: endFiles },
+  "file-editor": { Pane: EditorPane },
   welcome: { Pane: Welcome },
 }

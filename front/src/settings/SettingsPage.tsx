@@ -1,5 +1,8 @@
 import { type ComponentType, type ReactNode, useState } from "react"
 
+import { UpdateSettings } from "../update/UpdateSettings"
+import { BackupSettings } from "../vault/backup/BackupSettings"
+import { OpenSshSettings } from "../vault/openssh/OpenSshSettings"
 import type { PageProps } from "../window/Home"
 import { Appearance, Logs, Ssh } from "./sections"
 import { VaultSettings } from "./VaultSettings"
@@ -12,7 +15,10 @@ export interface SectionProps {
 }
 
 /** What stands in the columns. */
-const columns: ComponentType<SectionProps>[][] = [[Appearance, Ssh, Logs, VaultSettings]]
+const columns: ComponentType<SectionProps>[][] = [
+  [Appearance, Ssh, Logs, VaultSettings],
+  [BackupSettings, OpenSshSettings, UpdateSettings],
+]
 
 export function SettingsPage({ userId }: PageProps) {
   const [panel, openPanel] = useState<ReactNode>(null)

@@ -2,6 +2,8 @@ import { type ComponentType, useEffect } from "react"
 
 import { giveKeyboard } from "../ui/keyboard"
 import { plain } from "../ui/text"
+import { AgentsPage, AgentsState } from "../agents/AgentsPage"
+import { ForwardsPage, LostForwards } from "../sessions/forwards/ForwardsPage"
 import { SettingsPage } from "../settings/SettingsPage"
 import { vaultName } from "../start/Unlock"
 import { useVault } from "../start/store"
@@ -28,6 +30,8 @@ interface Page {
 const pages: Record<PageName, Page> = {
   hosts: { title: "Hosts", keys: "Ctrl+Shift+H", Page: HostsPage },
   keys: { title: "Keys", keys: "Ctrl+Shift+K", Page: KeysPage },
+  forwards: { title: "Forwards", Page: ForwardsPage, Note: LostForwards },
+  agents: { title: "Agents", Page: AgentsPage, Note: AgentsState },
   settings: { title: "Settings", keys: "Ctrl+,", Page: SettingsPage },
 }
 

@@ -1,9 +1,14 @@
 import { useEffect } from "react"
 
+import { followAgents } from "../agents/store"
 import { onChangeElsewhere } from "../vault/entries"
+import { followBackups } from "../vault/backup/daily"
 import { forgetHosts, loadHosts } from "../vault/hosts/store"
 import { forgetKeys, loadKeys } from "../vault/keys/store"
 import { loadSettings } from "../settings/store"
+import { followFiles } from "../sessions/files/sessions"
+import { followTransfers } from "../sessions/files/transfers"
+import { followForwards } from "../sessions/forwards/store"
 import { followTerminals } from "../sessions/terminal/terminals"
 import { Home } from "./Home"
 import { Panes } from "./Panes"
@@ -29,11 +34,16 @@ export function OpenVault({ userId }: { userId: string }) {
       followWorkspace(),
       followTerminals(),
       followRunning(),
+      followFiles(),
+      followTransfers(),
+      followForwards(),
       followKeys(),
       hearDrags(),
       hearWishes(lockVault),
       onChangeElsewhere(load),
     ]
+    // One window does this for all: the main one, which is there as long as any.
+    if (!here.id) stops.push(followAgents(), followBackups(userId))
     return () => {
       stops.forEach((stop) => stop())
       forgetHosts()

@@ -81,13 +81,13 @@ function Head({
   inUse: boolean
   typedTo: boolean
 }) {
-  const { state, word } = useTabState({ ...pane, panes: null })
+  const { state, word, warns } = useTabState({ ...pane, panes: null })
   const typeHere = () => call("session_set_pane_broadcast", { tabId: host.id, enabled: false })
   return (
     <header>
       <State is={state} />
       <span className="name">{plain(pane.title)}</span>
-      {word && <span className={state}>{word}</span>}
+      {word && <span className={warns ? "warns" : state}>{word}</span>}
       <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>
       {typedTo && !inUse && <span>gets it too</span>}
       {typedTo && inUse && (

@@ -63,7 +63,7 @@ export function Strip() {
 }
 
 function Tab({ tab, active }: { tab: SessionTab; active: boolean }) {
-  const { state, word } = useTabState(tab)
+  const { state, word, warns } = useTabState(tab)
   const name = tab.panes?.name ?? tab.title
   const panes = panesOf(tab).length
   const actions = useActions(() => paneActions(tabNow(paneInUse(tab)) ?? tab, tab))
@@ -90,7 +90,7 @@ function Tab({ tab, active }: { tab: SessionTab; active: boolean }) {
         panes > 1 && <small className="count">{panes} panes</small>
       )}
       {panes === 1 && kinds[tab.type]?.word && <small className="kind">{kinds[tab.type]!.word}</small>}
-      {word && <small className={state}>{word}</small>}
+      {word && <small className={warns ? "warns" : state}>{word}</small>}
       {active && (
         <button
           className="plain"

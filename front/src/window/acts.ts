@@ -6,7 +6,6 @@ import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
 import { askMainWindow } from "./goHome"
 import { takePane } from "./paneInUse"
-import { runs } from "./running"
 import { here, openTab, panesOf, show, tabNow, thisWindowNow, told, useWorkspace } from "./workspace"
 
 export const openHost = (hostId: string) => openTab(terminalOn(hostId))
@@ -18,15 +17,15 @@ export const newTab = () => openTab(blankTab)
 const names = (tabs: SessionTab[]) => [...new Set(tabs.map((tab) => plain(tab.title)))].join(", ")
 const tabsOf = (ids: string[]) => ids.flatMap((id) => tabNow(id) ?? [])
 
-/** Asks if something runs that would end. */
+/** What would be lost with panes, in sentences. */
+const lossesOf = (panes: SessionTab[]) => [
+  ...new Set(panes.flatMap((pane) => kinds[pane.type]?.loss?.(pane) ?? [])),
+]
+
+/** Asks if something would be lost. */
 async function mayEnd(panes: SessionTab[]): Promise<boolean> {
-  const running = panes.filter(runs)
-  if (!running.length) return true
-  return ask({
-    title: `Close ${names(panes)}?`,
-    text: `A program is running on ${names(running)}. It would end.`,
-    yes: "Close",
-  })
+  const losses = lossesOf(panes)
+  return !losses.length || ask({ title: `Close ${names(panes)}?`, text: losses.join(" "), yes: "Close" })
 }
 
 const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
@@ -85,17 +84,13 @@ export async function intoMainWindow({ id }: SessionTab) {
 /** Locks the vault, which ends everything. */
 export async function lockVault() {
   if (here.id) return askMainWindow({ lock: true })
-  const open = Object.values(useWorkspace.getState().tabs).filter(
-    (tab) => tab.status === "connected" && tab.hostId,
-  )
-  const running = open.filter(runs)
+  const tabs = Object.values(useWorkspace.getState().tabs)
+  const open = tabs.filter((tab) => tab.status === "connected" && tab.hostId)
   const sure =
     !open.length ||
     (await ask({
       title: "Lock the vault?",
-      text:
-        `${counted(open.length, "session")} would end` +
-        (running.length ? `, with what is running on ${names(running)}.` : "."),
+      text: [`${counted(open.length, "session")} would end.`, ...lossesOf(tabs)].join(" "),
       yes: "Lock",
     }))
   if (sure) await lock()

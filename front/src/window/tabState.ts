@@ -2,6 +2,7 @@ import type { SessionTab, TabStatus } from "../backend"
 import type { StateName } from "../ui/State"
 import { useQuestions } from "../ui/questions"
 import { useNotices } from "../sessions/terminal/notices"
+import { useSaid } from "./said"
 import { panesOf, useWorkspace } from "./workspace"
 
 const states: Record<TabStatus, StateName> = {
@@ -20,17 +21,20 @@ const words: Partial<Record<StateName, string>> = {
   stopped: "ended",
 }
 
-/** The state of a tab, which is the worst of its panes', with its word unless all is well. */
+/** The state of a tab, which is the worst of its panes', with its word unless all is well. Then a pane may say more. */
 export function useTabState(tab: SessionTab) {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const notices = useNotices()
   const { questions } = useQuestions()
-  const all = panesOf(tab).map((id) => {
+  const said = useSaid()
+  const panes = panesOf(tab)
+  const all = panes.map((id) => {
     if (questions.some(({ place }) => place === id)) return "asks"
     const { status } = tabs[id] ?? tab
     const over = status === "disconnected" || status === "error"
     return (over && notices[id]?.at(-1)?.state) || states[status]
   })
   const state = order.find((state) => all.includes(state))!
-  return { state, word: words[state] }
+  const more = words[state] ? undefined : panes.flatMap((id) => said[id] ?? [])[0]
+  return { state: more?.state ?? state, word: more?.word ?? words[state], warns: !!more && !more.state }
 }

@@ -1,0 +1,3 @@
+// Backups of the vault.
+
+export interface Backups {}

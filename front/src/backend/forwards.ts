@@ -1,0 +1,5 @@
+// Port forwards.
+
+export interface Forwards {}
+
+export interface ForwardEvents {}

@@ -1,0 +1,3 @@
+// OpenSSH's configuration, taken over and given back.
+
+export interface OpenSsh {}

@@ -1,0 +1,5 @@
+// New versions of vostel.
+
+export interface Updates {}
+
+export interface UpdateEvents {}

@@ -1,0 +1,2 @@
+/** Keeps up with the forwards until the function that it gives is called. */
+export const followForwards = () => () => {}

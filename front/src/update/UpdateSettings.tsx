@@ -1,0 +1,3 @@
+export function UpdateSettings() {
+  return null
+}

@@ -1,0 +1,5 @@
+import type { Commands } from "../src/backend/commands"
+
+type Emit = (event: string, payload: unknown) => void
+
+export const openssh = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({})
