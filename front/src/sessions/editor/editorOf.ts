@@ -1,12 +1,23 @@
 import type { NewTab, SessionTab } from "../../backend"
 
-/** A tab that edits a file of a file session's host. The session must stay open as long as the tab does. */
-export function editorOf({ hostId, metadata }: SessionTab, sessionId: string, path: string): NewTab {
+const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1)
+
+/** A tab that edits a file of a host, through the file session that it was found with. That stays open as long as the
+ *  tab does; when it's made anew, the tab's `fileSessionId` is too. */
+export function editorOf({ hostId, metadata }: SessionTab, fileSessionId: string, path: string): NewTab {
   return {
-    title: path.slice(path.lastIndexOf("/") + 1),
+    title: nameOf(path),
     tabType: "file-editor",
     status: "connected",
     hostId,
-    metadata: { ...metadata, remotePath: path, fileSessionId: sessionId },
+    metadata: { ...metadata, remotePath: path, fileSessionId },
   }
 }
+
+/** A tab that edits a file of this computer. */
+export const localEditorOf = (path: string): NewTab => ({
+  title: nameOf(path),
+  tabType: "file-editor",
+  status: "connected",
+  metadata: { localCurrentDirectory: path },
+})
