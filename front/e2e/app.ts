@@ -226,7 +226,7 @@ export class App {
 }
 
 const clickable =
-  "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch'"
+  "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch' or @type='radio'"
 
 /** Elements of a kind with a name, which is their text, their own label, or a label around them. */
 function named(name: string, kind: string) {

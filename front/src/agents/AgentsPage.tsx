@@ -1,7 +1,93 @@
-/** What AI agents may use, and what they did. */
-export function AgentsPage() {
-  return <div className="page" />
-}
+import { type ReactNode, useEffect, useState } from "react"
+
+import { call } from "../backend"
+import { useActions } from "../ui/actions"
+import { ownsKeyboard } from "../ui/keyboard"
+import { useAction } from "../ui/useAction"
+import type { PageProps } from "../window/Home"
+import { KeyList } from "./KeyList"
+import { Log } from "./Log"
+import { NewKey } from "./NewKey"
+import { NewShare, ShareEditor } from "./ShareEditor"
+import { SharedList } from "./SharedList"
+import { askForPort, setEnabled } from "./settings"
+import type { Target } from "./shares"
+import { take, useAgents } from "./store"
+import "./Agents.css"
 
 /** Whether they may do anything now, beside the page's name. */
-export const AgentsState = () => null
+export function AgentsState() {
+  const state = useAgents(({ state }) => state)
+  if (!state) return null
+  if (state.listenError) return <small className="failed">no port</small>
+  return <small>{state.enabled ? "on" : "off"}</small>
+}
+
+/** What AI agents may use, and what they did. */
+export function AgentsPage({ userId }: PageProps) {
+  const { state, error } = useAgents()
+  const [panel, setPanel] = useState<ReactNode>(null)
+  const [key, chooseKey] = useState("")
+  // The list that was used last has the keyboard back when a panel closes. Until then it's the switch's.
+  const [inUse, setInUse] = useState("")
+  const { run, ...failure } = useAction()
+  // The back end tries the port again each time.
+  useEffect(() => void take(call("agents_get_state")).catch(() => {}), [])
+
+  const close = () => setPanel(null)
+  const edit = (target: Target) => setPanel(<ShareEditor key={target.id} target={target} close={close} />)
+  const share = () => setPanel(<NewShare key="share" chosen={edit} close={close} />)
+  const addKey = () => setPanel(<NewKey key="key" made={chooseKey} close={close} />)
+  const actions = useActions(() => [
+    [
+      { label: "Share", act: share },
+      { label: "New key", act: addKey },
+      state && { label: "Change the port", act: () => askForPort(state) },
+    ],
+  ])
+  if (!state) return <div className="page">{error && <p role="alert">{error}</p>}</div>
+
+  const problem = failure.error || state.listenError || error
+  return (
+    <div className="page" ref={actions}>
+      <div className="agents">
+        <header className="head">
+          <label>
+            <input
+              type="checkbox"
+              role="switch"
+              checked={state.enabled}
+              onChange={({ target }) => run(() => setEnabled(target.checked, state))}
+              {...ownsKeyboard}
+            />
+            <b>Agents may use what is shared</b>
+          </label>
+          <span className="quiet">{state.enabled ? "on" : "off"}</span>
+          <p role="alert" title={problem}>
+            {problem}
+          </p>
+          {problem && problem === state.listenError && (
+            <button onClick={() => askForPort(state)}>Another port …</button>
+          )}
+          <div className="buttons">
+            <button onClick={share}>Share</button>
+            <button className="main" onClick={addKey}>
+              New key
+            </button>
+          </div>
+        </header>
+        <div
+          className="columns"
+          onFocus={({ target }) => setInUse(target.querySelector("[role=listbox]")?.id ?? "")}
+        >
+          <div className="lists">
+            <SharedList state={state} inUse={inUse} edit={edit} />
+            <KeyList state={state} inUse={inUse} last={key} choose={chooseKey} />
+          </div>
+          {!panel && <Log state={state} inUse={inUse} userId={userId} show={setPanel} close={close} />}
+        </div>
+      </div>
+      {panel}
+    </div>
+  )
+}

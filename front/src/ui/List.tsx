@@ -26,6 +26,8 @@ interface ListProps<Row> {
   children: (row: Row) => ReactNode
   /** Stands above the rows. A field in it has the keyboard in the list's place. */
   head?: ReactNode
+  /** Something else on the page has the keyboard when nobody wants it. */
+  aside?: boolean
   foot?: ReactNode
   className?: string
   rowHeight?: number
@@ -75,7 +77,7 @@ export function List<Row>(props: ListProps<Row>) {
       ref={props.ref}
       className={`list ${className}`}
       onKeyDown={hear}
-      {...(!head && { tabIndex: 0, ...ownsKeyboard })}
+      {...(!head && { tabIndex: 0, ...(!props.aside && ownsKeyboard) })}
     >
       {head}
       <div className="rows" ref={frame} role="listbox" id={id} aria-label={props.label}>

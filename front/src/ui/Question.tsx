@@ -2,7 +2,7 @@ import { type ReactNode, useCallback } from "react"
 
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
-import { keepTabInside, useKeyboardAfter } from "./keyboard"
+import { giveKeyboard, keepTabInside, useKeyboardAfter } from "./keyboard"
 import { type StateName, State } from "./State"
 import { plain } from "./text"
 import { useAction } from "./useAction"
@@ -37,13 +37,16 @@ function guard(element: HTMLElement) {
   return () => presses.forEach((press) => element.removeEventListener(press, stop, true))
 }
 
+const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
+
 /** Everything that vostel asks looks like this. The main answer is the safe one, or the one that the fields are for.
  *  Keys press the answers that name them. */
 export function Question({ title, state, warns, here = true, children, ...answers }: QuestionProps) {
   const { run, busy, error } = useAction()
   const actions = useActions(() => {
     const { main, others = [], apart, danger } = answers
-    return [[main, ...others, apart, danger]]
+    // Who was called away from their work finds back to it, and the question stays.
+    return [[main, ...others, apart, danger], [!here && later]]
   })
   const frame = useCallback((element: HTMLFormElement) => {
     const stops = [actions(element), guard(element)]

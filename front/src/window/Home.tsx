@@ -52,8 +52,7 @@ export function Home({ userId }: { userId: string }) {
             title={keys}
             onMouseDown={() => useHome.setState({ page: name as PageName })}
           >
-            {title}
-            {Note && <Note />}
+            {title} {Note && <Note />}
           </a>
         ))}
         <footer>

@@ -1,6 +1,7 @@
 import { useEffect } from "react"
 
-import { followAgents } from "../agents/store"
+import { pointToApprovals } from "../agents/Approvals"
+import { followAgents } from "../agents/follow"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
 import { forgetHosts, loadHosts } from "../vault/hosts/store"
@@ -44,6 +45,7 @@ export function OpenVault({ userId }: { userId: string }) {
     ]
     // One window does this for all: the main one, which is there as long as any.
     if (!here.id) stops.push(followAgents(), followBackups(userId))
+    else stops.push(pointToApprovals())
     return () => {
       stops.forEach((stop) => stop())
       forgetHosts()

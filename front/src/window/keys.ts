@@ -43,7 +43,7 @@ async function answer() {
     takePane(oldest.place)
     await show(tab)
   }
-  document.querySelector<HTMLElement>("[role=alertdialog] .main")?.focus()
+  document.querySelector<HTMLElement>(`[data-place="${oldest.place}"] :is(input, .main)`)?.focus()
 }
 
 /** Keys that mean the same everywhere, also in a terminal, beside those of the menu. None that a shell needs. */

@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
 
+import { AgentTypes, takeOver, useAgentIn } from "../../agents/AgentTypes"
 import { call, on } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { ownsKeyboard } from "../../ui/keyboard"
@@ -17,6 +18,7 @@ export function TerminalPane(props: PaneProps) {
   const { id, sshSessionId, status } = tab
   const place = useRef<HTMLDivElement>(null)
   const [finding, setFinding] = useState(false)
+  const agent = useAgentIn(sshSessionId)
 
   useLayoutEffect(() => {
     const screen = screenOf(id)
@@ -44,6 +46,7 @@ export function TerminalPane(props: PaneProps) {
       { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
+      agent && { label: "Take over from the agent", act: () => takeOver(agent) },
     ],
   ])
 
@@ -63,6 +66,7 @@ export function TerminalPane(props: PaneProps) {
       />
       <Notices {...props} />
       {status === "connecting" && <Connecting tab={tab} />}
+      {agent && <AgentTypes agent={agent} />}
       {finding && <Find search={screenOf(id).search} close={() => setFinding(false)} />}
     </section>
   )

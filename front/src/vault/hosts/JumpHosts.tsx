@@ -1,8 +1,6 @@
-import { useMemo, useState } from "react"
-
+import { plain } from "../../ui/text"
+import { FindLine } from "./FindLine"
 import { useHosts } from "./store"
-import { addressOf, foundLines } from "./search"
-import { treeLines } from "./tree"
 
 interface JumpHostsProps {
   value: string[]
@@ -13,76 +11,29 @@ interface JumpHostsProps {
 
 /** The hosts on the way, in the order in which they are passed. */
 export function JumpHosts({ value, change, target }: JumpHostsProps) {
-  const { hosts, folders } = useHosts()
-  const [query, setQuery] = useState("")
-  const [active, setActive] = useState(0)
-
-  const found = useMemo(() => {
-    if (!query.trim()) return []
-    const others = [...hosts.values()].filter((host) => host.id !== target && !value.includes(host.id))
-    return foundLines(treeLines(others, folders, new Set()), folders, query)
-      .flatMap((line) => (line.kind === "host" ? line.host : []))
-      .slice(0, 6)
-  }, [hosts, folders, query, value, target])
-
-  const add = (id: string) => {
-    change([...value, id])
-    setQuery("")
-    setActive(0)
-  }
-
+  const hosts = useHosts(({ hosts }) => hosts)
+  const nameOf = (id: string, otherwise: string) => plain(hosts.get(id)?.name ?? otherwise)
   return (
-    <div className="jump-hosts">
+    <>
       {value.map((id, index) => (
         <div key={id} className="jump-host">
-          {index + 1}. {hosts.get(id)?.name ?? "a host that is gone"}
+          {index + 1}. {nameOf(id, "a host that is gone")}
           <button
             type="button"
             className="plain"
-            aria-label={`Don't go through ${hosts.get(id)?.name ?? "it"}`}
+            aria-label={`Don't go through ${nameOf(id, "it")}`}
             onClick={() => change(value.filter((other) => other !== id))}
           >
             ×
           </button>
         </div>
       ))}
-      <input
-        role="combobox"
-        aria-expanded={found.length > 0}
-        aria-controls="jump-host-choice"
+      <FindLine
+        label="Through"
         placeholder={value.length ? "Then through …" : "None"}
-        value={query}
-        onChange={(event) => {
-          setQuery(event.target.value)
-          setActive(0)
-        }}
-        onKeyDown={(event) => {
-          if (!found.length) return
-          if (event.key === "Enter") add(found[active]!.id)
-          else if (event.key === "ArrowDown") setActive((active + 1) % found.length)
-          else if (event.key === "ArrowUp") setActive((active + found.length - 1) % found.length)
-          else if (event.key === "Escape") setQuery("")
-          else return
-          event.preventDefault()
-        }}
+        offers={(line) => line.kind === "host" && line.host.id !== target && !value.includes(line.host.id)}
+        choose={(line) => line.kind === "host" && change([...value, line.host.id])}
       />
-      {found.length > 0 && (
-        <div className="choice" role="listbox" id="jump-host-choice">
-          {found.map((host, index) => (
-            <div
-              key={host.id}
-              role="option"
-              aria-selected={index === active}
-              onMouseDown={(event) => {
-                event.preventDefault()
-                add(host.id)
-              }}
-            >
-              {host.name} <small>{addressOf(host)}</small>
-            </div>
-          ))}
-        </div>
-      )}
-    </div>
+    </>
   )
 }

@@ -1,0 +1,98 @@
+import { Client } from "@modelcontextprotocol/sdk/client/index.js"
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault, password } from "./vault"
+import { freePort } from "./wait"
+
+/** An agent, with the configuration that the page has shown. */
+class Agent {
+  private readonly client = new Client({ name: "test", version: "1" })
+
+  async connect(configuration: string) {
+    const { url, headers } = JSON.parse(configuration).mcpServers.vostel
+    await this.client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
+  }
+
+  /** Gives what a tool says in the end, however long its user thinks. */
+  async use(name: string, args: Record<string, unknown>): Promise<string> {
+    const { content } = await this.client.callTool({ name, arguments: args })
+    const { text } = (content as { text: string }[])[0]!
+    const [, request_id] = /^status: .*\nrequest_id: (.*)\n/.exec(text) ?? []
+    return request_id ? this.use("await_request", { request_id }) : text
+  }
+  run(command: string) {
+    return this.use("run_command", { server: "127.0.0.1", command })
+  }
+}
+
+test("an agent runs what its user allows, and nothing while the vault is locked", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+
+  await app.strike([keys.control, keys.shift, "h"])
+  await app.press("Agents off")
+  await app.run("await __VOSTEL__.invoke('agents_set_port', { port: args[0] })", await freePort())
+  await app.press("Agents may use what is shared")
+  await app.sees(/Agents\s+on/)
+
+  await app.press("New key")
+  await app.type("Agent", "Laptop")
+  await app.press("Make key")
+  await app.sees("Copy it now")
+  const agent = new Agent()
+  await agent.connect(await app.run("return document.querySelector('.configuration').textContent"))
+  await app.press("Done")
+  expect(await agent.run("df")).toContain("No shared server")
+
+  await app.press("Share")
+  await app.type("Host or folder", "127")
+  await app.strike(keys.enter)
+  await app.press("Run these, ask for all others")
+  await app.type("These commands", "uptime; reboot")
+  await app.sees("A rule cannot contain shell syntax")
+  await app.type("These commands", "uptime")
+  await app.press("Save")
+  await app.sees("may run 1 command, asks for all others, no files")
+
+  const asked = "Laptop wants to run this on 127.0.0.1"
+  const once = agent.run("df /")
+  await app.sees(asked)
+  await app.answer("Run once")
+  expect(await once).toMatch(/^exit_code: 0[^]*Filesystem/)
+
+  const denied = agent.run("id\u200b")
+  await app.sees("It holds 1 character that doesn’t show.")
+  await app.strike([keys.control, keys.shift, "a"], keys.enter) // too soon to be meant
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  await app.strike([keys.control, keys.shift, "a"], keys.enter)
+  expect(await denied).toBe("The user denied this in vostel.")
+
+  const always = agent.run("hostname")
+  await app.sees(asked)
+  await app.answer("Always")
+  await always
+  expect(await agent.run("hostname")).toContain("exit_code: 0")
+  await app.sees("may run 2 commands")
+  await app.sees(/hostname\s+allowed\s[^]*hostname\s+approved\s[^]*id.*\s+denied\s[^]*df \/\s+approved/)
+
+  const { terminal_id } = JSON.parse(await agent.use("open_terminal", { server: "127.0.0.1" }))
+  await app.sees("Who did what") // the user stays where they are
+  await app.strike([keys.alt, "2"])
+  await app.sees("Laptop types here")
+  await app.press("Take over")
+  expect(await agent.use("terminal_read", { terminal_id })).toContain("The user took this terminal over")
+
+  await app.strike([keys.control, keys.shift, "l"])
+  await app.answer("Lock")
+  await app.sees("Unlock")
+  await expect(agent.run("hostname")).rejects.toThrow("vostel is locked or signed out.")
+  await app.type("Password", password)
+  await app.press("Unlock")
+  await app.sees(/Agents\s+on/)
+  expect(await agent.run("hostname")).toContain("exit_code: 0")
+})

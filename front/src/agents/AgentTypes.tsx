@@ -1,0 +1,40 @@
+import { useEffect, useState } from "react"
+
+import { type AgentTerminal, call, on } from "../backend"
+import { plain } from "../ui/text"
+import "./AgentTypes.css"
+
+/** The agent that types in a session beside the user, if any does. */
+export function useAgentIn(sessionId: string | null): AgentTerminal | null {
+  const [agent, setAgent] = useState<AgentTerminal | null>(null)
+  useEffect(() => {
+    if (!sessionId) return
+    let current = true
+    const look = async () => {
+      const found = await call("agents_terminal_info", { sessionId }).catch(() => null)
+      if (current) setAgent(found && !found.takenOver ? found : null)
+    }
+    look()
+    const stop = on("agents://changed", look)
+    return () => {
+      current = false
+      stop()
+      setAgent(null)
+    }
+  }, [sessionId])
+  return agent
+}
+
+export const takeOver = ({ sessionId }: AgentTerminal) => call("agents_terminal_take_over", { sessionId })
+
+/** Says who types, over a corner of the terminal: it can't scroll away, and no line moves. */
+export const AgentTypes = ({ agent }: { agent: AgentTerminal }) => (
+  <div className="agent-types" role="status">
+    <span>
+      <b>{plain(agent.agentName, 60)}</b> types here
+    </span>
+    <button tabIndex={-1} onClick={() => takeOver(agent)}>
+      Take over
+    </button>
+  </div>
+)

@@ -1,0 +1,131 @@
+import { memo, useLayoutEffect, useRef, useState } from "react"
+
+import { type Approval, call } from "../backend"
+import { Field } from "../ui/Form"
+import { Question } from "../ui/Question"
+import { clock, counted, plain } from "../ui/text"
+import { countHidden, parts } from "./hidden"
+import { useAgents } from "./store"
+import { sayDeed, whyAsked } from "./words"
+
+const wants = {
+  command: { title: "wants to run this on", yes: "Run once" },
+  terminalInput: { title: "wants to type this on", yes: "Type it" },
+  writeFile: { title: "wants to write this file on", yes: "Write it" },
+  sudoPassword: { title: "needs sudo’s password on", yes: "Use password" },
+}
+
+/** What an agent may do only if its user says so. */
+export function ApprovalQuestion({ approval }: { approval: Approval }) {
+  const { id, agentName, hostName, kind, rule } = approval
+  const { title, yes } = wants[kind]
+  const password = useRef("")
+  const answer = (answer: "once" | "always" | "deny") => () => call("agents_answer_approval", { id, answer })
+  const deny = { label: "Deny", act: answer("deny") }
+  const asksForPassword = kind === "sudoPassword"
+  return (
+    <Question
+      title={`${plain(agentName, 60)} ${title} ${plain(hostName, 60)}`}
+      state="asks"
+      here={false}
+      main={
+        asksForPassword
+          ? { label: yes, act: () => call("agents_answer_password", { id, password: password.current }) }
+          : deny
+      }
+      others={
+        asksForPassword
+          ? [deny]
+          : [rule ? { label: "Always", act: answer("always") } : null, { label: yes, act: answer("once") }]
+      }
+    >
+      <Exactly text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail} />
+      {kind === "writeFile" && <Content approval={approval} />}
+      {approval.wrongPassword && <p role="alert">sudo refused the last password.</p>}
+      <Facts approval={approval} />
+      {asksForPassword && (
+        <Field label="Password">
+          <input
+            type="password"
+            placeholder={plain(`${approval.username}’s on ${hostName}`, 60)}
+            onChange={(event) => (password.current = event.target.value)}
+          />
+        </Field>
+      )}
+    </Question>
+  )
+}
+
+/** What would be written, as far as it can be shown. */
+function Content({ approval: { preview, size = 0 } }: { approval: Approval }) {
+  if (!size) return null
+  if (preview === undefined) return <p className="doubt">What it would write isn’t text.</p>
+  return (
+    <>
+      <Exactly text={preview} />
+      {preview.endsWith("…") && <p className="doubt">This is only the beginning of what it would write.</p>}
+    </>
+  )
+}
+
+/** A text of an agent, to the letter: also its letters that are read from right to left stand as they come. */
+export const Exactly = memo(({ text }: { text: string }) => {
+  const box = useRef<HTMLPreElement>(null)
+  const [isLong, setLong] = useState(false)
+  useLayoutEffect(() => setLong(box.current!.scrollHeight > box.current!.clientHeight + 1), [text])
+  const hidden = countHidden(text)
+  return (
+    <>
+      <pre className="exactly" ref={box}>
+        {parts(text).map((part, index) => (index % 2 ? <mark key={index}>{part}</mark> : part))}
+      </pre>
+      {hidden > 0 && (
+        <p className="doubt">
+          It holds {counted(hidden, "character")} that{" "}
+          {hidden === 1 ? "doesn’t show. It is" : "don’t show. They are"} marked.
+        </p>
+      )}
+      {isLong && (
+        <p className="doubt">There is more of it below: {counted([...text].length, "character")}.</p>
+      )}
+    </>
+  )
+})
+
+function Facts({ approval }: { approval: Approval }) {
+  const state = useAgents(({ state }) => state)!
+  const { hostId, hostName, kind, asRoot, username, expiresAt, rule, size } = approval
+  const share = state.resolved[hostId]
+  const user = username ?? share?.label.username
+  const shared = share?.folder ? state.folders[share.folder]?.label.name : undefined
+  return (
+    <dl>
+      {size !== undefined && (
+        <>
+          <dt>Size</dt>
+          <dd>{counted(size, "byte")}</dd>
+        </>
+      )}
+      <dt>As</dt>
+      <dd>{asRoot ? `root${user ? `, by way of ${plain(user)}` : ""}` : plain(user ?? "the host’s user")}</dd>
+      <dt>{kind === "sudoPassword" ? "Goes to" : "Asks because"}</dt>
+      <dd>
+        {kind === "sudoPassword"
+          ? `sudo on ${plain(hostName)}, and never to the agent`
+          : whyAsked(approval, state)}
+      </dd>
+      {rule && (
+        <>
+          <dt>“Always” allows</dt>
+          <dd>
+            <code>{rule}</code> on {shared ? `all of ${plain(shared)}` : plain(hostName)}
+          </dd>
+        </>
+      )}
+      <dt>Waits until</dt>
+      <dd>
+        {clock(expiresAt)}, then nothing is done{kind === "sudoPassword" && " as root"}
+      </dd>
+    </dl>
+  )
+}

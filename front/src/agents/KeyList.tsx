@@ -1,0 +1,78 @@
+import { useEffect, useState } from "react"
+
+import { type AgentKey, type AgentsState, call } from "../backend"
+import { useActions } from "../ui/actions"
+import { List } from "../ui/List"
+import { ask } from "../ui/questions"
+import { plain } from "../ui/text"
+import { useAction } from "../ui/useAction"
+import { lossesOf } from "./settings"
+import { take } from "./store"
+import { sayUse } from "./words"
+
+async function revoke({ id, name }: AgentKey, state: AgentsState) {
+  const title = `Revoke the key of ${plain(name, 60)}?`
+  const text = ["The agent can’t use vostel any more.", lossesOf(state, id)].join(" ")
+  if (await ask({ title, text, yes: "Revoke" })) await take(call("agents_revoke_key", { id }))
+}
+
+interface KeyListProps {
+  state: AgentsState
+  /** The id of the list that was used last. */
+  inUse: string
+  /** The id of the key that was chosen last. */
+  last: string
+  choose: (id: string) => void
+}
+
+/** The agents' keys, and when each was used. */
+export function KeyList({ state, inUse, last, choose }: KeyListProps) {
+  const { keys } = state
+  const chosen = keys.find(({ id }) => id === last)
+  const { run, error } = useAction()
+  useEveryMinute()
+  const actions = useActions(() => [
+    [chosen && { label: "Revoke", keys: "Delete", act: () => run(() => revoke(chosen, state)) }],
+  ])
+  return (
+    <>
+      <h2 className="quiet">Keys</h2>
+      {error && <p role="alert">{error}</p>}
+      <List
+        ref={actions}
+        id="agent-keys"
+        label="Keys"
+        aside={inUse !== "agent-keys"}
+        rows={keys}
+        keyOf={({ id }) => id}
+        chosen={chosen?.id ?? null}
+        choose={({ id }) => choose(id)}
+        foot={!keys.length && <p className="quiet none">None yet: no agent can come in.</p>}
+      >
+        {(key) => (
+          <>
+            <span className="key-name">{plain(key.name)}</span>
+            <span className="says">{sayUse(key.lastUsedAt)}</span>
+            <button
+              className="plain"
+              tabIndex={-1}
+              aria-label={`Revoke ${plain(key.name)}`}
+              onClick={() => run(() => revoke(key, state))}
+            >
+              Revoke
+            </button>
+          </>
+        )}
+      </List>
+    </>
+  )
+}
+
+/** Draws anew what says how long ago something was. */
+function useEveryMinute() {
+  const [, tick] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => tick((count) => count + 1), 60_000)
+    return () => clearInterval(timer)
+  }, [])
+}

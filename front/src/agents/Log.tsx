@@ -1,0 +1,133 @@
+import { type CSSProperties, type ReactNode, useEffect, useMemo, useState } from "react"
+
+import { type Activity, type AgentsState, call } from "../backend"
+import { useActions } from "../ui/actions"
+import { giveKeyboard, ownsKeyboard } from "../ui/keyboard"
+import { List } from "../ui/List"
+import { Panel } from "../ui/Panel"
+import { ask } from "../ui/questions"
+import { plain } from "../ui/text"
+import { Exactly } from "./ApprovalQuestion"
+import { clockOrDay, sayDeed, sayOutcome } from "./words"
+
+interface LogProps {
+  state: AgentsState
+  /** The id of the list that was used last. */
+  inUse: string
+  userId: string
+  /** Shows a panel in the log's place. */
+  show: (panel: ReactNode) => void
+  close: () => void
+}
+
+interface Entry extends Activity {
+  key: string
+}
+
+/** The newest first. Two entries may have the same time. */
+const inOrder = (entries: Activity[]): Entry[] =>
+  entries.map((entry, index) => ({ ...entry, key: `${entry.at}-${index}` })).reverse()
+
+/** In pixels. Longer names end in dots, so that there is room for what was done. */
+const widest = 120
+
+/** How wide a column of names has to be. Rows that aren't in view count too. */
+function widthOf(names: string[]): string {
+  const context = document.createElement("canvas").getContext("2d")!
+  context.font = getComputedStyle(document.documentElement).font
+  const widths = [...new Set(names)].map((name) => context.measureText(plain(name)).width + 1)
+  return `${Math.min(widest, Math.ceil(Math.max(0, ...widths)))}px`
+}
+
+/** Which agent did what, and when. */
+export function Log({ state, inUse, userId, show, close }: LogProps) {
+  const [entries, setEntries] = useState<Entry[] | null>(null)
+  const [error, setError] = useState("")
+  const [last, setLast] = useState("")
+  useEffect(() => {
+    let current = true
+    const take = (entries: Activity[]) => current && setEntries(inOrder(entries))
+    call("agents_list_activity").then(take, (reason) => current && setError(String(reason)))
+    return () => void (current = false)
+  }, [state])
+
+  const columns = useMemo(
+    () => ({
+      "--agent": widthOf((entries ?? []).map(({ agentName }) => agentName)),
+      "--host": widthOf((entries ?? []).map(({ hostName }) => hostName)),
+    }),
+    [entries],
+  )
+  const chosen = entries?.find(({ key }) => key === last)
+  const open = (entry: Entry) => show(<Whole key={entry.key} entry={entry} close={close} />)
+  const clear = async () => {
+    const sure = await ask({ title: "Clear the log?", text: "What agents did is forgotten.", yes: "Clear" })
+    if (sure) await call("agents_clear_activity", { expectedUserId: userId }).catch(setError)
+  }
+  const actions = useActions(() => [
+    [
+      chosen && { label: "Show all of it", keys: "Enter", act: () => open(chosen) },
+      !!entries?.length && { label: "Clear the log", act: clear },
+    ],
+  ])
+  return (
+    <section className="log" style={columns as CSSProperties}>
+      <h2 className="quiet">Who did what</h2>
+      {error && <p role="alert">{error}</p>}
+      <List
+        ref={actions}
+        id="agents-log"
+        label="Who did what"
+        aside={inUse !== "agents-log"}
+        rowHeight={24}
+        rows={entries ?? []}
+        keyOf={({ key }) => key}
+        chosen={chosen?.key ?? null}
+        choose={({ key }) => setLast(key)}
+        open={open}
+        foot={entries?.length === 0 && <p className="quiet none">Nothing yet</p>}
+      >
+        {(entry) => (
+          <>
+            <time>{clockOrDay(entry.at)}</time>
+            <span className="who">{plain(entry.agentName)}</span>
+            <span>{plain(entry.hostName)}</span>
+            <code>{plain(sayDeed(entry))}</code>
+            <span className={`at-end ${entry.outcome}`}>{sayOutcome(entry)}</span>
+          </>
+        )}
+      </List>
+    </section>
+  )
+}
+
+/** One entry, with all of what was done. */
+function Whole({ entry, close }: { entry: Entry; close: () => void }) {
+  const { at, agentName, hostName, outcome, message, truncated } = entry
+  useEffect(giveKeyboard, [])
+  return (
+    <Panel
+      title={`${plain(agentName, 60)} on ${plain(hostName, 60)}`}
+      close={close}
+      main={{ label: "Done", act: close }}
+      others={[]}
+    >
+      <div className="deed" tabIndex={0} {...ownsKeyboard}>
+        <Exactly text={sayDeed(entry)} />
+      </div>
+      {truncated && <p className="quiet">The log keeps no more of it.</p>}
+      <dl className="facts">
+        <dt>When</dt>
+        <dd>{new Date(at).toLocaleString("en-GB")}</dd>
+        <dt>Outcome</dt>
+        <dd className={outcome}>{sayOutcome(entry)}</dd>
+        {message && (
+          <>
+            <dt />
+            <dd>{plain(message, 500)}</dd>
+          </>
+        )}
+      </dl>
+    </Panel>
+  )
+}

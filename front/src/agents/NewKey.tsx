@@ -1,0 +1,87 @@
+import { useState } from "react"
+
+import { type AgentKey, call } from "../backend"
+import { Field } from "../ui/Form"
+import { Panel } from "../ui/Panel"
+import { useAction } from "../ui/useAction"
+import { useAgents } from "./store"
+
+/** Asks for an agent's name, and then shows its key this once. */
+export function NewKey({ made: tell, close }: { made: (id: string) => void; close: () => void }) {
+  const [name, setName] = useState("")
+  const [made, setMade] = useState<{ key: AgentKey; token: string } | null>(null)
+  if (made) return <Key name={made.key.name} token={made.token} close={close} />
+  const make = async () => {
+    const made = await call("agents_create_key", { name })
+    tell(made.key.id)
+    setMade(made)
+  }
+  return (
+    <Panel title="New key" close={close} main={{ label: "Make key", act: make }}>
+      <Field label="Agent">
+        <input
+          autoFocus
+          placeholder="As questions and the log will name it"
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </Field>
+    </Panel>
+  )
+}
+
+/** Where an agent finds vostel, and as whom it comes. The form is what agents' own settings take. */
+export function configuration(port: number, token: string) {
+  const address = `http://127.0.0.1:${port}/mcp`
+  const authorization = `Bearer ${token}`
+  const vostel = { type: "http", url: address, headers: { Authorization: authorization } }
+  return {
+    address,
+    header: `Authorization: ${authorization}`,
+    block: JSON.stringify({ mcpServers: { vostel } }, null, 2),
+  }
+}
+
+function Key({ name, token, close }: { name: string; token: string; close: () => void }) {
+  const { port, enabled } = useAgents(({ state }) => state)!
+  const { address, header, block } = configuration(port, token)
+  return (
+    <Panel title={`Key for ${name}`} close={close} main={{ label: "Done", act: close }} others={[]}>
+      <p>Copy it now: vostel shows a key only once.</p>
+      <Line label="Address" text={address} />
+      <Line label="Header" text={header} />
+      <p className="quiet">Or both in one, for the agent’s configuration:</p>
+      <pre className="exactly configuration">{block}</pre>
+      <div className="buttons">
+        <Copy label="Copy the configuration" text={block} autoFocus />
+      </div>
+      {!enabled && <p className="quiet">Agents are switched off: the key opens nothing until they are on.</p>}
+    </Panel>
+  )
+}
+
+const Line = ({ label, text }: { label: string; text: string }) => (
+  <div className="copied">
+    <span className="quiet">{label}</span>
+    <input readOnly className="mono" aria-label={label} value={text} />
+    <Copy label={`Copy the ${label.toLowerCase()}`} text={text} />
+  </div>
+)
+
+/** How long it says that it has been done, in milliseconds. */
+const proud = 1500
+
+function Copy({ label, text, autoFocus }: { label: string; text: string; autoFocus?: boolean }) {
+  const [done, setDone] = useState(false)
+  const { run, error } = useAction()
+  const copy = async () => {
+    await call("clipboard-manager.write_secret", { text })
+    setDone(true)
+    setTimeout(() => setDone(false), proud)
+  }
+  return (
+    <button type="button" aria-label={label} title={error} autoFocus={autoFocus} onClick={() => run(copy)}>
+      {error ? "Failed" : done ? "Copied" : "Copy"}
+    </button>
+  )
+}

@@ -1,0 +1,212 @@
+import { useEffect, useState } from "react"
+
+import { type AgentsState, type CommandLevel, type FileAccess, type Levels, call } from "../backend"
+import { Check, Choice, Group } from "../ui/Form"
+import { Panel } from "../ui/Panel"
+import { plain } from "../ui/text"
+import { FindLine } from "../vault/hosts/FindLine"
+import { useHosts } from "../vault/hosts/store"
+import { type Target, folderAround } from "./shares"
+import { take, useAgents } from "./store"
+import { labelOf, userOfIdentity } from "./tree"
+
+const commands = {
+  ask: "Ask for every command",
+  allowlist: "Run these, ask for all others",
+  full: "Run any command",
+}
+const files: Record<FileAccess, string> = { none: "None", read: "Read", readWrite: "Read and write" }
+
+interface Draft extends Omit<Levels, "rules"> {
+  /** As it's written: one a line. */
+  rules: string
+  blocked: boolean
+}
+
+/** What holds for a place now, whatever it comes from. */
+function draftOf(target: Target, state: AgentsState, around: string | undefined): Draft {
+  const own = target.kind === "host" ? state.hosts[target.id] : state.folders[target.id]
+  const {
+    commands = "ask",
+    files = "none",
+    filesAsRoot = false,
+    rules = [],
+  } = own ?? state.folders[around!] ?? {}
+  const blocked =
+    target.kind === "host" ? state.blockedHosts.includes(target.id) : !!state.folders[target.id]?.blocked
+  return {
+    commands,
+    files,
+    filesAsRoot,
+    rules: (rules.length ? rules : state.suggestedRules).join("\n"),
+    blocked,
+  }
+}
+
+interface ShareEditorProps {
+  target: Target
+  close: () => void
+}
+
+/** What agents may do on a host, or on the hosts of a folder. */
+export function ShareEditor({ target, close }: ShareEditorProps) {
+  const state = useAgents(({ state }) => state)!
+  const { hosts, folders } = useHosts()
+  const around = folderAround(target, state, hosts, folders)
+  const [draft, setDraft] = useState(() => draftOf(target, state, around))
+  const set = (change: Partial<Draft>) => setDraft((draft) => ({ ...draft, ...change }))
+
+  const { kind, id } = target
+  const isSet = kind === "host" ? !!state.hosts[id] || state.blockedHosts.includes(id) : !!state.folders[id]
+  const name =
+    hosts.get(id)?.name ?? folders.get(id)?.name ?? (state.hosts[id] ?? state.folders[id])?.label.name ?? ""
+
+  const save = async () => {
+    await take(store(target, draft, name))
+    close()
+  }
+  const stop = async () => {
+    await take(remove(target, state))
+    close()
+  }
+  return (
+    <Panel
+      title={name}
+      close={close}
+      main={{ label: "Save", act: save }}
+      danger={isSet ? { label: around ? "As its folder says" : "Stop sharing", act: stop } : undefined}
+    >
+      <Group label="Commands">
+        {Object.entries(commands).map(([level, text]) => (
+          <Radio
+            key={level}
+            label={text}
+            checked={!draft.blocked && draft.commands === level}
+            choose={() => set({ commands: level as CommandLevel, blocked: false })}
+          />
+        ))}
+        {(around || draft.blocked) && (
+          <Radio
+            label="Nothing, whatever its folder says"
+            checked={draft.blocked}
+            choose={() => set({ blocked: true })}
+          />
+        )}
+        {!draft.blocked && draft.commands === "allowlist" && (
+          <Rules value={draft.rules} change={(rules) => set({ rules })} />
+        )}
+      </Group>
+      {!draft.blocked && (
+        <>
+          <Choice label="Files" value={draft.files} options={files} choose={(files) => set({ files })} />
+          {draft.files !== "none" && (
+            <Group label="">
+              <Check
+                label="Also as root"
+                checked={draft.filesAsRoot}
+                change={(filesAsRoot) => set({ filesAsRoot })}
+              />
+            </Group>
+          )}
+        </>
+      )}
+    </Panel>
+  )
+}
+
+const linesOf = (rules: string) => rules.split("\n").filter((rule) => rule.trim())
+
+function store({ kind, id }: Target, { blocked, rules, ...levels }: Draft, name: string) {
+  const share = { ...levels, rules: linesOf(rules) }
+  if (kind === "folder")
+    return call("agents_set_folder_grant", { folderId: id, grant: { ...share, blocked, label: { name } } })
+  if (blocked) return call("agents_set_host_blocked", { hostId: id, blocked })
+  const host = useHosts.getState().hosts.get(id)
+  const label = host ? labelOf(host, userOfIdentity) : useAgents.getState().state!.hosts[id]!.label
+  return call("agents_set_host_share", { hostId: id, share: { ...share, label } })
+}
+
+function remove({ kind, id }: Target, { blockedHosts }: AgentsState) {
+  if (kind === "folder") return call("agents_set_folder_grant", { folderId: id, grant: null })
+  return blockedHosts.includes(id)
+    ? call("agents_set_host_blocked", { hostId: id, blocked: false })
+    : call("agents_set_host_share", { hostId: id, share: null })
+}
+
+interface RadioProps {
+  label: string
+  checked: boolean
+  choose: () => void
+}
+
+const Radio = ({ label, checked, choose }: RadioProps) => (
+  <label className="radio">
+    <input type="radio" name="commands" autoFocus={checked} checked={checked} onChange={choose} />
+    {label}
+  </label>
+)
+
+/** In milliseconds, from the last key. */
+const pause = 300
+
+/** The list of commands, with what the back end says of one that can't be a rule. */
+function Rules({ value, change }: { value: string; change: (value: string) => void }) {
+  const [refusal, setRefusal] = useState("")
+  useEffect(() => {
+    let current = true
+    const check = async () => {
+      const answers = await Promise.all(
+        linesOf(value).map((rule) =>
+          call("agents_normalize_rule", { rule }).then(
+            () => "",
+            (reason) => `“${plain(rule, 60)}”: ${reason}`,
+          ),
+        ),
+      )
+      if (current) setRefusal(answers.find(Boolean) ?? "")
+    }
+    const waiting = setTimeout(check, pause)
+    return () => {
+      current = false
+      clearTimeout(waiting)
+    }
+  }, [value])
+  return (
+    <>
+      <textarea
+        className="mono rules"
+        aria-label="These commands"
+        spellCheck={false}
+        rows={Math.min(17, Math.max(3, value.split("\n").length))}
+        value={value}
+        onChange={(event) => change(event.target.value)}
+      />
+      {refusal && <p role="alert">{refusal}</p>}
+      <small>One a line. A * at the end means any arguments.</small>
+    </>
+  )
+}
+
+/** Whoever has chosen is past this question. */
+const choose = () => {
+  throw "Choose a host or a folder."
+}
+
+/** Asks what to share. */
+export function NewShare({ chosen, close }: { chosen: (target: Target) => void; close: () => void }) {
+  return (
+    <Panel title="Share" close={close} main={{ label: "Next", act: choose }}>
+      <FindLine
+        label="Host or folder"
+        placeholder="Find a host or a folder"
+        offers={() => true}
+        choose={(line) =>
+          chosen({ kind: line.kind, id: line.kind === "host" ? line.host.id : line.folder.id })
+        }
+      />
+      <p className="quiet">
+        Every agent that has a key may use what is shared, in the way that you say next.
+      </p>
+    </Panel>
+  )
+}

@@ -1,0 +1,98 @@
+import { useMemo, useState } from "react"
+
+import { type AgentsState, call } from "../backend"
+import { useActions } from "../ui/actions"
+import { List } from "../ui/List"
+import { State } from "../ui/State"
+import { plain } from "../ui/text"
+import { useAction } from "../ui/useAction"
+import { useHosts } from "../vault/hosts/store"
+import { type SharedRow, type Target, sharedRows } from "./shares"
+import { notShared, sayLevels } from "./words"
+
+interface SharedListProps {
+  state: AgentsState
+  /** The id of the list that was used last. */
+  inUse: string
+  edit: (target: Target) => void
+}
+
+/** What agents may use, in words. */
+export function SharedList({ state, inUse, edit }: SharedListProps) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const rows = useMemo(() => sharedRows(state, hosts), [state, hosts])
+  const [last, setLast] = useState("")
+  const chosen = rows.find(({ id }) => id === last)
+  const { run, error } = useAction()
+
+  const joined = rows.filter(({ isNew }) => isNew)
+  const agree = (rows: SharedRow[]) =>
+    run(() => call("agents_acknowledge_hosts", { hostIds: rows.map(({ id }) => id) }))
+  const actions = useActions(() => [
+    [
+      chosen && { label: "Change", keys: "Enter", act: () => edit(chosen) },
+      chosen?.isNew && { label: "Agree", act: () => agree([chosen]) },
+      joined.length > 1 && { label: `Agree to all ${joined.length} new hosts`, act: () => agree(joined) },
+    ],
+  ])
+  return (
+    <>
+      <h2 className="quiet">Shared with every agent that has a key</h2>
+      {error && <p role="alert">{error}</p>}
+      <List
+        ref={actions}
+        id="shared"
+        label="Shared"
+        aside={inUse !== "shared"}
+        rows={rows}
+        keyOf={({ id }) => id}
+        chosen={chosen?.id ?? null}
+        choose={({ id }) => setLast(id)}
+        open={edit}
+        foot={!rows.length && <p className="quiet none">Nothing yet: agents can’t see any host.</p>}
+      >
+        {(row) =>
+          row.isNew ? (
+            <Joined row={row} state={state} agree={() => agree([row])} />
+          ) : (
+            <Shared {...{ row, state }} />
+          )
+        }
+      </List>
+    </>
+  )
+}
+
+function Shared({ row: { kind, id, name }, state }: { row: SharedRow; state: AgentsState }) {
+  const share = kind === "host" ? state.hosts[id] : state.folders[id]
+  const isBlocked = !share || ("blocked" in share && share.blocked)
+  return (
+    <>
+      <span>{plain(name)}</span>
+      <span>{kind}</span>
+      <span className="says">{isBlocked ? notShared : sayLevels(share)}</span>
+    </>
+  )
+}
+
+interface JoinedProps {
+  row: SharedRow
+  state: AgentsState
+  agree: () => void
+}
+
+/** A host that came into a shared folder later: until somebody agrees, agents may only ask. */
+function Joined({ row: { id, name }, state, agree }: JoinedProps) {
+  const folder = state.folders[state.resolved[id]?.folder ?? ""]?.label.name ?? ""
+  return (
+    <div className="joined">
+      <State is="asks" />
+      <span>
+        {plain(name)}, new in {plain(folder)}: asks for every command, no files yet
+      </span>
+      <button tabIndex={-1} onClick={agree}>
+        Agree
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest"
+
+import type { AgentsState } from "../backend"
+import type { Folder, Host } from "../vault/hosts/store"
+import { countHidden, parts } from "./hidden"
+import { folderAround, sharedRows } from "./shares"
+import { treeOf } from "./tree"
+import { sayLevels, sayUse, whyAsked } from "./words"
+
+const host = (id: string, folderId: string | null): Host => ({
+  id,
+  name: id,
+  host: `${id}.example.org`,
+  port: 22,
+  username: "",
+  authType: "identity",
+  identityId: "me",
+  createdAt: 0,
+  folderId,
+  lastUsedAt: null,
+})
+const folder = (id: string, parentId: string | null): Folder => ({ id, name: id, createdAt: 0, parentId })
+const byId = <Entry extends { id: string }>(...entries: Entry[]) =>
+  new Map(entries.map((entry) => [entry.id, entry]))
+
+const hosts = byId(host("web", "shop"), host("new", "shop"), host("mail", "shop"), host("nas", null))
+const folders = byId(folder("shop", "all"), folder("all", "shop")) // somebody's database has a ring
+
+const levels = { commands: "allowlist", files: "read", rules: ["df *"], filesAsRoot: false } as const
+const label = (name: string) => ({ name, hostname: name, port: 22 })
+const state = {
+  folders: { shop: { ...levels, blocked: false, label: { name: "Shop" } } },
+  hosts: { nas: { ...levels, commands: "ask", files: "none", label: label("nas") } },
+  blockedHosts: ["mail"],
+  resolved: {
+    web: { ...levels, folder: "shop", unacknowledged: false, label: label("web") },
+    new: { ...levels, folder: "shop", unacknowledged: true, label: label("new") },
+  },
+} as unknown as AgentsState
+
+test("what an agent hides is marked and counted, and its own words aren't", () => {
+  const text = "ls⟨U+200B⟩ ⟨U+3164 ×12⟩ a⟨5 invisible characters⟩\n⟨3 blank lines⟩\nrm ⟨all⟩"
+  expect(countHidden(text)).toBe(1 + 12 + 5)
+  expect(parts(text).filter((_, index) => index % 2)).toEqual([
+    "⟨U+200B⟩",
+    "⟨U+3164 ×12⟩",
+    "⟨5 invisible characters⟩",
+    "⟨3 blank lines⟩",
+  ])
+  const many = "a⟨U+200B⟩".repeat(10_000)
+  expect(parts(many).length).toBeLessThan(5000)
+  expect(parts(many).join("")).toBe(many)
+})
+
+test("the list has each shared folder with the hosts that have joined it, then hosts of their own", () => {
+  expect(sharedRows(state, hosts).map(({ id, isNew }) => [id, !!isNew])).toEqual([
+    ["shop", false],
+    ["new", true],
+    ["mail", false],
+    ["nas", false],
+  ])
+  expect(folderAround({ kind: "host", id: "web" }, state, hosts, folders)).toBe("shop")
+  expect(folderAround({ kind: "host", id: "nas" }, state, hosts, folders)).toBeUndefined()
+  expect(
+    folderAround({ kind: "folder", id: "all" }, { ...state, folders: {} }, hosts, folders),
+  ).toBeUndefined()
+})
+
+test("shares, uses and reasons in words", () => {
+  expect(sayLevels(levels as never)).toBe("may run 1 command, asks for all others, reads files")
+  expect(sayLevels({ ...levels, files: "none", filesAsRoot: true } as never)).toMatch(/, no files$/)
+  const now = new Date(2026, 5, 14, 15).getTime()
+  expect(sayUse(now - 125_000, now)).toBe("used 2 minutes ago")
+  expect(sayUse(now - 12 * 3_600_000, now)).toBe("used at 03:00")
+  expect(sayUse(now - 48 * 3_600_000, now)).toBe("used on 12 Jun")
+  const why = (hostId: string) => whyAsked({ kind: "command", hostId, hostName: hostId } as never, state)
+  expect(why("web")).toBe("no rule of Shop allows it")
+  expect(why("new")).toBe("new is new in Shop")
+})
+
+test("the back end hears where a host is and who signs in there", () => {
+  const tree = treeOf(hosts.values(), folders.values(), (id) => (id === "me" ? "mira" : undefined))
+  expect(tree.hosts.web).toEqual({
+    folderId: "shop",
+    label: { name: "web", hostname: "web.example.org", port: 22, username: "mira" },
+  })
+  expect(tree.hosts.nas).not.toHaveProperty("folderId")
+  expect(tree.folders.shop).toEqual({ name: "shop", parentId: "all" })
+})

@@ -1,0 +1,51 @@
+import type { AgentsState } from "../backend"
+import type { Folder, Host } from "../vault/hosts/store"
+import { byName } from "../vault/hosts/tree"
+
+/** A host or a folder for which something is set. */
+export interface Target {
+  kind: "host" | "folder"
+  id: string
+}
+
+/** A line of what is shared. Of a new host it says that its folder would share it. */
+export type SharedRow = Target & { name: string; isNew?: true }
+
+/** What is shared: folders, each with the hosts that have joined it since, then hosts. */
+export function sharedRows(state: AgentsState, hosts: ReadonlyMap<string, Host>): SharedRow[] {
+  const joined = new Map<string, SharedRow[]>()
+  for (const [id, { folder, unacknowledged, label }] of Object.entries(state.resolved))
+    if (folder && unacknowledged)
+      joined.set(folder, [...(joined.get(folder) ?? []), { kind: "host", id, name: label.name, isNew: true }])
+  const inOrder = (rows: SharedRow[]) => rows.sort((a, b) => byName(a.name, b.name))
+  const folders = Object.entries(state.folders).map(([id, { label }]): SharedRow => ({
+    kind: "folder",
+    id,
+    name: label.name,
+  }))
+  const own = [
+    ...Object.entries(state.hosts).map(([id, { label }]) => ({ id, name: label.name })),
+    ...state.blockedHosts.map((id) => ({ id, name: hosts.get(id)?.name ?? "a host that is gone" })),
+  ].map((host): SharedRow => ({ kind: "host", ...host }))
+  return [
+    ...inOrder(folders).flatMap((folder) => [folder, ...inOrder(joined.get(folder.id) ?? [])]),
+    ...inOrder(own),
+  ]
+}
+
+/** The nearest folder around a place for which something is set. */
+export function folderAround(
+  { kind, id }: Target,
+  state: AgentsState,
+  hosts: ReadonlyMap<string, Host>,
+  folders: ReadonlyMap<string, Folder>,
+): string | undefined {
+  const passed = new Set<string>()
+  let at = kind === "host" ? hosts.get(id)?.folderId : folders.get(id)?.parentId
+  while (at && !passed.has(at)) {
+    if (state.folders[at]) return at
+    passed.add(at)
+    at = folders.get(at)?.parentId
+  }
+  return undefined
+}

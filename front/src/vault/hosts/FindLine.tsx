@@ -1,0 +1,78 @@
+import { useMemo, useState } from "react"
+
+import { plain } from "../../ui/text"
+import { addressOf, foundLines } from "./search"
+import { useHosts } from "./store"
+import { type Line, nameOf, treeLines } from "./tree"
+
+interface FindLineProps {
+  label: string
+  placeholder: string
+  /** Whether a host or a folder may be chosen. */
+  offers: (line: Line) => boolean
+  choose: (line: Line) => void
+}
+
+const most = 6
+
+/** A field that finds a host or a folder by what is typed, and offers it below. */
+export function FindLine({ label, placeholder, offers, choose }: FindLineProps) {
+  const { hosts, folders } = useHosts()
+  const [query, setQuery] = useState("")
+  const [active, setActive] = useState(0)
+
+  const all = useMemo(
+    () => (query.trim() ? foundLines(treeLines(hosts.values(), folders, new Set()), folders, query) : []),
+    [hosts, folders, query],
+  )
+  const found = all.filter(offers).slice(0, most)
+
+  const look = (query: string) => {
+    setQuery(query)
+    setActive(0)
+  }
+  const take = (line: Line) => {
+    choose(line)
+    look("")
+  }
+  return (
+    <div className="find-line">
+      <input
+        role="combobox"
+        aria-label={label}
+        aria-expanded={found.length > 0}
+        aria-controls="found-lines"
+        placeholder={placeholder}
+        spellCheck={false}
+        value={query}
+        onChange={(event) => look(event.target.value)}
+        onKeyDown={(event) => {
+          if (!found.length) return
+          if (event.key === "Enter") take(found[active]!)
+          else if (event.key === "ArrowDown") setActive((active + 1) % found.length)
+          else if (event.key === "ArrowUp") setActive((active + found.length - 1) % found.length)
+          else if (event.key === "Escape") look("")
+          else return
+          event.preventDefault()
+        }}
+      />
+      {found.length > 0 && (
+        <div className="choice" role="listbox" id="found-lines">
+          {found.map((line, index) => (
+            <div
+              key={line.kind === "host" ? line.host.id : line.folder.id}
+              role="option"
+              aria-selected={index === active}
+              onMouseDown={(event) => {
+                event.preventDefault()
+                take(line)
+              }}
+            >
+              {plain(nameOf(line))} <small>{line.kind === "host" ? addressOf(line.host) : "folder"}</small>
+            </div>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
