@@ -28,6 +28,11 @@ export class Sshd {
   async restart() {
     await this.stop()
     this.keygen("host")
+    await this.serve()
+  }
+
+  /** Starts the server, as it was before it was stopped. */
+  async serve() {
     if (process.getuid!() === 0) mkdirSync("/run/sshd", { recursive: true })
     const options = [
       `HostKey ${join(this.folder, "host")}`,
@@ -49,12 +54,16 @@ export class Sshd {
     rmSync(this.folder, { recursive: true, force: true })
   }
 
-  private async stop() {
+  /** Ends the server. Its connections go on unless they are cut. */
+  async stop({ cut = false } = {}) {
     const server = this.server
     if (!server) return
+    this.server = undefined
+    const connections = cut ? childrenOf(server.pid!) : []
     const ended = new Promise((resolve) => server.once("exit", resolve))
     server.kill()
     await ended
+    connections.forEach((connection) => process.kill(connection))
   }
 
   private listens(): Promise<boolean> {
@@ -70,3 +79,9 @@ export class Sshd {
     execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-C", name, "-f", path])
   }
 }
+
+const childrenOf = (pid: number) =>
+  execFileSync("ps", ["-o", "pid=", "--ppid", String(pid)], { encoding: "utf8" })
+    .trim()
+    .split(/\s+/)
+    .map(Number)

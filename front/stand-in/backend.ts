@@ -250,7 +250,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   },
   ...workspace(emit),
   ...files(emit),
-  ...forwards(emit),
+  ...forwards(emit, reach),
   ...openssh(emit),
   ...backup(emit),
   ...updates(emit),

@@ -1,5 +1,7 @@
 // Somebody's hosts, as the pictures of vostel show them.
 
+import { exampleForwards } from "./forwards"
+
 const minute = 60_000
 const hour = 60 * minute
 const day = 24 * hour
@@ -58,6 +60,8 @@ const hosts: ExampleHost[] = [
     plays: "password",
     more: { password: "correct horse", jumpHostIds: ["web-1"] },
   },
+  { name: "metrics", folder: "Lab", address: "root@metrics.lab.example.org", used: 6 * day },
+  { name: "cache-1", folder: "Production", address: "deploy@cache-1.production.example.org" },
   ...[1, 2, 3, 4, 5, 6].map(node),
 ]
 
@@ -86,7 +90,9 @@ export function example(put: Put) {
   })
   for (const { name, folder, address, used, plays, more } of hosts) {
     const [, username, host, port] = /^(\w+)@([^:]+):?(\d*)$/.exec(address)!
-    const payload = { name, username, host, port: Number(port || 22), authType: "password", plays, ...more }
+    const portForwards = exampleForwards[name]
+    const signIn = { username, authType: "password" }
+    const payload = { name, host, port: Number(port || 22), ...signIn, portForwards, plays, ...more }
     const lastUsedAt = used ? Date.now() - used : null
     put("cache_encrypted_host", name, payload, { folderId: folder, lastUsedAt })
   }

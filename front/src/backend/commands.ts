@@ -143,6 +143,13 @@ interface Terminals {
   session_log_open_folder(): null
 }
 
+interface FileDialog {
+  title?: string
+  /** Where it begins: a folder, or a file with the name that is proposed. */
+  defaultPath?: string
+  filters?: { name: string; extensions: string[] }[]
+}
+
 interface Shell {
   system_os_label(): string
   "store.get"(args: { file: string; key: string }): unknown
@@ -158,6 +165,9 @@ interface Shell {
   "opener.open_url"(args: { url: string }): null
   /** Gives a path, several if `multiple` says so, or null when nothing was chosen. */
   "dialog.open"(args: {
-    options: { title?: string; defaultPath?: string; multiple?: boolean }
-  }): string[] | null
+    options: FileDialog & { multiple?: boolean; directory?: boolean }
+  }): string | string[] | null
+  /** Gives the path to write to, or null when nothing was chosen. It writes nothing, and has asked before an old
+   *  file is replaced. */
+  "dialog.save"(args: { options: FileDialog }): string | null
 }

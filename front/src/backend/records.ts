@@ -1,5 +1,7 @@
 // The records that cross between the pages and the back end, with the names that they have there.
 
+import type { ForwardSpec } from "./forwards"
+
 /** A sealed row of the vault: only the back end can open it. */
 export interface SealedEntry {
   id: string
@@ -59,6 +61,7 @@ export interface HostInfo {
   fido2KeyId?: string
   tags?: string[]
   jumpHostIds?: string[]
+  portForwards?: ForwardSpec[]
   icon?: string
   os?: OsInfo
   createdAt: number

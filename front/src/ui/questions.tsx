@@ -29,7 +29,7 @@ export function Questions({ place, here = true }: { place: string; here?: boolea
   const ours = questions.filter((question) => question.place === place)
   if (!ours.length) return null
   return (
-    <div className="questions on-top" data-place={place}>
+    <div className="questions on-top" data-place={place} data-here={here}>
       {ours.map(({ id, show }) => (
         <Fragment key={id}>{show(here)}</Fragment>
       ))}

@@ -9,6 +9,7 @@ import { forgetKeys, loadKeys } from "../vault/keys/store"
 import { loadSettings } from "../settings/store"
 import { followFiles } from "../sessions/files/sessions"
 import { followTransfers } from "../sessions/files/transfers"
+import { ForwardQuestions } from "../sessions/forwards/ForwardQuestions"
 import { followForwards } from "../sessions/forwards/store"
 import { followTerminals } from "../sessions/terminal/terminals"
 import { Home } from "./Home"
@@ -62,6 +63,7 @@ export function OpenVault({ userId }: { userId: string }) {
       </TitleBar>
       {tab && <Panes key={tab.id} tab={tab} />}
       {!tab && known && !here.id && <Home userId={userId} />}
+      <ForwardQuestions />
     </>
   )
 }

@@ -2,6 +2,7 @@ import { type NewTab, type SessionTab, call } from "../backend"
 import { ask } from "../ui/questions"
 import { counted, plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
+import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
 import { askMainWindow } from "./goHome"
@@ -85,12 +86,14 @@ export async function intoMainWindow({ id }: SessionTab) {
 export async function lockVault() {
   if (here.id) return askMainWindow({ lock: true })
   const tabs = Object.values(useWorkspace.getState().tabs)
-  const open = tabs.filter((tab) => tab.status === "connected" && tab.hostId)
+  const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
+  const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
+  const open = [sessions && counted(sessions, "session"), forwards && counted(forwards, "forward")]
   const sure =
-    !open.length ||
+    !open.some(Boolean) ||
     (await ask({
       title: "Lock the vault?",
-      text: [`${counted(open.length, "session")} would end.`, ...lossesOf(tabs)].join(" "),
+      text: [`${open.filter(Boolean).join(" and ")} would end.`, ...lossesOf(tabs)].join(" "),
       yes: "Lock",
     }))
   if (sure) await lock()

@@ -144,7 +144,8 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
   if (tunnel.line.is_connected()) co_return false;
 
   tunnel.line.begin(input);
-  auto asker = states_.attempts.register_connection(input, new_id());
+  // A page knows what a security key wants for it by the same id.
+  auto asker = states_.attempts.register_connection(input, input.connectionId.value_or(new_id()));
   auto connected =
       co_await tunnel.closed().run(states_.line.connections.open({input, connect::Purpose::tunnel}, *asker));
   if (!connected) co_return stopped();

@@ -57,12 +57,14 @@ std::vector<std::string> default_identity_files(const fs::path& home) {
   return paths;
 }
 
-std::optional<wire::DetectedKey> look_at_identity_file(const fs::path& path) {
+std::optional<IdentityFile> look_at_identity_file(const fs::path& path) {
   auto text = read_key(path);
   if (!text) return std::nullopt;
   auto found = wire::detect_format(as_text(*text));
   if (!found) return std::nullopt;
-  return std::move(*found);
+  IdentityFile file{.encrypted = found->encrypted};
+  if (auto half = wire::public_key_of_openssh(as_text(*text))) file.fingerprint = half->fingerprint();
+  return file;
 }
 
 Result<wire::ImportedKey> read_identity_file(const fs::path& path,

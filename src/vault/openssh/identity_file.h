@@ -11,8 +11,13 @@ std::vector<std::string> identity_files(const ResolvedHost& host, const std::str
 /// What `ssh` uses where no file is named, as far as it exists.
 std::vector<std::string> default_identity_files(const fs::path& home);
 
-/// Tells what a key file holds; nothing unless it is a private key.
-std::optional<wire::DetectedKey> look_at_identity_file(const fs::path& path);
+/// What a key file tells without its passphrase.
+struct IdentityFile {
+  bool encrypted;
+  std::optional<std::string> fingerprint;  ///< where the format shows the public half
+};
+/// Nothing unless it is a private key.
+std::optional<IdentityFile> look_at_identity_file(const fs::path& path);
 
 /// Reads a key file for the vault.
 Result<wire::ImportedKey> read_identity_file(const fs::path& path,

@@ -88,6 +88,15 @@ std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
   return forward;
 }
 
+/// Why the block below a Match line can't hold here, if that is so.
+std::optional<std::string> why_never(const ConfigLine& match) {
+  auto criteria = criteria_of(match);
+  if (std::ranges::count(criteria, "exec", &Criterion::name))
+    return "It would run a program, so it never applies.";
+  if (std::ranges::all_of(criteria, &Criterion::is_known)) return {};
+  return "vostel can't tell when it applies, so it never does.";
+}
+
 class Scan {
  public:
   Scan(const ConfigLines& config, const fs::path& home, const std::string& local_user)
@@ -121,10 +130,7 @@ class Scan {
           if (is_plain_name(word)) add(word, {.host = word});
         if (!std::ranges::all_of(line.words, is_plain_name)) result.patterns.push_back(line.text);
       } else if (line.keyword == "match") {
-        result.matches.push_back(line.text);
-        if (!std::ranges::all_of(criteria_of(line), &Criterion::is_known))
-          result.warnings.push_back("This block is left out, as vostel can't tell when it holds: " +
-                                    line.text);
+        if (auto why = why_never(line)) result.matches.push_back({line.text, std::move(*why)});
       }
       for (auto& file : line.files) find_names(file, result);
     }
@@ -177,7 +183,8 @@ class Scan {
     };
     auto line = std::ranges::find_if(resolved.lines(), is_route);
     if (line == resolved.lines().end() || normalized((*line)->words[0]) == "none") return {};
-    if ((*line)->keyword == "proxycommand") return fail("It is reached through a program (ProxyCommand).");
+    if ((*line)->keyword == "proxycommand")
+      return fail("It is only reached through ProxyCommand, which a host can't keep.");
 
     std::string route;
     for (auto& word : (*line)->words) route += word;
@@ -217,7 +224,11 @@ class Scan {
         auto [entry, is_new] = known.emplace(path, result.keys.size());
         if (is_new) {
           auto found = look_at_identity_file(path);
-          result.keys.push_back({path, found.has_value(), found && found->encrypted, {}});
+          result.keys.push_back({.path = path,
+                                 .exists = found.has_value(),
+                                 .encrypted = found && found->encrypted,
+                                 .fingerprint = found ? found->fingerprint : std::nullopt,
+                                 .hosts = {}});
         }
         result.keys[entry->second].hosts.push_back(host.name);
       }

@@ -23,21 +23,28 @@ struct ScannedKey {
   std::string path;
   bool exists;  ///< as the file of a private key
   bool encrypted;
+  std::optional<std::string> fingerprint;  ///< where it can be told without the passphrase
   std::vector<std::string> hosts;
 };
-BOOST_DESCRIBE_STRUCT(ScannedKey, (), (path, exists, encrypted, hosts))
+BOOST_DESCRIBE_STRUCT(ScannedKey, (), (path, exists, encrypted, fingerprint, hosts))
 
 struct LeftOutHost {
   std::string name, reason;
 };
 BOOST_DESCRIBE_STRUCT(LeftOutHost, (), (name, reason))
 
+/// A Match line whose block never holds here.
+struct LeftOutMatch {
+  std::string line, reason;
+};
+BOOST_DESCRIBE_STRUCT(LeftOutMatch, (), (line, reason))
+
 struct ConfigScan {
   std::string path;
   std::vector<ScannedHost> hosts;
   std::vector<ScannedKey> keys;
   std::vector<std::string> patterns;  ///< the Host lines that name no single host
-  std::vector<std::string> matches;   ///< the Match lines
+  std::vector<LeftOutMatch> matches;
   std::vector<LeftOutHost> skipped;
   std::vector<std::string> warnings;
 };

@@ -110,7 +110,7 @@ TEST_F(Scans, TellWhatIsLeftOut) {
       "Host loop\n ProxyJump Loop\n"
       "Host bad\n Port ssh\n"
       "Host * !web\n User \"open\n"
-      "Match host web exec \"touch ran\"\n User evil\n");
+      "Match host web exec \"touch ran\"\n User evil\nMatch version x\n User evil\nMatch host x\n User x\n");
   ASSERT_EQ(found.hosts.size(), 4u);
   EXPECT_EQ(found.hosts[0].name, "web");
   EXPECT_EQ(found.hosts[0].username, "me");
@@ -125,14 +125,17 @@ TEST_F(Scans, TellWhatIsLeftOut) {
   std::string skipped;
   for (auto& host : found.skipped) skipped += host.name + ": " + host.reason + "\n";
   EXPECT_EQ(skipped,
-            "old: It is reached through a program (ProxyCommand).\n"
+            "old: It is only reached through ProxyCommand, which a host can't keep.\n"
             "loop: It is its own jump host.\n"
             "bad: Its port can't be read: ssh\n"
             "behind: It is reached through \"old\", which is left out.\n");
   EXPECT_THAT(found.patterns, ElementsAre("Host * !web"));
-  EXPECT_THAT(found.matches, ElementsAre("Match host web exec \"touch ran\""));
-  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 22, can't be read: User \"open"),
-                                          HasSubstr("vostel can't tell when it holds: Match host web exec")));
+  std::string matches;
+  for (auto& match : found.matches) matches += match.line + ": " + match.reason + "\n";
+  EXPECT_EQ(matches,
+            "Match host web exec \"touch ran\": It would run a program, so it never applies.\n"
+            "Match version x: vostel can't tell when it applies, so it never does.\n");
+  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 22, can't be read: User \"open")));
 }
 
 TEST_F(Scans, LookAtTheKeyFiles) {
@@ -143,9 +146,11 @@ TEST_F(Scans, LookAtTheKeyFiles) {
       "Host *\n IdentityFile ${HOME_OF_NOBODY}/x\n IdentityFile .ssh/closed\n");
   std::string keys;
   for (auto& key : found.keys)
-    keys += fmt::format("{} {} {} {}\n", fs::path(key.path).filename().string(), key.exists, key.encrypted,
-                        fmt::join(key.hosts, ","));
-  EXPECT_EQ(keys, "open true false a\nx false false a,b\nclosed true true a,b\nopen.pub false false b\n");
+    keys += fmt::format("{} {} {} {} {}\n", fs::path(key.path).filename().string(), key.exists, key.encrypted,
+                        key.fingerprint.has_value(), fmt::join(key.hosts, ","));
+  EXPECT_EQ(keys,
+            "open true false true a\nx false false false a,b\nclosed true true true a,b\n"
+            "open.pub false false false b\n");
 }
 
 // A file that includes itself ends, and so does a pipe that nobody writes to.

@@ -1,7 +1,51 @@
-/** What hosts serve, reachable on this computer. */
-export function ForwardsPage() {
-  return <div className="page" />
+import { useMemo, useState } from "react"
+
+import type { ForwardSpec } from "../../backend"
+import { useHosts } from "../../vault/hosts/store"
+import { ForwardEditor } from "./ForwardEditor"
+import { ForwardList } from "./ForwardList"
+import { linesOf } from "./lines"
+import { placeOf, useForwards } from "./store"
+
+/** What stands in the panel: a forward of a host, or a new one. */
+interface Editing {
+  hostId: string
+  spec?: ForwardSpec
 }
 
-/** How many are lost, beside the page's name. */
-export const LostForwards = () => null
+/** What hosts serve, reachable on this computer. */
+export function ForwardsPage() {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const running = useForwards()
+  const lines = useMemo(() => linesOf(hosts, running), [hosts, running])
+  const [last, setLast] = useState("")
+  const [editing, edit] = useState<Editing | null>(null)
+  const chosen = lines.find(({ key }) => key === last) ?? lines[0]
+  const add = () => edit({ hostId: chosen?.hostId ?? (hosts.size === 1 ? [...hosts.keys()][0]! : "") })
+
+  return (
+    <div className="page">
+      <ForwardList
+        lines={lines}
+        chosen={chosen}
+        choose={({ key }) => setLast(key)}
+        edit={({ hostId, spec }) => edit({ hostId, spec })}
+        add={add}
+      />
+      {editing && (
+        <ForwardEditor
+          key={`${editing.hostId} ${editing.spec?.id}`}
+          {...editing}
+          saved={(made, hostId) => setLast(placeOf(hostId, made))}
+          close={() => edit(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+/** How many hosts' forwards are lost, beside the page's name. */
+export function LostForwards() {
+  const lost = useForwards(({ tunnels }) => tunnels.filter(({ state }) => state === "lost").length)
+  return lost > 0 && <small className="lost">{lost} lost</small>
+}

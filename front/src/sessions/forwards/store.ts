@@ -1,2 +1,71 @@
+import { create } from "zustand"
+
+import { type ForwardSpec, type Tunnel, call, on } from "../../backend"
+import { closeQuestion, useQuestions } from "../../ui/questions"
+import { start } from "./start"
+
+interface Forwards {
+  /** What runs, as the back end has last told it. */
+  tunnels: readonly Tunnel[]
+  /** Why the last start came to nothing: of a host by its id, of one forward by `placeOf`. */
+  refusals: Readonly<Record<string, string>>
+}
+
+export const useForwards = create<Forwards>(() => ({ tunnels: [], refusals: {} }))
+
+export const placeOf = (hostId: string, { id }: Pick<ForwardSpec, "id">) => `${hostId}/${id}`
+
+/** Where their connections ask, unless they belong to a terminal. */
+export const place = "forwards"
+
 /** Keeps up with the forwards until the function that it gives is called. */
-export const followForwards = () => () => {}
+export function followForwards() {
+  const tell = (tunnels: Tunnel[]) => useForwards.setState({ tunnels })
+  const stop = on("tunnels-changed", tell)
+  call("tunnel_list").then(tell)
+  return () => {
+    stop()
+    starts.clear()
+    const { questions } = useQuestions.getState()
+    for (const question of questions) if (question.place === place) closeQuestion(question.id)
+    useForwards.setState({ tunnels: [], refusals: {} })
+  }
+}
+
+/** The latest start of each host, if it's still wanted. */
+const starts = new Map<string, object>()
+
+const refuse = (refusals: Record<string, string>) =>
+  useForwards.setState((state) => ({ refusals: { ...state.refusals, ...refusals } }))
+
+function forget(hostId: string, forwards: readonly ForwardSpec[]) {
+  const gone = new Set([hostId, ...forwards.map((forward) => placeOf(hostId, forward))])
+  useForwards.setState(({ refusals }) => ({
+    refusals: Object.fromEntries(Object.entries(refusals).filter(([place]) => !gone.has(place))),
+  }))
+}
+
+/** Sees that forwards run, beside those of the host that do already, and that the host is connected. */
+export async function startForwards(hostId: string, forwards: ForwardSpec[]) {
+  const attempt = {}
+  starts.set(hostId, attempt)
+  forget(hostId, forwards)
+  try {
+    const failed = await start({ hostId, forwards, place })
+    refuse(Object.fromEntries(failed.map((forward) => [placeOf(hostId, forward), forward.message])))
+  } catch (reason) {
+    if (starts.get(hostId) === attempt) refuse({ [hostId]: String(reason) })
+  }
+}
+
+export async function stopHost(hostId: string) {
+  starts.delete(hostId)
+  await call("tunnel_stop_host", { hostEntryId: hostId })
+}
+
+/** With its last forward, a host's connection ends. */
+export async function stopForward(hostId: string, forwardId: string) {
+  const tunnel = useForwards.getState().tunnels.find((tunnel) => tunnel.hostId === hostId)
+  if (tunnel?.forwards.length === 1) return stopHost(hostId)
+  await call("tunnel_stop", { hostEntryId: hostId, forwardId })
+}

@@ -5,6 +5,7 @@ import { call, on } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
+import { forwardPort } from "../forwards/TerminalForward"
 import type { PaneProps } from "../kinds"
 import { Connecting } from "./Connecting"
 import { Find } from "./Find"
@@ -48,6 +49,7 @@ export function TerminalPane(props: PaneProps) {
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
       agent && { label: "Take over from the agent", act: () => takeOver(agent) },
     ],
+    [status === "connected" && { label: "Forward a port …", act: () => forwardPort(tab) }],
   ])
 
   return (

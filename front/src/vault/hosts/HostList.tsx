@@ -28,10 +28,20 @@ interface HostListProps {
   more?: (line: Line | undefined) => Action[]
   /** Stands beside the field. */
   beside?: ReactNode
+  /** What helps who has no host yet. */
+  help?: ReactNode
 }
 
 /** Finds a host and opens it. Without a query, it shows all in their folders. */
-export function HostList({ view: { query, chosen }, change, open, create, more, beside }: HostListProps) {
+export function HostList({
+  view: { query, chosen },
+  change,
+  open,
+  create,
+  more,
+  beside,
+  help,
+}: HostListProps) {
   const { hosts, folders, unreadable, loading } = useHosts()
   const { value: closed } = useClosedFolders()
 
@@ -100,7 +110,11 @@ export function HostList({ view: { query, chosen }, change, open, create, more, 
       foot={
         <>
           {unreadable.length > 0 && <p role="alert">Not everything could be opened: {unreadable[0]}</p>}
-          {nothing && <p className="empty">{nothing}</p>}
+          {nothing && (
+            <div className="empty">
+              {nothing} {!query && help}
+            </div>
+          )}
         </>
       }
     >

@@ -1,6 +1,9 @@
 import { useEffect } from "react"
 
 import type { PageProps } from "../../window/Home"
+import { FromOpenSsh } from "../openssh/FromOpenSsh"
+import { TakeOver } from "../openssh/TakeOver"
+import { useTakingOver } from "../openssh/view"
 import { FolderEditor } from "./FolderEditor"
 import { HostEditor } from "./HostEditor"
 import { HostList } from "./HostList"
@@ -15,6 +18,7 @@ const create = (address = "") => edit({ kind: "host", id: null, address })
 export function HostsPage({ openHost }: PageProps) {
   const { hosts, folders, unreadable, loading } = useHosts()
   const { editing, ...view } = useHostsView()
+  const { takingOver } = useTakingOver()
 
   // With no host yet, there is only one thing to do.
   useEffect(() => {
@@ -35,6 +39,7 @@ export function HostsPage({ openHost }: PageProps) {
         ]
       : []),
   ]
+  if (takingOver && !editing) return <TakeOver />
   return (
     <div className="page">
       <HostList
@@ -48,6 +53,7 @@ export function HostsPage({ openHost }: PageProps) {
             New host
           </button>
         }
+        help={<FromOpenSsh />}
       />
       {editing?.kind === "host" && (
         <HostEditor key={editing.id ?? editing.address} {...editing} close={close} openHost={openHost} />

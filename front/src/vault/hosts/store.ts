@@ -1,6 +1,12 @@
 import { create } from "zustand"
 
-import { type Folder as FolderInfo, type HostData, type HostInfo, call } from "../../backend"
+import {
+  type Folder as FolderInfo,
+  type ForwardSpec,
+  type HostData,
+  type HostInfo,
+  call,
+} from "../../backend"
 import {
   type Row,
   deleteEntry,
@@ -89,16 +95,15 @@ export interface HostDraft {
   identityId?: string | null
   fido2KeyId?: string | null
   jumpHostIds: string[]
+  portForwards?: ForwardSpec[]
   tags: string[]
   notes?: string
   folderId: string | null
 }
 
-/** Gives the id of the host, which is new without one. */
-export async function saveHost(id: string | null, { folderId, ...draft }: HostDraft): Promise<string> {
+async function storeHost(hostId: string, { folderId, ...draft }: HostDraft): Promise<Host> {
   const { userId, hosts } = useHosts.getState()
-  const old = id ? hosts.get(id) : undefined
-  const hostId = id ?? crypto.randomUUID()
+  const old = hosts.get(hostId)
   const entry = old
     ? await call("host_update_and_encrypt", {
         hostId,
@@ -108,8 +113,21 @@ export async function saveHost(id: string | null, { folderId, ...draft }: HostDr
     : await sealEntry(userId, hostId, { ...draft, createdAt: Date.now(), schemaVersion: 1 })
   const info = await call("host_load", { encryptedHost: entry })
   await writeEntry("host", userId, entry, { folderId })
-  putHost(placed(info, { folderId, lastUsedAt: old?.lastUsedAt ?? null }))
+  return placed(info, { folderId, lastUsedAt: old?.lastUsedAt ?? null })
+}
+
+/** Gives the id of the host, which is new without one. */
+export async function saveHost(id: string | null, draft: HostDraft): Promise<string> {
+  const hostId = id ?? crypto.randomUUID()
+  putHosts([await storeHost(hostId, draft)])
   return hostId
+}
+
+/** Saves many hosts at once, new ones too, by their ids. If one can't be, the others are all the same. */
+export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
+  const stored = await Promise.allSettled([...drafts].map(([id, draft]) => storeHost(id, draft)))
+  putHosts(stored.flatMap((result) => (result.status === "fulfilled" ? result.value : [])))
+  for (const result of stored) if (result.status === "rejected") throw result.reason
 }
 
 export async function deleteHost(id: string) {
@@ -131,18 +149,29 @@ export async function hostUsed(id: string) {
   const host = hosts.get(id)
   if (!host) return
   const lastUsedAt = Date.now()
-  putHost({ ...host, lastUsedAt })
+  putHosts([{ ...host, lastUsedAt }])
   await placeEntries("host", userId, [id], { lastUsedAt })
 }
 
-/** Keeps the host key that the back end has met, for the next start. Nothing else of what the back end knows of the
- *  host: a password may be meant for today only. */
-export async function keepHostKey(hostId: string, serverFingerprint: string) {
+/** Changes what the vault says of a host, and nothing of what the back end knows of it: a password may be meant for
+ *  today only. */
+async function changeStored(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
   const row = await readEntry("host", userId, hostId)
-  const updatesJson = JSON.stringify({ serverFingerprint })
-  const input = { ...row, entryId: hostId, updatesJson, expectedUserId: userId }
+  const input = { ...row, entryId: hostId, updatesJson: JSON.stringify(changes), expectedUserId: userId }
   await writeEntry("host", userId, { ...row, ...(await call("vm_update_entry", { input })) })
+}
+
+/** Keeps the host key that the back end has met, for the next start. */
+export const keepHostKey = (hostId: string, serverFingerprint: string) =>
+  changeStored(hostId, { serverFingerprint })
+
+export async function saveForwards(hostId: string, portForwards: ForwardSpec[]) {
+  const personalWorkspaceId = useHosts.getState().userId
+  const updatesJson = JSON.stringify({ portForwards })
+  await changeStored(hostId, { portForwards })
+  await call("host_update_and_encrypt", { hostId, updatesJson, personalWorkspaceId })
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, portForwards }])
 }
 
 /** Signs in to a host with this password from now on. Only who wants to keep it has it in the vault. */
@@ -151,11 +180,15 @@ export async function changeHostPassword(hostId: string, password: string, keep:
   const updatesJson = JSON.stringify({ password })
   const entry = await call("host_update_and_encrypt", { hostId, updatesJson, personalWorkspaceId: userId })
   if (keep) await writeEntry("host", userId, entry)
-  putHost({ ...hosts.get(hostId)!, passwordLength: password.length, passwordTyped: !keep })
+  putHosts([{ ...hosts.get(hostId)!, passwordLength: password.length, passwordTyped: !keep }])
 }
 
-function putHost(host: Host) {
-  useHosts.setState(({ hosts }) => ({ hosts: inOrder([...new Map(hosts).set(host.id, host).values()]) }))
+function putHosts(changed: Host[]) {
+  useHosts.setState(({ hosts }) => {
+    const all = new Map(hosts)
+    for (const host of changed) all.set(host.id, host)
+    return { hosts: inOrder(all.values()) }
+  })
 }
 
 export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {

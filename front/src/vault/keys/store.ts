@@ -90,6 +90,8 @@ const kinds = {
 
 export const addKey = (payload: KeyPayload) => add("keys", payload)
 export const changeKey = (id: string, changes: Partial<KeyPayload>) => change("keys", id, changes)
+/** Puts a key that the back end has sealed into the vault. */
+export const keepKey = (entry: SealedEntry) => put("keys", entry)
 export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
   id ? change("identity", id, payload) : add("identity", payload)
 

@@ -1,0 +1,46 @@
+import { createServer } from "node:http"
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault } from "./vault"
+import { freePort } from "./wait"
+
+test("a service behind a host answers here, also after the host was away, and once its new key is trusted", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const there = await freePort()
+  const port = await freePort()
+  const service = createServer((_, answer) => answer.end("all is well")).listen(there, "127.0.0.1")
+  const ask = async () =>
+    (await fetch(`http://127.0.0.1:${port}`, { headers: { connection: "close" } })).text()
+  try {
+    await createVault(app)
+    await connect(app, server)
+    await app.strike([keys.control, keys.shift, "h"])
+    await app.press("Forwards")
+    await app.press("New forward")
+    await app.type("Name", "Web page")
+    await app.type("Port there", String(there))
+    await app.type("Port here", String(port))
+    await app.press("Start")
+    await app.sees(/127.0.0.1\s+open/)
+    expect(await ask()).toBe("all is well")
+
+    await server.stop({ cut: true })
+    await app.sees("reconnecting")
+    await server.serve()
+    expect(await ask()).toBe("all is well")
+
+    await server.stop({ cut: true })
+    await server.restart()
+    await app.sees("1 lost")
+    await app.press("Connect again")
+    await app.sees("The key of 127.0.0.1 has changed")
+    await app.answer("Trust the new key")
+    await app.sees(/127.0.0.1\s+open/)
+    expect(await ask()).toBe("all is well")
+  } finally {
+    service.close()
+  }
+})

@@ -1,0 +1,60 @@
+import { execFileSync } from "node:child_process"
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { createVault } from "./vault"
+
+test("a configuration is taken over with its jump host and its encrypted key, connects, and is given back", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const folder = join(app.home, ".ssh")
+  mkdirSync(folder, { mode: 0o700 })
+  copyFileSync(join(server.folder, "key"), join(folder, "id_work"))
+  execFileSync("ssh-keygen", ["-q", "-p", "-P", "", "-N", "open sesame", "-f", join(folder, "id_work")])
+  const config = [
+    "Host gate inside",
+    "  HostName 127.0.0.1",
+    `  Port ${server.port}`,
+    `  User ${server.user}`,
+    "  IdentityFile ~/.ssh/id_work",
+    "Host inside",
+    "  HostName localhost",
+    "  ProxyJump gate",
+    "  LocalForward 15432 localhost:5432",
+    "Host *.internal",
+    "  User nobody",
+  ]
+  // The first value counts, so the second block is told first.
+  writeFileSync(join(folder, "config"), [...config.slice(5), ...config.slice(0, 5)].join("\n"))
+
+  await createVault(app)
+  await app.sees("Your OpenSSH configuration names 2.")
+  await app.press("Take over ~/.ssh/config …")
+  await app.sees("Host *.internal")
+  await app.type("Passphrase of id_work", "wrong")
+  await app.press("Take over 2 hosts and 1 key")
+  await app.sees(/already here[^]*already here/)
+  await app.type("Passphrase of id_work", "open sesame")
+  await app.press("Take over 1 key")
+  await app.sees(/gate\n[^]*inside/)
+
+  await app.type("Find a host", "inside")
+  await app.strike(keys.enter)
+  await app.sees(/[$#]\s*$/)
+
+  await app.strike([keys.control, ","])
+  await app.press("Save …")
+  const exported = join(app.home, "exported")
+  app.xdotool("search", "--sync", "--name", "^Export$", "windowfocus", "--sync")
+  app.xdotool("key", "ctrl+a")
+  app.xdotool("type", "--delay", 5, exported)
+  app.xdotool("key", "Return")
+  await app.sees("2 hosts saved")
+  const resolved = execFileSync("ssh", ["-T", "-F", exported, "-G", "inside"], { encoding: "utf8" })
+  expect(resolved).toMatch(/^proxyjump gate$/m)
+  expect(resolved).toMatch(/^localforward 15432 \[localhost\]:5432$/m)
+  expect(readFileSync(exported, "utf8")).not.toContain("PRIVATE")
+})

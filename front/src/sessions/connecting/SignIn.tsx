@@ -1,0 +1,57 @@
+import { useState } from "react"
+
+import type { JumpProgress } from "../../backend"
+import { Check, Group } from "../../ui/Form"
+import { Question } from "../../ui/Question"
+import { editHost } from "../../window/goHome"
+import { Way } from "./Way"
+import type { Secret } from "./secrets"
+
+interface SignInProps {
+  secret: Secret
+  steps: readonly JumpProgress[]
+  connect: () => Promise<unknown>
+  giveUp: () => void
+  here: boolean
+}
+
+const refusals = {
+  stored: "The host refused the password that the vault has for it.",
+  typed: "The host refused this password.",
+}
+const dots = (length: number) => "•".repeat(Math.min(length, 32))
+
+/** Asks for a password or passphrase that the vault hasn't got, or that was refused. */
+export function SignIn({ secret, steps, connect, giveUp, here }: SignInProps) {
+  const { what, whose, length, host, change } = secret
+  const [typed, setTyped] = useState<string | null>(null)
+  const [keep, setKeep] = useState(false)
+
+  const signIn = async () => {
+    if (typed !== null) await change(typed, keep)
+    await connect()
+  }
+  return (
+    <Question
+      title={`${what} for ${whose}`}
+      state="asks"
+      here={here}
+      main={{ label: "Connect", act: signIn }}
+      others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
+      apart={{ label: "Edit host", act: () => editHost(host.id) }}
+    >
+      <Way steps={steps} />
+      {length > 0 && <p role="alert">{refusals[host.passwordTyped ? "typed" : "stored"]}</p>}
+      <Group label={what}>
+        <input
+          type="password"
+          aria-label={what}
+          value={typed ?? dots(length)}
+          onFocus={(event) => event.target.select()}
+          onChange={(event) => setTyped(event.target.value.replaceAll("•", ""))}
+        />
+        <Check label="Keep it in the vault" checked={keep} change={setKeep} />
+      </Group>
+    </Question>
+  )
+}

@@ -1,0 +1,29 @@
+import type { JumpProgress } from "../../backend"
+import { State } from "../../ui/State"
+import { plain } from "../../ui/text"
+
+const stages = {
+  connecting: { state: "running", word: "connecting" },
+  verified: { state: "running", word: "host key checked" },
+  signedIn: { state: "done", word: "signed in" },
+} as const
+
+/** The way to a host: each one on it, and how far it is. */
+export function Way({ steps }: { steps: readonly JumpProgress[] }) {
+  const latest = new Map(steps.map((step) => [step.hostId, step]))
+  if (!latest.size) return null
+  return (
+    <ol className="way">
+      {[...latest.values()].map(({ hostId, hostName, hop, stage }) => (
+        <li key={hostId}>
+          <State is={stages[stage].state} />
+          {plain(hostName)}
+          <small>
+            {hop && "jump host, "}
+            {stages[stage].word}
+          </small>
+        </li>
+      ))}
+    </ol>
+  )
+}

@@ -1,0 +1,74 @@
+import { useState } from "react"
+
+import type { ForwardSpec } from "../../backend"
+import { Choice, Field } from "../../ui/Form"
+import { Panel } from "../../ui/Panel"
+import { plain } from "../../ui/text"
+import { saveForwards, useHosts } from "../../vault/hosts/store"
+import { ForwardFields, useTakenPorts } from "./ForwardFields"
+import { type ForwardDraft, blankForward, specOf } from "./draft"
+import { removeForward } from "./remove"
+import { startForwards, useForwards } from "./store"
+
+interface ForwardEditorProps {
+  /** Whose it is, or is to be. */
+  hostId: string
+  /** Without one, it's new. */
+  spec?: ForwardSpec | undefined
+  saved: (made: ForwardSpec, hostId: string) => void
+  close: () => void
+}
+
+export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEditorProps) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const [hostId, setHostId] = useState(first)
+  const [draft, setDraft] = useState<ForwardDraft>({ ...blankForward, ...spec })
+  const taken = useTakenPorts(spec?.localPort)
+  const host = hosts.get(hostId)
+
+  /** A new one starts at once, and so does a changed one if its host's forwards run. */
+  const save = async () => {
+    if (!host) throw "Choose a host that leads there."
+    const all = host.portForwards ?? []
+    const others = all.filter(({ id }) => id !== spec?.id)
+    const made = specOf(draft, spec?.id ?? crypto.randomUUID(), taken, others)
+    await saveForwards(hostId, spec ? all.map((old) => (old.id === spec.id ? made : old)) : [...all, made])
+    saved(made, hostId)
+    close()
+    const runs = useForwards.getState().tunnels.some((tunnel) => tunnel.hostId === hostId)
+    if (!spec || runs) startForwards(hostId, [made])
+  }
+  return (
+    <Panel
+      title={spec ? spec.name || "Forward" : "New forward"}
+      close={close}
+      main={{ label: spec ? "Save" : "Start", act: save }}
+      danger={spec && { label: "Delete", act: () => removeForward(hostId, spec, close) }}
+    >
+      {spec ? (
+        <Field label="Host">
+          <input readOnly value={plain(host?.name ?? "")} />
+        </Field>
+      ) : (
+        <Choice
+          label="Host"
+          value={hostId}
+          options={[
+            ...(host ? [] : ([["", "Choose a host"]] as [string, string][])),
+            ...[...hosts.values()].map(({ id, name }): [string, string] => [id, plain(name)]),
+          ]}
+          choose={setHostId}
+        />
+      )}
+      <Field label="Name">
+        <input value={draft.name} onChange={(event) => setDraft({ ...draft, name: event.target.value })} />
+      </Field>
+      <ForwardFields
+        value={draft}
+        change={(change) => setDraft((draft) => ({ ...draft, ...change }))}
+        hostName={host?.name ?? ""}
+        former={spec?.localPort}
+      />
+    </Panel>
+  )
+}

@@ -1,0 +1,82 @@
+import { useEffect, useRef } from "react"
+
+import { Group } from "../../ui/Form"
+import { useHosts } from "../../vault/hosts/store"
+import { useForwards } from "./store"
+import { type ForwardDraft, meaning, portHere, portsOf } from "./draft"
+
+interface ForwardFieldsProps {
+  value: ForwardDraft
+  change: (change: Partial<ForwardDraft>) => void
+  hostName: string
+  /** The port that it has had until now. */
+  former?: number | undefined
+}
+
+/** From where to where a forward leads. */
+export function ForwardFields({ value, change, hostName, former }: ForwardFieldsProps) {
+  const taken = useTakenPorts(former)
+  return (
+    <>
+      <Group label="Port there">
+        <div className="side-by-side">
+          <input
+            spellCheck={false}
+            aria-label="Address there"
+            value={value.targetHost}
+            onChange={(event) => change({ targetHost: event.target.value })}
+          />
+          <Port
+            label="Port there"
+            first
+            value={value.targetPort}
+            change={(targetPort) => change({ targetPort })}
+          />
+        </div>
+      </Group>
+      <Group label="Port here">
+        <Port
+          label="Port here"
+          value={portHere(value, taken)}
+          change={(localPort) => change({ localPort })}
+        />
+        <small>{meaning(value, taken, hostName)}</small>
+      </Group>
+    </>
+  )
+}
+
+/** The ports of this computer that other forwards have. */
+export function useTakenPorts(former?: number) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const taken = portsOf(hosts.values(), useForwards().tunnels)
+  if (former) taken.delete(former)
+  return taken
+}
+
+interface PortProps {
+  label: string
+  value: number | null
+  change: (value: number | null) => void
+  /** Whether it's what one wants to type first. */
+  first?: boolean
+}
+
+function Port({ label, value, change, first }: PortProps) {
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    if (first) field.current!.focus()
+  }, [])
+  return (
+    <input
+      ref={field}
+      type="number"
+      min={1}
+      max={65535}
+      required
+      aria-label={label}
+      value={value ?? ""}
+      onChange={(event) => change(event.target.valueAsNumber || null)}
+    />
+  )
+}

@@ -1,0 +1,55 @@
+import { useState } from "react"
+
+import type { SessionTab } from "../../backend"
+import { Question } from "../../ui/Question"
+import { closeQuestion, openQuestion } from "../../ui/questions"
+import { ForwardFields, useTakenPorts } from "./ForwardFields"
+import { blankForward, specOf } from "./draft"
+import { start } from "./start"
+import { useForwards } from "./store"
+
+interface TerminalForwardProps {
+  tab: SessionTab
+  close: () => void
+  here: boolean
+}
+
+/** A forward for as long as a terminal is open. No host keeps it. */
+function TerminalForward({ tab: { id, title, hostId, sshSessionId }, close, here }: TerminalForwardProps) {
+  const [draft, setDraft] = useState(blankForward)
+  const taken = useTakenPorts()
+  const running = useForwards(({ tunnels }) => tunnels.find((tunnel) => tunnel.hostId === hostId)?.forwards)
+
+  const begin = async () => {
+    const spec = specOf(draft, crypto.randomUUID(), taken, running ?? [])
+    const [failed] = await start({ hostId: hostId!, forwards: [spec], sessionId: sshSessionId!, place: id })
+    if (failed) throw failed.message
+    close()
+  }
+  return (
+    <Question
+      title={`Forward a port of ${title}`}
+      here={here}
+      main={{ label: "Start", act: begin }}
+      others={[{ label: "Cancel", keys: "Escape", act: close }]}
+    >
+      <p className="quiet">It ends with this terminal.</p>
+      <ForwardFields
+        value={draft}
+        change={(change) => setDraft((draft) => ({ ...draft, ...change }))}
+        hostName={title}
+      />
+    </Question>
+  )
+}
+
+/** Asks which port of a terminal's host shall be reachable on this computer. */
+export function forwardPort(tab: SessionTab) {
+  const id = `${tab.id}-forward`
+  const close = () => closeQuestion(id)
+  openQuestion({
+    id,
+    place: tab.id,
+    show: (here) => <TerminalForward tab={tab} close={close} here={here} />,
+  })
+}

@@ -1,0 +1,71 @@
+import type { ForwardSpec, Tunnel } from "../../backend"
+import { plain } from "../../ui/text"
+import type { Host } from "../../vault/hosts/store"
+import { addressHere, targetOf } from "./lines"
+
+/** A forward as it's typed. What isn't a number yet is null. */
+export interface ForwardDraft {
+  name: string
+  targetHost: string
+  targetPort: number | null
+  /** Until somebody says it, it follows from the port there. */
+  localPort: number | null
+}
+
+export const blankForward: ForwardDraft = {
+  name: "",
+  targetHost: "localhost",
+  targetPort: null,
+  localPort: null,
+}
+
+const most = 32
+
+/** Ports below this one need administrator rights. */
+const firstFreePort = 1024
+
+/** The ports of this computer that forwards have, or would have if they ran. */
+export const portsOf = (hosts: Iterable<Host>, tunnels: readonly Tunnel[]) =>
+  new Set(
+    [
+      ...[...hosts].flatMap(({ portForwards = [] }) => portForwards),
+      ...tunnels.flatMap(({ forwards }) => forwards),
+    ].map(({ localPort }) => localPort),
+  )
+
+/** The port here that is like the one there, and that no other forward has. */
+export function portHere({ targetPort, localPort }: ForwardDraft, taken: ReadonlySet<number>): number | null {
+  if (localPort || !targetPort) return localPort
+  let port = targetPort < firstFreePort ? targetPort + 8000 : targetPort
+  while (taken.has(port)) port++
+  return port <= 65535 ? port : null
+}
+
+/** What will be, in a sentence. */
+export function meaning(draft: ForwardDraft, taken: ReadonlySet<number>, hostName: string): string {
+  const localPort = portHere(draft, taken)
+  const { targetPort } = draft
+  if (!localPort || !targetPort || !hostName) return ""
+  const targetHost = draft.targetHost.trim() || "localhost"
+  return `Then ${addressHere({ localPort })} on this computer is ${targetOf({ ...draft, id: "", targetHost, targetPort, localPort }, hostName)}.`
+}
+
+/** What is typed as a forward. Whatever would keep the others of its host from starting is refused. */
+export function specOf(
+  draft: ForwardDraft,
+  id: string,
+  taken: ReadonlySet<number>,
+  others: readonly ForwardSpec[],
+): ForwardSpec {
+  const { targetPort } = draft
+  const localPort = portHere(draft, taken)
+  const targetHost = draft.targetHost.trim().replace(/^\[(.*)\]$/, "$1") || "localhost"
+  const name = plain(draft.name, 80)
+  if (!targetPort || !localPort) throw "A forward needs a port."
+  if (!/^[\w.:-]{1,253}$/.test(targetHost))
+    throw "The destination must be a host name or an IP address, without spaces."
+  const same = others.find((other) => other.localPort === localPort)
+  if (same) throw `${addressHere(same)} is ${same.name ? plain(same.name) : "another forward"} already.`
+  if (others.length >= most) throw `A host can forward at most ${most} ports at once.`
+  return { id, ...(name && { name }), localPort, targetHost, targetPort }
+}

@@ -1,0 +1,125 @@
+import type { ForwardSpec, RunningForward, Tunnel } from "../../backend"
+import type { StateName } from "../../ui/State"
+import { plain } from "../../ui/text"
+import type { Host } from "../../vault/hosts/store"
+import { placeOf, type useForwards } from "./store"
+
+/** A host that has forwards, and how its connection for them fares. */
+export interface HostLine {
+  kind: "host"
+  key: string
+  hostId: string
+  name: string
+  state: StateName
+  word: string
+  /** What has gone wrong, or else the way to the host. */
+  note: string
+  /** Those that it can start. */
+  forwards: readonly ForwardSpec[]
+  runs: boolean
+}
+
+export interface ForwardLine {
+  kind: "forward"
+  key: string
+  hostId: string
+  hostName: string
+  spec: ForwardSpec
+  /** Whether the host keeps it, and can start it again. */
+  kept: boolean
+  runs: boolean
+  /** It doesn't run, while its host is connected for others. */
+  stopped: boolean
+  /** It ends with a terminal. */
+  sticks: boolean
+  /** Why it doesn't work. */
+  error: string | null | undefined
+}
+
+export type Line = HostLine | ForwardLine
+
+const states = {
+  connecting: { state: "running", word: "connecting" },
+  open: { state: "open", word: "open" },
+  reconnecting: { state: "running", word: "reconnecting" },
+  lost: { state: "lost", word: "lost" },
+} as const satisfies Record<Tunnel["state"], { state: StateName; word: string }>
+
+type Running = Pick<ReturnType<typeof useForwards.getState>, "tunnels" | "refusals">
+
+/** Every host that keeps forwards or has some that run, each with them below it. */
+export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }: Running): Line[] {
+  const running = new Map(tunnels.map((tunnel) => [tunnel.hostId, tunnel]))
+  const gone = tunnels.filter(({ hostId }) => !hosts.has(hostId))
+  return [
+    ...[...hosts.values()].flatMap((host) =>
+      host.portForwards?.length || running.has(host.id)
+        ? groupOf(
+            host.id,
+            host.name,
+            host.portForwards ?? [],
+            running.get(host.id),
+            refusals,
+            wayTo(host, hosts),
+          )
+        : [],
+    ),
+    ...gone.flatMap((tunnel) => groupOf(tunnel.hostId, tunnel.hostName, [], tunnel, refusals, "")),
+  ]
+}
+
+function wayTo({ jumpHostIds }: Host, hosts: ReadonlyMap<string, Host>) {
+  const names = (jumpHostIds ?? []).map((id) => plain(hosts.get(id)?.name ?? "a host that is gone"))
+  return names.length ? `through ${names.join(", ")}` : ""
+}
+
+function groupOf(
+  hostId: string,
+  name: string,
+  kept: readonly ForwardSpec[],
+  tunnel: Tunnel | undefined,
+  refusals: Running["refusals"],
+  way: string,
+): Line[] {
+  const refusal = refusals[hostId]
+  const stopped = refusal
+    ? ({ state: "failed", word: "failed" } as const)
+    : ({ state: "stopped", word: "stopped" } as const)
+  const running = new Map(tunnel?.forwards.map((forward) => [forward.id, forward]))
+  const others = [...running.values()].filter(({ id }) => !kept.some((forward) => forward.id === id))
+  const line = (spec: ForwardSpec | RunningForward, isKept: boolean): ForwardLine => ({
+    kind: "forward",
+    key: placeOf(hostId, spec),
+    hostId,
+    hostName: name,
+    spec,
+    kept: isKept,
+    runs: running.has(spec.id),
+    stopped: !!tunnel && !running.has(spec.id),
+    sticks: running.get(spec.id)?.sticksToSession ?? false,
+    error: running.get(spec.id)?.error ?? refusals[placeOf(hostId, spec)],
+  })
+  return [
+    {
+      kind: "host",
+      key: hostId,
+      hostId,
+      name,
+      ...(tunnel ? states[tunnel.state] : stopped),
+      note: plain((tunnel ? tunnel.error : refusal) ?? "", 1000) || way,
+      forwards: kept,
+      runs: !!tunnel,
+    },
+    ...kept.map((spec) => line(spec, true)),
+    ...others.map((spec) => line(spec, false)),
+  ]
+}
+
+/** "port 5432 on db-1", or an address that the host reaches. */
+export function targetOf({ targetHost, targetPort }: ForwardSpec, hostName: string): string {
+  if (["localhost", "127.0.0.1", "::1"].includes(targetHost))
+    return `port ${targetPort} on ${plain(hostName)}`
+  return plain(targetHost.includes(":") ? `[${targetHost}]:${targetPort}` : `${targetHost}:${targetPort}`)
+}
+
+export const addressHere = ({ localPort }: Pick<ForwardSpec, "localPort">) => `localhost:${localPort}`

@@ -1,0 +1,81 @@
+import { useState } from "react"
+
+import { useActions } from "../../ui/actions"
+import { List } from "../../ui/List"
+import { State } from "../../ui/State"
+import { plain } from "../../ui/text"
+import type { FoundHost } from "./plan"
+
+interface FoundHostsProps {
+  hosts: FoundHost[]
+  unticked: ReadonlySet<string>
+  toggle: (name: string) => void
+}
+
+const addressOf = ({ username, hostname, port }: FoundHost) =>
+  plain(`${username && `${username}@`}${hostname}${port === 22 ? "" : `:${port}`}`)
+
+const fileName = (path = "") => plain(path.slice(path.lastIndexOf("/") + 1))
+
+/** The hosts that a configuration names, with a tick for each that the vault hasn't got yet. */
+export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
+  const [last, setLast] = useState("")
+  const chosen = hosts.find(({ name }) => name === last) ?? hosts[0]
+  const actions = useActions(() => [
+    [chosen && !chosen.known && { label: "Tick or not", keys: "Space", act: () => toggle(chosen.name) }],
+  ])
+  return (
+    <>
+      <div className="row titles" aria-hidden>
+        <i />
+        <span>Host</span>
+        <span>Address</span>
+        <span>Key</span>
+        <span>Through</span>
+        <span>Left out</span>
+      </div>
+      <List
+        ref={actions}
+        id="found-hosts"
+        label="Hosts"
+        rows={hosts}
+        keyOf={({ name }) => name}
+        chosen={last && chosen ? chosen.name : null}
+        choose={({ name }) => setLast(name)}
+      >
+        {(host) => (
+          <>
+            <Tick host={host} ticked={!unticked.has(host.name)} toggle={toggle} />
+            <span className="name">{plain(host.name)}</span>
+            <code title={addressOf(host)}>{addressOf(host)}</code>
+            <span className="key">{fileName(host.key)}</span>
+            <span className="way">{plain(host.jumpHosts.join(", "))}</span>
+            {host.known ? (
+              <span>already here</span>
+            ) : (
+              <span className="asks" title={host.leftOut.join(", ")}>
+                {plain(host.leftOut.join(", "))}
+              </span>
+            )}
+          </>
+        )}
+      </List>
+    </>
+  )
+}
+
+interface TickProps {
+  host: FoundHost
+  ticked: boolean
+  toggle: (name: string) => void
+}
+
+/** The keyboard stays in the list, where Space does the same. */
+function Tick({ host: { name, known }, ticked, toggle }: TickProps) {
+  if (known) return <State is="done" />
+  return (
+    <span className="tick" onClick={() => toggle(name)}>
+      <input type="checkbox" tabIndex={-1} aria-label={name} checked={ticked} readOnly />
+    </span>
+  )
+}

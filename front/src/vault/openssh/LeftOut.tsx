@@ -1,0 +1,35 @@
+import type { ConfigScan } from "../../backend"
+import { plain } from "../../ui/text"
+
+/** What a vault can't hold of a configuration, and why. */
+const leftOutOf = ({ patterns, matches, skipped, keys, warnings }: ConfigScan) => [
+  ...patterns.map((line) => ({ line, reason: "A pattern names no single host." })),
+  ...matches,
+  ...skipped.map(({ name, reason }) => ({ line: `Host ${name}`, reason })),
+  ...keys
+    .filter(({ exists }) => !exists)
+    .map(({ path }) => ({ line: `IdentityFile ${path}`, reason: "There is no private key." })),
+  ...warnings.map((reason) => ({ line: "", reason })),
+]
+
+export function LeftOut({ scan }: { scan: ConfigScan }) {
+  const all = leftOutOf(scan)
+  if (!all.length) return null
+  return (
+    <section>
+      <h2>Left out</h2>
+      <dl>
+        {all.map(({ line, reason }, index) => (
+          <div key={index}>
+            {line && (
+              <dt>
+                <code>{plain(line)}</code>
+              </dt>
+            )}
+            <dd className="quiet">{plain(reason, 1000)}</dd>
+          </div>
+        ))}
+      </dl>
+    </section>
+  )
+}

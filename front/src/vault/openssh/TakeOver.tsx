@@ -1,0 +1,128 @@
+import { useEffect, useMemo, useRef, useState } from "react"
+
+import type { ConfigScan } from "../../backend"
+import { useActions } from "../../ui/actions"
+import { Buttons } from "../../ui/Form"
+import { useKeyboardAfter } from "../../ui/keyboard"
+import { counted } from "../../ui/text"
+import { useAction } from "../../ui/useAction"
+import { useHosts } from "../hosts/store"
+import { useKeys } from "../keys/store"
+import { FoundHosts } from "./FoundHosts"
+import { FoundKeys } from "./FoundKeys"
+import { LeftOut } from "./LeftOut"
+import { planOf, toggled } from "./plan"
+import { takeOver } from "./takeOver"
+import { closeTakeOver, scan, usualPath } from "./view"
+import "./TakeOver.css"
+
+const unread: { path: string; scan: ConfigScan } = {
+  path: "",
+  scan: { path: "", hosts: [], keys: [], patterns: [], matches: [], skipped: [], warnings: [] },
+}
+const none: ReadonlySet<string> = new Set()
+
+/** What an OpenSSH configuration has for the vault. Nothing is stored before somebody says so. */
+export function TakeOver() {
+  const [path, setPath] = useState(usualPath)
+  /** What has been read, and from where. */
+  const [found, setFound] = useState(unread)
+  /** Names of hosts and paths of keys that aren't wanted. */
+  const [unticked, setUnticked] = useState(none)
+  const [passphrases, setPassphrases] = useState<Record<string, string>>({})
+  const [refusals, setRefusals] = useState<Record<string, string>>({})
+  const { run, busy, error } = useAction()
+
+  const { hosts } = useHosts()
+  const { keys } = useKeys()
+  const plan = useMemo(() => planOf(found.scan, hosts.values(), keys.values()), [found, hosts, keys])
+  const wanted = {
+    hosts: plan.hosts.filter(({ name, known }) => !known && !unticked.has(name)),
+    keys: plan.keys.filter(({ path, known }) => known || !unticked.has(path)),
+  }
+  const toggleKey = (key: string) =>
+    setUnticked(
+      new Set(unticked.has(key) ? [...unticked].filter((other) => other !== key) : [...unticked, key]),
+    )
+
+  const look = async () => {
+    setFound(unread)
+    setUnticked(none)
+    setFound({ path, scan: await scan(path) })
+  }
+  useEffect(() => void run(look), [])
+  const form = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    if (found.path) form.current!.querySelector<HTMLElement>(".main")!.focus()
+  }, [found])
+  useEffect(
+    () =>
+      form.current!.querySelector<HTMLInputElement>(".key:has([role=alert]) input[type=password]")?.select(),
+    [refusals],
+  )
+
+  const take = async () => {
+    const refusals = await takeOver(plan, wanted, passphrases)
+    setRefusals(refusals)
+    if (!Object.keys(refusals).length) closeTakeOver()
+  }
+  const cancel = { label: "Cancel", keys: "Escape", act: closeTakeOver }
+  const newKeys = wanted.keys.filter(({ known }) => !known).length
+  const counts = [
+    wanted.hosts.length && counted(wanted.hosts.length, "host"),
+    newKeys && counted(newKeys, "key"),
+  ].filter(Boolean)
+  const main =
+    path !== found.path
+      ? { label: "Look", act: look }
+      : counts.length
+        ? { label: `Take over ${counts.join(" and ")}`, act: take }
+        : { label: "Done", act: closeTakeOver }
+
+  const actions = useActions(() => [[cancel]])
+  useEffect(() => actions(form.current) as () => void, [])
+  useKeyboardAfter()
+  return (
+    <form
+      ref={form}
+      className="take-over"
+      aria-label="Take over"
+      aria-busy={busy}
+      onSubmit={(event) => {
+        event.preventDefault()
+        run(main.act)
+      }}
+    >
+      <header className="head">
+        <h2>Take over</h2>
+        <input
+          aria-label="Configuration"
+          autoFocus
+          spellCheck={false}
+          value={path}
+          onChange={(event) => setPath(event.target.value)}
+        />
+        <Buttons main={main} others={[cancel]} run={run} owner />
+      </header>
+      <div className="found">
+        <FoundHosts
+          hosts={plan.hosts}
+          unticked={unticked}
+          toggle={(name) => setUnticked(toggled(unticked, plan.hosts, name))}
+        />
+        {error && <p role="alert">{error}</p>}
+      </div>
+      <aside>
+        <FoundKeys
+          keys={plan.keys}
+          unticked={unticked}
+          toggle={toggleKey}
+          passphrases={passphrases}
+          type={(path, passphrase) => setPassphrases({ ...passphrases, [path]: passphrase })}
+          refusals={refusals}
+        />
+        <LeftOut scan={found.scan} />
+      </aside>
+    </form>
+  )
+}

@@ -1,0 +1,71 @@
+import type { ConfigScan, EntrySummary, ScannedHost, ScannedKey } from "../../backend"
+import type { Host } from "../hosts/store"
+
+/** A host of the configuration. */
+export interface FoundHost extends ScannedHost {
+  /** The one of the vault with the same address, port and user. */
+  known: Host | undefined
+  /** The path of the key that it signs in with. */
+  key: string | undefined
+}
+
+/** A key that hosts of the configuration sign in with. */
+export interface FoundKey extends ScannedKey {
+  name: string
+  known: EntrySummary | undefined
+}
+
+/** What of a configuration can be taken over into the vault as it is now. */
+export interface Plan {
+  hosts: FoundHost[]
+  /** Only those that a host still needs. */
+  keys: FoundKey[]
+}
+
+const endpoint = (host: string, port: number, user: string) =>
+  JSON.stringify([host.toLowerCase(), port, user])
+
+/** It was taken over, but its key wasn't. */
+export const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
+
+export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<EntrySummary>): Plan {
+  const known = new Map([...hosts].map((host) => [endpoint(host.host, host.port, host.username), host]))
+  const files = new Set(scan.keys.flatMap(({ path, exists }) => (exists ? path : [])))
+  const found = scan.hosts.map((host) => ({
+    ...host,
+    known: known.get(endpoint(host.hostname, host.port, host.username)),
+    key: host.keyPaths.find((path) => files.has(path)),
+  }))
+  const stored = new Map([...keys].map((key) => [key.fingerprint, key]))
+  return {
+    hosts: found,
+    keys: scan.keys.flatMap((key) => {
+      const users = found.filter((host) => host.key === key.path && (!host.known || lacksKey(host.known)))
+      if (!users.length) return []
+      const name = key.path.slice(key.path.lastIndexOf("/") + 1)
+      const known = key.fingerprint ? stored.get(key.fingerprint) : undefined
+      return { ...key, name, known, hosts: users.map(({ name }) => name) }
+    }),
+  }
+}
+
+/** Ticks a host or not. Those on the way to it come along, and nobody comes without them. */
+export function toggled(
+  unticked: ReadonlySet<string>,
+  hosts: FoundHost[],
+  name: string,
+): ReadonlySet<string> {
+  const ticks = unticked.has(name)
+  const touched = new Set([name])
+  const follows = ticks
+    ? ({ name }: FoundHost) =>
+        hosts.some((other) => touched.has(other.name) && other.jumpHosts.includes(name))
+    : ({ jumpHosts }: FoundHost) => jumpHosts.some((jump) => touched.has(jump))
+  for (let before = 0; before < touched.size;) {
+    before = touched.size
+    for (const host of hosts) if (follows(host)) touched.add(host.name)
+  }
+  return ticks
+    ? new Set([...unticked].filter((name) => !touched.has(name)))
+    : new Set([...unticked, ...touched])
+}

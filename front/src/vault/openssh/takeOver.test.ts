@@ -1,0 +1,43 @@
+import { expect, test } from "vitest"
+
+import "../../../stand-in/backend"
+import { call } from "../../backend"
+import { loadHosts, useHosts } from "../hosts/store"
+import { loadKeys, useKeys } from "../keys/store"
+import { planOf, toggled } from "./plan"
+import { takeOver } from "./takeOver"
+
+test("what is taken over twice is there once, and a key that was locked reaches its hosts later", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  const scan = await call("ssh_config_scan", {})
+  const plan = () => planOf(scan, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
+  const take = (passphrase: string) =>
+    takeOver(
+      plan(),
+      { hosts: plan().hosts.filter(({ known }) => !known), keys: plan().keys },
+      { "/home/me/.ssh/id_ed25519": passphrase },
+    )
+
+  const refusals = await take("wrong")
+  expect(Object.keys(refusals)).toEqual(["/home/me/.ssh/id_ed25519"])
+  expect(useHosts.getState().hosts.size).toBe(13)
+  expect(useKeys.getState().keys.size).toBe(2)
+
+  expect(await take("secret")).toEqual({})
+  expect(await take("secret")).toEqual({})
+  const hosts = [...useHosts.getState().hosts.values()]
+  expect(hosts).toHaveLength(13)
+  expect(useKeys.getState().keys.size).toBe(3)
+  const host = (name: string) => hosts.find((host) => host.name === name)!
+  expect(hosts.every(({ sshKeyId }) => sshKeyId)).toBe(true)
+  expect(host("wiki").jumpHostIds).toEqual([host("bastion").id])
+})
+
+test("nobody is taken over without the hosts on the way", async () => {
+  const { hosts } = planOf(await call("ssh_config_scan", {}), [], [])
+  const all = new Set<string>()
+  const without = toggled(all, hosts, "bastion")
+  expect([...without].sort()).toEqual(["bastion", "build", "db-backup", "grafana", "vault-2", "wiki"])
+  expect([...toggled(without, hosts, "wiki")].sort()).toEqual(["build", "db-backup", "grafana", "vault-2"])
+})

@@ -1,0 +1,62 @@
+import { call } from "../../backend"
+import { type HostDraft, saveHosts } from "../hosts/store"
+import { signInWithKey } from "../hosts/SignInFields"
+import { keepKey, useKeys } from "../keys/store"
+import { type FoundHost, type FoundKey, type Plan, lacksKey } from "./plan"
+
+/** Puts a key file into the vault, unless its key is there already. Gives the id that it has there. */
+async function takeKey({ path, name, known }: FoundKey, passphrase: string | undefined): Promise<string> {
+  if (known) return known.entryId
+  const { userId, keys } = useKeys.getState()
+  const { entry, fingerprint } = await call("ssh_config_seal_key", {
+    input: {
+      expectedUserId: userId,
+      path,
+      passphrase: passphrase || undefined,
+      label: name,
+      personalWorkspaceId: userId,
+      schemaVersion: 1,
+    },
+  })
+  const same = [...keys.values()].find((key) => key.fingerprint === fingerprint)
+  return same?.entryId ?? keepKey(entry)
+}
+
+/** Stores what is wanted of a plan. Gives why keys couldn't be had, by their paths: their hosts are stored all the
+ *  same, and get them the next time. */
+export async function takeOver(
+  plan: Plan,
+  wanted: { hosts: readonly FoundHost[]; keys: readonly FoundKey[] },
+  passphrases: Readonly<Record<string, string>>,
+): Promise<Record<string, string>> {
+  const errors: Record<string, string> = {}
+  const keys = new Map<string, string>()
+  for (const key of wanted.keys)
+    await takeKey(key, passphrases[key.path]).then(
+      (id) => keys.set(key.path, id),
+      (reason) => (errors[key.path] = String(reason)),
+    )
+
+  const signIn = ({ key = "" }: FoundHost): Pick<HostDraft, "authType"> =>
+    keys.has(key) || key in errors ? signInWithKey(keys.get(key) ?? null) : { authType: "password" }
+  const ids = new Map(plan.hosts.map(({ name, known }) => [name, known?.id ?? crypto.randomUUID()]))
+  const draftOf = (host: FoundHost): HostDraft => ({
+    name: host.name,
+    host: host.hostname,
+    port: host.port,
+    username: host.username,
+    jumpHostIds: host.jumpHosts.flatMap((name) => ids.get(name) ?? []),
+    portForwards: host.portForwards,
+    tags: [],
+    folderId: null,
+    ...signIn(host),
+  })
+  const drafts = new Map(wanted.hosts.map((host) => [ids.get(host.name)!, draftOf(host)]))
+  for (const { known, key = "" } of plan.hosts)
+    if (known && lacksKey(known) && keys.has(key)) {
+      const { jumpHostIds = [], tags = [] } = known
+      drafts.set(known.id, { ...known, jumpHostIds, tags, ...signInWithKey(keys.get(key)!) })
+    }
+  await saveHosts(drafts)
+  return errors
+}
