@@ -43,10 +43,16 @@ export class Sshd {
       "PasswordAuthentication no",
       "PidFile none",
       "PrintMotd no",
+      "Subsystem sftp internal-sftp",
     ]
     writeFileSync(join(this.folder, "config"), options.join("\n"))
     this.server = spawn("/usr/sbin/sshd", ["-D", "-f", join(this.folder, "config")], { stdio: "ignore" })
     await until("sshd doesn't listen", async () => ({ done: await this.listens(), state: "" }))
+  }
+
+  /** Cuts all connections. */
+  drop() {
+    execFileSync("pkill", ["-KILL", "-P", String(this.server!.pid)])
   }
 
   async [Symbol.asyncDispose]() {

@@ -238,6 +238,10 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
     comment,
   }),
   ssh_connect_with_vault_entry: ({ input }) => connect(input),
+  async sftp_open_session({ input }) {
+    await reach(input.hostEntryId, input.connectionId)
+    became(input.sessionId, "connected")
+  },
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
   ssh_send_data({ sessionId, data }) {
     const text = new TextDecoder().decode(new Uint8Array(data))

@@ -189,6 +189,7 @@ const changes: Changes = {
 export const workspace = (emit: (event: string, payload: unknown) => void): Changes => ({
   session_get_state: () => state,
   session_get_window: ({ windowId }) => windowOf(windowId),
+  session_get_tab: ({ tabId }) => state.tabs[tabId] ?? null,
   ...Object.fromEntries(
     Object.entries(changes).map(([name, change]) => [
       name,
@@ -203,6 +204,7 @@ export const workspace = (emit: (event: string, payload: unknown) => void): Chan
 
 /** A session has opened or ended: its tab follows it. */
 export function follow(sessionId: string, status: SessionTab["status"]) {
-  for (const tab of Object.values(state.tabs)) if (tab.sshSessionId === sessionId) tab.status = status
+  for (const tab of Object.values(state.tabs))
+    if (tab.sshSessionId === sessionId || tab.sftpSessionId === sessionId) tab.status = status
   state.version++
 }

@@ -116,7 +116,9 @@ struct BackEnd::States {
         connect::Connections::States{settings, hosts, vault,
                                      std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                                      std::ref(security_key_prompts))});
-    scope.make<sessions::FileSessions>(sessions, connections, transfers, sessions::files_for_root);
+    auto& shown_files =
+        scope.make<sessions::FileSessions>(scope, sessions, connections, transfers, sessions::files_for_root);
+    show_files(shown_files, workspace);
     scope.make<sessions::WatchedCopies>(scope, events, surroundings.folders.local_data / "vostel-edit");
     scope.make<agents::Agents>(
         scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,
@@ -206,6 +208,12 @@ BackEnd::BackEnd(Surroundings surroundings) {
                 states_->windows.destroyed(window);
               },
           .focused = {},
+          .dropped =
+              [this](auto& window, auto paths) {
+                std::vector<sessions::PagePath> files;
+                for (auto& path : paths) files.push_back({std::move(path)});
+                states_->events.emit_to(window, "files-dropped", files);
+              },
       });
   thread_ = std::thread([this] { loop_.run(); });
   pthread_setname_np(thread_.native_handle(), "back-end");

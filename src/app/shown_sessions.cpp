@@ -2,6 +2,8 @@
 
 #include <boost/asio/post.hpp>
 
+#include "sessions/files/watched_copies.h"
+
 namespace vostel::app {
 
 using enum workspace::TabStatus;
@@ -10,9 +12,13 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
   auto terminal = [&keys](const std::string& id) {
     return keys.scope()->get<sessions::Sessions>().find<sessions::Terminal>(id);
   };
+  auto files = [&keys](const std::string& id) {
+    return keys.scope()->get<sessions::Sessions>().find<sessions::FileSession>(id);
+  };
   return {
       .status = [=, &keys](auto& id) -> std::optional<workspace::TabStatus> {
         if (terminal(id)) return connected;
+        if (auto found = files(id)) return found->is_connected() ? connected : error;
         if (keys.scope()->get<sessions::Terminals>().history(id)) return disconnected;
         return std::nullopt;
       },
@@ -23,12 +29,23 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
           },
       .close =
           [=, &keys](auto& id) {
+            auto scope = keys.scope();
             if (auto found = terminal(id))
-              keys.scope()->spawn([](std::shared_ptr<sessions::Terminal> terminal) -> Task<> {
+              scope->spawn([](std::shared_ptr<sessions::Terminal> terminal) -> Task<> {
                 (void)co_await terminal->disconnect();
               }(std::move(found)));
+            if (files(id))
+              scope->spawn([](account::Scope& scope, std::string id) -> Task<> {
+                (void)co_await end_session(scope.get<sessions::FileSessions>(),
+                                           scope.get<sessions::WatchedCopies>(), std::move(id));
+              }(*scope, id));
           },
   };
+}
+
+void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) {
+  files.watch({.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
+               .lost = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, why); }});
 }
 
 ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys,

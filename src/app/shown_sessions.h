@@ -1,6 +1,7 @@
 #pragma once
 
 #include "account/key_manager.h"
+#include "sessions/files/file_session.h"
 #include "sessions/terminal/terminals.h"
 #include "workspace/windows.h"
 
@@ -8,6 +9,9 @@ namespace vostel::app {
 
 /// What tabs must know of the sessions of whoever is signed in.
 workspace::Sessions shown_sessions(account::KeyManagerState& keys);
+
+/// Tells the tabs of file sessions how these fare.
+void show_files(sessions::FileSessions& files, workspace::Workspace& workspace);
 
 /// Goes with an account: tells its tabs how its sessions fare, and takes along what the windows show of it.
 class ShownAccount {

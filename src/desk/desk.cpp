@@ -113,6 +113,12 @@ void Desk::focused(const std::string& label) {
   });
 }
 
+void Desk::dropped(const std::string& label, std::vector<std::string> paths) {
+  on_back_end([this, label, paths = std::move(paths)]() mutable {
+    if (hooks_.dropped) hooks_.dropped(label, std::move(paths));
+  });
+}
+
 void Desk::close_requested(const std::string& label) {
   on_back_end([this, label] {
     if (hooks_.close_requested)

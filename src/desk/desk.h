@@ -149,6 +149,8 @@ class Desk {
     /// Not called any more when the program ends.
     std::function<void(const std::string& label)> destroyed;
     std::function<void(const std::string& label)> focused;
+    /// Files of other programs were dropped on the window: their paths, which its page isn't told by itself.
+    std::function<void(const std::string& label, std::vector<std::string> paths)> dropped;
   };
 
   virtual ~Desk() = default;
@@ -205,6 +207,7 @@ class Desk {
   void changed(const std::string& label, const std::function<void(Window&)>& change);
   void new_page(const std::string& label);  ///< the window's page begins, and listens to nothing yet
   void focused(const std::string& label);
+  void dropped(const std::string& label, std::vector<std::string> paths);
   void close_requested(const std::string& label);
 
  private:

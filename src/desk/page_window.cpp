@@ -202,6 +202,24 @@ void PageWindow::watch_view() {
   auto moved = [](GtkWidget*, GdkEventMotion* event, PageWindow* self) -> gboolean {
     return self->moved(*event);
   };
+  // The view tells its page that files hover and are dropped, but not which.
+  auto hovered = [](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, unsigned, unsigned,
+                    PageWindow* self) {
+    char** addresses = gtk_selection_data_get_uris(data);
+    if (!addresses) return;
+    self->dragged_.clear();
+    for (char** address = addresses; *address; ++address)
+      if (char* path = g_filename_from_uri(*address, nullptr, nullptr)) {
+        self->dragged_.emplace_back(path);
+        g_free(path);
+      }
+    g_strfreev(addresses);
+  };
+  auto dropped = [](GtkWidget*, GdkDragContext*, int, int, unsigned, PageWindow* self) -> gboolean {
+    if (auto paths = std::exchange(self->dragged_, {}); !paths.empty())
+      self->desk_.dropped(self->label(), std::move(paths));
+    return false;
+  };
 
   g_signal_connect(webkit_web_view_get_user_content_manager(view_),
                    "script-message-with-reply-received::vostel", G_CALLBACK(+message), this);
@@ -211,6 +229,8 @@ void PageWindow::watch_view() {
   g_signal_connect(view_, "context-menu", G_CALLBACK(+menu), this);
   g_signal_connect(view_, "button-press-event", G_CALLBACK(+pressed), this);
   g_signal_connect(view_, "motion-notify-event", G_CALLBACK(+moved), this);
+  g_signal_connect(view_, "drag-data-received", G_CALLBACK(+hovered), this);
+  g_signal_connect(view_, "drag-drop", G_CALLBACK(+dropped), this);
 }
 
 void PageWindow::place_changed() {

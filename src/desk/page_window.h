@@ -58,7 +58,8 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   GtkWindow* window_ = nullptr;
   WebKitWebView* view_ = nullptr;
   GdkEventButton last_press_{};
-  std::string page_;  // the address of what the window shows now
+  std::string page_;                  // the address of what the window shows now
+  std::vector<std::string> dragged_;  // the files of another program that hover over the page
 
   Outbox outbox_;
   bool restarting_ = false;

@@ -55,13 +55,14 @@ void correct(const Workspace& workspace, const std::optional<Text>& session, Sta
 }
 
 Result<SessionTab> session_create_tab(Workspace& workspace, Window window, CreateTabConfig config) {
-  correct(workspace, config.sshSessionId, config.status);
+  correct(workspace, config.sshSessionId ? config.sshSessionId : config.sftpSessionId, config.status);
   return workspace.change(create_tab, window, std::move(config));
 }
 Result<SessionTab> session_update_tab(Workspace& workspace, Text tab, TabUpdates updates) {
-  auto* shown = workspace.state().tab(tab);
-  std::optional<Text> session = shown ? shown->sshSessionId : std::nullopt;
-  correct(workspace, updates.sshSessionId ? updates.sshSessionId : session, updates.status);
+  auto session = updates.sshSessionId ? updates.sshSessionId : updates.sftpSessionId;
+  if (auto* shown = workspace.state().tab(tab); shown && !session)
+    session = shown->sshSessionId ? shown->sshSessionId : shown->sftpSessionId;
+  correct(workspace, session, updates.status);
   return workspace.change(update_tab, tab, std::move(updates));
 }
 Result<void> session_close_tab(Workspace& workspace, Text tab) { return workspace.change(close_tab, tab); }

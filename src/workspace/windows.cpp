@@ -78,8 +78,10 @@ std::optional<desk::Question> Windows::question(const std::string& label) const 
 void Windows::close(const std::string& label) {
   bool last = is_last(label);
   for (auto& tab : tabs_in(label)) {
-    for (auto& session : workspace_.sessions_of(tab)) workspace_.sessions().close(session);
+    auto sessions = workspace_.sessions_of(tab);
     (void)workspace_.change(close_tab, tab);
+    for (auto& session : sessions)
+      if (!workspace_.is_used(session)) workspace_.sessions().close(session);
   }
   if (label != "main" || last) return (void)desk_.tell(label, desk::window::Destroy{});
   main_closed_ = true;

@@ -16,12 +16,17 @@ void Workspace::commit(Draft draft) {
   }
 }
 
-void Workspace::session_changed(const std::string& session, TabStatus status) {
+void Workspace::session_changed(const std::string& session, TabStatus status,
+                                const std::optional<std::string>& why) {
   std::vector<std::string> showing;
   for (auto& [id, tab] : state_.tabs)
     if ((tab.sshSessionId == session || tab.sftpSessionId == session) && tab.status != status)
       showing.push_back(id);
-  for (auto& id : showing) (void)change(update_tab, id, TabUpdates{.status = status});
+  for (auto& id : showing) {
+    TabUpdates updates{.status = status};
+    if (why) (updates.metadata = state_.tab(id)->metadata)->errorMessage = *why;
+    (void)change(update_tab, id, std::move(updates));
+  }
 }
 
 std::vector<std::string> Workspace::sessions_of(const std::string& tab) const {
@@ -31,10 +36,18 @@ std::vector<std::string> Workspace::sessions_of(const std::string& tab) const {
   for (auto& pane : panes) {
     auto* shown = state_.tab(pane);
     if (!shown) continue;
-    for (auto& session : {shown->sshSessionId, shown->sftpSessionId})
+    for (auto& session : {shown->sshSessionId, shown->sftpSessionId, shown->metadata.fileSessionId})
       if (session) sessions.push_back(*session);
   }
   return sessions;
+}
+
+bool Workspace::is_used(const std::string& session) const {
+  return std::ranges::any_of(state_.tabs, [&](auto& entry) {
+    auto& tab = entry.second;
+    return tab.sshSessionId == session || tab.sftpSessionId == session ||
+           tab.metadata.fileSessionId == session;
+  });
 }
 
 void Workspace::clear() {

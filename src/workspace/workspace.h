@@ -35,10 +35,12 @@ class Workspace {
     return result;
   }
 
-  /// A session has opened or ended: the tab that shows it shows that too.
-  void session_changed(const std::string& id, TabStatus status);
-  /// The sessions of a tab and of its panes.
+  /// A session has opened or ended: the tab that shows it shows that too, and why if that is told.
+  void session_changed(const std::string& id, TabStatus status, const std::optional<std::string>& why = {});
+  /// The sessions that a tab and its panes work with.
   std::vector<std::string> sessions_of(const std::string& tab) const;
+  /// Whether any tab works with a session.
+  bool is_used(const std::string& session) const;
 
   /// What a page says of its own place.
   void set_bounds(const std::string& window, WindowBounds bounds) { bounds_[window] = std::move(bounds); }

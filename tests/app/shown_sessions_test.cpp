@@ -47,6 +47,34 @@ TEST_F(ShownSessions, EndWithTheirWindow) {
                        "[Close, Cancel]"));
 }
 
+TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
+  backend.call("session_create_tab", {{"config",
+                                       {{"id", "tab"},
+                                        {"title", "box"},
+                                        {"tabType", "sftp"},
+                                        {"status", "connecting"},
+                                        {"sftpSessionId", "f1"},
+                                        {"metadata", {{"currentDirectory", "/tmp"}}}}}});
+  auto tab = [&] { return backend.next_payload("session-tab-updated").at("tab"); };
+  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f1"}}}});
+  EXPECT_EQ(tab().at("status"), "connected");
+
+  server.drop_connections();
+  auto lost = tab();
+  EXPECT_EQ(lost.at("status"), "error");
+  // The network tells it in one way or another.
+  EXPECT_THAT(std::string(lost.at("metadata").at("errorMessage").as_string()), testing::EndsWith("."));
+  EXPECT_EQ(lost.at("metadata").at("currentDirectory"), "/tmp");
+
+  json::object updates{{"sftpSessionId", "f2"}, {"status", "connecting"}};
+  backend.call("session_update_tab", {{"tabId", "tab"}, {"updates", updates}});
+  EXPECT_EQ(tab().at("status"), "connecting");
+  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f2"}}}});
+  EXPECT_EQ(tab().at("status"), "connected");
+  backend.desk().request_close("main");
+  while (server.connections() > 0) std::this_thread::sleep_for(5ms);
+}
+
 TEST_F(ShownSessions, AreForgottenWhenTheVaultIsLocked) {
   open_tab("s1");
   backend.call("km_logout");

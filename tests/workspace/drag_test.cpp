@@ -281,8 +281,8 @@ TEST(Windows, SayWhatEndsWithThem) {
     // The main window goes out of sight, with its sessions; who wants it gets it back.
     EXPECT_THAT(
         co_await close("main"),
-        ElementsAre("end session-a", "session-tab-closed", "session-active-tab-changed", "end session-b",
-                    "session-tab-closed", "session-active-tab-changed", "main: hide"));
+        ElementsAre("session-tab-closed", "session-active-tab-changed", "end session-a", "session-tab-closed",
+                    "session-active-tab-changed", "end session-b", "main: hide"));
     EXPECT_TRUE(on.windows.is_last("detached-w"));
     co_await on.call("detached-w", "show_main_window", "{}");
     EXPECT_TRUE(on.desk.find("main")->visible);

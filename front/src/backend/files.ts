@@ -216,6 +216,8 @@ export interface Files {
 }
 
 export interface FileEvents {
+  /** Files of another program were dropped on this window: their paths, which the page's own events don't tell. */
+  "files-dropped": string[]
   /** All jobs that have changed within a frame, as they are now. */
   "sftp-jobs-changed": TransferJob[]
   [conflict: `sftp-job-conflict-${string}`]: TransferConflict

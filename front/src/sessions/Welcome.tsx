@@ -4,16 +4,24 @@ import { call } from "../backend"
 import { HostList } from "../vault/hosts/HostList"
 import { goHome } from "../window/goHome"
 import type { PaneProps } from "./kinds"
+import { filesOf } from "./files/filesOf"
 import { terminalOn } from "./terminal/terminalOn"
 
 /** A new tab: the chosen host opens in it. */
 export function Welcome({ tab }: PaneProps) {
   const [view, setView] = useState({ query: "", chosen: "" })
+  const open = (config: (hostId: string) => object) => (hostId: string) =>
+    call("session_update_tab", { tabId: tab.id, updates: config(hostId) })
   return (
     <HostList
       view={view}
       change={(change) => setView((view) => ({ ...view, ...change }))}
-      open={(hostId) => call("session_update_tab", { tabId: tab.id, updates: terminalOn(hostId) as object })}
+      open={open(terminalOn)}
+      more={(line) =>
+        line?.kind === "host"
+          ? [{ label: "Open files", keys: "Ctrl+Shift+O", act: () => open(filesOf)(line.host.id) }]
+          : []
+      }
       create={(address) => goHome("hosts", { kind: "host", id: null, address })}
     />
   )

@@ -1,8 +1,10 @@
 import {
   type KeyboardEvent,
+  type MouseEvent,
   type ReactNode,
   type RefCallback,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from "react"
@@ -17,9 +19,12 @@ interface ListProps<Row> {
   label: string
   rows: readonly Row[]
   keyOf: (row: Row) => string
-  /** The key of the chosen row. */
+  /** The key of the chosen row. Where several can be chosen, it's the one that keys go out from. */
   chosen: string | null
-  choose: (row: Row) => void
+  /** Where several rows can be chosen: the keys of all that are. */
+  all?: ReadonlySet<string>
+  /** What was pressed may say that others stay chosen. */
+  choose: (row: Row, press: MouseEvent | KeyboardEvent) => void
   /** What a double click does. Keys do what the page offers for its chosen row. */
   open?: (row: Row) => void
   /** The cells of a row. */
@@ -35,15 +40,17 @@ interface ListProps<Row> {
 
 const page = 15
 const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
+/** In a field they are for its text. */
+const ends: Record<string, number> = { Home: -Infinity, End: Infinity }
 
 export const rowId = (list: string, key: string) => `${list}-${key}`
 
-/** Rows of one height, of which one is chosen by pointer or keys. Only those in view exist. */
+/** Rows of one height, of which one or several are chosen by pointer or keys. Only those in view exist. */
 export function List<Row>(props: ListProps<Row>) {
-  const { id, rows, keyOf, chosen, choose, head, className = "", rowHeight = 28 } = props
+  const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
   const frame = useRef<HTMLDivElement>(null)
   const [view, setView] = useState({ top: 0, height: 0 })
-  const active = rows.findIndex((row) => keyOf(row) === chosen)
+  const active = useMemo(() => rows.findIndex((row) => keyOf(row) === chosen), [rows, chosen])
 
   useLayoutEffect(() => {
     const list = frame.current!
@@ -52,7 +59,10 @@ export function List<Row>(props: ListProps<Row>) {
     const resized = new ResizeObserver(look)
     resized.observe(list.parentElement!)
     list.addEventListener("scroll", look, { passive: true })
-    return () => resized.disconnect()
+    return () => {
+      resized.disconnect()
+      list.removeEventListener("scroll", look)
+    }
   }, [rows.length])
 
   useLayoutEffect(() => {
@@ -62,10 +72,10 @@ export function List<Row>(props: ListProps<Row>) {
   }, [active, rowHeight])
 
   const hear = (event: KeyboardEvent) => {
-    const step = steps[event.key]
-    if (!step || event.ctrlKey || event.altKey || !rows.length) return
+    const step = steps[event.key] ?? (head ? undefined : ends[event.key])
+    if (!step || (event.ctrlKey && !all) || event.altKey || !rows.length) return
     event.preventDefault()
-    choose(rows[Math.min(Math.max(active + step, 0), rows.length - 1)]!)
+    choose(rows[Math.min(Math.max(active + step, 0), rows.length - 1)]!, event)
   }
 
   const spare = 8
@@ -80,7 +90,14 @@ export function List<Row>(props: ListProps<Row>) {
       {...(!head && { tabIndex: 0, ...(!props.aside && ownsKeyboard) })}
     >
       {head}
-      <div className="rows" ref={frame} role="listbox" id={id} aria-label={props.label}>
+      <div
+        className="rows"
+        ref={frame}
+        role="listbox"
+        id={id}
+        aria-label={props.label}
+        aria-multiselectable={!!all}
+      >
         <div style={{ height: rows.length * rowHeight }}>
           <div style={{ transform: `translateY(${first * rowHeight}px)` }}>
             {shown.map((row) => {
@@ -92,8 +109,9 @@ export function List<Row>(props: ListProps<Row>) {
                   className="row"
                   style={{ height: rowHeight }}
                   role="option"
-                  aria-selected={key === chosen}
-                  onMouseDown={() => choose(row)}
+                  aria-selected={all ? all.has(key) : key === chosen}
+                  aria-current={!!all && key === chosen}
+                  onMouseDown={(event) => choose(row, event)}
                   onDoubleClick={() => props.open?.(row)}
                 >
                   {props.children(row)}

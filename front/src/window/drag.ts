@@ -18,7 +18,7 @@ export const useDrag = create<Drag>(() => ({ ghost: null, area: null }))
 /** So far the pointer moves before a press is a drag. */
 const slack = 5
 
-function areaOf(element: Element): Area {
+export function areaOf(element: Element): Area {
   const { left, top, width, height } = element.getBoundingClientRect()
   return { left, top, width, height }
 }

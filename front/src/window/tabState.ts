@@ -30,9 +30,11 @@ export function useTabState(tab: SessionTab) {
   const panes = panesOf(tab)
   const all = panes.map((id) => {
     if (questions.some(({ place }) => place === id)) return "asks"
-    const { status } = tabs[id] ?? tab
+    const { status, type, metadata } = tabs[id] ?? tab
     const over = status === "disconnected" || status === "error"
-    return (over && notices[id]?.at(-1)?.state) || states[status]
+    // Files that have never been there aren't lost.
+    const failed = type === "sftp" && !metadata.remoteHome && !metadata.fileSessionId && "failed"
+    return (over && (notices[id]?.at(-1)?.state ?? failed)) || states[status]
   })
   const state = order.find((state) => all.includes(state))!
   const more = words[state] ? undefined : panes.flatMap((id) => said[id] ?? [])[0]

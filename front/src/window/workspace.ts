@@ -6,6 +6,7 @@ import {
   type SessionState,
   type SessionTab,
   type SessionWindow,
+  type TabUpdates,
   call,
   on,
   thisWindow,
@@ -80,6 +81,12 @@ export const leaves = (node: PaneNode): string[] =>
 /** The tab itself, or all panes of a split one. */
 export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) : [tab.id])
 
+/** All panes of this window. */
+export function panesHere(state: SessionState): SessionTab[] {
+  const tabs = (ids: string[]) => ids.flatMap((id) => state.tabs[id] ?? [])
+  return tabs(tabs(windowIn(state).tabIds).flatMap(panesOf))
+}
+
 /** The tab of the strip that shows a pane. */
 export const hostOf = (paneId: string) =>
   Object.values(useWorkspace.getState().tabs).find(
@@ -94,6 +101,20 @@ export async function openTab(config: NewTab): Promise<string> {
   const { id } = await call("session_create_tab", { windowId: here.id, config })
   await show(id)
   return id
+}
+
+let changes: Promise<unknown> = Promise.resolve()
+
+/** Changes what the back end keeps of a tab, for other windows and for pages that are drawn anew. Metadata that isn't
+ *  given stays, also when several change it at a time. */
+export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): Promise<unknown> {
+  const change = async () => {
+    const tab = await call("session_get_tab", { tabId })
+    if (!tab) return
+    const all = metadata && { metadata: { ...tab.metadata, ...metadata } }
+    await call("session_update_tab", { tabId, updates: { ...updates, ...all } })
+  }
+  return (changes = changes.catch(() => {}).then(change))
 }
 
 /** Waits until the back end has said something. */

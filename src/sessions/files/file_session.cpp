@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/text.h"
+#include "connect/host_words.h"
 #include "sessions/files/remote_script.h"
 #include "sessions/files/side_by_side.h"
 #include "sessions/terminal/terminal.h"
@@ -114,6 +115,28 @@ FileSession::FileSession(const rt::Executor& back_end, Parts parts, const ForRoo
   if (parts_.state.privilegeMode == PrivilegeMode::elevated) files_ = for_root(std::move(files_));
 }
 
+bool FileSession::is_connected() const {
+  return parts_.client && parts_.client->is_open() && parts_.connection->ssh().is_open();
+}
+
+std::string FileSession::why_lost() const {
+  using enum wire::ssh::Error::Kind;
+  auto reason = parts_.connection ? parts_.connection->ssh().end_reason() : std::nullopt;
+  if (!reason) return "The host has ended the file session.";
+  switch (reason->kind) {
+    case disconnected:
+      return "The host closed the connection: " + connect::host_words(reason->peer_text, 200);
+    case timed_out:
+      return "The host stopped answering.";
+    case unreachable:
+      return "The host can't be reached any more.";
+    case reset:
+      return "The connection was reset.";
+    default:
+      return "The connection ended.";
+  }
+}
+
 void FileSession::show_as_root(connect::RootAccess access, std::shared_ptr<Files> files) {
   parts_.state.privilegeMode = PrivilegeMode::elevated;
   parts_.state.elevatedVia = std::string(access.tool);
@@ -211,8 +234,20 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
   }
   auto& id = session->state().sessionId;
   places_.emplace(id, std::move(place));
+  watcher_.began(id);
+  scope_.spawn(follow(session, session->lost()));
   log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
   co_return session->state();
+}
+
+Task<> FileSessions::follow(std::weak_ptr<FileSession> weak, Task<> lost) {
+  co_await std::move(lost);
+  auto session = weak.lock();
+  if (!session || !session->is_open()) co_return;  // this side has ended it
+  auto& id = session->state().sessionId;
+  auto why = session->why_lost();
+  log.warn("[SFTP] Session {} was lost: {}", id, why);
+  watcher_.lost(id, why);
 }
 
 SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& id) const {

@@ -40,6 +40,11 @@ class FileSession final : public Session {
 
   const SftpSessionState& state() const { return parts_.state; }
   const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
+  /// Whether the host can still be asked, as far as this side knows.
+  bool is_connected() const;
+  /// Waits until it can't. Doesn't hold the session, which stays open until somebody closes it.
+  Task<> lost() const { return parts_.client->ended(); }
+  std::string why_lost() const;  ///< a sentence for the user
   /// Null once it has ended.
   const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
 
@@ -78,14 +83,24 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
 /// same host where it may: then nobody signs in again.
 class FileSessions {
  public:
-  FileSessions(Sessions& sessions, connect::Connections& connections, TransferQueue& transfers,
-               FileSession::ForRoot for_root)
-      : sessions_(sessions),
+  FileSessions(account::Scope& scope, Sessions& sessions, connect::Connections& connections,
+               TransferQueue& transfers, FileSession::ForRoot for_root)
+      : scope_(scope),
+        sessions_(sessions),
         connections_(connections),
         transfers_(transfers),
         for_root_(std::move(for_root)) {}
 
+  /// Who follows how they fare. For one who lives as long as this.
+  struct Watcher {
+    std::function<void(const std::string& session_id)> began = [](auto&) {};
+    /// Nobody here has ended it.
+    std::function<void(const std::string& session_id, const std::string& why)> lost = [](auto&, auto&) {};
+  };
+  void watch(Watcher watcher) { watcher_ = std::move(watcher); }
+
   struct Wish : connect::ConnectInput {
+    std::optional<std::string> sessionId;          ///< a new one unless given
     std::optional<std::string> terminalSessionId;  ///< the terminal in whose folder to begin
   };
   Task<SftpResult<SftpSessionState>> open(Place place, connect::Asker& asker, vault::SharedHost host,
@@ -102,13 +117,16 @@ class FileSessions {
  private:
   std::shared_ptr<connect::Connection> shared_connection(const Wish& wish) const;
   Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const Wish& wish);
+  Task<> follow(std::weak_ptr<FileSession> session, Task<> lost);
 
+  account::Scope& scope_;
   Sessions& sessions_;
   connect::Connections& connections_;
   TransferQueue& transfers_;
   FileSession::ForRoot for_root_;
   std::map<std::string, Place> places_;
+  Watcher watcher_;
 };
-BOOST_DESCRIBE_STRUCT(FileSessions::Wish, (connect::ConnectInput), (terminalSessionId))
+BOOST_DESCRIBE_STRUCT(FileSessions::Wish, (connect::ConnectInput), (sessionId, terminalSessionId))
 
 }  // namespace vostel::sessions

@@ -18,7 +18,7 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
                                                  connect::ConnectionManager& attempts,
                                                  const vault::HostManagerState& hosts, FileSessions& files,
                                                  FileSessions::Wish input) {
-  auto place = CO_TRY(sessions.take(new_id()));
+  auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
   auto asker = attempts.register_connection(input, place.id());
   CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
   std::string subject = "host " + input.hostEntryId;
@@ -32,11 +32,8 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
 
 Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {
   log.info("[SFTP] Command: sftp_close_session for {}", sessionId);
-  auto session = files.find(sessionId);
-  co_await copies.end_session(sessionId, session ? (*session)->files() : nullptr);
-  if (session) session->reset();
   co_return answer({"sftp_close_session", "Failed to close SFTP session: "}, sessionId,
-                   co_await files.end(sessionId));
+                   co_await end_session(files, copies, sessionId));
 }
 
 Result<PagePath> sftp_get_session_state(const FileSessions& files, std::string sessionId) {

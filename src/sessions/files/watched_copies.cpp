@@ -4,6 +4,7 @@
 #include "base/random.h"
 #include "rt/threads.h"
 #include "sessions/files/checksum.h"
+#include "sessions/files/file_session.h"
 
 namespace vostel::sessions {
 namespace {
@@ -234,6 +235,13 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
 
 void WatchedCopies::close() {
   for (auto& [id, copy] : std::exchange(copies_, {})) scope_.spawn(clear_up(copy, nullptr));
+}
+
+Task<SftpResult<void>> end_session(FileSessions& files, WatchedCopies& copies, std::string id) {
+  auto session = files.find(id);
+  co_await copies.end_session(id, session ? (*session)->files() : nullptr);
+  if (session) session->reset();
+  co_return co_await files.end(id);
 }
 
 }  // namespace vostel::sessions

@@ -83,6 +83,10 @@ Task<Result<std::shared_ptr<Client>, Failure>> Client::start(std::unique_ptr<Byt
 
 Client::~Client() { close(); }
 
+bool Client::is_open() const { return session_->is_open(); }
+
+Task<> Client::ended() { return rt::on(session_->strand(), Session::ended(session_)); }
+
 void Client::close() { session_->close({Failure::Kind::channel, "The SFTP channel is closed"}); }
 
 Task<Result<FileReader, Failure>> Client::open_reader(std::string path, std::optional<uint64_t> size) {

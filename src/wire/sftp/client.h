@@ -49,6 +49,10 @@ class Client {
                                                               Options options = {});
   ~Client();
   void close();
+  /// Whether the server can still be asked, as far as this side knows. From any thread.
+  bool is_open() const;
+  /// Waits until it is closed, or the server or the line has ended it.
+  Task<> ended();
 
   /// Who knows the file's size, from a listing say, spares the server a question and reads that never end in
   /// anything. It may be wrong.

@@ -37,6 +37,7 @@ Session::Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patien
     : stream_(std::move(stream)),
       strand_(std::move(strand)),
       patience_(patience),
+      over_(strand_),
       next_id_(protocol_version),
       load_(load),
       silence_(strand_) {}
@@ -56,6 +57,10 @@ void Session::post(Request request) {
 
 void Session::close(Failure reason) {
   rt::asio::dispatch(strand_, [self = shared_from_this(), reason = std::move(reason)] { self->end(reason); });
+}
+
+Task<> Session::ended(std::shared_ptr<Session> self) {
+  while (!self->ended_) co_await self->over_.wait();
 }
 
 void Session::send(Request request) {
@@ -195,10 +200,12 @@ void Session::answer(Place place, Result<Packet, Failure> answer) {
 void Session::end(Failure reason) {
   if (ended_) return;
   ended_ = std::move(reason);
+  open_ = false;
   stream_->close();
   outgoing_.clear();
   queued_.ring();
   silence_.cancel();
+  over_.notify_all();
   while (!waiting_.empty()) answer(waiting_.begin(), std::unexpected(*ended_));
   for (auto& request : std::exchange(held_, {})) refuse(request, *ended_);
 }

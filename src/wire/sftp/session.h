@@ -3,6 +3,7 @@
 #include <boost/asio/steady_timer.hpp>
 #include <unordered_map>
 
+#include "rt/signal.h"
 #include "wire/sftp/light_load.h"
 #include "wire/sftp/listing_guard.h"
 #include "wire/sftp/reply.h"
@@ -72,6 +73,9 @@ class Session : public std::enable_shared_from_this<Session> {
   void post(Request request);
   /// Ends all waits with this reason and closes the stream.
   void close(Failure reason);
+  bool is_open() const { return open_; }
+  /// Waits on the strand until this side or the other has ended it.
+  static Task<> ended(std::shared_ptr<Session> self);
 
   const rt::Executor& strand() const { return strand_; }
   /// Known once the client has started.
@@ -111,6 +115,8 @@ class Session : public std::enable_shared_from_this<Session> {
   Patience patience_;
   Offer offer_;
   std::optional<Failure> ended_;
+  std::atomic<bool> open_ = true;  ///< the same for other threads
+  rt::Signal over_;
 
   uint32_t next_id_;
   std::unordered_map<uint32_t, Waiting> waiting_;

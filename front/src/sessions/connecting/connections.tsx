@@ -1,10 +1,13 @@
 import { create } from "zustand"
 
-import { type JumpProgress, type SessionTab, call, on } from "../../backend"
+import { type JumpProgress, type SessionState, type SessionTab, call, on } from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { keepHostKey, useHosts } from "../../vault/hosts/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
+import { panesHere, useWorkspace } from "../../window/workspace"
 import { HostKey } from "./HostKey"
+import { SignIn } from "./SignIn"
+import { missingSecret } from "./secrets"
 
 /** How far a connection is that is being made. */
 interface Progress {
@@ -18,6 +21,33 @@ export const useProgress = create<Record<string, Progress>>(() => ({}))
 
 export const cancelConnecting = (sessionId: string) =>
   call("ssh_cancel_connection", { connectionId: sessionId })
+
+/** Panes that connect to hosts. */
+interface Kind {
+  sessionOf: (tab: SessionTab) => string | null
+  connect: (pane: string) => Promise<unknown>
+  connected?: (pane: string) => void
+  /** It couldn't be, and nothing that one can type would help. */
+  failed: (pane: string, why: string) => void
+}
+
+/** A connection couldn't be made: asks for what would have helped, or says why. */
+function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
+  const pane = tab.id
+  const errorMessage = tab.metadata.errorMessage ?? ""
+  const steps = useProgress.getState()[sessionOf(tab)!]?.steps ?? []
+  const secret = missingSecret(errorMessage, tab.hostId!, steps)
+  if (!secret) return failed(pane, errorMessage)
+  const giveUp = () => {
+    closeQuestion(pane)
+    failed(pane, errorMessage)
+  }
+  openQuestion({
+    id: pane,
+    place: pane,
+    show: (here) => <SignIn {...{ secret, steps, giveUp, here }} connect={() => connect(pane)} />,
+  })
+}
 
 /** Hears what a connection tells and asks while it's being made. */
 export function follow({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
@@ -49,5 +79,32 @@ export function follow({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, 
   return () => {
     stops.forEach((stop) => stop())
     closeQuestion(sessionId)
+  }
+}
+
+/** Keeps to the connections that this window's panes of a kind make, until the function that it gives is called. */
+export function followConnections(kind: Kind) {
+  const followed = new Map<string, () => void>()
+  const look = (state: SessionState) => {
+    const ours = panesHere(state)
+    for (const tab of ours) {
+      const sessionId = kind.sessionOf(tab)
+      if (tab.status === "connecting" && sessionId && !followed.has(sessionId))
+        followed.set(sessionId, follow(tab, sessionId))
+    }
+    for (const [sessionId, stop] of followed) {
+      const tab = ours.find((tab) => kind.sessionOf(tab) === sessionId)
+      if (tab?.status === "connecting") continue
+      stop()
+      followed.delete(sessionId)
+      if (tab?.status === "connected") kind.connected?.(tab.id)
+      if (tab?.status === "error") refused(kind, tab)
+    }
+  }
+  look(useWorkspace.getState())
+  const stop = useWorkspace.subscribe(look)
+  return () => {
+    stop()
+    followed.forEach((stop) => stop())
   }
 }

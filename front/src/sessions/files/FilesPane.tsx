@@ -1,6 +1,61 @@
+import { useEffect } from "react"
+
+import type { SessionTab } from "../../backend"
+import { type Action, useActions } from "../../ui/actions"
+import { plain } from "../../ui/text"
+import { Connecting } from "../connecting/Connecting"
+import { cancelConnecting } from "../connecting/connections"
 import type { PaneProps } from "../kinds"
+import { HostSide } from "./HostSide"
+import { TransferLine } from "./TransferLine"
+import { listActions } from "./listActions"
+import { beginThere, listsOf, useSide } from "./lists"
+import { becomeRoot, leaveRoot } from "./root"
+import { connectFiles } from "./sessions"
+import { Side } from "./Side"
+import "./Files.css"
 
 /** A host's files beside those of this computer. */
-export function FilesPane(_: PaneProps) {
-  return <section className="files" />
+export function FilesPane({ tab, inUse, close }: PaneProps) {
+  const { id, title, status, sftpSessionId, metadata } = tab
+  const side = useSide((sides) => sides[id]) ?? "there"
+  const isConnected = status === "connected" && metadata.remoteHome !== null
+  const isKnown = listsOf(id).there.use(({ path }) => path !== null)
+
+  useEffect(() => {
+    if (!sftpSessionId) connectFiles(id)
+  }, [])
+  useEffect(() => {
+    if (isConnected) beginThere(tab)
+  }, [isConnected, sftpSessionId])
+
+  const cancel = () => cancelConnecting(sftpSessionId!)
+  const actions = useActions(() => [
+    [status === "connecting" && { label: "Cancel", keys: "Escape", act: cancel }],
+    [isConnected && rootAction(tab)],
+  ])
+  return (
+    <section className="files" ref={actions}>
+      <div className="sides">
+        <Side
+          tab={tab}
+          side="here"
+          title="This computer"
+          owner={inUse && side === "here"}
+          actions={() => listActions(tab, "here", isConnected)}
+        />
+        <HostSide {...{ tab, side, inUse, isConnected, isKnown, close }} />
+      </div>
+      {sftpSessionId && <TransferLine sessionId={metadata.fileSessionId ?? sftpSessionId} host={title} />}
+      {status === "connecting" && (
+        <Connecting pane={id} title={title} sessionId={sftpSessionId} again={isKnown} />
+      )}
+    </section>
+  )
+}
+
+function rootAction({ id, metadata }: SessionTab): Action | false {
+  if (metadata.elevatedVia)
+    return { label: `Back to ${plain(metadata.username ?? "")}`, act: () => leaveRoot(id) }
+  return metadata.privilegeMode !== "elevated" && { label: "Files as root", act: () => becomeRoot(id) }
 }

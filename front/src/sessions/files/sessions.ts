@@ -1,9 +1,118 @@
-import type { SessionTab } from "../../backend"
+import { type SessionState, type SessionTab, call } from "../../backend"
+import { closeQuestion } from "../../ui/questions"
+import { hostUsed } from "../../vault/hosts/store"
+import { say, useSaid } from "../../window/said"
+import { changeTab, openTab, panesHere, tabNow, told, useWorkspace } from "../../window/workspace"
+import { cancelConnecting, followConnections } from "../connecting/connections"
+import { hearDrops } from "./dragging"
+import { filesOf } from "./filesOf"
+import { keepLists, showArrival } from "./lists"
+import { onArrived } from "./transfers"
+
+/** The terminals from which panes were opened. */
+const openers = new Map<string, string>()
+
+/** Opens a tab with a host's files; from a terminal, in the folder where that stands. */
+export function openFiles(hostId: string, terminal?: SessionTab) {
+  const id = crypto.randomUUID()
+  if (terminal?.sshSessionId) openers.set(id, terminal.sshSessionId)
+  const { metadata, ...tab } = filesOf(hostId)
+  const currentDirectory = terminal?.metadata.currentDirectory ?? null
+  return openTab({ ...tab, id, metadata: { ...metadata, currentDirectory } })
+}
+
+/** Connects a pane, or connects it again. Until that is done, the lost session stays with it: what was copied in it can
+ *  go on in the next one. */
+export async function connectFiles(pane: string) {
+  const { sftpSessionId, hostId, metadata } = tabNow(pane)!
+  const sessionId = crypto.randomUUID()
+  const fileSessionId = metadata.remoteHome ? sftpSessionId : metadata.fileSessionId
+  closeQuestion(pane)
+  await changeTab(pane, {
+    sftpSessionId: sessionId,
+    status: "connecting",
+    metadata: { errorMessage: null, remoteHome: null, fileSessionId },
+  })
+  await told(({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
+  const terminalSessionId = openers.get(pane)
+  try {
+    await call("sftp_open_session", {
+      input: {
+        hostEntryId: hostId!,
+        connectionId: sessionId,
+        sessionId,
+        ...(terminalSessionId && { terminalSessionId }),
+      },
+    })
+    if (!tabNow(pane)) return await releaseFiles(sessionId)
+    hostUsed(hostId!)
+  } catch (reason) {
+    if (tabNow(pane)?.sftpSessionId !== sessionId) return
+    await changeTab(pane, { status: "error", metadata: { errorMessage: String(reason) } })
+  }
+}
+
+/** Learns of a session that has just begun how it stands. */
+async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost } }: SessionTab) {
+  const sessionId = sftpSessionId!
+  // Nobody has become root in it yet, so this changes nothing.
+  const session = await call("sftp_disable_elevation", { sessionId })
+  const { remoteHome, username, privilegeMode } = session
+  await changeTab(pane, {
+    metadata: { remoteHome, username, privilegeMode, elevatedVia: null, fileSessionId: null },
+  })
+  if (!lost) return
+  const { tabs } = await call("session_get_state")
+  for (const { id, metadata } of Object.values(tabs))
+    if (metadata.fileSessionId === lost)
+      await changeTab(id, { status: "connected", metadata: { fileSessionId: sessionId } })
+  await releaseFiles(lost)
+}
 
 /** Ends a file session that a closed tab has used, unless another tab still does: the list, or an editor. */
-export async function releaseFiles(_sessionId: string) {}
+export async function releaseFiles(sessionId: string) {
+  const { tabs } = await call("session_get_state")
+  const isUsed = Object.values(tabs).some(
+    ({ sftpSessionId, metadata }) => sftpSessionId === sessionId || metadata.fileSessionId === sessionId,
+  )
+  // One that has gone by itself is as good.
+  if (!isUsed) await call("sftp_close_session", { sessionId }).catch(() => {})
+}
 
-export const endFiles = ({ sftpSessionId }: SessionTab) => sftpSessionId && releaseFiles(sftpSessionId)
+export async function endFiles({ sftpSessionId, status, metadata }: SessionTab) {
+  if (sftpSessionId && status === "connecting") await cancelConnecting(sftpSessionId).catch(() => {})
+  for (const session of [sftpSessionId, metadata.fileSessionId]) if (session) await releaseFiles(session)
+}
 
 /** Keeps to the file sessions that this window has until the function that it gives is called. */
-export const followFiles = () => () => {}
+export function followFiles() {
+  const entered = new Set<string>()
+  const look = (state: SessionState) => {
+    const ours = panesHere(state).filter(({ type }) => type === "sftp")
+    for (const tab of ours) {
+      const { id, status, sftpSessionId, metadata } = tab
+      if (status === "connected" && sftpSessionId && !metadata.remoteHome && !entered.has(sftpSessionId)) {
+        entered.add(sftpSessionId)
+        enter(tab).catch(() => entered.delete(sftpSessionId))
+      }
+      const asRoot = metadata.privilegeMode === "elevated"
+      if (asRoot !== !!useSaid.getState()[id]) say(id, asRoot ? { word: "as root" } : undefined)
+    }
+    keepLists(ours)
+  }
+  look(useWorkspace.getState())
+  const stops = [
+    followConnections({
+      sessionOf: ({ type, sftpSessionId }) => (type === "sftp" ? sftpSessionId : null),
+      connect: connectFiles,
+      failed: () => {}, // the pane says why
+    }),
+    useWorkspace.subscribe(look),
+    onArrived(showArrival),
+    hearDrops(),
+  ]
+  return () => {
+    stops.forEach((stop) => stop())
+    keepLists([])
+  }
+}

@@ -5,11 +5,13 @@ import { call, on } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
+import { plain } from "../../ui/text"
+import { Connecting } from "../connecting/Connecting"
+import { openFiles } from "../files/sessions"
 import { forwardPort } from "../forwards/TerminalForward"
 import type { PaneProps } from "../kinds"
-import { Connecting } from "./Connecting"
 import { Find } from "./Find"
-import { Notices, notify } from "./notices"
+import { Notices, notify, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
 import { screenOf, tellSize } from "./terminals"
 import "./Terminal.css"
@@ -20,6 +22,7 @@ export function TerminalPane(props: PaneProps) {
   const place = useRef<HTMLDivElement>(null)
   const [finding, setFinding] = useState(false)
   const agent = useAgentIn(sshSessionId)
+  const noticed = useNotices((all) => !!all[id]?.length)
 
   useLayoutEffect(() => {
     const screen = screenOf(id)
@@ -49,7 +52,14 @@ export function TerminalPane(props: PaneProps) {
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
       agent && { label: "Take over from the agent", act: () => takeOver(agent) },
     ],
-    [status === "connected" && { label: "Forward a port …", act: () => forwardPort(tab) }],
+    [
+      tab.hostId && {
+        label: `Files of ${plain(tab.title)}`,
+        keys: "Ctrl+Shift+O",
+        act: () => openFiles(tab.hostId!, tab),
+      },
+      status === "connected" && { label: "Forward a port …", act: () => forwardPort(tab) },
+    ],
   ])
 
   return (
@@ -67,8 +77,10 @@ export function TerminalPane(props: PaneProps) {
         }}
       />
       <Notices {...props} />
-      {status === "connecting" && <Connecting tab={tab} />}
       {agent && <AgentTypes agent={agent} />}
+      {status === "connecting" && (
+        <Connecting pane={id} title={tab.title} sessionId={sshSessionId} again={noticed} />
+      )}
       {finding && <Find search={screenOf(id).search} close={() => setFinding(false)} />}
     </section>
   )

@@ -2,8 +2,9 @@ import { createPortal } from "react-dom"
 import { create } from "zustand"
 
 import type { SessionEnd } from "../../backend"
-import { type StateName, State } from "../../ui/State"
-import { clock, plain } from "../../ui/text"
+import type { StateName } from "../../ui/State"
+import { clock } from "../../ui/text"
+import { EndNotice } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
 import { connect } from "./terminals"
 
@@ -52,33 +53,14 @@ export function Notices(props: PaneProps) {
   )
 }
 
-function Now({ state, what, at, why, tab, inUse, close }: Notice & PaneProps) {
-  const connecting = tab.status === "connecting"
-  return (
-    <div className={`notice ${state}`} role="status" onMouseDown={(event) => event.stopPropagation()}>
-      <State is={connecting ? "running" : state} />
-      <b>
-        {what} at {clock(at)}
-      </b>
-      <span className="why" title={plain(why, 1000)}>
-        {plain(why, 1000)}
-      </span>
-      <div className="buttons">
-        <button tabIndex={-1} onClick={close}>
-          Close
-        </button>
-        <button
-          tabIndex={-1}
-          className={inUse ? "main" : ""}
-          disabled={connecting}
-          onClick={() => connect(tab.id)}
-        >
-          Connect again {inUse && <small>Enter</small>}
-        </button>
-      </div>
-    </div>
-  )
-}
+const Now = ({ state, what, at, why, tab, inUse, close }: Notice & PaneProps) => (
+  <EndNotice
+    {...{ state, why, inUse, close }}
+    what={`${what} at ${clock(at)}`}
+    connecting={tab.status === "connecting"}
+    connect={() => connect(tab.id)}
+  />
+)
 
 const losses = {
   timedOut: "The host stopped answering.",

@@ -1,5 +1,6 @@
 import { useEffect } from "react"
 
+import { openFiles } from "../../sessions/files/sessions"
 import type { PageProps } from "../../window/Home"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
 import { TakeOver } from "../openssh/TakeOver"
@@ -26,6 +27,9 @@ export function HostsPage({ openHost }: PageProps) {
   }, [loading])
 
   const more = (line: Line | undefined) => [
+    ...(line?.kind === "host"
+      ? [{ label: "Open files", keys: "Ctrl+Shift+O", act: () => openFiles(line.host.id) }]
+      : []),
     ...(line ? [{ label: "Edit", keys: "F2", act: () => edit({ kind: line.kind, id: idOf(line) }) }] : []),
     { label: "New host", act: () => create() },
     { label: "New folder", act: () => edit({ kind: "folder", id: null }) },

@@ -1,17 +1,24 @@
-import type { SessionTab } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { Way } from "./Way"
-import { useNotices } from "./notices"
-import { cancelConnecting, useProgress } from "./terminals"
+import { cancelConnecting, useProgress } from "./connections"
+import "./Connecting.css"
 
-/** How far the way to the host is. Who connects again sees that in the terminal's lines, but for what is wanted. */
-export function Connecting({ tab: { id, title, sshSessionId } }: { tab: SessionTab }) {
-  const progress = useProgress((all) => all[sshSessionId ?? ""])
-  const again = useNotices((all) => !!all[id]?.length)
-  const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
+interface ConnectingProps {
+  pane: string
+  /** The host's name. */
+  title: string
+  sessionId: string | null
+  /** Whether the pane itself says that it connects: then only what is wanted shows. */
+  again: boolean
+}
+
+/** How far the way to the host is. */
+export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
+  const progress = useProgress((all) => all[sessionId ?? ""])
+  const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === pane))
   const { run, error } = useAction()
   if (asked || (again && !progress?.wish)) return null
   return (
@@ -23,7 +30,7 @@ export function Connecting({ tab: { id, title, sshSessionId } }: { tab: SessionT
         {error && <p role="alert">{error}</p>}
         <div className="buttons">
           <small className="apart">Escape cancels</small>
-          <button onClick={() => run(() => cancelConnecting(sshSessionId!))}>Cancel</button>
+          <button onClick={() => run(() => cancelConnecting(sessionId!))}>Cancel</button>
         </div>
       </section>
     </div>

@@ -1,0 +1,55 @@
+import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault } from "./vault"
+import { until } from "./wait"
+
+const [f2, f5, remove] = ["\uE032", "\uE035", "\uE017"]
+
+const becomes = (what: string, is: () => boolean) =>
+  until(`${what} didn't happen`, async () => ({ done: is(), state: "" }))
+
+test.concurrent("a host's files, from the folder where its terminal stands", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const shop = join(server.folder, "shop")
+  mkdirSync(join(shop, "public"), { recursive: true })
+  writeFileSync(join(shop, "public", "index.html"), "<h1>Lamps</h1>")
+  const hurts = Buffer.from(`${shop}/it's "a" \n \xff `, "latin1")
+  for (const file of ["notes.txt", "draft.txt", hurts])
+    writeFileSync(typeof file === "string" ? join(shop, file) : file, "hello")
+
+  await createVault(app)
+  await connect(app, server)
+  await app.strike(`cd ${shop}`, [keys.enter])
+  await app.strike([keys.control, keys.shift, "o"])
+  await app.sees("notes.txt")
+
+  await app.strike("pub", keys.enter)
+  await app.sees("index.html")
+  await app.strike(keys.backspace)
+  await app.sees("notes.txt")
+
+  await app.strike("notes", f2)
+  await app.strike("read me", keys.enter) // in place of what stands before the ending
+  await app.sees("read me.txt")
+  expect(readdirSync(shop)).toContain("read me.txt")
+
+  await app.strike("draft", remove)
+  await app.sees("Deletes one file on 127.0.0.1")
+  await app.answer("Delete")
+  await becomes("the deletion", () => !existsSync(join(shop, "draft.txt")))
+
+  await app.strike("it's", f5)
+  const copy = Buffer.concat([Buffer.from(`${app.home}/`), hurts.subarray(shop.length + 1)])
+  await becomes("the copy", () => existsSync(copy))
+  expect(readFileSync(copy, "utf8")).toBe("hello")
+
+  server.drop()
+  await app.sees("Connect again")
+  await app.strike(keys.enter)
+  await app.sees(/read me.txt(?![^]*Connect again)/)
+})

@@ -1,0 +1,62 @@
+import type { FileEntry } from "../../backend"
+import type { Folder } from "./folder"
+import { changeText, sizeText } from "./figures"
+import { NameField } from "./NameField"
+import { plainName } from "./names"
+import type { Column } from "./order"
+
+const columns: [Column, string][] = [
+  ["name", "Name"],
+  ["size", "Size"],
+  ["modified", "Changed"],
+  ["owner", "Owner"],
+  ["permissions", "Rights"],
+]
+
+/** The names of the columns. A press sorts by one, another one turns the order round. */
+export function Heads({ folder }: { folder: Folder }) {
+  const { order, choice } = folder.use()
+  return (
+    <div className="file-row heads" role="row">
+      {columns.map(([column, title]) => (
+        <span
+          key={column}
+          className={column}
+          role="columnheader"
+          aria-sort={order.by !== column ? "none" : order.down ? "descending" : "ascending"}
+          onMouseDown={() => folder.sortBy(column)}
+        >
+          {title}
+          {order.by === column && (column !== "name" || order.down) && (order.down ? " ↓" : " ↑")}
+          {column === "name" && choice.all.size > 0 && <b>{choice.all.size} selected</b>}
+        </span>
+      ))}
+    </div>
+  )
+}
+
+interface CellsProps {
+  folder: Folder
+  entry: FileEntry
+  isNamed: boolean
+}
+
+export function Cells({ folder, entry, isNamed }: CellsProps) {
+  const { name, isDir, size, modified, owner, uid, permissions } = entry
+  return (
+    <>
+      {isNamed ? (
+        <NameField entry={entry} done={(name) => folder.name(name)} />
+      ) : (
+        <span className="name">
+          {isDir ? <b>{plainName(name, 255)}</b> : plainName(name, 255)}
+          {isDir && "/"}
+        </span>
+      )}
+      <span className="size">{!isDir && size !== undefined && sizeText(size)}</span>
+      <span className="modified">{modified !== undefined && changeText(modified)}</span>
+      <span className="owner">{plainName(owner ?? String(uid ?? ""))}</span>
+      <span className="permissions mono">{permissions}</span>
+    </>
+  )
+}

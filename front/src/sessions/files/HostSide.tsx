@@ -1,0 +1,88 @@
+import type { SessionTab } from "../../backend"
+import { useQuestions } from "../../ui/questions"
+import { plain } from "../../ui/text"
+import { EndNotice } from "../connecting/EndNotice"
+import { copyTo } from "./acts"
+import { listActions } from "./listActions"
+import { type SideName, listsOf, otherSide } from "./lists"
+import { leaveRoot } from "./root"
+import { connectFiles } from "./sessions"
+import { Side } from "./Side"
+
+interface HostSideProps {
+  tab: SessionTab
+  /** Which of the two lists is in use. */
+  side: SideName
+  inUse: boolean
+  isConnected: boolean
+  /** Whether any folder of the host has been shown yet. */
+  isKnown: boolean
+  close: () => unknown
+}
+
+/** The host's list. Without a way to the host it stays as it was, and says why. */
+export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: HostSideProps) {
+  const { id, title, status, metadata } = tab
+  const isRoot = metadata.privilegeMode === "elevated"
+  const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
+  const isConnecting = status === "connecting"
+  const isOver = status === "error" || status === "disconnected"
+  const owner = inUse && side === "there"
+  const connect = () => connectFiles(id)
+  const again = [[!isConnecting && { label: "Connect again", keys: "Enter", act: connect }]]
+  return (
+    <Side
+      tab={tab}
+      side="there"
+      title={isRoot ? `root on ${title}` : title}
+      owner={owner}
+      className={`${isRoot ? "as-root" : ""} ${isConnected ? "" : "away"}`}
+      actions={() => (isConnected ? listActions(tab, "there", true) : again)}
+      buttons={
+        <>
+          {metadata.elevatedVia && isConnected && (
+            <button tabIndex={-1} onClick={() => leaveRoot(id)}>
+              Back to {plain(metadata.username ?? "")}
+            </button>
+          )}
+          <CopyButton tab={tab} side={side} disabled={!isConnected} />
+        </>
+      }
+    >
+      {!asked && (isOver || (isConnecting && isKnown)) && (
+        <EndNotice
+          state={isKnown ? "lost" : "failed"}
+          what={isConnecting ? "Connecting" : isKnown ? "Lost" : "Failed"}
+          why={metadata.errorMessage ?? ""}
+          connecting={isConnecting}
+          inUse={owner}
+          close={close}
+          connect={connect}
+        />
+      )}
+    </Side>
+  )
+}
+
+/** Says where things go, and is as wide as the longer of its texts. */
+function CopyButton({
+  tab: { id, title },
+  side,
+  disabled,
+}: {
+  tab: SessionTab
+  side: SideName
+  disabled: boolean
+}) {
+  const copy = () => copyTo({ pane: id, side, entries: listsOf(id)[side].targets() }, id, otherSide[side])
+  const targets = { here: plain(title), there: "this computer" }
+  return (
+    <button className="main copy" tabIndex={-1} title="F5" disabled={disabled} onClick={copy}>
+      {Object.entries(targets).map(([from, to]) => (
+        <span key={from} aria-hidden={from !== side}>
+          Copy to {to}
+        </span>
+      ))}
+    </button>
+  )
+}

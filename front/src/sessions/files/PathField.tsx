@@ -1,0 +1,36 @@
+import { type KeyboardEvent, useState } from "react"
+
+import { giveKeyboard } from "../../ui/keyboard"
+import type { Folder } from "./folder"
+import { meant, plainName, withTilde } from "./names"
+
+/** Where a list is. Who writes another path there goes to it; while that can't be shown, it stays to be mended. */
+export function PathField({ folder, label }: { folder: Folder; label: string }) {
+  const { path, home } = folder.use()
+  const [typed, setTyped] = useState<string | null>(null)
+  const shown = plainName(withTilde(path ?? "", home), 4096)
+
+  const hear = async (event: KeyboardEvent) => {
+    if (event.key === "Escape") {
+      folder.use.setState({ problem: null })
+      giveKeyboard()
+    } else if (event.key === "Enter") {
+      if (typed === null || (await folder.go(meant(typed, path ?? "/", home)))) giveKeyboard()
+    } else return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  return (
+    <input
+      className="mono"
+      data-path
+      aria-label={label}
+      spellCheck={false}
+      value={typed ?? shown}
+      onFocus={(event) => event.target.select()}
+      onChange={(event) => setTyped(event.target.value)}
+      onKeyDown={hear}
+      onBlur={() => setTyped(null)}
+    />
+  )
+}

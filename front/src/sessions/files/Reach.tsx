@@ -1,0 +1,61 @@
+import type { FileEntry } from "../../backend"
+import { counted } from "../../ui/text"
+import { plainName } from "./names"
+
+/** Whose files they are. */
+export interface Owner {
+  /** The host's name; null for this computer. */
+  host: string | null
+  user: string
+  isRoot: boolean
+}
+
+interface ReachProps {
+  /** As in "Deletes". */
+  does: string
+  entries: readonly FileEntry[]
+  owner: Owner
+}
+
+const most = 6
+
+const things = (entries: readonly FileEntry[]) => {
+  const folders = entries.filter(({ isDir }) => isDir).length
+  const files = entries.length - folders
+  const count = (count: number, one: string) => (count === 1 ? `one ${one}` : counted(count, one))
+  return [folders && count(folders, "folder"), files && count(files, "file")].filter(Boolean).join(" and ")
+}
+
+/** Says what is touched, where, and as whom. */
+export function Reach({ does, entries, owner: { host, user, isRoot } }: ReachProps) {
+  return (
+    <div className="reach">
+      {does} {things(entries)} on {host ?? "this computer"}
+      {host && (
+        <>
+          , <b className={isRoot ? "root" : ""}>as {isRoot ? "root" : user}</b>
+        </>
+      )}
+      :{" "}
+      {entries.length === 1 ? (
+        <Path {...entries[0]!} />
+      ) : (
+        <ul>
+          {entries.slice(0, most).map((entry) => (
+            <li key={entry.path}>
+              <Path {...entry} />
+            </li>
+          ))}
+          {entries.length > most && <li className="quiet">and {entries.length - most} more</li>}
+        </ul>
+      )}
+    </div>
+  )
+}
+
+const Path = ({ path, isDir }: FileEntry) => (
+  <>
+    <code>{plainName(path, 1000)}</code>
+    {isDir && <small> with all that is in it</small>}
+  </>
+)

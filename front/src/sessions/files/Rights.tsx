@@ -1,0 +1,92 @@
+import { useState } from "react"
+
+import { type FileEntry, call } from "../../backend"
+import { Question } from "../../ui/Question"
+import { counted } from "../../ui/text"
+import { plainName } from "./names"
+import { type Owner, Reach } from "./Reach"
+
+interface RightsProps {
+  sessionId: string
+  entries: readonly FileEntry[]
+  owner: Owner
+  close: () => void
+  done: () => unknown
+}
+
+const whose = ["Owner", "Group", "Others"]
+const what = ["Read", "Write", "Run"]
+
+export const modeOf = (permissions = "") =>
+  [...permissions].reduce((mode, sign) => mode * 2 + Number(sign !== "-"), 0)
+const octal = (mode: number) => mode.toString(8).padStart(3, "0")
+
+/** Who may do what with files of a host. */
+export function Rights({ sessionId, entries, owner, close, done }: RightsProps) {
+  const [first] = entries
+  const before = modeOf(first!.permissions)
+  const [text, setText] = useState(octal(before))
+  const mode = /^[0-7]{3,4}$/.test(text) ? parseInt(text, 8) : undefined
+
+  const change = async () => {
+    if (mode === undefined) throw "Rights are three or four figures from 0 to 7."
+    try {
+      for (const { path, uid } of entries)
+        await call("sftp_chmod", { sessionId, path, mode, ...(uid !== undefined && { listedUid: uid }) })
+      close()
+    } finally {
+      await done()
+    }
+  }
+  return (
+    <Question
+      title={`Rights of ${entries.length > 1 ? counted(entries.length, "file") : plainName(first!.name)}`}
+      main={{ label: "Change rights", act: change }}
+      others={[{ label: "Cancel", keys: "Escape", act: close }]}
+    >
+      <Reach does="Changes" entries={entries} owner={owner} />
+      <table className="rights">
+        <thead>
+          <tr>
+            <th />
+            {what.map((name) => (
+              <th key={name}>{name}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {whose.map((name, row) => (
+            <tr key={name}>
+              <th>
+                {name} {row === 0 && entries.length === 1 && <span>{plainName(first!.owner ?? "")}</span>}
+              </th>
+              {what.map((can, column) => {
+                const bit = 0o400 >> (row * 3 + column)
+                return (
+                  <td key={can}>
+                    <input
+                      type="checkbox"
+                      aria-label={`${name}: ${can}`}
+                      checked={((mode ?? 0) & bit) !== 0}
+                      onChange={() => setText(octal((mode ?? 0) ^ bit))}
+                    />
+                  </td>
+                )
+              })}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      <div className="octal">
+        <input
+          aria-label="Rights as a number"
+          className="mono"
+          value={text}
+          maxLength={4}
+          onChange={(event) => setText(event.target.value)}
+        />
+        <span className="quiet">was {octal(before)}</span>
+      </div>
+    </Question>
+  )
+}

@@ -1,0 +1,108 @@
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from "react"
+
+import type { FileEntry, SessionTab } from "../../backend"
+import { type Actions, useActions } from "../../ui/actions"
+import { List } from "../../ui/List"
+import { Questions } from "../../ui/questions"
+import { plain } from "../../ui/text"
+import { open } from "./acts"
+import { only } from "./choice"
+import { Cells, Heads } from "./Columns"
+import { dragFrom } from "./dragging"
+import { type SideName, listsOf, otherSide, useSide } from "./lists"
+import { plainName } from "./names"
+import { useHidden } from "./order"
+import { PathField } from "./PathField"
+
+interface SideProps {
+  tab: SessionTab
+  side: SideName
+  title: string
+  /** Whether it has the keyboard when nobody else wants it. */
+  owner: boolean
+  className?: string
+  actions: () => Actions[]
+  /** Stand beside the path. */
+  buttons?: ReactNode
+  children?: ReactNode
+}
+
+const keyOf = ({ name }: FileEntry) => name
+
+/** One of the two lists of files, with its path. */
+export function Side({ tab, side, title, owner, className = "", actions, buttons, children }: SideProps) {
+  const pane = tab.id
+  const folder = listsOf(pane)[side]
+  const { choice, naming, problem, doing, path } = folder.use()
+  useHidden()
+  const rows = folder.rows()
+  const isNew = naming !== null && !naming.name
+  const frame = useRef<HTMLElement>(null)
+  const ref = useActions(() => (folder.now.naming ? [] : actions()))
+
+  const press = (entry: FileEntry, event: MouseEvent | KeyboardEvent) => {
+    if (!("button" in event)) return folder.press(entry.name, event, true)
+    const isHeld = event.ctrlKey || event.shiftKey
+    // Who presses one of several may want to drag them all, or to see what can be done with them.
+    const isOneOfThem = !isHeld && choice.all.has(entry.name)
+    if (isOneOfThem) folder.choose({ ...choice, at: entry.name, from: entry.name })
+    else folder.press(entry.name, event, false)
+    if (event.button === 0 && !isHeld)
+      dragFrom(event.nativeEvent, pane, side, () => isOneOfThem && folder.choose(only(entry.name)))
+  }
+
+  const hear = (event: KeyboardEvent<HTMLElement>) => {
+    const { key, ctrlKey, altKey, target } = event
+    if (key.length > 1 && key !== "Shift") folder.endTyping()
+    if (ctrlKey || altKey || !(target as Element).matches(".list")) return
+    if (key === "Tab") {
+      useSide.setState({ [pane]: otherSide[side] })
+      frame
+        .current!.parentElement!.querySelector<HTMLElement>(`[data-side=${otherSide[side]}] .list`)!
+        .focus()
+    } else if (key === "Escape" && problem) folder.use.setState({ problem: null })
+    else if (key.length === 1) folder.type(key)
+    else return
+    event.preventDefault()
+  }
+
+  return (
+    <section
+      ref={frame}
+      className={`side ${className}`}
+      data-side={side}
+      onFocus={() => useSide.setState({ [pane]: side })}
+      onKeyDown={hear}
+    >
+      <header>
+        <h2>{plain(title)}</h2>
+        <PathField folder={folder} label={`Folder of ${title}`} />
+        {buttons}
+      </header>
+      <Heads folder={folder} />
+      <List
+        ref={ref}
+        id={`${pane}-${side}`}
+        label={`Files of ${title}`}
+        rows={isNew ? [naming, ...rows] : rows}
+        keyOf={keyOf}
+        chosen={isNew ? "" : choice.at}
+        all={choice.all}
+        choose={press}
+        open={(entry) => open(pane, side, entry)}
+        rowHeight={24}
+        aside={!owner}
+        foot={path !== null && !rows.length && !isNew && !doing && <p className="empty">Nothing here</p>}
+      >
+        {(entry) => <Cells folder={folder} entry={entry} isNamed={entry.name === naming?.name} />}
+      </List>
+      {(problem || doing) && (
+        <p className={problem ? "said" : "said doing"} role={problem ? "alert" : "status"}>
+          {problem ? plainName(problem, 1000) : `${plainName(doing!)} …`}
+        </p>
+      )}
+      {children}
+      <Questions place={`${pane}-${side}`} />
+    </section>
+  )
+}

@@ -1,0 +1,110 @@
+import type { ArchiveCapabilities, ArchiveFormat, FileEntry } from "../../backend"
+import { create } from "zustand"
+
+import { openTab, tabNow } from "../../window/workspace"
+import { editorOf, localEditorOf } from "../editor/editorOf"
+import type { Folder } from "./folder"
+import { type SideName, listsOf } from "./lists"
+import { inFolder } from "./names"
+import { openWith } from "./openWith"
+import { copyEntries } from "./transfers"
+
+/** Entries of one list, and where they are. */
+export interface Load {
+  pane: string
+  side: SideName
+  entries: readonly FileEntry[]
+}
+
+/** What the back end says of files that aren't for the editor. */
+const noText = /binary|size limit|not valid UTF-8/i
+
+/** Enters a folder, also through a link, edits a text, and hands anything else to a program. */
+export async function open(pane: string, side: SideName, entry: FileEntry) {
+  const folder = listsOf(pane)[side]
+  const path = inFolder(folder.now.path!, entry.name)
+  if (entry.isDir) return folder.go(path)
+  const fail = (reason: unknown) => folder.use.setState({ problem: String(reason) })
+  try {
+    if ((await folder.place.look(entry.path))?.isDir) return await folder.go(path)
+    await folder.place.readText(entry.path)
+  } catch (reason) {
+    if (side === "here" || !noText.test(String(reason))) return fail(reason)
+    return openWith(tabNow(pane)!.sftpSessionId!, entry).catch(fail)
+  }
+  const tab = tabNow(pane)!
+  return openTab(side === "here" ? localEditorOf(entry.path) : editorOf(tab, tab.sftpSessionId!, entry.path))
+}
+
+/** Copies entries into a folder of the other side, in the same pane or in another one. */
+export async function copyTo(load: Load, pane: string, side: SideName, path?: string) {
+  const target = listsOf(pane)[side]
+  if (load.side === side)
+    return target.use.setState({ problem: "Files are copied between this computer and a host." })
+  const { sftpSessionId } = tabNow(side === "there" ? pane : load.pane) ?? {}
+  if (!sftpSessionId) return target.use.setState({ problem: "The tab with these files has been closed." })
+  const direction = side === "there" ? "upload" : "download"
+  await copyEntries(sftpSessionId, direction, load.entries, path ?? target.now.realPath).catch((reason) =>
+    target.use.setState({ problem: String(reason) }),
+  )
+}
+
+/** What was copied with Ctrl+C, until the next time. */
+export const useCopied = create<{ load: Load | null }>(() => ({ load: null }))
+
+const endings: [RegExp, keyof ArchiveCapabilities][] = [
+  [/\.(tar\.gz|tgz)$/i, "canExtractTarGz"],
+  [/\.(tar\.bz2|tbz2)$/i, "canExtractTarBz2"],
+  [/\.(tar\.xz|txz)$/i, "canExtractTarXz"],
+  [/\.tar$/i, "canExtractTar"],
+  [/\.zip$/i, "canExtractZip"],
+]
+
+/** A name that nothing in the folder has yet. */
+function free(folder: Folder, name: string, ending = "") {
+  const names = new Set(folder.now.entries.map((entry) => entry.name))
+  let free = name + ending
+  for (let number = 2; names.has(free); ++number) free = `${name} ${number}${ending}`
+  return free
+}
+
+/** What can be done with archives in a list now. */
+export function archiving(folder: Folder) {
+  const { archives, realPath } = folder.now
+  const targets = folder.targets()
+  if (!archives || !targets.length) return []
+  const [first] = targets
+  const stem = targets.length > 1 ? realPath.slice(realPath.lastIndexOf("/") + 1) || "files" : first!.name
+  const pack = (format: ArchiveFormat) => {
+    const outputName = free(folder, stem, `.${format}`)
+    const act = () =>
+      folder.act(
+        `Packing ${outputName}`,
+        () =>
+          folder.place.pack({
+            baseDir: realPath,
+            sourceNames: targets.map(({ name }) => name),
+            outputName,
+            format,
+          }),
+        outputName,
+      )
+    return { name: outputName, act }
+  }
+  const [ending, can] = endings.find(([ending]) => ending.test(first!.name)) ?? []
+  const unpack = () => {
+    const name = free(folder, first!.name.replace(ending!, ""))
+    return folder.act(
+      `Unpacking ${first!.name}`,
+      () => folder.place.unpack({ archivePath: first!.path, destinationDir: inFolder(realPath, name) }),
+      name,
+    )
+  }
+  const packs = [archives.canCreateTarGz && pack("tar.gz"), archives.canCreateZip && pack("zip")]
+  return [
+    ...packs.flatMap((made) => (made ? [{ label: `Pack as ${made.name}`, act: made.act }] : [])),
+    ...(targets.length === 1 && !first!.isDir && can && archives[can]
+      ? [{ label: "Unpack here", act: unpack }]
+      : []),
+  ]
+}

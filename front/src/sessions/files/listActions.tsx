@@ -1,0 +1,129 @@
+import type { ReactNode } from "react"
+
+import type { SessionTab } from "../../backend"
+import type { Actions } from "../../ui/actions"
+import { Question } from "../../ui/Question"
+import { closeQuestion, openQuestion } from "../../ui/questions"
+import { counted, plain } from "../../ui/text"
+import { archiving, copyTo, open, useCopied } from "./acts"
+import { type SideName, listsOf, otherSide } from "./lists"
+import { plainName } from "./names"
+import { openWith } from "./openWith"
+import { toggleHidden, useHidden } from "./order"
+import { type Owner, Reach } from "./Reach"
+import { Rights } from "./Rights"
+
+const ownerOf = ({ title, metadata }: SessionTab, side: SideName): Owner => ({
+  host: side === "there" ? plain(title) : null,
+  user: plain(metadata.username ?? ""),
+  isRoot: side === "there" && metadata.privilegeMode === "elevated",
+})
+
+/** Opens a question below the row that it's about. */
+function askBelow(tab: SessionTab, side: SideName, show: (close: () => void) => ReactNode) {
+  const place = `${tab.id}-${side}`
+  const frame = document.querySelector<HTMLElement>(`[data-pane="${tab.id}"] [data-side=${side}]`)!
+  const row = frame.querySelector("[aria-current=true]") ?? frame.querySelector(".heads")!
+  const below = row.getBoundingClientRect().bottom - frame.getBoundingClientRect().top
+  frame.style.setProperty("--below", `${below + 8}px`)
+  const close = () => closeQuestion(place)
+  openQuestion({ id: place, place, show: () => show(close) })
+}
+
+/** So many entries are deleted at once. Of root's scripts a host runs fewer than ten. */
+const atOnce = 8
+
+function askToRemove(tab: SessionTab, side: SideName) {
+  const folder = listsOf(tab.id)[side]
+  const entries = folder.targets()
+  const [first] = entries
+  if (!first) return
+  askBelow(tab, side, (close) => {
+    const remove = async () => {
+      close()
+      await folder.act("Deleting", async () => {
+        for (let first = 0; first < entries.length; first += atOnce)
+          await Promise.all(entries.slice(first, first + atOnce).map(({ path }) => folder.place.remove(path)))
+      })
+    }
+    return (
+      <Question
+        title={`Delete ${entries.length > 1 ? counted(entries.length, "entry", "entries") : plainName(first.name)}?`}
+        main={{ label: "Cancel", keys: "Escape", act: close }}
+        danger={{ label: "Delete", act: remove }}
+      >
+        <Reach does="Deletes" entries={entries} owner={ownerOf(tab, side)} />
+      </Question>
+    )
+  })
+}
+
+function changeRights(tab: SessionTab) {
+  const folder = listsOf(tab.id).there
+  const entries = folder.targets()
+  if (!entries.length) return
+  askBelow(tab, "there", (close) => (
+    <Rights
+      sessionId={tab.sftpSessionId!}
+      entries={entries}
+      owner={ownerOf(tab, "there")}
+      close={close}
+      done={() => folder.refresh()}
+    />
+  ))
+}
+
+/** What can be done in a list. */
+export function listActions(tab: SessionTab, side: SideName, isConnected: boolean): Actions[] {
+  const { id, title } = tab
+  const folder = listsOf(id)[side]
+  const { choice, path } = folder.now
+  const entries = folder.targets()
+  const at = folder.rows().find(({ name }) => name === choice.at)
+  const one = entries.length === 1 && entries[0]!
+  const { load } = useCopied.getState()
+  const other = side === "here" ? plain(title) : "this computer"
+  const focusPath = () =>
+    document.querySelector<HTMLElement>(`[data-pane="${id}"] [data-side=${side}] [data-path]`)!.focus()
+  return [
+    [
+      at && { label: "Open", keys: "Enter", act: () => open(id, side, at) },
+      one &&
+        !one.isDir &&
+        side === "there" && { label: "Open with", act: () => openWith(tab.sftpSessionId!, one) },
+      !!entries.length &&
+        isConnected && {
+          label: `Copy to ${other}`,
+          keys: "F5",
+          act: () => copyTo({ pane: id, side, entries }, id, otherSide[side]),
+        },
+      one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: one }) },
+      !!entries.length && side === "there" && { label: "Rights", act: () => changeRights(tab) },
+      ...archiving(folder),
+      !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },
+    ],
+    [
+      !!entries.length && {
+        label: "Copy",
+        keys: "Ctrl+C",
+        act: () => useCopied.setState({ load: { pane: id, side, entries } }),
+      },
+      load && { label: "Paste", keys: "Ctrl+V", act: () => copyTo(load, id, side) },
+      { label: "Select all", keys: "Ctrl+A", act: () => folder.chooseAll() },
+    ],
+    [
+      { label: "New folder", act: () => folder.make(true) },
+      { label: "New file", act: () => folder.make(false) },
+    ],
+    [
+      path !== "/" && { label: "Up", keys: "Backspace", act: () => folder.up() },
+      { label: "Go to a path", keys: "Ctrl+L", act: focusPath },
+      { label: "Load again", keys: "Ctrl+R", act: () => folder.refresh() },
+      {
+        label: useHidden.getState().value ? "Hide hidden files" : "Show hidden files",
+        keys: "Ctrl+H",
+        act: toggleHidden,
+      },
+    ],
+  ]
+}

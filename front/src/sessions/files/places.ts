@@ -1,0 +1,73 @@
+import {
+  type ArchiveCapabilities,
+  type ArchiveFormat,
+  type FileEntry,
+  type Listing,
+  call,
+} from "../../backend"
+
+interface Packing {
+  baseDir: string
+  sourceNames: string[]
+  outputName: string
+  format: ArchiveFormat
+}
+interface Unpacking {
+  archivePath: string
+  destinationDir: string
+}
+
+/** Where files are: this computer, or a host. */
+export interface Place {
+  list: (path: string) => Promise<Listing>
+  /** Follows links. Null when there is nothing. */
+  look: (path: string) => Promise<FileEntry | null>
+  makeFolder: (path: string) => Promise<unknown>
+  makeFile: (path: string) => Promise<unknown>
+  rename: (from: string, to: string) => Promise<unknown>
+  remove: (path: string) => Promise<unknown>
+  readText: (path: string) => Promise<string>
+  archives: () => Promise<ArchiveCapabilities>
+  pack: (packing: Packing) => Promise<unknown>
+  unpack: (unpacking: Unpacking) => Promise<unknown>
+}
+
+const every: ArchiveCapabilities = {
+  canCreateZip: true,
+  canExtractZip: true,
+  canCreateTarGz: true,
+  canExtractTar: true,
+  canExtractTarGz: true,
+  canExtractTarBz2: true,
+  canExtractTarXz: true,
+}
+
+export const thisComputer: Place = {
+  list: (path) => call("local_list_dir", { path }),
+  look: (path) => call("local_get_path_info", { path }),
+  makeFolder: (path) => call("local_create_dir", { path }),
+  makeFile: (path) => call("local_create_file", { path }),
+  rename: (from, to) => call("local_rename", { from, to }),
+  remove: (path) => call("local_delete", { path }),
+  readText: (path) => call("local_read_text_file", { path }),
+  archives: () => Promise.resolve(every),
+  pack: (packing) => call("local_create_archive", packing),
+  unpack: (unpacking) => call("local_extract_archive", unpacking),
+}
+
+/** The host at the other end of a session, whichever that is now. */
+export function hostOf(session: () => string): Place {
+  const with_ = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
+  return {
+    list: (path) => call("sftp_list_dir", with_({ path })),
+    look: (path) => call("sftp_check_exists", with_({ path })),
+    makeFolder: (path) => call("sftp_mkdir", with_({ path })),
+    makeFile: (path) => call("sftp_create_file", with_({ path })),
+    rename: (from, to) => call("sftp_rename", with_({ from, to })),
+    remove: (path) => call("sftp_delete", with_({ path })),
+    readText: (path) => call("sftp_read_file", with_({ path })),
+    archives: () => call("sftp_archive_probe_capabilities", with_({})),
+    pack: (packing) => call("sftp_create_archive", with_(packing)),
+    unpack: (unpacking) => call("sftp_extract_archive", with_(unpacking)),
+  }
+}
