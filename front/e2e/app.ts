@@ -5,7 +5,7 @@ import { join, resolve } from "node:path"
 
 import { freePort, until } from "./wait"
 
-const program = process.env.VOSTEL ?? resolve(import.meta.dirname, "../../build/release/vostel")
+export const program = process.env.VOSTEL ?? resolve(import.meta.dirname, "../../build/release/vostel")
 const elementKey = "element-6066-11e4-a52e-4f735466cecf" // WebDriver's name for a reference to an element
 
 /** Keys that aren't characters, as WebDriver writes them. */
@@ -20,6 +20,14 @@ export const keys = {
   shift: "\uE008",
   alt: "\uE00A",
 } as const
+
+interface Options {
+  /** Of the display. */
+  size?: string
+  /** What is started in vostel's place. */
+  binary?: string
+  env?: Record<string, string>
+}
 
 /**
  * vostel in a real window, on a display and in a home folder of its own, used as a person would:
@@ -39,11 +47,12 @@ export class App {
 
   private constructor(
     readonly home: string,
-    private readonly size: string,
+    private readonly options: Required<Options>,
   ) {}
 
-  static async start({ size = "1280x800" } = {}): Promise<App> {
-    const app = new App(mkdtempSync(join(tmpdir(), "vostel-e2e-")), size)
+  static async start(options: Options = {}): Promise<App> {
+    const home = mkdtempSync(join(tmpdir(), "vostel-e2e-"))
+    const app = new App(home, { size: "1280x800", binary: program, env: {}, ...options })
     await app.open()
     return app
   }
@@ -59,7 +68,7 @@ export class App {
     rmSync(this.home, { recursive: true, force: true, maxRetries: 20 })
   }
 
-  /** Presses the button, tab or row with this name. */
+  /** Presses the button, checkbox, tab or row with this name. */
   async press(name: string) {
     await this.command("POST", `/element/${await this.find(named(name, clickable))}/click`, {})
   }
@@ -168,10 +177,11 @@ export class App {
       XDG_STATE_HOME: folder(".local/state"),
       XDG_RUNTIME_DIR: folder("run"),
       TMPDIR: folder("tmp"),
+      ...this.options.env,
     })
 
     const driver = `http://127.0.0.1:${port}/session`
-    const options = { binary: program, args: ["--automation"] }
+    const options = { binary: this.options.binary, args: ["--automation"] }
     const created = await until("WebKitWebDriver didn't start:", () =>
       request("POST", driver, {
         capabilities: { alwaysMatch: { "webkitgtk:browserOptions": options } },
@@ -189,7 +199,7 @@ export class App {
   private async startDisplay(): Promise<string> {
     const display = this.start(
       "Xvfb",
-      ["-displayfd", "3", "-screen", "0", `${this.size}x24`, "-nolisten", "tcp"],
+      ["-displayfd", "3", "-screen", "0", `${this.options.size}x24`, "-nolisten", "tcp"],
       process.env,
       "pipe",
     )
@@ -226,7 +236,7 @@ export class App {
 }
 
 const clickable =
-  "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch' or @type='radio'"
+  "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch' or @type='radio' or @type='checkbox'"
 
 /** Elements of a kind with a name, which is their text, their own label, or a label around them. */
 function named(name: string, kind: string) {

@@ -90,6 +90,11 @@ function open(entry: records.SealedEntry) {
   return payload
 }
 
+function openFolder(entry: records.SealedEntry): records.Folder {
+  const { name, createdAt } = open(entry)
+  return { id: entry.id, name, createdAt }
+}
+
 function hostInfo(id: string): records.HostInfo {
   const { password, notes, plays, ...info } = entries.get(id)
   return { id, ...info, ...(password && { passwordLength: password.length }) }
@@ -205,11 +210,8 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
   vm_update_entry: ({ input }) =>
     seal(JSON.stringify({ ...JSON.parse(input.encryptedPayload), ...JSON.parse(input.updatesJson) })),
-  folder_decrypt_batch: ({ encryptedEntries }) =>
-    encryptedEntries.map((entry: records.SealedEntry) => {
-      const { name, createdAt } = open(entry)
-      return { id: entry.id, name, createdAt }
-    }),
+  folder_decrypt: ({ encryptedEntry }) => openFolder(encryptedEntry),
+  folder_decrypt_batch: ({ encryptedEntries }) => encryptedEntries.map(openFolder),
   host_list_cached: () => [],
   host_load: ({ encryptedHost }) => (open(encryptedHost), hostInfo(encryptedHost.id)),
   host_get_encrypted: ({ hostId, personalWorkspaceId }) => ({

@@ -1,5 +1,66 @@
 import type { Commands } from "../src/backend/commands"
+import type { BackupImport, BackupStatus } from "../src/backend/backup"
 
 type Emit = (event: string, payload: unknown) => void
 
-export const backup = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({})
+const seal = { encryptedCek: "", cekNonce: "", payloadNonce: "", payloadAad: "" }
+const place = { favorite: false, folder: null, sortOrder: null, fromTeam: false }
+
+/** What every backup brings: a folder, and in it a host with its key. */
+const brought = (): BackupImport => {
+  const [folder, key, host] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
+  const sealed = (payload: object) => ({ ...seal, encryptedPayload: JSON.stringify(payload) })
+  const way = {
+    host: "web-9.example.org",
+    port: 22,
+    username: "deploy",
+    authType: "publicKey",
+    sshKeyId: key,
+  }
+  return {
+    exportedAt: Date.now() - 86_400_000,
+    entries: [
+      {
+        ...place,
+        ...sealed({ type: "ssh-key", label: "Old laptop", keyType: "ssh-ed25519" }),
+        id: key,
+        kind: "ssh-key",
+        folderId: null,
+        label: "Old laptop",
+      },
+      {
+        ...place,
+        ...sealed({ name: "web-9", ...way }),
+        id: host,
+        kind: "host",
+        folderId: folder,
+        label: "web-9",
+      },
+    ],
+    folders: [{ id: folder, name: "From the backup", parentId: null, favorite: false, sortOrder: null }],
+    fingerprints: [],
+  }
+}
+
+const status: BackupStatus = {
+  lastBackupAt: new Date().setHours(9, 14),
+  autoFolder: "/mnt/nas/mira/vostel backups",
+  defaultFolder: "/home/me/Documents/vostel backups",
+}
+
+export const backup = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({
+  vault_backup_status: () => status,
+  vault_backup_auto_enable: ({ input }) => Object.assign(status, { autoFolder: input.folder }),
+  vault_backup_auto_disable: () => Object.assign(status, { autoFolder: null }),
+  vault_backup_auto_run() {
+    status.lastBackupAt = Date.now()
+    return { written: true, fileName: "vostel-auto-me.vostel-vault", lastBackupAt: status.lastBackupAt }
+  },
+  vault_backup_export: ({ input }) => ({ contents: "{}", count: input.entries.length }),
+  vault_backup_import({ input }) {
+    if (input.password === "wrong") throw "The backup could not be opened: wrong password?"
+    return brought()
+  },
+  "dialog.open": () => "/home/me/Documents/vostel-auto-me-2026-12-30.vostel-vault",
+  "dialog.save": () => "/home/me/vostel.vostel-vault",
+})

@@ -2,4 +2,32 @@ import type { Commands } from "../src/backend/commands"
 
 type Emit = (event: string, payload: unknown) => void
 
-export const updates = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({})
+const manifest = {
+  release: {
+    version: "1.4.1",
+    notes: "Forwards come back at once after the laptop has slept. Names with line ends can be changed.",
+  },
+  artifacts: [{ sha256: "0".repeat(64) }],
+}
+
+export const updates = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({
+  "app.version": () => "1.4.0",
+  cloud_fetch: () => ({
+    status: 200,
+    headers: {},
+    body: JSON.stringify({ message: JSON.stringify(manifest), signature: "", keyId: "" }),
+  }),
+  update_verify_manifest_signature: () => true,
+  update_download_artifact: ({ payload }) => ({
+    path: `/updates/pending/${payload.releaseId}/vostel`,
+    sizeBytes: 1,
+    sha256: payload.expectedSha256,
+  }),
+  update_get_runtime_activity_snapshot: () => ({
+    activeSshSessions: 2,
+    activeSftpSessions: 0,
+    activeSftpJobs: 0,
+    activeSftpWatchers: 0,
+    activeTunnels: 3,
+  }),
+})

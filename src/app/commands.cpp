@@ -10,6 +10,7 @@
 #include "sessions/forwards/tunnels.h"
 #include "sessions/session.h"
 #include "sessions/terminal/terminal.h"
+#include "update/program.h"
 
 namespace vostel::app {
 
@@ -54,6 +55,8 @@ RuntimeActivitySnapshot update_get_runtime_activity_snapshot(const sessions::Ses
           .activeTunnels = tunnels.count_forwards()};
 }
 
+std::string version(const update::Program& program) { return program.version; }
+
 /// Ends the program as usual, and starts what lies in its file then.
 void restart(desk::Desk& desk) { desk.quit(restart_code); }
 
@@ -64,6 +67,7 @@ void add_commands(desk::Commands& commands) {
   commands.add("system_os_label", desk::all_windows, system_os_label);
   commands.add("update_get_runtime_activity_snapshot", desk::all_windows,
                update_get_runtime_activity_snapshot);
+  commands.add("app.version", desk::all_windows, version);
   commands.add("process.restart", desk::main_window, restart);
 }
 

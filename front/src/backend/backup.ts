@@ -1,3 +1,107 @@
-// Backups of the vault.
+import type { Seal, SealedEntry } from "./records"
 
-export interface Backups {}
+// Backups of the vault: files that only their password opens.
+
+interface BackupPlace {
+  favorite: boolean
+  /** Of identities and keys. */
+  folder: string | null
+  /** Of hosts. */
+  folderId: string | null
+  sortOrder: number | null
+}
+
+/** An entry of the vault, to be backed up. */
+export interface BackupEntry extends SealedEntry, BackupPlace {
+  kind: "host" | "folder" | "ssh-key" | "identity" | "fingerprint"
+  /** Of folders. */
+  parentId: string | null
+}
+
+export interface BackupContents {
+  entries: BackupEntry[]
+}
+
+/** What a backup brings: new entries, sealed for the account, which are kept nowhere yet. */
+export interface BackupImport {
+  exportedAt: number
+  entries: (Seal &
+    BackupPlace & { id: string; kind: "host" | "ssh-key" | "identity"; label: string; fromTeam: boolean })[]
+  /** Parents first. */
+  folders: {
+    id: string
+    name: string
+    parentId: string | null
+    favorite: boolean
+    sortOrder: number | null
+  }[]
+  fingerprints: KnownHostKey[]
+}
+
+/** The key that a host was known by. */
+export interface KnownHostKey {
+  hostname: string
+  port: number
+  fingerprint: string
+  algorithm: string
+  hostName: string | null
+  username: string | null
+  hostKeyType: string | null
+  hostEntryId: string | null
+}
+
+export type SealedHostKey = SealedEntry & {
+  hostnameHash: string
+  cekVersion: number
+  dekVersion: number
+  schemaVersion: number
+}
+
+export interface BackupStatus {
+  lastBackupAt: number | null
+  /** Where automatic backups go; null as long as there are none. */
+  autoFolder: string | null
+  defaultFolder: string | null
+}
+
+/** The password of the vault that is open, just typed. */
+export interface VaultProof {
+  kind: "local"
+  password: string
+}
+
+export interface Backups {
+  /** Gives the file's text, which the page has to write. `complete` says that it's the whole vault. */
+  vault_backup_export(args: {
+    input: BackupContents & {
+      expectedUserId: string
+      account: VaultProof
+      password: string
+      complete: boolean
+    }
+  }): { contents: string; count: number }
+  vault_backup_import(args: {
+    input: { expectedUserId: string; path: string; password: string; personalWorkspaceId: string }
+  }): BackupImport
+  /** Without a folder, it's the default one. */
+  vault_backup_auto_enable(args: {
+    input: { expectedUserId: string; account: VaultProof; password: string; folder: string | null }
+  }): BackupStatus
+  vault_backup_auto_disable(args: { expectedUserId: string }): BackupStatus
+  vault_backup_status(args: { expectedUserId: string }): BackupStatus
+  /** Writes nothing when nothing has changed since the last time. */
+  vault_backup_auto_run(args: { input: BackupContents & { expectedUserId: string } }): {
+    written: boolean
+    fileName: string | null
+    lastBackupAt: number | null
+  }
+  fingerprint_encrypt(args: {
+    input: KnownHostKey & {
+      id: string
+      userId: string
+      firstSeen: number
+      lastSeen: number
+      seenCount: number
+    }
+  }): SealedHostKey
+}

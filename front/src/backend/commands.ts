@@ -54,6 +54,9 @@ interface Vault {
   cache_execute_sql_batch(args: { statements: SqlStatement[] }): SqlResult[]
   cache_get_local_startup_state(): StartupState
   cache_set_active_user_verified(args: { userId: string }): null
+  cache_clear_active_user(): null
+  /** Takes a vault off this computer, unless it's open or the one that was used last. */
+  accounts_remove(args: { userId: string }): null
   cache_store_remembered_session(args: RememberedSession & { userId: string; createdAt: number }): null
   cache_load_remembered_session(args: { userId: string }): RememberedSession | null
   cache_delete_remembered_session(args: { userId: string }): null
@@ -97,6 +100,8 @@ interface Entries {
   vm_load_identity_entry(args: { encryptedEntry: SealedEntry }): EntrySummary
   vm_get_entry_data(args: { entryId: string; includeSensitive: boolean }): EntryData
   vm_unload_entry(args: { entryId: string }): unknown
+  folder_decrypt(args: { encryptedEntry: SealedEntry }): Folder
+  /** All or nothing. */
   folder_decrypt_batch(args: { encryptedEntries: SealedEntry[] }): Folder[]
 }
 
@@ -110,7 +115,7 @@ interface Hosts {
   host_update_and_encrypt(args: {
     hostId: string
     updatesJson: string
-    personalWorkspaceId: string
+    personalWorkspaceId: string | null
   }): SealedEntry
 }
 

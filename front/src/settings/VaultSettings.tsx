@@ -1,12 +1,14 @@
 import { useEffect, useState } from "react"
 
 import { type LocalVault, call } from "../backend"
-import { Check, Field, Group } from "../ui/Form"
+import { Check, Field, Group, Secret } from "../ui/Form"
+import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { RecoveryWords } from "../start/RecoveryWords"
 import { vaultName } from "../start/Unlock"
 import { refreshVaults, useVault } from "../start/store"
+import { Line } from "./Line"
 import type { SectionProps } from "./SettingsPage"
 
 export function VaultSettings({ userId, openPanel }: SectionProps) {
@@ -17,44 +19,29 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
   return (
     <section>
       <h2>Vault</h2>
-      <Line
-        label="Name"
-        state={vaultName(vault)}
-        button="Rename …"
-        act={() => openPanel(<Name {...panel} />)}
-      />
+      <Line label="Name" buttons={<button onClick={() => openPanel(<Name {...panel} />)}>Rename …</button>}>
+        {vaultName(vault)}
+      </Line>
       {hasPassword && <OpensItself userId={userId} />}
       <Line
         label="Password"
-        state={hasPassword ? "Set" : "None"}
-        button={hasPassword ? "Change …" : "Set …"}
-        act={() => openPanel(<Password {...panel} />)}
-      />
+        buttons={
+          <button onClick={() => openPanel(<Password {...panel} />)}>
+            {hasPassword ? "Change …" : "Set …"}
+          </button>
+        }
+      >
+        {hasPassword ? "Set" : "None"}
+      </Line>
       <Line
         label="Recovery words"
-        state={recoveryConfirmed ? "Kept" : "Not kept yet"}
-        button="Make new ones …"
-        act={() => openPanel(<Words {...panel} />)}
-      />
+        buttons={<button onClick={() => openPanel(<Words {...panel} />)}>Make new ones …</button>}
+      >
+        {recoveryConfirmed ? "Kept" : "Not kept yet"}
+      </Line>
     </section>
   )
 }
-
-interface LineProps {
-  label: string
-  state: string
-  button: string
-  act: () => void
-}
-
-const Line = ({ label, state, button, act }: LineProps) => (
-  <Group label={label}>
-    <div className="line">
-      <span>{state}</span>
-      <button onClick={act}>{button}</button>
-    </div>
-  </Group>
-)
 
 /** Whether the vault opens at the next start without its password. */
 function OpensItself({ userId }: { userId: string }) {
@@ -108,30 +95,18 @@ function Name({ vault: { userId, displayName }, close }: PanelProps) {
 }
 
 function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
-  const [passwords, setPasswords] = useState({ current: "", next: "", again: "" })
-  const { current, next, again } = passwords
-  const field = (name: keyof typeof passwords, label: string, first: boolean) => (
-    <Field label={label}>
-      <input
-        type="password"
-        autoFocus={first}
-        value={passwords[name]}
-        onChange={(event) => setPasswords({ ...passwords, [name]: event.target.value })}
-      />
-    </Field>
-  )
+  const [current, setCurrent] = useState("")
+  const [next, setNext] = useNewPassword()
   const change = async () => {
-    if (next !== again) throw "The two passwords differ."
-    const input = { userId, currentPassword: current, newPassword: next }
+    const input = { userId, currentPassword: current, newPassword: sure(next) }
     await call("km_local_vault_change_password", { input })
     await refreshVaults()
     close()
   }
   return (
     <Panel title="Password of the vault" close={close} main={{ label: "Change", act: change }}>
-      {hasPassword && field("current", "Old password", true)}
-      {field("next", "New password", !hasPassword)}
-      {field("again", "Once more", false)}
+      {hasPassword && <Secret autoFocus label="Old password" value={current} change={setCurrent} />}
+      <NewPasswordFields label="New password" autoFocus={!hasPassword} value={next} change={setNext} />
       <small>Without a password, whoever uses your account on this computer can open the vault.</small>
     </Panel>
   )
@@ -160,16 +135,7 @@ function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
   return (
     <Panel title="New recovery words" close={close} main={{ label: "Make them", act: make }}>
       <p className="quiet">The old ones won’t open the vault any more.</p>
-      {hasPassword && (
-        <Field label="Password">
-          <input
-            type="password"
-            autoFocus
-            value={password}
-            onChange={(event) => setPassword(event.target.value)}
-          />
-        </Field>
-      )}
+      {hasPassword && <Secret autoFocus label="Password" value={password} change={setPassword} />}
     </Panel>
   )
 }

@@ -5,6 +5,7 @@ import { Check, Choice, Group } from "../ui/Form"
 import { type PaletteName, type Theme, palettes } from "../ui/palettes"
 import { chooseTheme, currentTheme } from "../ui/theme"
 import { useAction } from "../ui/useAction"
+import { Line, Path } from "./Line"
 import type { SectionProps } from "./SettingsPage"
 import { type Settings, changeSettings, useSettings } from "./store"
 
@@ -73,7 +74,6 @@ export function Ssh() {
 export function Logs({ userId }: SectionProps) {
   const { sessionLogsByUser } = useSettings()
   const [folder, setFolder] = useState<LogFolder | null>(null)
-  const [home, setHome] = useState("")
   const { run, error } = useAction()
   const askFor = (folder: () => Promise<LogFolder | null>) =>
     run(async () => {
@@ -82,9 +82,7 @@ export function Logs({ userId }: SectionProps) {
     })
   useEffect(() => {
     askFor(() => call("session_log_folder"))
-    call("local_get_home_dir").then(setHome)
   }, [])
-  const path = folder?.path ?? ""
 
   return (
     <section>
@@ -98,19 +96,21 @@ export function Logs({ userId }: SectionProps) {
           }
         />
       </Group>
-      <Group label="Folder">
-        <div className="line">
-          <code title={path}>
-            {home && path.startsWith(`${home}/`) ? `~${path.slice(home.length)}` : path}
-          </code>
-          <button onClick={() => run(() => call("session_log_open_folder"))}>Open</button>
-          {folder?.custom && (
-            <button onClick={() => askFor(() => call("session_log_reset_folder"))}>The usual one</button>
-          )}
-          <button onClick={() => askFor(() => call("session_log_choose_folder"))}>Choose …</button>
-        </div>
-        {folder && !folder.private && <small>Other users of this computer may be able to read it.</small>}
-      </Group>
+      <Line
+        label="Folder"
+        buttons={
+          <>
+            <button onClick={() => run(() => call("session_log_open_folder"))}>Open</button>
+            {folder?.custom && (
+              <button onClick={() => askFor(() => call("session_log_reset_folder"))}>The usual one</button>
+            )}
+            <button onClick={() => askFor(() => call("session_log_choose_folder"))}>Choose …</button>
+          </>
+        }
+        note={folder && !folder.private && "Other users of this computer may be able to read it."}
+      >
+        <Path path={folder?.path ?? ""} />
+      </Line>
       {error && <p role="alert">{error}</p>}
     </section>
   )

@@ -1,24 +1,21 @@
 import { useState } from "react"
 
 import { Field } from "../ui/Form"
+import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
 import { Sheet } from "./Sheet"
 import { createVault, go, useVault } from "./store"
 
 export function CreateVault() {
   const [name, setName] = useState("")
-  const [password, setPassword] = useState("")
-  const [again, setAgain] = useState("")
+  const [password, setPassword] = useNewPassword()
   const others = useVault(({ vaults }) => vaults.length > 0)
 
-  const create = async () => {
-    if (password !== again) throw "The two passwords differ."
-    await createVault(name.trim() || "Personal", password)
-  }
+  const create = () => createVault(name.trim() || "Personal", sure(password))
   return (
     <Sheet
       title="Make a vault"
       main={{ label: "Make vault", act: create }}
-      others={[others && { label: "Cancel", act: () => go({ at: "choose" }) }]}
+      others={[others && { label: "Other vaults", act: () => go({ at: "choose" }) }]}
     >
       <p className="quiet">
         Your hosts, keys and passwords are kept encrypted in it, on this computer. Without a password, whoever
@@ -27,17 +24,7 @@ export function CreateVault() {
       <Field label="Name">
         <input value={name} placeholder="Personal" onChange={(event) => setName(event.target.value)} />
       </Field>
-      <Field label="Password">
-        <input
-          type="password"
-          autoFocus
-          value={password}
-          onChange={(event) => setPassword(event.target.value)}
-        />
-      </Field>
-      <Field label="Once more">
-        <input type="password" value={again} onChange={(event) => setAgain(event.target.value)} />
-      </Field>
+      <NewPasswordFields autoFocus value={password} change={setPassword} />
     </Sheet>
   )
 }

@@ -1,6 +1,6 @@
 import { useState } from "react"
 
-import { Field } from "../ui/Form"
+import { Field, Secret } from "../ui/Form"
 import { Sheet } from "./Sheet"
 import { go, recover } from "./store"
 
@@ -24,9 +24,7 @@ export function Recover({ userId }: { userId: string }) {
           onChange={(event) => setWords(event.target.value)}
         />
       </Field>
-      <Field label="New password">
-        <input type="password" value={password} onChange={(event) => setPassword(event.target.value)} />
-      </Field>
+      <Secret label="New password" value={password} change={setPassword} />
     </Sheet>
   )
 }

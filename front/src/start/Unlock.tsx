@@ -1,9 +1,9 @@
 import { useRef, useState } from "react"
 
-import { Field } from "../ui/Form"
+import { Secret } from "../ui/Form"
 import { plain } from "../ui/text"
 import { Sheet } from "./Sheet"
-import { go, unlock, useVault } from "./store"
+import { go, provingVault, unlock, useVault } from "./store"
 
 export const vaultName = (vault: { displayName: string | null }) => plain(vault.displayName ?? "Vault")
 
@@ -15,10 +15,10 @@ export function Unlock({ userId }: { userId: string }) {
 
   const open = async () => {
     try {
-      await unlock(userId, password)
+      await provingVault(unlock(userId, password))
     } catch (reason) {
       field.current?.select()
-      throw reason === "Wrong password" ? "This isn’t the password of the vault." : reason
+      throw reason
     }
   }
   return (
@@ -34,15 +34,7 @@ export function Unlock({ userId }: { userId: string }) {
       }
     >
       {vault.hasPassword && (
-        <Field label="Password">
-          <input
-            ref={field}
-            type="password"
-            autoFocus
-            value={password}
-            onChange={(event) => setPassword(event.target.value)}
-          />
-        </Field>
+        <Secret ref={field} autoFocus label="Password" value={password} change={setPassword} />
       )}
     </Sheet>
   )
@@ -55,9 +47,19 @@ export function ChooseVault() {
     <Sheet title="Open a vault" main={{ label: "New vault", act: () => go({ at: "create" }) }}>
       <div className="vaults">
         {vaults.map((vault) => (
-          <button key={vault.userId} type="button" onClick={() => go({ at: "unlock", userId: vault.userId })}>
-            {vaultName(vault)}
-          </button>
+          <div key={vault.userId}>
+            <button type="button" onClick={() => go({ at: "unlock", userId: vault.userId })}>
+              {vaultName(vault)}
+            </button>
+            <button
+              type="button"
+              className="plain"
+              aria-label={`Remove ${vaultName(vault)}`}
+              onClick={() => go({ at: "remove", userId: vault.userId })}
+            >
+              Remove …
+            </button>
+          </div>
         ))}
       </div>
     </Sheet>

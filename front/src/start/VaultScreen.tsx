@@ -1,6 +1,7 @@
 import { CreateVault } from "./CreateVault"
 import { Recover } from "./Recover"
 import { RecoveryWords } from "./RecoveryWords"
+import { RemoveVault } from "./RemoveVault"
 import { Sheet } from "./Sheet"
 import { ChooseVault, Unlock } from "./Unlock"
 import { type Stage, keptWords, start } from "./store"
@@ -24,6 +25,8 @@ function content(stage: Exclude<Stage, { at: "open" }>) {
       return <Unlock userId={stage.userId} />
     case "recover":
       return <Recover userId={stage.userId} />
+    case "remove":
+      return <RemoveVault userId={stage.userId} />
     case "broken":
       return (
         <Sheet title="The vaults can’t be opened" main={{ label: "Try again", act: start }}>

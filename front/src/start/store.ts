@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import { type LocalVault, call, thisWindow } from "../backend"
+import { tellRebuilt } from "./Rebuilt"
 
 /** Where somebody stands on the way to their vault. */
 export type Stage =
@@ -10,6 +11,7 @@ export type Stage =
   | { at: "choose" }
   | { at: "unlock"; userId: string }
   | { at: "recover"; userId: string }
+  | { at: "remove"; userId: string }
   | { at: "open"; userId: string }
   | { at: "broken"; reason: string }
 
@@ -30,9 +32,11 @@ export function openVault(): LocalVault | undefined {
 /** Goes on with the vault that is open, as after a reload. Else it opens the one that was open last, if that needs
  *  nobody's help and nobody has locked it, or asks what it needs. */
 export async function start() {
+  let rebuilt = false
   try {
     const status = await call("cache_init_device")
     if (status.includes("degraded")) throw "The vaults on this computer can't be read."
+    rebuilt = status.includes("recovered_from_reset") && !thisWindow().id
     const vaults = await refreshVaults()
     const open = await call("km_get_user_id").catch(() => null)
     if (open) return go({ at: "open", userId: open })
@@ -49,6 +53,8 @@ export async function start() {
     go(restored?.success ? { at: "open", userId: last.userId } : locked)
   } catch (reason) {
     go({ at: "broken", reason: String(reason) })
+  } finally {
+    if (rebuilt) tellRebuilt()
   }
 }
 
@@ -58,8 +64,14 @@ export async function refreshVaults(): Promise<LocalVault[]> {
   return vaults
 }
 
+const noRoom = "This computer has as many vaults as it can hold. Remove one of them to make another."
+
 export async function createVault(displayName: string, password: string) {
-  const created = await call("km_local_vault_create", { input: { displayName, password } })
+  const created = await call("km_local_vault_create", { input: { displayName, password } }).catch(
+    (reason) => {
+      throw reason === "account_limit_reached" ? noRoom : reason
+    },
+  )
   await refreshVaults()
   go({ at: "words", words: created.recoveryKeyMnemonic, userId: created.userId })
 }
@@ -74,6 +86,12 @@ export async function unlock(userId: string, password?: string) {
   await call("km_local_vault_unlock", { input: { userId, password } })
   await enter(userId)
 }
+
+/** Has a refusal say whose password it's about: there may be others on the page. */
+export const provingVault = <T>(work: Promise<T>): Promise<T> =>
+  work.catch((reason) => {
+    throw reason === "Wrong password" ? "This isn’t the password of the vault." : reason
+  })
 
 export async function recover(userId: string, words: string, newPassword: string) {
   await call("km_local_vault_recover", { input: { userId, recoveryKeyMnemonic: words, newPassword } })
@@ -90,4 +108,16 @@ export async function lock() {
   const vault = openVault()
   await call("km_logout")
   if (vault) go({ at: "unlock", userId: vault.userId })
+}
+
+/** Takes a vault off this computer, with all that is in it. Whoever does that knows its password, if it has one. */
+export async function removeVault({ userId, hasPassword }: LocalVault, password: string) {
+  // To set the same password anew shows that it's the right one, and opens nothing.
+  const input = { userId, currentPassword: password, newPassword: password }
+  if (hasPassword) await provingVault(call("km_local_vault_change_password", { input }))
+  const { activeUserId } = await call("cache_get_local_startup_state")
+  if (activeUserId === userId) await call("cache_clear_active_user") // the vault used last can't be removed
+  await call("accounts_remove", { userId })
+  const vaults = await refreshVaults()
+  go(vaults.length ? { at: "choose" } : { at: "create" })
 }

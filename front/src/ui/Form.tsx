@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from "react"
+import type { KeyboardEvent, ReactNode, Ref } from "react"
 
 import type { Action, Actions } from "./actions"
 import { ownsKeyboard } from "./keyboard"
@@ -28,6 +28,21 @@ export function Group({ label, children }: FieldProps) {
     </div>
   )
 }
+
+interface SecretProps {
+  label: string
+  value: string
+  change: (value: string) => void
+  autoFocus?: boolean
+  ref?: Ref<HTMLInputElement>
+}
+
+/** A password, or something like it. */
+export const Secret = ({ label, value, change, ...rest }: SecretProps) => (
+  <Field label={label}>
+    <input type="password" value={value} onChange={(event) => change(event.target.value)} {...rest} />
+  </Field>
+)
 
 interface ChoiceProps<Value extends string> {
   label: string

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { ago, plain } from "./text"
+import { ago, moment, plain } from "./text"
 
 test.each([
   ["web\x1b]0;x\x07-1", "web ]0;x -1"],
@@ -18,5 +18,15 @@ test("how long ago", () => {
     "2h ago",
     "1d ago",
     "1mo ago",
+  ])
+})
+
+test("when it was", () => {
+  const now = new Date(2027, 0, 2, 0, 30)
+  const times = [new Date(2027, 0, 2, 0, 5), new Date(2027, 0, 1, 9, 14), new Date(2026, 2, 4, 23, 0)]
+  expect(times.map((time) => moment(+time, +now))).toEqual([
+    "today 00:05",
+    "yesterday 09:14",
+    "4 March 2026 23:00",
   ])
 })

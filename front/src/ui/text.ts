@@ -28,5 +28,20 @@ export function ago(time: number, now = Date.now()): string {
 export const clock = (time: number | Date) =>
   new Date(time).toLocaleTimeString("en-GB", { hour: "2-digit", minute: "2-digit" })
 
+const day = 86_400_000
+
+/** "today 14:02", "yesterday 14:02", "4 March 14:02" */
+export function moment(time: number, now = Date.now()): string {
+  const then = new Date(time)
+  const isDay = (other: number) => then.toDateString() === new Date(other).toDateString()
+  const sameYear = then.getFullYear() === new Date(now).getFullYear()
+  const date = then.toLocaleDateString("en-GB", {
+    day: "numeric",
+    month: "long",
+    ...(!sameYear && { year: "numeric" }),
+  })
+  return `${isDay(now) ? "today" : isDay(now - day) ? "yesterday" : date} ${clock(then)}`
+}
+
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`

@@ -1,3 +1,72 @@
+import { useEffect, useState } from "react"
+
+import { call } from "../backend"
+import { Line } from "../settings/Line"
+import { Group } from "../ui/Form"
+import { State } from "../ui/State"
+import { plain } from "../ui/text"
+import { useAction } from "../ui/useAction"
+import { check, install, losses, ready, useUpdates } from "./store"
+
+/** Shows nothing in a program that takes no updates. */
 export function UpdateSettings() {
-  return null
+  const updates = useUpdates()
+  const { version, state, doing, newest } = updates
+  const { run, error } = useAction()
+  if (!state) return null
+
+  const update = ready(updates)
+  const left = state.installedHistory.find((entry) => entry.version === version)?.rolledBackFromVersion
+  return (
+    <section>
+      <h2>Updates</h2>
+      <Line
+        label="This version"
+        buttons={
+          <button disabled={!!doing} onClick={() => run(check)}>
+            Check now
+          </button>
+        }
+        note={doing ? `${doing} …` : newest && "There is no newer one."}
+      >
+        {version}
+      </Line>
+      {left && <p role="alert">Version {plain(left)} didn’t start three times, so this one is back.</p>}
+      {update && (
+        <>
+          <Line
+            label="New version"
+            buttons={
+              <button disabled={!!doing} onClick={() => run(install)}>
+                Restart to update
+              </button>
+            }
+            note={<Losses />}
+          >
+            <State is="done" /> {plain(update.targetVersion)}, ready
+          </Line>
+          {update.notes && (
+            <Group label="What is new">
+              <p>{plain(update.notes, 2000)}</p>
+            </Group>
+          )}
+        </>
+      )}
+      {error && <p role="alert">{error}</p>}
+    </section>
+  )
+}
+
+const second = 1000
+
+/** What a restart would end now. */
+function Losses() {
+  const [text, setText] = useState("")
+  useEffect(() => {
+    const look = async () => setText(losses(await call("update_get_runtime_activity_snapshot")))
+    look()
+    const timer = setInterval(look, 2 * second)
+    return () => clearInterval(timer)
+  }, [])
+  return text
 }

@@ -6,8 +6,13 @@ export type Kind = "host" | "folder" | "identity" | "keys"
 
 /** What a row tells without being opened. */
 export interface Place {
+  /** Of a host. */
   folderId?: string | null
+  /** Of a key or an identity. */
+  folder?: string | null
   parentId?: string | null
+  favorite?: number
+  sortOrder?: number
   lastUsedAt?: number | null
 }
 export type Row = SealedEntry & Place
@@ -21,10 +26,10 @@ const sealColumns = [
 ] as const satisfies (keyof Seal)[]
 
 const placeColumns: Record<Kind, (keyof Place)[]> = {
-  host: ["folderId", "lastUsedAt"],
-  folder: ["parentId"],
-  identity: [],
-  keys: [],
+  host: ["folderId", "favorite", "sortOrder", "lastUsedAt"],
+  folder: ["parentId", "favorite", "sortOrder"],
+  identity: ["folder", "favorite"],
+  keys: ["folder", "favorite"],
 }
 const readColumns = (kind: Kind) =>
   ["id", "teamId", "personalWorkspaceId", ...sealColumns, ...placeColumns[kind]].join(", ")
@@ -61,8 +66,24 @@ export async function readEntry(kind: Kind, userId: string, id: string): Promise
   return rows[0] as unknown as Row
 }
 
-/** Writes a new entry, or over the one that has its id. Of a place that isn't named, the old one stays. */
-export async function writeEntry(kind: Kind, userId: string, entry: SealedEntry, place: Place = {}) {
+export interface NewRow {
+  kind: Kind
+  entry: SealedEntry
+  place?: Place | undefined
+}
+
+/** Writes new entries, or over those that have their ids. Of a place that isn't named, the old one stays. They are
+ *  all written, or none. */
+export async function writeEntries(userId: string, rows: NewRow[], others: SqlStatement[] = []) {
+  const statements = [...rows.map((row) => writing(userId, row)), ...others]
+  await call("cache_execute_sql_batch", { statements })
+  tellOthers()
+}
+
+export const writeEntry = (kind: Kind, userId: string, entry: SealedEntry, place?: Place) =>
+  writeEntries(userId, [{ kind, entry, place }])
+
+function writing(userId: string, { kind, entry, place }: NewRow): SqlStatement {
   const now = Date.now()
   const changing: Record<string, SqlValue> = { ...place, updatedAt: now }
   for (const column of sealColumns) changing[column] = entry[column]
@@ -76,14 +97,15 @@ export async function writeEntry(kind: Kind, userId: string, entry: SealedEntry,
     ...changing,
   }
   const columns = Object.keys(row)
-  await run(
-    `INSERT INTO cache_encrypted_${kind} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
-     ON CONFLICT (cacheOwnerUserId, id, source) DO UPDATE SET
-     ${Object.keys(changing)
-       .map((column) => `${column} = excluded.${column}`)
-       .join(", ")}`,
-    Object.values(row),
-  )
+  return {
+    sql: `INSERT INTO cache_encrypted_${kind} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
+          ON CONFLICT (cacheOwnerUserId, id, source) DO UPDATE SET
+          ${Object.keys(changing)
+            .map((column) => `${column} = excluded.${column}`)
+            .join(", ")}`,
+    params: Object.values(row),
+    method: "run",
+  }
 }
 
 export async function placeEntries(kind: Kind, userId: string, ids: string[], place: Place) {
@@ -102,9 +124,30 @@ export async function deleteEntry(kind: Kind, userId: string, id: string) {
   await run(`DELETE FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`, [userId, id])
 }
 
-/** Seals a new entry, or an old one anew. It's kept nowhere until it's written. */
-export async function sealEntry(userId: string, entryId: string, payload: object): Promise<SealedEntry> {
-  const personalWorkspaceId = userId // a local vault is one workspace
+/** The personal workspace that new entries go into: that of their folder, else of what is there already. An empty
+ *  vault has one with the account's id. */
+export async function workspaceOf(userId: string, folderId: string | null = null): Promise<string> {
+  const kinds: Kind[] = ["folder", "host", "keys", "identity"]
+  const statements = kinds.map((kind): SqlStatement => ({
+    sql: `SELECT personalWorkspaceId FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ?
+          AND personalWorkspaceId IS NOT NULL ORDER BY id = ? DESC LIMIT 1`,
+    params: [userId, folderId],
+    method: "get",
+  }))
+  const found = await call("cache_execute_sql_batch", { statements })
+  return String(
+    found.find(({ rows }) => rows[0]?.personalWorkspaceId)?.rows[0]!.personalWorkspaceId ?? userId,
+  )
+}
+
+/** Seals a new entry. It's kept nowhere until it's written. */
+export async function sealEntry(
+  userId: string,
+  entryId: string,
+  payload: object,
+  workspace: string | Promise<string> = workspaceOf(userId),
+): Promise<SealedEntry> {
+  const personalWorkspaceId = await workspace
   const seal = await call("km_create_vault_entry", {
     payloadJson: JSON.stringify(payload),
     entryId,
@@ -112,4 +155,17 @@ export async function sealEntry(userId: string, entryId: string, payload: object
     personalWorkspaceId,
   })
   return { id: entryId, teamId: null, personalWorkspaceId, ...seal }
+}
+
+/** Seals an old entry anew, with some of its members changed. The others stay, also those that nobody here knows. */
+export async function changeEntry(
+  kind: Kind,
+  userId: string,
+  entryId: string,
+  changes: object,
+): Promise<Row> {
+  const old = await readEntry(kind, userId, entryId)
+  const updatesJson = JSON.stringify(changes)
+  const input = { ...old, entryId, updatesJson, expectedUserId: userId }
+  return { ...old, ...(await call("vm_update_entry", { input })) }
 }

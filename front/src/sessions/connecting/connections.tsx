@@ -6,8 +6,9 @@ import { keepHostKey, useHosts } from "../../vault/hosts/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { panesHere, useWorkspace } from "../../window/workspace"
 import { HostKey } from "./HostKey"
+import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
-import { missingSecret } from "./secrets"
+import { keyGone, missingSecret } from "./secrets"
 
 /** How far a connection is that is being made. */
 interface Progress {
@@ -36,12 +37,19 @@ function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
   const pane = tab.id
   const errorMessage = tab.metadata.errorMessage ?? ""
   const steps = useProgress.getState()[sessionOf(tab)!]?.steps ?? []
-  const secret = missingSecret(errorMessage, tab.hostId!, steps)
-  if (!secret) return failed(pane, errorMessage)
   const giveUp = () => {
     closeQuestion(pane)
     failed(pane, errorMessage)
   }
+  const gone = keyGone(tab.hostId!)
+  if (gone)
+    return openQuestion({
+      id: pane,
+      place: pane,
+      show: (here) => <KeyGone {...{ ...gone, giveUp, here }} />,
+    })
+  const secret = missingSecret(errorMessage, tab.hostId!, steps)
+  if (!secret) return failed(pane, errorMessage)
   openQuestion({
     id: pane,
     place: pane,

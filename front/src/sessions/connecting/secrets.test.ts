@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import type { JumpProgress } from "../../backend"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
-import { missingSecret } from "./secrets"
+import { keyGone, missingSecret } from "./secrets"
 
 const host = (id: string, more: Partial<Host>): [string, Host] => [
   id,
@@ -26,6 +26,8 @@ useHosts.setState({
     host("bare", {}),
     host("keyed", { authType: "publicKey", sshKeyId: "key" }),
     host("far", { passwordLength: 6, jumpHostIds: ["bare"] }),
+    host("lone", { authType: "publicKey", sshKeyId: "deleted" }),
+    host("behind lone", { authType: "publicKey", sshKeyId: "key", jumpHostIds: ["lone"] }),
   ]),
 })
 useKeys.setState({
@@ -60,3 +62,10 @@ test.each([
   ["Failed to request shell: Connection reset", "plain", [step("plain", "signedIn")], undefined],
   ["Failed to connect: Connection refused", "plain", [], undefined],
 ])("%s", (reason, target, steps, whose) => expect(missingSecret(reason, target, steps)?.whose).toBe(whose))
+
+test.each([
+  ["lone", "lone"],
+  ["behind lone", "lone"],
+  ["keyed", undefined],
+  ["bare", undefined],
+])("whether the way to %s lacks a key", (target, lacking) => expect(keyGone(target)?.host.id).toBe(lacking))

@@ -1,6 +1,6 @@
 import type { JumpProgress } from "../../backend"
 import { type Host, changeHostPassword, useHosts } from "../../vault/hosts/store"
-import { changePassphrase, changeIdentityPassword, useKeys } from "../../vault/keys/store"
+import { changePassphrase, changeIdentityPassword, missingFrom, useKeys } from "../../vault/keys/store"
 
 /** What a host or a key wants to have, and hasn't got from the vault. */
 export interface Secret {
@@ -19,13 +19,29 @@ const aboutPassphrase = /passphrase/i
 const aboutPassword =
   /password required|requires password|interactive authentication failed|offered:.*(password|keyboard-interactive)/i
 
+const wayTo = (target: string): Host[] => {
+  const { hosts } = useHosts.getState()
+  return [...(hosts.get(target)?.jumpHostIds ?? []), target].flatMap((id) => hosts.get(id) ?? [])
+}
+
+/** The first host on the way whose key or identity the vault no longer has. */
+export function keyGone(target: string): { host: Host; what: "key" | "identity" } | null {
+  if (useKeys.getState().unreadable.length) return null // it may be one of those
+  for (const host of wayTo(target)) {
+    const what = missingFrom(host)
+    if (what) return { host, what }
+  }
+  return null
+}
+
 /** Whose sign-in has failed. Before any host was reached, it's the first one that lacks its password. */
 function refusedBy(target: string, steps: readonly JumpProgress[]): Host | undefined {
   const { hosts } = useHosts.getState()
   const last = steps.at(-1)
   if (last) return last.stage === "signedIn" ? undefined : hosts.get(last.hostId)
-  const way = [...(hosts.get(target)?.jumpHostIds ?? []), target].flatMap((id) => hosts.get(id) ?? [])
-  return way.find((host) => host.authType === "password" && !host.passwordLength) ?? hosts.get(target)
+  return (
+    wayTo(target).find((host) => host.authType === "password" && !host.passwordLength) ?? hosts.get(target)
+  )
 }
 
 /** What would have helped where a connection was refused, if it's something that one can type. */

@@ -1,5 +1,93 @@
+import { call } from "../../backend"
+import { Line, Path } from "../../settings/Line"
 import type { SectionProps } from "../../settings/SettingsPage"
+import { useActions } from "../../ui/actions"
+import { Check, Group } from "../../ui/Form"
+import { State } from "../../ui/State"
+import { moment } from "../../ui/text"
+import { useAction } from "../../ui/useAction"
+import { AutomaticBackups, SaveBackup, backupFiles } from "./NewBackups"
+import { RestoreBackup } from "./RestoreBackup"
+import { backUp, useBackups } from "./daily"
 
-export function BackupSettings(_: SectionProps) {
-  return null
+export function BackupSettings({ userId, openPanel }: SectionProps) {
+  const { status, running, failed } = useBackups()
+  const { run, error } = useAction()
+  const panel = { userId, close: () => openPanel(null) }
+  const elsewhere = () => openPanel(<SaveBackup key="save" {...panel} />)
+  const actions = useActions(() => [[{ label: "Save a backup as …", act: elsewhere }]])
+
+  const { autoFolder = null, defaultFolder = null, lastBackupAt = null } = status ?? {}
+  const automatic = autoFolder !== null
+  const turnOn = (folder: string | null) =>
+    openPanel(<AutomaticBackups key={folder} folder={folder} {...panel} />)
+  const turnOff = async () =>
+    useBackups.setState({ status: await call("vault_backup_auto_disable", { expectedUserId: userId }) })
+
+  const chooseFolder = async () => {
+    const options = { title: "Folder for backups", directory: true }
+    const folder = await call("dialog.open", { options })
+    if (typeof folder === "string") turnOn(folder)
+  }
+  const chooseFile = async () => {
+    const defaultPath = autoFolder ?? defaultFolder ?? ""
+    const path = await call("dialog.open", {
+      options: { title: "Backup", defaultPath, filters: backupFiles },
+    })
+    if (typeof path === "string") openPanel(<RestoreBackup key={path} path={path} {...panel} />)
+  }
+
+  const problem = failed ? `The backup failed: ${failed}` : error
+  return (
+    <section ref={actions}>
+      <h2>Backups</h2>
+      <Group label="By itself">
+        <Check
+          label="Back up once a day"
+          checked={automatic}
+          change={(on) => (on ? turnOn(defaultFolder) : run(turnOff))}
+        />
+      </Group>
+      <Line label="Folder" buttons={<button onClick={() => run(chooseFolder)}>Choose …</button>}>
+        <Path path={autoFolder ?? defaultFolder ?? ""} />
+      </Line>
+      <Line
+        label="Last backup"
+        buttons={
+          <button disabled={running} onClick={() => (automatic ? run(() => backUp(userId)) : elsewhere())}>
+            {automatic ? "Back up now" : "Back up now …"}
+          </button>
+        }
+        note={
+          problem && !running ? (
+            <span role="alert">{problem}</span>
+          ) : (
+            "The backup password opens it on any computer."
+          )
+        }
+      >
+        {running ? "Backing up" : <Last at={lastBackupAt} />}
+      </Line>
+      <Line
+        label="Restore"
+        buttons={
+          <button aria-label="Restore from a file" onClick={() => run(chooseFile)}>
+            Choose …
+          </button>
+        }
+        note="Shows what it would bring before it does."
+      >
+        From a file
+      </Line>
+    </section>
+  )
 }
+
+const Last = ({ at }: { at: number | null }) =>
+  at === null ? (
+    "None yet"
+  ) : (
+    <>
+      <State is="done" /> {moment(at)}
+    </>
+  )

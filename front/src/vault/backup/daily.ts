@@ -1,2 +1,72 @@
+import { create } from "zustand"
+
+import { type BackupStatus, call } from "../../backend"
+import { vaultContents } from "./contents"
+
+interface Backups {
+  /** Unknown at first. */
+  status: BackupStatus | null
+  running: boolean
+  /** Why the last automatic backup failed. */
+  failed: string
+}
+
+const unknown: Backups = { status: null, running: false, failed: "" }
+
+export const useBackups = create<Backups>(() => unknown)
+
+const minute = 60_000
+/** The start of the program has the machine for itself. */
+const pauseAtStart = minute / 2
+/** How often it is asked what day it is. A timer would sleep with the computer. */
+const pause = minute
+const pauseAfterFailure = 60 * minute
+
+const dayOf = (time: number) => new Date(time).toDateString()
+
+/** Whether today has no backup yet. */
+export const isDue = ({ autoFolder, lastBackupAt }: BackupStatus, now = Date.now()) =>
+  autoFolder !== null && dayOf(lastBackupAt ?? 0) !== dayOf(now)
+
 /** Backs the vault up once a day until the function that it gives is called. */
-export const followBackups = (_userId: string) => () => {}
+export function followBackups(userId: string) {
+  const begun = Date.now()
+  let failedAt = -Infinity
+  const look = async () => {
+    const { status, running } = useBackups.getState()
+    const now = Date.now()
+    if (!status) return load()
+    if (running || !isDue(status, now)) return
+    if (now - begun < pauseAtStart || now - failedAt < pauseAfterFailure) return
+    await backUp(userId).catch(() => (failedAt = now))
+  }
+  const load = () => loadBackups(userId).catch((reason) => useBackups.setState({ failed: String(reason) }))
+  const timer = setInterval(look, pause)
+  const first = setTimeout(look, pauseAtStart)
+  load()
+  return () => {
+    clearInterval(timer)
+    clearTimeout(first)
+    useBackups.setState(unknown)
+  }
+}
+
+export async function loadBackups(userId: string) {
+  const status = await call("vault_backup_status", { expectedUserId: userId })
+  useBackups.setState({ status, failed: "" })
+}
+
+/** Writes today's automatic backup. What goes wrong stands in the settings until one succeeds. */
+export async function backUp(userId: string) {
+  useBackups.setState({ running: true })
+  try {
+    const input = { ...(await vaultContents(userId)), expectedUserId: userId }
+    const { lastBackupAt } = await call("vault_backup_auto_run", { input })
+    useBackups.setState(({ status }) => ({ status: status && { ...status, lastBackupAt }, failed: "" }))
+  } catch (reason) {
+    useBackups.setState({ failed: String(reason) })
+    throw reason
+  } finally {
+    useBackups.setState({ running: false })
+  }
+}

@@ -1,9 +1,10 @@
-import { useEffect, useState } from "react"
+import { useState } from "react"
 
 import { type NewKey, makeKey } from "../keys/newKey"
+import { missingFrom } from "../keys/store"
 import { Field, Group } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
-import { useAction } from "../../ui/useAction"
+import { useDraft } from "../../ui/useDraft"
 import { FolderSelect } from "./FolderSelect"
 import { JumpHosts } from "./JumpHosts"
 import { SignInFields, signInWithKey } from "./SignInFields"
@@ -33,14 +34,10 @@ interface HostEditorProps {
 
 export function HostEditor({ id, address = "", close, openHost }: HostEditorProps) {
   const host = useHosts(({ hosts }) => (id ? hosts.get(id) : undefined))
-  const [draft, setDraft] = useState<HostDraft>({ ...blank, ...parseAddress(address), ...host })
+  const begin: HostDraft = { ...blank, ...parseAddress(address), ...host }
+  const rest = id ? async () => ({ notes: (await readHost(id)).notes ?? "" }) : undefined
+  const { draft, change: set, error } = useDraft(begin, rest)
   const [newKey, setNewKey] = useState<NewKey | null>(null)
-  const set = (change: Partial<HostDraft>) => setDraft((draft) => ({ ...draft, ...change }))
-
-  const notes = useAction()
-  useEffect(() => {
-    if (id) notes.run(async () => set({ notes: (await readHost(id)).notes ?? "" }))
-  }, [id])
 
   const save = async () => {
     const address = parseAddress(draft.host)
@@ -51,8 +48,8 @@ export function HostEditor({ id, address = "", close, openHost }: HostEditorProp
       set(whole)
       setNewKey(null)
     }
-    if (whole.authType === "publicKey" && !whole.sshKeyId) throw "Choose a key to sign in with."
-    if (whole.authType === "identity" && !whole.identityId) throw "Choose an identity to sign in with."
+    const missing = missingFrom(whole)
+    if (missing) throw `Choose ${missing === "key" ? "a key" : "an identity"} to sign in with.`
     const chosen = await saveHost(id, whole)
     useHostsView.setState({ chosen })
     close()
@@ -131,7 +128,7 @@ export function HostEditor({ id, address = "", close, openHost }: HostEditorProp
           onChange={(event) => set({ notes: event.target.value })}
         />
       </Field>
-      {notes.error && <p role="alert">{notes.error}</p>}
+      {error && <p role="alert">{error}</p>}
     </Panel>
   )
 }

@@ -2,7 +2,7 @@ import type { Dispatch, SetStateAction } from "react"
 
 import { NewKeyFields } from "../keys/NewKeyFields"
 import { type NewKey, blankKey } from "../keys/newKey"
-import { isSecurityKey, useKeys } from "../keys/store"
+import { isSecurityKey, missingFrom, useKeys } from "../keys/store"
 import type { EntrySummary } from "../../backend"
 import { Choice, Field } from "../../ui/Form"
 import type { HostDraft } from "./store"
@@ -31,6 +31,14 @@ interface SignInFieldsProps {
 export function SignInFields({ value, change, newKey, changeKey, stored }: SignInFieldsProps) {
   const { keys, identities } = useKeys()
   const { authType } = value
+  const named = {
+    publicKey: value.sshKeyId,
+    fido2Key: value.fido2KeyId,
+    identity: value.identityId,
+    password: null,
+    none: null,
+  }[authType]
+  const gone = named && !newKey && missingFrom(value)
 
   const way = authType === "fido2Key" ? "publicKey" : authType === "none" ? "password" : authType
   const chooseWay = (chosen: keyof typeof ways) => {
@@ -75,6 +83,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
           choose={(id) => change({ authType, identityId: id || null })}
         />
       )}
+      {gone && <p role="alert">Its {gone} is gone from the vault. Choose another one.</p>}
     </>
   )
 }

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 
 import "../../../stand-in/backend"
+import { readEntry, sealEntry, writeEntry } from "../entries"
 import {
   type HostDraft,
   deleteFolder,
@@ -44,4 +45,36 @@ test("what is saved is there after the next start", async () => {
   await loadHosts("me")
   expect(useHosts.getState()).toEqual(before)
   expect((await readHost(id)).notes).toBe("behind the door")
+})
+
+test("what a folder is beside its name stays, and hosts in it share its workspace", async () => {
+  const payload = { name: "Old", createdAt: 1, icon: "attic" }
+  await writeEntry("folder", "me", await sealEntry("me", "f1", payload, "elsewhere"))
+  await loadHosts("me")
+  await saveFolder("f1", "New", null)
+  const { encryptedPayload } = await readEntry("folder", "me", "f1")
+  expect(JSON.parse(encryptedPayload)).toEqual({ ...payload, name: "New" })
+
+  const host = await saveHost(null, { ...draft, folderId: "f1" })
+  expect((await readEntry("host", "me", host)).personalWorkspaceId).toBe("elsewhere")
+})
+
+test("a folder that can't be opened hides nothing but its name", async () => {
+  await writeEntry("folder", "me", await sealEntry("me", "f2", { name: "Good", createdAt: 1 }, "me"))
+  const host = await saveHost(null, { ...draft, folderId: "f1" })
+  const { invoke } = window.__VOSTEL__
+  window.__VOSTEL__.invoke = (command, args) => {
+    const refused =
+      command === "folder_decrypt_batch" ||
+      (args && "encryptedEntry" in args && JSON.stringify(args).includes("f1"))
+    return refused ? Promise.reject("Decryption failed") : invoke(command, args)
+  }
+  await loadHosts("me")
+  window.__VOSTEL__.invoke = invoke
+
+  const { folders, hosts, unreadable } = useHosts.getState()
+  expect(folders.get("f1")?.name).toBe("Unreadable folder")
+  expect(folders.get("f2")?.name).toBe("Good")
+  expect(hosts.get(host)?.folderId).toBe("f1")
+  expect(unreadable).toEqual(["Decryption failed"])
 })

@@ -9,11 +9,13 @@ import {
 } from "../../backend"
 import {
   type Row,
+  changeEntry,
   deleteEntry,
   placeEntries,
   readEntries,
   readEntry,
   sealEntry,
+  workspaceOf,
   writeEntry,
 } from "../entries"
 import { inOrder } from "./tree"
@@ -58,20 +60,40 @@ async function openHosts(userId: string): Promise<Partial<Hosts>> {
   ])
   // What the back end knows already may be more than the row says: a password that was typed for today.
   const infos = new Map(known.map((info) => [info.id, info]))
-  const [opened, loaded] = await Promise.all([
-    call("folder_decrypt_batch", { encryptedEntries: folderRows }),
+  const [folders, loaded] = await Promise.all([
+    openFolders(folderRows),
     Promise.allSettled(hostRows.map((row) => infos.get(row.id) ?? call("host_load", { encryptedHost: row }))),
   ])
-  const parents = new Map(folderRows.map((row) => [row.id, row.parentId ?? null]))
   const hosts = loaded.flatMap((result, index) =>
     result.status === "fulfilled" ? placed(result.value, hostRows[index]!) : [],
   )
   return {
     folders: new Map(
-      opened.map((folder) => [folder.id, { ...folder, parentId: parents.get(folder.id) ?? null }]),
+      folders.opened.map((folder, index) => [
+        folder.id,
+        { ...folder, parentId: folderRows[index]!.parentId ?? null },
+      ]),
     ),
     hosts: inOrder(hosts),
-    unreadable: loaded.flatMap((result) => (result.status === "rejected" ? String(result.reason) : [])),
+    unreadable: [...folders.errors, ...errorsOf(loaded)],
+  }
+}
+
+const errorsOf = (results: PromiseSettledResult<unknown>[]) =>
+  results.flatMap((result) => (result.status === "rejected" ? String(result.reason) : []))
+
+/** One that can't be opened keeps its place, and what is in it. */
+async function openFolders(rows: Row[]): Promise<{ opened: FolderInfo[]; errors: string[] }> {
+  const all = await call("folder_decrypt_batch", { encryptedEntries: rows }).catch(() => null)
+  if (all) return { opened: all, errors: [] }
+  const each = await Promise.allSettled(rows.map((row) => call("folder_decrypt", { encryptedEntry: row })))
+  return {
+    opened: each.map((result, index) =>
+      result.status === "fulfilled"
+        ? result.value
+        : { id: rows[index]!.id, name: "Unreadable folder", createdAt: 0 },
+    ),
+    errors: errorsOf(each),
   }
 }
 
@@ -105,12 +127,13 @@ async function storeHost(hostId: string, { folderId, ...draft }: HostDraft): Pro
   const { userId, hosts } = useHosts.getState()
   const old = hosts.get(hostId)
   const entry = old
-    ? await call("host_update_and_encrypt", {
+    ? await updateHost(hostId, draft)
+    : await sealEntry(
+        userId,
         hostId,
-        updatesJson: JSON.stringify(draft),
-        personalWorkspaceId: userId,
-      })
-    : await sealEntry(userId, hostId, { ...draft, createdAt: Date.now(), schemaVersion: 1 })
+        { ...draft, createdAt: Date.now(), schemaVersion: 1 },
+        workspaceOf(userId, folderId),
+      )
   const info = await call("host_load", { encryptedHost: entry })
   await writeEntry("host", userId, entry, { folderId })
   return placed(info, { folderId, lastUsedAt: old?.lastUsedAt ?? null })
@@ -128,6 +151,16 @@ export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
   const stored = await Promise.allSettled([...drafts].map(([id, draft]) => storeHost(id, draft)))
   putHosts(stored.flatMap((result) => (result.status === "fulfilled" ? result.value : [])))
   for (const result of stored) if (result.status === "rejected") throw result.reason
+}
+
+/** Changes what the back end knows of a host, and seals that. */
+async function updateHost(hostId: string, changes: object) {
+  const { personalWorkspaceId } = await readEntry("host", useHosts.getState().userId, hostId)
+  return call("host_update_and_encrypt", {
+    hostId,
+    updatesJson: JSON.stringify(changes),
+    personalWorkspaceId,
+  })
 }
 
 export async function deleteHost(id: string) {
@@ -157,9 +190,7 @@ export async function hostUsed(id: string) {
  *  today only. */
 async function changeStored(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
-  const row = await readEntry("host", userId, hostId)
-  const input = { ...row, entryId: hostId, updatesJson: JSON.stringify(changes), expectedUserId: userId }
-  await writeEntry("host", userId, { ...row, ...(await call("vm_update_entry", { input })) })
+  await writeEntry("host", userId, await changeEntry("host", userId, hostId, changes))
 }
 
 /** Keeps the host key that the back end has met, for the next start. */
@@ -167,18 +198,15 @@ export const keepHostKey = (hostId: string, serverFingerprint: string) =>
   changeStored(hostId, { serverFingerprint })
 
 export async function saveForwards(hostId: string, portForwards: ForwardSpec[]) {
-  const personalWorkspaceId = useHosts.getState().userId
-  const updatesJson = JSON.stringify({ portForwards })
   await changeStored(hostId, { portForwards })
-  await call("host_update_and_encrypt", { hostId, updatesJson, personalWorkspaceId })
+  await updateHost(hostId, { portForwards })
   putHosts([{ ...useHosts.getState().hosts.get(hostId)!, portForwards }])
 }
 
 /** Signs in to a host with this password from now on. Only who wants to keep it has it in the vault. */
 export async function changeHostPassword(hostId: string, password: string, keep: boolean) {
   const { userId, hosts } = useHosts.getState()
-  const updatesJson = JSON.stringify({ password })
-  const entry = await call("host_update_and_encrypt", { hostId, updatesJson, personalWorkspaceId: userId })
+  const entry = await updateHost(hostId, { password })
   if (keep) await writeEntry("host", userId, entry)
   putHosts([{ ...hosts.get(hostId)!, passwordLength: password.length, passwordTyped: !keep }])
 }
@@ -195,7 +223,9 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
   const { userId, folders } = useHosts.getState()
   const folderId = id ?? crypto.randomUUID()
   const createdAt = (id && folders.get(id)?.createdAt) || Date.now()
-  const entry = await sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 })
+  const entry = id
+    ? await changeEntry("folder", userId, id, { name })
+    : await sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 }, workspaceOf(userId, parentId))
   await writeEntry("folder", userId, entry, { parentId })
   useHosts.setState({ folders: new Map(folders).set(folderId, { id: folderId, name, createdAt, parentId }) })
   return folderId

@@ -1,9 +1,7 @@
-import { useEffect, useState } from "react"
-
 import { call } from "../../backend"
 import { Choice, Field } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
-import { useAction } from "../../ui/useAction"
+import { useDraft } from "../../ui/useDraft"
 import { removeIdentity } from "./remove"
 import { type IdentityPayload, saveIdentity, useKeys } from "./store"
 
@@ -12,17 +10,12 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
   const identity = useKeys(({ identities }) => (id ? identities.get(id) : undefined))
   const keys = useKeys(({ keys }) => keys)
   const { label = "", username = "" } = identity ?? {}
-  const [draft, setDraft] = useState<IdentityPayload>({ label, username })
-  const set = (change: Partial<IdentityPayload>) => setDraft((draft) => ({ ...draft, ...change }))
-
-  const rest = useAction()
-  useEffect(() => {
-    if (!id) return
-    rest.run(async () => {
-      const { sshKeyId, notes } = await call("vm_get_entry_data", { entryId: id, includeSensitive: false })
-      set({ sshKeyId: sshKeyId ?? null, notes: notes ?? "" })
-    })
-  }, [id])
+  const begin: IdentityPayload = { label, username }
+  const read = async (entryId: string) => {
+    const { sshKeyId, notes } = await call("vm_get_entry_data", { entryId, includeSensitive: false })
+    return { sshKeyId: sshKeyId ?? null, notes: notes ?? "" }
+  }
+  const { draft, change: set, error } = useDraft(begin, id ? () => read(id) : undefined)
 
   const save = async () => {
     if (!draft.username.trim()) throw "An identity needs a user name."
@@ -61,6 +54,9 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
         ]}
         choose={(sshKeyId) => set({ sshKeyId: sshKeyId || null })}
       />
+      {draft.sshKeyId && !keys.has(draft.sshKeyId) && (
+        <p role="alert">Its key is gone from the vault. Choose another one.</p>
+      )}
       <Field label="Label">
         <input
           placeholder={draft.username}
@@ -75,7 +71,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
           onChange={(event) => set({ notes: event.target.value })}
         />
       </Field>
-      {rest.error && <p role="alert">{rest.error}</p>}
+      {error && <p role="alert">{error}</p>}
     </Panel>
   )
 }

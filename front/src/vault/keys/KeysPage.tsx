@@ -53,7 +53,9 @@ export function KeysPage() {
       {shown?.kind === "key" && !shown.id && (
         <AddKey added={(id) => setShown({ kind: "key", id })} close={close} />
       )}
-      {shown?.kind === "key" && shown.id && <KeyDetails key={shown.id} id={shown.id} close={close} />}
+      {shown?.kind === "key" && shown.id && keys.has(shown.id) && (
+        <KeyDetails key={shown.id} id={shown.id} close={close} />
+      )}
       {shown?.kind === "identity" && <IdentityEditor key={shown.id} id={shown.id} close={close} />}
     </div>
   )

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
-import { type EntrySummary, type SealedEntry, type SecurityKey, call } from "../../backend"
-import { deleteEntry, readEntries, readEntry, sealEntry, writeEntry } from "../entries"
+import { type EntrySummary, type HostInfo, type SealedEntry, type SecurityKey, call } from "../../backend"
+import { changeEntry, deleteEntry, readEntries, sealEntry, writeEntry } from "../entries"
 
 interface Keys {
   userId: string
@@ -55,6 +55,21 @@ export const forgetKeys = () => useKeys.setState(nothing, true)
 
 export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-") ?? false
 
+/** What a host wants to be signed in to with, but the vault doesn't have. */
+export function missingFrom(
+  host: Pick<HostInfo, "authType"> & { [id in "sshKeyId" | "fido2KeyId" | "identityId"]?: string | null },
+): "key" | "identity" | null {
+  const { keys, identities } = useKeys.getState()
+  const has = {
+    publicKey: keys.has(host.sshKeyId ?? ""),
+    fido2Key: keys.has(host.fido2KeyId ?? ""),
+    identity: identities.has(host.identityId ?? ""),
+    password: true,
+    none: true,
+  }[host.authType]
+  return has ? null : host.authType === "identity" ? "identity" : "key"
+}
+
 /** What a key's sealed entry says. What a change leaves out stays as it is stored. */
 export interface KeyPayload extends Partial<SecurityKey> {
   label: string
@@ -97,8 +112,9 @@ export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
 
 async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
   const { type } = kinds[kind]
+  const { userId } = useKeys.getState()
   const entry = { type, ...payload, createdAt: Date.now() }
-  return put(kind, await sealEntry(useKeys.getState().userId, crypto.randomUUID(), entry))
+  return put(kind, await sealEntry(userId, crypto.randomUUID(), entry))
 }
 
 export const changePassphrase = (id: string, passphrase: string, keep: boolean) =>
@@ -106,20 +122,8 @@ export const changePassphrase = (id: string, passphrase: string, keep: boolean) 
 export const changeIdentityPassword = (id: string, password: string, keep: boolean) =>
   change("identity", id, { password }, keep)
 
-async function change(
-  kind: keyof typeof kinds,
-  entryId: string,
-  changes: object,
-  keep = true,
-): Promise<string> {
-  const { userId } = useKeys.getState()
-  const old = await readEntry(kind, userId, entryId)
-  const updatesJson = JSON.stringify(changes)
-  const seal = await call("vm_update_entry", {
-    input: { ...old, entryId, updatesJson, expectedUserId: userId },
-  })
-  return put(kind, { ...old, ...seal }, keep)
-}
+const change = async (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
+  put(kind, await changeEntry(kind, useKeys.getState().userId, id, changes), keep)
 
 /** Opens the entry before it's written: what can't be opened must not get into the database. Until the next start the
  *  back end uses the entry, also if it isn't kept. */

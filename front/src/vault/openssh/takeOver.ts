@@ -1,4 +1,5 @@
 import { call } from "../../backend"
+import { workspaceOf } from "../entries"
 import { type HostDraft, saveHosts } from "../hosts/store"
 import { signInWithKey } from "../hosts/SignInFields"
 import { keepKey, useKeys } from "../keys/store"
@@ -14,7 +15,7 @@ async function takeKey({ path, name, known }: FoundKey, passphrase: string | und
       path,
       passphrase: passphrase || undefined,
       label: name,
-      personalWorkspaceId: userId,
+      personalWorkspaceId: await workspaceOf(userId),
       schemaVersion: 1,
     },
   })

@@ -1,0 +1,118 @@
+import { readdirSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { createVault, password } from "./vault"
+
+const backupPassword = "battery staple"
+
+/** Answers the system's dialogue that asks for a file. */
+function chooseFile(app: App, title: string, path: string) {
+  app.xdotool("search", "--sync", "--name", `^${title}$`, "windowfocus", "--sync")
+  app.xdotool("type", "--delay", 5, path)
+  app.xdotool("key", "--delay", 50, "Return")
+}
+
+/** The page that hears these keys ends with the vault, so it can't say that it has. */
+async function lock(app: App) {
+  await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
+  await app.press("Other vault")
+}
+
+/** Panels close when what is in them has been saved. */
+async function save(app: App) {
+  await app.press("Save")
+  await app.run(
+    "while (document.querySelector('.panel')) await new Promise((resolve) => setTimeout(resolve, 10))",
+  )
+}
+
+/** Makes a host, and in a folder another one that is reached through it. */
+async function makeHosts(app: App, server: Sshd) {
+  await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
+  await app.choose("Sign in with", "Key")
+  await app.paste("Private key", server.key)
+  await save(app)
+  await app.press("Menu")
+  await app.press("New folder")
+  await app.type("Name", "Office")
+  await save(app)
+  await app.press("New host")
+  await app.type("Address", `${server.user}@localhost:${server.port}`)
+  await app.choose("Sign in with", "Key")
+  await app.choose("Key", "key")
+  await app.type("Name", "inner")
+  await app.choose("Folder", "Office")
+  await app.type("Through", "127")
+  await app.strike(keys.enter)
+  await save(app)
+  await app.press("Forwards")
+  await app.press("New forward")
+  await app.choose("Host", "inner")
+  await app.type("Name", "Database")
+  await app.type("Port there", "5432")
+  await app.press("Start")
+  await app.press("Stop")
+}
+
+test.concurrent("a backup brings hosts into another vault, with their folders, keys and ways", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await makeHosts(app, server)
+
+  await app.strike([keys.control, ","])
+  await app.press("Back up once a day")
+  await app.type("Vault password", password)
+  await app.type("For the backup", backupPassword)
+  await app.type("Once more", backupPassword)
+  await app.press("Turn on")
+  await app.sees(/today \d\d:\d\d/)
+  const folder = join(app.home, "vostel backups")
+  const files = readdirSync(folder)
+  expect(files).toHaveLength(1)
+
+  await lock(app)
+  await app.press("New vault")
+  await createVault(app)
+  await app.strike([keys.control, ","])
+  await app.press("Restore from a file")
+  chooseFile(app, "Backup", join(folder, files[0]!))
+  await app.type("Its password", backupPassword)
+  await app.press("Look into it")
+  await app.sees(/Hosts\s+2 127.0.0.1, inner\s+Keys\s+1 key\s+Identities\s+0\s+Folders\s+1 Office/)
+  await app.press("Restore")
+
+  await app.sees(/Office\s+1 host/)
+  await app.press("Forwards")
+  await app.sees("Database")
+  await app.press("Hosts")
+  await app.strike("inner", keys.enter)
+  await app.sees(/[$#]\s*$/)
+})
+
+test.concurrent("a computer that is full of vaults lets one go to whoever knows its password", async () => {
+  await using app = await App.start()
+  await app.type("Name", "First")
+  await createVault(app)
+  await lock(app)
+  await app.press("New vault")
+  await app.type("Name", "Second")
+  await createVault(app)
+  await lock(app)
+  await app.press("New vault")
+  await app.press("Make vault")
+  await app.sees("This computer has as many vaults as it can hold.")
+
+  await app.press("Other vaults")
+  await app.press("Remove Second")
+  await app.type("Password", "a wrong one")
+  await app.press("Remove vault")
+  await app.sees("This isn’t the password of the vault.")
+  await app.type("Password", password)
+  await app.press("Remove vault")
+  await app.sees(/Open a vault\s+First/)
+  expect(await app.text()).not.toContain("Second")
+})

@@ -1,0 +1,53 @@
+import { copyFileSync, existsSync, readFileSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+
+import { App, keys, program } from "./app"
+import { Releases } from "./releases"
+import { createVault } from "./vault"
+import { until } from "./wait"
+
+test.concurrent("a new release is looked for, told about, installed and started", async () => {
+  await using releases = await Releases.start()
+  const binary = join(releases.folder, "running")
+  copyFileSync(`${program}-for-tests`, binary)
+  await using app = await App.start({ binary, env: releases.env })
+  await createVault(app)
+  await app.strike([keys.control, ","])
+  await app.press("Check now")
+  await app.sees("There is no newer one.")
+
+  const started = join(app.home, "started")
+  const file = `#!/bin/sh\ntouch '${started}'\n`
+  releases.publish({ version: "99.0.0", notes: "Everything.", file })
+  await app.press("Check now")
+  await app.sees(
+    /New version\s+99.0.0, ready\s+Restart to update\s+Nothing would end.\s+What is new\s+Everything./,
+  )
+  const { version, state } = await app.run<{ version: string; state: object }>(`
+    const state = { file: "update-state.local.json", key: "updateState" }
+    return { version: await __VOSTEL__.invoke("app.version"), state: await __VOSTEL__.invoke("store.get", state) }
+  `)
+  expect(state).toMatchObject({ currentVersion: version, pendingUpdate: { installScheduled: false } })
+
+  await app.press("Restart to update").catch(() => {}) // the page may be gone before it can say that it was pressed
+  await until("the new release never started", async () => ({ done: existsSync(started), state: "" }))
+  expect(readFileSync(binary, "utf8")).toBe(file)
+  const kept = (name: string) =>
+    JSON.parse(readFileSync(join(app.home, ".local/share/com.corvane.vostel", name), "utf8"))
+  expect(kept("updates/confirmed-good.json")).toEqual({ version }) // its pages said that they work
+  expect(kept("update-state.local.json").updateState).toMatchObject({
+    pendingUpdate: { targetVersion: "99.0.0", installScheduled: true },
+    lastConfirmedGoodVersion: version,
+    activeChannel: "stable",
+    installRing: "general",
+  })
+})
+
+test.concurrent("a program that takes no updates doesn’t speak of them", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.strike([keys.control, ","])
+  await app.sees("Backups")
+  expect(await app.text()).not.toContain("Updates")
+})

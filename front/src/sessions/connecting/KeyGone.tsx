@@ -1,0 +1,29 @@
+import { Question } from "../../ui/Question"
+import { editHost } from "../../window/goHome"
+import type { Host } from "../../vault/hosts/store"
+
+interface KeyGoneProps {
+  host: Host
+  what: "key" | "identity"
+  giveUp: () => void
+  here: boolean
+}
+
+/** A host can't let anybody in, as what it was signed in to with is no longer in the vault. */
+export function KeyGone({ host, what, giveUp, here }: KeyGoneProps) {
+  const choose = () => {
+    giveUp() // the pane then offers to connect again
+    return editHost(host.id)
+  }
+  return (
+    <Question
+      title={`The ${what} of ${host.name} is missing`}
+      state="asks"
+      here={here}
+      main={{ label: "Choose another", act: choose }}
+      others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
+    >
+      <p className="quiet">It isn’t in the vault. The host needs another way to sign in.</p>
+    </Question>
+  )
+}

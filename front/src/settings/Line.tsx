@@ -1,0 +1,35 @@
+import { type ReactNode, useEffect, useState } from "react"
+
+import { call } from "../backend"
+import { Group } from "../ui/Form"
+
+interface LineProps {
+  label: string
+  /** What is set now. */
+  children: ReactNode
+  buttons?: ReactNode
+  /** Stands below. */
+  note?: ReactNode
+}
+
+/** One thing that is set, and what can be done about it. */
+export const Line = ({ label, children, buttons, note }: LineProps) => (
+  <Group label={label}>
+    <div className="line">
+      <span>{children}</span>
+      {buttons}
+    </div>
+    {note && <small>{note}</small>}
+  </Group>
+)
+
+/** A path on this computer, with "~" for the home folder. */
+export function Path({ path }: { path: string }) {
+  const [home, setHome] = useState("")
+  useEffect(() => {
+    call("local_get_home_dir").then(setHome)
+  }, [])
+  return (
+    <code title={path}>{home && path.startsWith(`${home}/`) ? `~${path.slice(home.length)}` : path}</code>
+  )
+}

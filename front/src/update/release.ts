@@ -1,0 +1,55 @@
+import { call, environment } from "../backend"
+import type { UpdateState } from "./state"
+import { isNewer } from "./version"
+
+/** A release that its makers have signed. */
+export interface Release {
+  version: string
+  /** Names its folder among the downloads. */
+  id: string
+  sha256: string
+  notes: string
+  minimumVersion: string | null
+}
+
+/** What a manifest says, as far as it's read here. */
+interface Manifest {
+  release: { id?: string; version: string; notes?: string; minimumVersion?: string }
+  artifacts: { sha256: string; target?: string; arch?: string }[]
+}
+
+type Asked = Pick<UpdateState, "activeChannel" | "installRing">
+
+function addressOf(what: "manifest" | "vostel-check", { activeChannel, installRing }: Asked, more: object) {
+  const query = new URLSearchParams({ channel: activeChannel, ring: installRing, ...more })
+  return `${environment()?.releaseApiUrl}/api/releases/${what}?${query}`
+}
+
+/** Where the back end asks for the release of this version. */
+export const endpointOf = (version: string, asked: Asked) =>
+  addressOf("vostel-check", asked, {
+    target: "{{target}}",
+    arch: "{{arch}}",
+    currentVersion: "{{current_version}}",
+    targetVersion: version,
+  })
+
+/** Asks the release service for a newer release. Nothing counts before its signature has been checked. */
+export async function findRelease(currentVersion: string, asked: Asked): Promise<Release | null> {
+  const url = addressOf("manifest", asked, { target: "linux", arch: "x86_64", currentVersion })
+  const { status, body } = await call("cloud_fetch", { url, method: "GET" })
+  if (status === 204) return null
+  if (status !== 200) throw `The release service answered ${status}.`
+
+  const { message, signature, keyId } = JSON.parse(body) as Record<"message" | "signature" | "keyId", string>
+  if (!(await call("update_verify_manifest_signature", { message, signature, keyId })))
+    throw "The new release isn’t signed by the makers of vostel."
+  const { release, artifacts } = JSON.parse(message) as Manifest
+  const { version, id = version, notes = "", minimumVersion = null } = release
+  if (!isNewer(version, currentVersion)) return null
+  const ours = artifacts.find(
+    ({ target = "linux", arch = "x86_64" }) => target === "linux" && arch === "x86_64",
+  )
+  if (!ours) throw "The new release has nothing for this computer."
+  return { version, id, sha256: ours.sha256, notes, minimumVersion }
+}

@@ -1,0 +1,63 @@
+import { call, environment } from "../backend"
+
+const file = "update-state.local.json"
+const key = "updateState"
+
+/** An update that is downloaded, or has been installed. It stays until the next one: while it is known, the back end
+ *  can go back to the release before it. Times are in milliseconds. */
+export interface PendingUpdate {
+  releaseId: string
+  targetVersion: string
+  downloadedArtifactPath: string | null
+  downloadedArtifactSha256: string | null
+  downloadedAt: number | null
+  installScheduled: boolean
+  /** "deadline" would keep new work from starting. */
+  installMode: string
+  deadlineAt: number | null
+  /** What is new in it. */
+  notes?: string
+}
+
+export interface Installed {
+  version: string
+  installedAt: number
+  confirmedAt: number | null
+  rolledBackFromVersion?: string
+}
+
+/** What is kept of updates, for the pages and for the back end's way back to an older release. */
+export interface UpdateState {
+  pendingUpdate: PendingUpdate | null
+  currentVersion: string
+  lastConfirmedGoodVersion: string | null
+  /** Nobody may go back below it. */
+  lastKnownMinimumVersion: string | null
+  /** Which releases this installation gets. */
+  activeChannel: string
+  installRing: string
+  /** The newest first. */
+  installedHistory: Installed[]
+}
+
+const nothing = (version: string): UpdateState => ({
+  pendingUpdate: null,
+  currentVersion: version,
+  lastConfirmedGoodVersion: null,
+  lastKnownMinimumVersion: null,
+  activeChannel: environment()?.buildChannel ?? "stable",
+  installRing: "general",
+  installedHistory: [],
+})
+
+export async function readState(version: string): Promise<UpdateState> {
+  const stored = (await call("store.get", { file, key })) as Partial<UpdateState> | null
+  return { ...nothing(version), ...stored }
+}
+
+/** Members that nobody here knows stay. */
+export async function changeState(state: UpdateState, change: Partial<UpdateState>): Promise<UpdateState> {
+  const changed = { ...state, ...change }
+  await call("store.set", { file, values: { [key]: changed } })
+  return changed
+}

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest"
+
+import "../../stand-in/backend"
+import { call } from "../backend"
+import { check, losses, pageWorks, ready, useUpdates } from "./store"
+
+const file = "update-state.local.json"
+const kept = () => call("store.get", { file, key: "updateState" })
+
+test("the first start of a release notes it, and keeps what the back end needs for the way back", async () => {
+  const pendingUpdate = { targetVersion: "1.4.0", installScheduled: true }
+  const installedHistory = ["1.3.0", "1.2.0", "1.1.0"].map((version) => ({ version, installedAt: 1 }))
+  const updateState = { pendingUpdate, currentVersion: "1.3.0", installedHistory, testerId: "t1" }
+  await call("store.set", { file, values: { updateState } })
+  await pageWorks()
+  expect(await kept()).toMatchObject({
+    ...{ pendingUpdate, currentVersion: "1.4.0", testerId: "t1", activeChannel: "stable" },
+    installedHistory: [{ version: "1.4.0" }, { version: "1.3.0" }, { version: "1.2.0" }],
+  })
+  expect(ready(useUpdates.getState())).toBe(null)
+
+  await check()
+  expect(ready(useUpdates.getState())).toMatchObject({ targetVersion: "1.4.1", installScheduled: false })
+  expect(await kept()).toMatchObject({ testerId: "t1", pendingUpdate: { targetVersion: "1.4.1" } })
+})
+
+test("what a restart would end", () => {
+  const nothing = {
+    activeSshSessions: 0,
+    activeSftpSessions: 0,
+    activeSftpJobs: 0,
+    activeSftpWatchers: 0,
+    activeTunnels: 0,
+  }
+  expect(losses(nothing)).toBe("Nothing would end.")
+  expect(losses({ ...nothing, activeTunnels: 1 })).toBe("1 forward would end.")
+  expect(losses({ ...nothing, activeSshSessions: 2, activeTunnels: 3, activeSftpJobs: 1 })).toBe(
+    "2 terminals, 3 forwards and 1 transfer would end.",
+  )
+})

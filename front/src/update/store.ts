@@ -1,0 +1,140 @@
+import { create } from "zustand"
+
+import { type Running, call, thisWindow } from "../backend"
+import { counted } from "../ui/text"
+import { endpointOf, findRelease } from "./release"
+import { type UpdateState, changeState, readState } from "./state"
+import { isNewer } from "./version"
+
+interface Updates {
+  version: string
+  /** Null as long as it isn't known, and in a program that takes no updates. */
+  state: UpdateState | null
+  /** What is being done, in a word for the user. */
+  doing: string
+  /** Whether the last check found nothing newer. */
+  newest: boolean
+}
+
+export const useUpdates = create<Updates>(() => ({ version: "", state: null, doing: "", newest: false }))
+
+const change = async (change: Partial<UpdateState>) =>
+  useUpdates.setState({ state: await changeState(useUpdates.getState().state!, change) })
+
+/** The update that waits for a restart. */
+export function ready({ version, state }: Updates) {
+  const pending = state?.pendingUpdate
+  return pending?.downloadedArtifactPath && isNewer(pending.targetVersion, version) ? pending : null
+}
+
+/** Tells the back end that this release runs. One that never gets so far is taken back. */
+export async function pageWorks() {
+  await call("update_report_frontend_ready")
+  if (!thisWindow().id) await loadUpdates()
+}
+
+/** Finds out what runs here. The first start of a release notes that it's the one that is installed now. */
+async function loadUpdates() {
+  const version = await call("app.version")
+  const taken = await call("update_verify_manifest_signature", {
+    message: "",
+    signature: "",
+    keyId: "",
+  }).then(
+    () => true,
+    () => false,
+  )
+  if (!taken) return
+  const state = await readState(version)
+  useUpdates.setState({ version, state })
+  if (state.currentVersion === version) return
+  const installed = { version, installedAt: Date.now(), confirmedAt: null }
+  const others = state.installedHistory.filter((entry) => entry.version !== version)
+  await change({ currentVersion: version, installedHistory: [installed, ...others].slice(0, 3) })
+  await call("update_prune_downloaded_artifacts", {})
+}
+
+async function doing(what: string, act: () => Promise<void>) {
+  useUpdates.setState({ doing: what, newest: false })
+  await act().finally(() => useUpdates.setState({ doing: "" }))
+}
+
+/** Looks for a newer release, and downloads it. */
+export const check = () =>
+  doing("Looking for a new version", async () => {
+    const { version, state } = useUpdates.getState()
+    const release = await findRelease(version, state!)
+    if (!release) return useUpdates.setState({ newest: true })
+    if (ready(useUpdates.getState())?.targetVersion === release.version) return
+
+    useUpdates.setState({ doing: `Downloading ${release.version}` })
+    const payload = {
+      endpoint: endpointOf(release.version, state!),
+      expectedVersion: release.version,
+      expectedSha256: release.sha256,
+      releaseId: release.id,
+    }
+    const { path, sha256 } = await call("update_download_artifact", { payload })
+    await call("update_prune_downloaded_artifacts", { keep: path })
+    await change({
+      lastKnownMinimumVersion: release.minimumVersion,
+      pendingUpdate: {
+        releaseId: release.id,
+        targetVersion: release.version,
+        downloadedArtifactPath: path,
+        downloadedArtifactSha256: sha256,
+        downloadedAt: Date.now(),
+        installScheduled: false,
+        installMode: "restart",
+        deadlineAt: null,
+        notes: release.notes,
+      },
+    })
+  })
+
+/** What is wrong with a download that has to be made again. */
+const spoilt = /^(checksum_mismatch|signature_invalid|Failed to read)/
+
+/** Installs the update that is ready, and starts it. */
+export const install = () =>
+  doing("Installing", async () => {
+    const { version, state } = useUpdates.getState()
+    const pending = ready(useUpdates.getState())!
+    const payload = {
+      endpoint: endpointOf(pending.targetVersion, state!),
+      expectedVersion: pending.targetVersion,
+      expectedSha256: pending.downloadedArtifactSha256!,
+      artifactPath: pending.downloadedArtifactPath!,
+    }
+    // Known before the new release can start: without it there is no way back from that one.
+    await change({
+      pendingUpdate: { ...pending, installScheduled: true },
+      lastConfirmedGoodVersion: version,
+      installedHistory: state!.installedHistory.map((entry) =>
+        entry.version === version ? { ...entry, confirmedAt: entry.confirmedAt ?? Date.now() } : entry,
+      ),
+    })
+    try {
+      await call("update_install_downloaded", { payload })
+    } catch (reason) {
+      await change({ pendingUpdate: spoilt.test(String(reason)) ? null : pending })
+      throw reason
+    }
+    await call("process.restart")
+  })
+
+const kinds: [keyof Running, string][] = [
+  ["activeSshSessions", "terminal"],
+  ["activeTunnels", "forward"],
+  ["activeSftpSessions", "file list"],
+  ["activeSftpJobs", "transfer"],
+  ["activeSftpWatchers", "open file"],
+]
+
+/** "2 terminals and 3 forwards would end." */
+export function losses(activity: Running): string {
+  const ending = kinds.flatMap(([kind, name]) => (activity[kind] ? counted(activity[kind], name) : []))
+  const last = ending.pop()
+  if (!last) return "Nothing would end."
+  return `${ending.length ? `${ending.join(", ")} and ` : ""}${last} would end.`
+}

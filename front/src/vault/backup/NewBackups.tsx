@@ -1,0 +1,104 @@
+import { useState } from "react"
+
+import { type VaultProof, call } from "../../backend"
+import { Line, Path } from "../../settings/Line"
+import { openVault, provingVault } from "../../start/store"
+import { Secret } from "../../ui/Form"
+import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
+import { Panel } from "../../ui/Panel"
+import { vaultContents } from "./contents"
+import { backUp, loadBackups, useBackups } from "./daily"
+
+export const backupFiles = [{ name: "Backups of vostel", extensions: ["vostel-vault"] }]
+
+interface PanelProps {
+  userId: string
+  close: () => void
+}
+
+interface Passwords {
+  /** Shows that the vault belongs to who makes a backup of it. */
+  vault: string
+  /** Will open the backup. */
+  backup: NewPassword
+}
+
+const usePasswords = () => useState<Passwords>({ vault: "", backup: { first: "", again: "" } })
+
+const proofOf = ({ vault, backup }: Passwords) => ({
+  account: { kind: "local", password: vault } satisfies VaultProof,
+  password: sure(backup),
+})
+
+interface PasswordFieldsProps {
+  value: Passwords
+  change: (value: Passwords) => void
+}
+
+function PasswordFields({ value, change }: PasswordFieldsProps) {
+  const asks = openVault()?.hasPassword ?? false
+  return (
+    <>
+      {asks && (
+        <Secret
+          autoFocus
+          label="Vault password"
+          value={value.vault}
+          change={(vault) => change({ ...value, vault })}
+        />
+      )}
+      <NewPasswordFields
+        label="For the backup"
+        autoFocus={!asks}
+        value={value.backup}
+        change={(backup) => change({ ...value, backup })}
+      />
+      <small>Only the password for the backup opens it, on any computer. It can’t be recovered.</small>
+    </>
+  )
+}
+
+/** Turns the daily backups on, or on anew with another folder. */
+export function AutomaticBackups({ userId, folder, close }: PanelProps & { folder: string | null }) {
+  const [passwords, setPasswords] = usePasswords()
+  const turnOn = async () => {
+    const input = { expectedUserId: userId, ...proofOf(passwords), folder }
+    const status = await provingVault(call("vault_backup_auto_enable", { input }))
+    useBackups.setState({ status, failed: "" })
+    close()
+    backUp(userId).catch(() => {}) // the settings say what went wrong
+  }
+  return (
+    <Panel title="Back up once a day" close={close} main={{ label: "Turn on", act: turnOn }}>
+      <Line label="Folder">
+        <Path path={folder ?? ""} />
+      </Line>
+      <PasswordFields value={passwords} change={setPasswords} />
+    </Panel>
+  )
+}
+
+const fileName = () => `vostel-${new Date().toLocaleDateString("sv")}.vostel-vault`
+
+/** Writes one backup where the user says. */
+export function SaveBackup({ userId, close }: PanelProps) {
+  const [passwords, setPasswords] = usePasswords()
+  const save = async () => {
+    const proof = proofOf(passwords)
+    const home = await call("local_get_home_dir")
+    const options = { title: "Save a backup", defaultPath: `${home}/${fileName()}`, filters: backupFiles }
+    const path = await call("dialog.save", { options })
+    if (!path) return
+    const contents = await vaultContents(userId)
+    const input = { ...contents, ...proof, expectedUserId: userId, complete: true }
+    const backup = await provingVault(call("vault_backup_export", { input }))
+    await call("local_write_text_file", { path, content: backup.contents })
+    await loadBackups(userId)
+    close()
+  }
+  return (
+    <Panel title="Back up now" close={close} main={{ label: "Save …", act: save }}>
+      <PasswordFields value={passwords} change={setPasswords} />
+    </Panel>
+  )
+}

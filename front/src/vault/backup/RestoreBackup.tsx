@@ -1,0 +1,90 @@
+import { useEffect, useRef, useState } from "react"
+
+import { Secret } from "../../ui/Form"
+import { Panel } from "../../ui/Panel"
+import { moment, plain } from "../../ui/text"
+import { goHome } from "../../window/goHome"
+import { type OpenBackup, readBackup, restore } from "./restore"
+
+interface RestoreBackupProps {
+  userId: string
+  path: string
+  close: () => void
+}
+
+/** Shows what a backup would bring, and brings it if that is wanted. */
+export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
+  const [password, setPassword] = useState("")
+  const [backup, setBackup] = useState<OpenBackup | null>(null)
+
+  const look = async () => setBackup(await readBackup(userId, path, password))
+  const bring = async () => {
+    await restore(userId, backup!)
+    close()
+    await goHome("hosts")
+  }
+  return (
+    <Panel
+      title="Restore a backup"
+      close={close}
+      main={backup ? { label: "Restore", act: bring } : { label: "Look into it", act: look }}
+    >
+      {backup ? (
+        <Contents {...backup} />
+      ) : (
+        <Secret autoFocus label="Its password" value={password} change={setPassword} />
+      )}
+    </Panel>
+  )
+}
+
+const kinds: [string, string][] = [
+  ["Hosts", "host"],
+  ["Keys", "ssh-key"],
+  ["Identities", "identity"],
+]
+
+function Contents({ exportedAt, entries, folders }: OpenBackup) {
+  const found = kinds.map(([title, kind]) => ({
+    title,
+    names: entries.filter((entry) => entry.kind === kind).map(({ label }) => label),
+  }))
+  found.push({ title: "Folders", names: folders.map(({ name }) => name) })
+
+  // The field that had the keyboard is gone.
+  const facts = useRef<HTMLDListElement>(null)
+  useEffect(() => facts.current!.closest("form")!.querySelector<HTMLElement>(".main")!.focus(), [])
+  return (
+    <>
+      <p className="quiet">
+        Made {moment(exportedAt)}. All of it comes beside what you have: nothing is replaced, and what you
+        still have will be there twice.
+      </p>
+      <dl className="facts" ref={facts}>
+        {found.map(({ title, names }) => (
+          <Fact key={title} title={title} names={names} />
+        ))}
+      </dl>
+    </>
+  )
+}
+
+const shown = 30
+
+function Fact({ title, names }: { title: string; names: string[] }) {
+  const rest = names.length - shown
+  return (
+    <>
+      <dt>{title}</dt>
+      <dd>
+        <b>{names.length}</b>
+        {names.length > 0 &&
+          ` ${names
+            .slice(0, shown)
+            .map((name) => plain(name, 60))
+            .join(", ")}`}
+        {rest > 0 && ` and ${rest} more`}
+      </dd>
+    </>
+  )
+}

@@ -1,0 +1,36 @@
+import { type BackupContents, type BackupEntry, type SealedEntry, call } from "../../backend"
+import { type Kind, type Row, readEntries } from "../entries"
+
+const kinds = {
+  folder: "folder",
+  keys: "ssh-key",
+  identity: "identity",
+  host: "host",
+} as const satisfies Record<Kind, BackupEntry["kind"]>
+
+const entryOf = (kind: BackupEntry["kind"], row: Row): BackupEntry => ({
+  ...row,
+  kind,
+  favorite: !!row.favorite,
+  folder: row.folder ?? null,
+  folderId: row.folderId ?? null,
+  sortOrder: row.sortOrder ?? null,
+  parentId: row.parentId ?? null,
+})
+
+/** The whole vault, sealed as it is kept. */
+export async function vaultContents(userId: string): Promise<BackupContents> {
+  const entries = await Promise.all(
+    (Object.keys(kinds) as Kind[]).map(async (kind) =>
+      (await readEntries(kind, userId)).map((row) => entryOf(kinds[kind], row)),
+    ),
+  )
+  const { rows } = await call("cache_execute_sql", {
+    sql: `SELECT id, teamId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad
+          FROM cache_encrypted_fingerprint WHERE cacheOwnerUserId = ?`,
+    params: [userId],
+    method: "all",
+  })
+  const hostKeys = rows as unknown as SealedEntry[]
+  return { entries: [...entries.flat(), ...hostKeys.map((row) => entryOf("fingerprint", row))] }
+}

@@ -1,0 +1,38 @@
+import { afterEach, expect, test, vi } from "vitest"
+
+import "../../../stand-in/backend"
+import { followBackups, useBackups } from "./daily"
+
+const day = 86_400_000
+const hour = 3_600_000
+afterEach(() => void vi.useRealTimers())
+
+test("every day has its backup, also after a long sleep and a failure", async () => {
+  vi.useFakeTimers({ now: new Date(2000, 0, 4, 23, 30) })
+  let runs = 0
+  let fails = false
+  const { invoke } = window.__VOSTEL__
+  window.__VOSTEL__.invoke = (command, args) => {
+    if (command !== "vault_backup_auto_run") return invoke(command, args)
+    ++runs
+    return fails ? Promise.reject("The folder is away") : invoke(command, args)
+  }
+  const stop = followBackups("me")
+  const after = async (time: number) => {
+    await vi.advanceTimersByTimeAsync(time)
+    return runs
+  }
+
+  expect(await after(hour / 4)).toBe(1) // the stand-in's last backup is of another day
+  expect(await after(hour / 2)).toBe(2) // past midnight
+  expect(await after(hour * 20)).toBe(2)
+  vi.setSystemTime(Date.now() + 3 * day)
+  fails = true
+  expect(await after(hour / 2)).toBe(3)
+  expect(useBackups.getState().failed).toBe("The folder is away")
+  fails = false
+  expect(await after(hour)).toBe(4)
+  expect(useBackups.getState().failed).toBe("")
+  stop()
+  expect(await after(2 * day)).toBe(4)
+})
