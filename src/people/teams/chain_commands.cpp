@@ -93,6 +93,7 @@ Task<Result<TeamKeyLink>> tm_sign_team_admin_link(account::Scope& scope, TeamKey
   auto signing_key = CO_TRY(held->load_signing_key(input.expectedUserId));
   CO_TRY(teams.check_loaded_key_chain(chain));
   auto link = CO_TRY(sign_team_link(chain, {input.expectedUserId, signing_key}, input.change));
+  teams.note_members(input.teamId, link.members);
   log.info("[Teams] tm_sign_team_admin_link: team {} link {} by {}", input.teamId, link.seq,
            input.expectedUserId);
   co_return link;

@@ -2,6 +2,7 @@
 #include "base/log.h"
 #include "people/teams/command_groups.h"
 #include "people/teams/person_check.h"
+#include "people/teams/recipients.h"
 #include "people/teams/sealed_input.h"
 #include "people/teams/team_payload.h"
 
@@ -100,10 +101,14 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
   CO_TRY(scope.require_open());
 
   auto* team = teams.find(input.teamId);
-  if (!team || !team->versions.front().proven) {
+  // A new key that no chain has shown yet may never become the team's.
+  if (!team || !team->versions.front().proven || !team->versions.front().in_chain) {
     log.warn("[KeyManager] km_create_team_invite_blob: No proven key loaded for team {}", input.teamId);
     co_return fail("This team's key is not unlocked on this device. Open the team once, then invite.");
   }
+  auto listed = team->signing_keys.find(input.inviteeUserId);
+  if (listed != team->signing_keys.end() && listed->second != to_base64(list.signing_key))
+    co_return refuse_foreign_list(input.teamId, input.inviteeUserId);
   auto own_key = CO_TRY(
       crypto::open_exchange_key({input.inviterEncryptedPrivateKey, input.inviterPrivateKeyNonce}, data_key));
   auto& key = team->versions.front();

@@ -79,6 +79,7 @@ Task<Result<ChainVerification>> load(account::Scope& scope, TeamKeyManagerState&
   CO_TRY(teams.check_offered_tek(chain.team_id, version, tek.key));
   teams.load(chain.team_id, {std::move(tek.key), version, chain.current_key().link_hash, proven}, role,
              tek.first_use);
+  teams.note_members(chain.team_id, chain.members);
   auto verification = chain_root(chain, tek.first_use);
   co_await chains.pin(user_id, chain.team_id, verification);
   log.info("[Teams] Successfully loaded TEK for team {} (v{})", chain.team_id, version);

@@ -46,8 +46,19 @@ Result<Role> read_role(std::string_view name) {
 }
 
 TeamKey TeamKey::clone() const {
-  TeamKey copy{role, first_use, {}};
+  TeamKey copy{role, first_use, {}, signing_keys};
   for (auto& held : versions) copy.versions.push_back(held.clone());
+  return copy;
+}
+
+TeamKey TeamKey::without_keys_known_outside(const VerifiedChain& chain) const {
+  auto copy = clone();
+  std::erase_if(copy.versions, [&](auto& held) {
+    if (!held.in_chain) return true;
+    if (held.version == chain.tek_version) return false;
+    auto version = std::ranges::find(chain.key_versions, held.version, &KeyVersionEntry::version);
+    return version == chain.key_versions.end() || version->known_outside;
+  });
   return copy;
 }
 
@@ -132,12 +143,20 @@ Result<void> TeamKeyManagerState::check_loaded_key_chain(const VerifiedChain& ch
     return refuse_chain("it is not the chain this device's key of the team belongs to");
   }
   TRY(verify_chain_key_commitment(chain, held->version, held->key));
+  note_members(chain.team_id, chain.members);
   if (held->in_chain) return {};
   auto settled = std::move(*held);
   versions.erase(held);
   settled.in_chain = true;
   use(versions, std::move(settled));
   return {};
+}
+
+void TeamKeyManagerState::note_members(std::string_view team_id, const std::vector<ChainMember>& members) {
+  auto team = keys_.find(team_id);
+  if (team == keys_.end()) return;
+  for (auto& member : members)
+    team->second.signing_keys.insert_or_assign(member.userId, member.signingPublicKey);
 }
 
 bool TeamKeyManagerState::set_role(std::string_view team_id, Role role) {

@@ -32,9 +32,14 @@ struct TeamKey {
   bool first_use;  ///< see own_key.h
   /// The key in use, then up to four earlier ones, the latest first. Never empty.
   std::vector<TeamKeyVersion> versions;
+  /// By person, the signing key that a chain has last listed for them.
+  std::map<std::string, std::string, std::less<>> signing_keys = {};
 
   const crypto::Key32& key() const { return versions.front().key; }
   TeamKey clone() const;
+  /// A copy to open with what a server hands over to be sealed anew: with the chain's present key, and those
+  /// earlier ones that nobody knows but members. Who has left could have sealed anything with the others.
+  TeamKey without_keys_known_outside(const VerifiedChain& chain) const;
   /// The latest key that a chain has shown.
   const TeamKeyVersion& latest_in_chain() const;
 };
@@ -65,6 +70,9 @@ class TeamKeyManagerState {
   /// Whether a chain is the one that the loaded key belongs to. One that shows the link of a key made here
   /// settles that this key is the team's.
   Result<void> check_loaded_key_chain(const VerifiedChain& chain);
+
+  /// Remembers whose keys a chain lists, in a team that is loaded.
+  void note_members(std::string_view team_id, const std::vector<ChainMember>& members);
 
   /// False when the team isn't loaded.
   bool set_role(std::string_view team_id, Role role);

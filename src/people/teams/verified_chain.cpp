@@ -141,6 +141,20 @@ bool extends(const Walk& walk, const ChainPin& pin) {
          walk.last()->tekVersion >= pin.tekVersion;
 }
 
+/// Marks the keys that somebody had who isn't in the team any more.
+void mark_known_outside(std::vector<KeyVersionEntry>& key_versions, const KeyChain& entries,
+                        const TeamKeyLink& head) {
+  // Who was listed in links that the server dropped can't be known.
+  key_versions.front().known_outside = key_versions.front().seq > 1;
+  for (auto& entry : entries) {
+    auto* link = std::get_if<TeamKeyLink>(&entry);
+    if (!link ||
+        std::ranges::includes(head.members, link->members, {}, &ChainMember::userId, &ChainMember::userId))
+      continue;
+    std::ranges::find(key_versions, link->tekVersion, &KeyVersionEntry::version)->known_outside = true;
+  }
+}
+
 }  // namespace
 
 std::unexpected<Error> refuse_chain(std::string_view reason) {
@@ -168,6 +182,7 @@ Result<VerifiedChain> verify_team_key_chain(std::string team_id, const KeyChain&
         team_id, entries.size(), pin->seq);
     return refuse_chain("it does not extend the chain this device verified before");
   }
+  mark_known_outside(walk.key_versions(), entries, *head);
   auto first_kept = walk.key_versions().front().seq;
   return VerifiedChain{.team_id = std::move(team_id),
                        .head = {head->seq, walk.hashes().back()},

@@ -36,6 +36,7 @@ struct KeyVersionEntry {
   int32_t version;
   uint32_t seq;
   std::string link_hash, signer_id;
+  bool known_outside = false;  ///< somebody may have had it who has left the team since
 };
 
 /// A chain that has been checked from its first link to its last. All that is done with a team's keys starts

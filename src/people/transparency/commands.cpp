@@ -110,7 +110,9 @@ CacheResult<SelfAuditOutcome> audit_history(Database& db, std::string_view accou
 
 CacheResult<SelfAuditOutcome> note_silence(Database& db, std::string_view account, uint64_t now) {
   auto due = TRY(cache::read_metadata<uint64_t>(db, self_due_row(account)));
-  if (!due) TRY(cache::raise_metadata<uint64_t>(db, self_due_row(account), now + patience));
+  // Later than that it only lies when the clock was ahead.
+  if (!due || *due > now + patience)
+    TRY(cache::put_cache_metadata(db, self_due_row(account), std::to_string(now + patience)));
   return describe_audit_failure(due, now);
 }
 

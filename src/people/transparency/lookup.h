@@ -31,7 +31,7 @@ struct KeyConfirmation {
 /// What this device remembers of a person.
 struct PersonSeen {
   std::optional<cache::VersionPin> revision;  ///< the newest, with the digest of its text
-  std::optional<uint64_t> promised_at;        ///< when the log first promised the list now handed out
+  std::optional<uint64_t> promised_at;        ///< since when the log owes a list, see read_promise_time()
 };
 
 /// What is remembered of a revision.

@@ -48,6 +48,14 @@ CacheResult<LogPromise> parse_promise(std::string_view account, std::string_view
                     *time};
 }
 
+CacheResult<std::vector<LogPromise>> read_promises_under(Database& db, std::string_view account,
+                                                         const std::string& prefix) {
+  std::vector<LogPromise> promises;
+  for (auto& [key, value] : TRY(read_family(db, prefix)))
+    promises.push_back(TRY(parse_promise(account, key, value)));
+  return promises;
+}
+
 CacheResult<std::optional<SafetyMark>> read_known_mark(Database& db, std::string_view account,
                                                        std::string_view person) {
   auto stored = TRY(read_safety_mark(db, account, person));
@@ -77,18 +85,20 @@ CacheResult<AccountOrigin> read_account_origin(Database& db, const crypto::Devic
 }
 
 CacheResult<std::vector<LogPromise>> read_promises(Database& db, std::string_view account) {
-  std::vector<LogPromise> promises;
-  for (auto& [key, value] : TRY(read_family(db, promise_family(account))))
-    promises.push_back(TRY(parse_promise(account, key, value)));
-  return promises;
+  return read_promises_under(db, account, promise_family(account));
 }
 
 CacheResult<std::optional<uint64_t>> read_promise_time(Database& db, std::string_view account,
                                                        const LogPromise& promise) {
-  auto key = cache::kt_promise_key(account, promise.person, promise.list_digest);
-  auto value = TRY(cache::read_cache_metadata(db, key));
-  if (!value) return std::nullopt;
-  return TRY(parse_promise(account, key, *value)).promised_at;
+  std::optional<uint64_t> first;
+  auto prefix = fmt::format("{}{}:", promise_family(account), promise.person);
+  for (auto& given : TRY(read_promises_under(db, account, prefix))) {
+    bool is_same = given.list_digest == promise.list_digest,
+         is_unkept = given.from_revision >= promise.from_revision;
+    if (given.person == promise.person && (is_same || is_unkept))
+      first = std::min(first.value_or(given.promised_at), given.promised_at);
+  }
+  return first;
 }
 
 CacheResult<void> record_promise(Database& db, std::string_view account, const LogPromise& promise) {

@@ -25,7 +25,8 @@ CacheResult<AccountOrigin> read_account_origin(Database& db, const crypto::Devic
 CacheResult<std::vector<LogPromise>> read_promises(Database& db, std::string_view account);
 /// The first promise of a list counts: a later one changes nothing.
 CacheResult<void> record_promise(Database& db, std::string_view account, const LogPromise& promise);
-/// When the log promised this list, if it did.
+/// When the log first gave this promise, if it did, or another one for the same person after which it has
+/// shown nothing new of them: another list buys it no time.
 CacheResult<std::optional<uint64_t>> read_promise_time(Database& db, std::string_view account,
                                                        const LogPromise& promise);
 CacheResult<void> delete_promise(Database& db, std::string_view account, const LogPromise& promise);

@@ -54,7 +54,8 @@ Result<RotatedTeamMember> TeamRotation::invite(const people::KeyRecipient& membe
   if (!blob) {
     log.error("[Teams] tm_rotate_team_tek: Failed to wrap the new TEK for member {} of team {}: {}",
               member.user_id, chain.team_id, blob.error().description());
-    return std::unexpected(std::move(blob.error()));
+    return fail(
+        fmt::format("The new key cannot be sealed for {}: {}", member.user_id, Error(blob.error()).text));
   }
   auto [ciphertext, nonce] = crypto::to_text(*blob);
   return RotatedTeamMember{member.user_id, std::move(ciphertext), std::move(nonce)};

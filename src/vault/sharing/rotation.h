@@ -47,7 +47,7 @@ BOOST_DESCRIBE_STRUCT(RotateTeamTekResult, (),
 /// A change of a team's key. It owns all that it needs and goes to the blocking pool.
 struct TeamRotation {
   people::VerifiedChain chain;
-  people::TeamKey team;
+  people::TeamKey team;  ///< see TeamKey::without_keys_known_outside()
   std::string own_id;
   crypto::SigningKey signing_key;
   crypto::ExchangeKey exchange_key;

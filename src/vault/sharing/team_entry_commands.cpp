@@ -116,7 +116,7 @@ Task<Result<RotateTeamTekResult>> tm_rotate_team_tek(account::Scope& scope, Team
   CO_TRY(scope.require_open());
   CO_TRY(teams.check_loaded_key_chain(chain));
   TeamRotation rotation{.chain = chain,
-                        .team = teams.find(input.teamId)->clone(),
+                        .team = teams.find(input.teamId)->without_keys_known_outside(chain),
                         .own_id = own_id,
                         .signing_key = std::move(signing_key),
                         .exchange_key = std::move(exchange_key),

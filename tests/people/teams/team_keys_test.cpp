@@ -116,6 +116,23 @@ TEST_F(Rotation, RepeatedInVainNeverLosesTheTeamsKey) {
   EXPECT_EQ(take(before, team.first_key, 1), "loaded");
 }
 
+TEST(EarlierKeys, AreNotTrustedOnceAMemberHasLeft) {
+  Team team;
+  TeamKeyManagerState teams;
+  teams.load("team-1", {team.first_key.clone(), 1}, Role::admin);
+  teams.load("team-1", {team.second_key.clone(), 2}, Role::admin);
+  auto trusted = [&](const KeyChain& chain) {
+    std::vector<int32_t> list;
+    auto keys = teams.find("team-1")->without_keys_known_outside(verified(chain));
+    for (auto& held : keys.versions) list.push_back(held.version);
+    return list;
+  };
+  EXPECT_THAT(trusted(team.chain), ElementsAre(2, 1));
+  EXPECT_THAT(trusted(drop(team.chain, 2)), ElementsAre(2)) << "nobody can say who was there";
+  team.chain.push_back(must(sign_team_link(verified(team.chain), team.anna.signer(), Revoke{"user-b"})));
+  EXPECT_THAT(trusted(team.chain), ElementsAre(2));
+}
+
 TEST(TeamPayload, IsBoundToItsTeam) {
   auto key = Person::key_of(1);
   auto sealed = seal_team_payload(as_bytes(record::to_text(TeamPayload{"Ops", 7})), key, "t1");

@@ -48,6 +48,9 @@ TEST_F(Commands, AuditTheOwnHistory) {
   EXPECT_TRUE(may_be_silent_for_three_days());
   put("kt_self_due:u1", "5");
   EXPECT_EQ(audit(nullptr), R"({"outcome":"unproven","reason":"the log has not answered for three days"})");
+  put("kt_self_due:u1", std::to_string(log.now + 300 * day));
+  EXPECT_EQ(audit(nullptr), deferred);
+  EXPECT_TRUE(may_be_silent_for_three_days()) << "the clock was ahead when the silence began";
 
   EXPECT_EQ(ask("km_kt_self_audit_from"), nullptr);
   EXPECT_EQ(ask("km_kt_audit_progress"), nullptr);

@@ -48,6 +48,20 @@ TEST_F(Confirming, HoldsTheLogToItsWord) {
   EXPECT_EQ(row(promise), "none");
 }
 
+TEST_F(Confirming, AnotherListBuysAnUnkeptPromiseNoTime) {
+  auto promised = [&](int64_t created_at) {
+    auto served = log.served("anna", anna.list(created_at));
+    served.keyTransparency->pending = true;
+    return served;
+  };
+  auto promise = "kt_promise:u1:anna:" + crypto::sha256_hex(as_bytes(anna.list(200).data));
+  put(promise, fmt::format("1:1:{}", log.now - 3 * day));
+  EXPECT_EQ(reason(promised(201)), "the log promised this list and has not shown it");
+
+  log.publish("anna", anna.list(200));
+  EXPECT_EQ(must(confirm(promised(201))).kind, Kind::waiting) << "the log has kept its word since";
+}
+
 TEST_F(Confirming, DamagedRowsAreNotForgotten) {
   const std::string digest(64, 'a');
   struct Case {

@@ -115,7 +115,7 @@ TEST_F(TeamRotationTest, SealsAllAnew) {
   EXPECT_EQ(as_text(must(std::move(about))), "about the team");
 }
 
-TEST_F(TeamRotationTest, NamesTheEntryThatStandsInItsWay) {
+TEST_F(TeamRotationTest, NamesWhatStandsInItsWay) {
   auto good = entry("host", "h1", "one", team.second_key);
   auto attempt = [&](RotateTeamTekEntryInput bad) {
     return rotation({good, std::move(bad)}).run().error().text;
@@ -128,6 +128,10 @@ TEST_F(TeamRotationTest, NamesTheEntryThatStandsInItsWay) {
   auto short_nonce = good;
   short_nonce.cekNonce = to_base64(std::array<uint8_t, 16>{});
   EXPECT_EQ(attempt(short_nonce), "Invalid CEK nonce length: expected 12 bytes, got 16");
+
+  auto unusable = rotation({});
+  unusable.members[1].exchange_key = to_base64(std::array<uint8_t, 32>{});
+  EXPECT_EQ(unusable.run().error().text, "The new key cannot be sealed for user-c: Key derivation failed.");
 
   auto foreign = rotation({});
   foreign.payload = crypto::to_text(people::seal_team_payload(as_bytes("x"), Person::key_of(9), "team-1"));

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "base/encoding.h"
 #include "base/file.h"
+#include "crypto/account_keys.h"
 #include "people/teams/chain.h"
 #include "support/must.h"
 #include "support/terminal_page.h"
@@ -274,6 +276,43 @@ TEST_F(TeamOfThree, GoesOnWhenANewKeyNeverReachedTheService) {
   EXPECT_EQ(ben.open_team(), "Ops");
 }
 
+// The invitation would hold a key that nobody else ever sees.
+TEST_F(TeamOfThree, InvitesNobodyWithAKeyThatNeverReachedTheService) {
+  Member dora(service);
+  anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben, &cleo}));
+  EXPECT_EQ(anna.take_in(dora), "done");
+  EXPECT_THAT(anna.invite(dora), HasSubstr("Open the team once, then invite."));
+  EXPECT_EQ(anna.open_team(), "Ops");
+  EXPECT_EQ(anna.invite(dora), "done");
+  EXPECT_EQ(dora.accept(), "done");
+}
+
+TEST_F(TeamOfThree, TakesNothingFromWhoHasLeft) {
+  auto host = [](std::string_view address) {
+    return json::object{{"name", "box"},    {"host", address},    {"port", 22},
+                        {"username", "me"}, {"authType", "none"}, {"createdAt", 1}};
+  };
+  anna.write("box", host("10.0.0.1"));
+  let_go_of_cleo();
+  auto real = service.entries.at("box");
+
+  // Cleo still has the old key, and the service puts her entry in place of the team's.
+  cleo.write("box", host("10.6.6.6"));
+  EXPECT_EQ(anna.attempt("tm_rotate_team_tek", anna.rotation({&ben})),
+            "!The key of host box opens with none of this team's keys");
+  service.entries["box"] = real;
+  auto name = service.payload;
+  service.payload =
+      cleo.backend
+          .call("tm_encrypt_team_payload",
+                {{"teamId", "t1"}, {"name", "Oops"}, {"createdAt", 7}, {"expectedUserId", cleo.id}})
+          .as_object();
+  EXPECT_THAT(anna.attempt("tm_rotate_team_tek", anna.rotation({&ben})),
+              HasSubstr("The team payload does not open with the current key"));
+  service.payload = name;
+  anna.upload(anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben})));
+}
+
 TEST_F(TeamOfThree, KeepsWhatWasWrittenUnderAnEarlierKey) {
   ben.write("late", {{"name", "late"}});
   auto write = service.entries.at("late");
@@ -374,6 +413,15 @@ TEST_F(TeamOfThree, CatchesTheServiceLying) {
 
   impostor.list = ben.list;
   EXPECT_EQ(anna.invite(impostor), "!The person's signed key list is not valid.");
+
+  // It makes up a whole list for Ben, to have him invited once more.
+  crypto::SigningKey signing(crypto::Key32::random());
+  crypto::ExchangeKey exchange(crypto::Key32::random());
+  impostor.id = ben.id;
+  impostor.list = record::to_json(must(crypto::sign_key_list(signing, exchange, ben.id, 1)));
+  impostor.exchange["public_key"] = to_base64(exchange.public_key());
+  EXPECT_EQ(anna.invite(impostor), refusal);
+  EXPECT_EQ(anna.invite(ben), "done");
 }
 
 }  // namespace
