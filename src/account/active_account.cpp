@@ -78,12 +78,13 @@ Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keycha
 }  // namespace
 
 Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
-                                    Session session, const Scope& begun) {
+                                    Session session, const SignInWish& wish) {
   CO_TRY(co_await cache.require_available());
   auto lock = co_await state.lock();
   auto* open = state.session();
-  if (!open) CO_TRY(begun.require_open());
-  if (open && open->user_id != session.user_id && !begun.is_open()) co_return false;
+  if (!open) CO_TRY(state.require_wanted(wish));
+  auto begun = wish.scope.lock();
+  if (open && open->user_id != session.user_id && !(begun && begun->is_open())) co_return false;
   bool known = CO_TRY(
       co_await cache.use([user_id = session.user_id](cache::Database& db, const crypto::DeviceKeys& keys) {
         return account_known_on_device(db, keys, user_id);

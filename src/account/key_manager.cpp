@@ -53,6 +53,11 @@ const std::shared_ptr<Scope>& KeyManagerState::scope() {
   return scope_;
 }
 
+Result<void> KeyManagerState::require_wanted(const SignInWish& wish) const {
+  if (wish.sign_outs == sign_outs_) return {};
+  return fail("You signed out while this account was being opened");
+}
+
 void KeyManagerState::switch_account(std::optional<std::string> keep_flow) {
   scope_log.info("[AccountScope] Signed-in account changed: wiping account-scoped state");
   clear();
@@ -79,6 +84,7 @@ void KeyManagerState::begin_session(Session session) {
 }
 
 void KeyManagerState::end_session(std::optional<std::string> keep_flow) {
+  ++sign_outs_;
   if (session_)
     switch_account(std::move(keep_flow));
   else

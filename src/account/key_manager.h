@@ -38,6 +38,12 @@ struct UpgradeAuthorization {
   crypto::Digest export_key_hash;
 };
 
+/// The wish to sign in, made before the long work on it. Who signs out later wins.
+struct SignInWish {
+  std::weak_ptr<const Scope> scope;  ///< in which it was made
+  uint64_t sign_outs;                ///< until then
+};
+
 /// Who is signed in. Every command that acts for an account asks a guard here first:
 ///
 ///     auto lock = co_await state.lock();
@@ -57,6 +63,10 @@ class KeyManagerState {
   void make_states_with(std::function<void(Scope&)> make) { make_states_ = std::move(make); }
   /// What goes with the account that is signed in now, or with nobody. It changes at once with the account.
   const std::shared_ptr<Scope>& scope();
+  SignInWish wish_to_sign_in() { return {scope(), sign_outs_}; }
+  /// Fails, with a sentence for the user, when somebody has signed out since.
+  Result<void> require_wanted(const SignInWish& wish) const;
+
   /// For the end of the program: closes the scope, and waits until nothing runs in it any more, nor in those
   /// of former accounts.
   Task<> end();
@@ -117,6 +127,7 @@ class KeyManagerState {
   std::function<void(Scope&)> make_states_;
   std::shared_ptr<Scope> scope_;  ///< null until somebody needs it
   std::vector<std::weak_ptr<Scope>> former_scopes_;
+  uint64_t sign_outs_ = 0;
   std::shared_ptr<rt::Signal> scope_ended_;
   OneUse<PendingSetup> pending_setup_;
   OneUse<SetupGrant> setup_grant_;

@@ -76,6 +76,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
                                                       LocalVaultCreateInput input) {
   constexpr const char* no_room = "account_limit_reached";
   std::string user_id = to_string(boost::uuids::random_generator()());
+  auto wish = state.wish_to_sign_in();
   {
     auto lock = co_await state.lock();
     CO_TRY(require_no_other(state, user_id));
@@ -102,17 +103,20 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
         return true;
       }));
   if (!stored) co_return fail(no_room);
-  state.begin_session(session_of(record, std::move(data_key)));
+  // Whoever signed out meanwhile has the vault, and its words, but not open.
+  if (state.require_wanted(wish)) state.begin_session(session_of(record, std::move(data_key)));
   co_return LocalVaultCreated{std::move(user_id), std::move(words)};
 }
 
 Task<Result<void>> km_local_vault_unlock(KeyManagerState& state, cache::Cache& cache,
                                          LocalVaultUnlockInput input) {
+  auto wish = state.wish_to_sign_in();
   auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.password)));
 
   auto lock = co_await state.lock();
   CO_TRY(require_no_other(state, input.userId));
+  CO_TRY(state.require_wanted(wish));
   CO_TRY(co_await load_local_vault(cache, input.userId));  // it may have been removed meanwhile
   state.begin_session(session_of(vault->record, std::move(data_key)));
   co_return Result<void>();
@@ -123,11 +127,11 @@ LocalVaultRestoreResult not_restored(std::string reason) { return {false, {std::
 Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerState& state,
                                                                      cache::Cache& cache, Keychain& keychain,
                                                                      std::string userId) {
-  std::shared_ptr<Scope> begun;
+  auto wish = state.wish_to_sign_in();
   {
     auto lock = co_await state.lock();
     if (!require_no_other(state, userId)) co_return not_restored("another_account_unlocked");
-    begun = state.scope();
+    wish.scope = state.scope();
   }
   auto found = CO_TRY(co_await cache.use(
       [=](Database& db, const DeviceKeys& keys) { return check_local_restore(db, keys, userId); }));
@@ -139,7 +143,7 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerS
       keychain, userId, {AccountSlotOwner::Kind::Local, {}},
       {std::move(remembered.encryptedDekLocal), std::move(remembered.sekNonce), remembered.dekVersion}));
   if (!CO_TRY(
-          co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), *begun)))
+          co_await sign_in_restored(state, cache, keychain, session_of(vault, std::move(data_key)), wish)))
     co_return not_restored("another_account_unlocked");
   co_return LocalVaultRestoreResult{.success = true};
 }

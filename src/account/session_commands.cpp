@@ -147,12 +147,12 @@ OfflineRestoreResult not_restored(std::string reason) { return {.success = false
 /// Without a requested account the device chooses one.
 Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache::Cache& cache,
                                                    Keychain& keychain, std::optional<std::string> requested) {
-  std::shared_ptr<Scope> begun;
+  auto wish = state.wish_to_sign_in();
   {
     auto lock = co_await state.lock();
     if (requested && state.session() && state.session()->user_id != *requested)
       co_return not_restored("another_account_unlocked");
-    begun = state.scope();
+    wish.scope = state.scope();
   }
   auto found = CO_TRY(co_await cache.use([&keychain, requested](Database& db, const DeviceKeys& keys) {
     return restore_local_session(db, keys, keychain, requested);
@@ -169,7 +169,7 @@ Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache
   auto& stored = offline.snapshot.encryptionData;
   if (stored.encryptedSigningKey && stored.signingKeyNonce)
     session.signing_key = {std::move(*stored.encryptedSigningKey), std::move(*stored.signingKeyNonce)};
-  if (!CO_TRY(co_await sign_in_restored(state, cache, keychain, std::move(session), *begun)))
+  if (!CO_TRY(co_await sign_in_restored(state, cache, keychain, std::move(session), wish)))
     co_return not_restored("another_account_unlocked");
   log.info(
       "[SecureState] Local session restored successfully for user_id={} via remembered session + verified "

@@ -23,8 +23,10 @@ Task<Result<void>> check_floor(cache::Cache& cache, std::string user_id, int32_t
 
 /// Makes the account the signed-in one and gives its data key. Needs the lock; until the key is open nothing
 /// changes.
-Task<Result<crypto::Key32>> login_with_export_key(KeyManagerState& state, SecretBytes export_key,
-                                                  UserEncryptionData data, std::string user_id) {
+Task<Result<crypto::Key32>> login_with_export_key(KeyManagerState& state, SignInWish wish,
+                                                  SecretBytes export_key, UserEncryptionData data,
+                                                  std::string user_id) {
+  CO_TRY(state.require_wanted(wish));
   auto data_key = CO_TRY(open_data_key(data, export_key, user_id));
   state.begin_session({user_id, data_key.clone(), data.dekVersion, std::nullopt});
   if (data.encryptedSigningKey && data.signingKeyNonce) {
@@ -60,12 +62,13 @@ Task<Result<void>> km_login_with_export_key(KeyManagerState& state, cache::Cache
                                             SecureString exportKey, UserEncryptionData encryptionData,
                                             std::string userId) {
   log.info("[KeyManager] km_login_with_export_key: Starting login for user_id: {}", userId);
+  auto wish = state.wish_to_sign_in();
   auto version = encryptionData.dekVersion;
   auto export_key = CO_TRY(decode_export_key(exportKey, "km_login_with_export_key"));
   CO_TRY(co_await check_floor(cache, userId, version));
   auto lock = std::optional(co_await state.lock());
-  auto data_key =
-      CO_TRY(co_await login_with_export_key(state, std::move(export_key), std::move(encryptionData), userId));
+  auto data_key = CO_TRY(co_await login_with_export_key(state, std::move(wish), std::move(export_key),
+                                                        std::move(encryptionData), userId));
   lock.reset();
   co_await note_sign_in(cache, std::move(userId), version, std::move(data_key));
   co_return Result<void>();
@@ -76,14 +79,15 @@ Task<Result<void>> km_login_with_pending_export_key(KeyManagerState& state, Pend
                                                     UserEncryptionData encryptionData, std::string userId) {
   log.info("[KeyManager] km_login_with_pending_export_key: Starting login for user_id={} flow_id={}", userId,
            flowId);
+  auto wish = state.wish_to_sign_in();
   auto version = encryptionData.dekVersion;
   CO_TRY(co_await check_floor(cache, userId, version));
   auto lock = std::optional(co_await state.lock());
   auto lease = CO_TRY(pending.take(flowId));
   auto setup = state.take_pending_setup(flowId);
   auto export_key = CO_TRY(decode_export_key(lease.text(), "km_login_with_pending_export_key"));
-  auto data_key =
-      CO_TRY(co_await login_with_export_key(state, std::move(export_key), std::move(encryptionData), userId));
+  auto data_key = CO_TRY(co_await login_with_export_key(state, std::move(wish), std::move(export_key),
+                                                        std::move(encryptionData), userId));
   if (setup.look()) state.grant_setup(std::move(setup), lease.text().clone());
   lock.reset();
   co_await note_sign_in(cache, std::move(userId), version, std::move(data_key));

@@ -60,6 +60,7 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
 
 Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                           LocalVaultRecoverInput input) {
+  auto wish = state.wish_to_sign_in();
   auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   CO_TRY(check_new_password(input.newPassword));
   auto data_key = crypto::open_recovery_key(input.recoveryKeyMnemonic, vault->record.recovery);
@@ -68,6 +69,7 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
 
   auto lock = co_await state.lock();
   CO_TRY(require_no_other(state, input.userId));
+  CO_TRY(state.require_wanted(wish));
   auto record = CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
   state.begin_session(session_of(record, std::move(*data_key)));
   // The new password counts already, so this is no reason to call it a failure.

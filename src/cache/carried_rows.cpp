@@ -53,15 +53,15 @@ std::string join(const auto& names, std::string_view separator, auto word) {
   return text;
 }
 
-/// Reads what `where` leaves of a table. Adds no group when that is nothing. Where a page is damaged, the
-/// rows before it and those behind it are read.
+/// Reads what `which` leaves of a table; it says first whether an index may be used, since one doesn't know
+/// which rows are lost. Adds no group when nothing is left. Where a page is damaged, the rows before it and
+/// those behind it are read.
 template <class... Values>
 CacheResult<void> read_group(Database& from, CarriedRows& rows, CarryGroup group, std::string_view failure,
-                             std::string_view where, const Values&... values) {
+                             std::string_view which, const Values&... values) {
   int64_t last = std::numeric_limits<int64_t>::min();
   for (std::string_view order : {"ASC", "DESC"}) {
-    auto sql = fmt::format("SELECT _rowid_, * FROM {} NOT INDEXED {} ORDER BY _rowid_ {}", group.table, where,
-                           order);
+    auto sql = fmt::format("SELECT _rowid_, * FROM {} {} ORDER BY _rowid_ {}", group.table, which, order);
     auto statement = from.prepare(sql);
     if (!statement) return std::unexpected(statement.error().as(failure));
     statement->bind(values...);
@@ -198,14 +198,20 @@ CacheResult<CarriedRows> read_carried_rows(Database& from) {
   for (auto table : tables_with_device_rows) {
     if (!holds(TRY(read_table_columns(from, table)), "source")) continue;
     CarryGroup group{.table = std::string(table), .group = std::string(device_rows)};
-    TRY(read_group(from, rows, std::move(group), "Failed to read device rows", "WHERE source = ?1",
-                   "device"));
+    TRY(read_group(from, rows, std::move(group), "Failed to read device rows",
+                   "NOT INDEXED WHERE source = ?1", "device"));
   }
   for (auto table : whole_tables) {
     if (TRY(read_table_columns(from, table)).empty()) continue;
     CarryGroup group{
         .table = std::string(table), .group = std::string(table), .whole_row_key = holds(queues, table)};
-    TRY(read_group(from, rows, std::move(group), "Failed to read carried rows", ""));
+    if (table == "local_vault") {
+      // The copies come first, and the rows themselves take their places. An older database has none.
+      group.replace_existing = true;
+      auto which = fmt::format("INDEXED BY {} WHERE mac IS NOT NULL", local_vault_copy);
+      (void)read_group(from, rows, group, "Failed to read the copies of local vaults", which);
+    }
+    TRY(read_group(from, rows, std::move(group), "Failed to read carried rows", "NOT INDEXED"));
   }
   if (!TRY(read_table_columns(from, "sqlite_sequence")).empty()) {
     rows.id_counters = TRY(from.rows<IdCounter>(
@@ -217,8 +223,8 @@ CacheResult<CarriedRows> read_carried_rows(Database& from) {
       CarryGroup group{.table = "cache_metadata", .group = std::string(name), .replace_existing = true};
       // Without its mark of the last full synchronisation the new database gets a new one.
       TRY(read_group(from, rows, std::move(group), "Failed to read carried metadata",
-                     "WHERE (key GLOB ?1) = ?2 AND key <> ?3 AND NOT key GLOB ?4", "personal_sync_*",
-                     name == device_rows, "last_full_sync", "last_full_sync:*"));
+                     "NOT INDEXED WHERE (key GLOB ?1) = ?2 AND key <> ?3 AND NOT key GLOB ?4",
+                     "personal_sync_*", name == device_rows, "last_full_sync", "last_full_sync:*"));
     }
   }
   return rows;

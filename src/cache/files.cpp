@@ -15,6 +15,7 @@ constexpr Log log{"vostel_lib::cache::connection"};
 
 constexpr std::string_view note_suffix = ".pending";
 constexpr std::string_view journals[] = {"-wal", "-shm"};
+constexpr std::string_view unfinished[] = {mended_suffix, blank_suffix};
 
 constexpr std::string_view rebuilt_not_moved = "Failed to move the rebuilt cache in";
 constexpr std::string_view note_not_stored = "Failed to note which rows the old cache still holds";
@@ -163,10 +164,21 @@ CacheResult<void> store_pending_note(const fs::path& copy, const PendingNote& no
   return {};
 }
 
+void prune_read_out_copies(const fs::path& db) {
+  constexpr size_t kept = 3;
+  auto copies = list_set_aside_copies(db);
+  std::erase_if(copies, [](const fs::path& copy) {
+    auto note = load_pending_note(copy);
+    return !note || !*note || (*note)->groups != std::vector{std::string(read_out)};
+  });
+  for (size_t i = 0; i + kept < copies.size(); ++i) remove_database_files(copies[i]);
+}
+
 bool set_aside_copies_hold_rows(const fs::path& db) {
   return std::ranges::any_of(list_set_aside_copies(db), [](const fs::path& copy) {
     auto note = load_pending_note(copy);
-    return !note || !*note || !(*note)->groups.empty();
+    return !note || !*note ||
+           std::ranges::any_of((*note)->groups, [](auto& group) { return group != read_out; });
   });
 }
 
@@ -209,6 +221,12 @@ CacheResult<void> delete_cache_files(const fs::path& db) {
 
 CacheResult<void> recover_cache_files(const fs::path& db) {
   TRY(settle(db));
+  // What a run left behind that ended while it mended a damaged database.
+  for (auto suffix : unfinished) remove_database_files(beside(db, suffix));
+  for (auto& file : files_set_aside(db, [](auto name) {
+         return std::ranges::any_of(unfinished, [&](auto suffix) { return name.contains(suffix); });
+       }))
+    remove_file(file);
   // Notes that belong to no copy any more, and those whose writer was stopped.
   for (auto& note : files_set_aside(db, [](auto name) { return name.contains(note_suffix); })) {
     std::string copy = note.string();

@@ -20,6 +20,13 @@ struct PendingNote {
 };
 BOOST_DESCRIBE_STRUCT(PendingNote, (), (groups, removedAccounts))
 
+/// In the note of a damaged copy: all that could be read has been. It stays, since somebody may get more out
+/// of it one day, but nothing here waits for that.
+inline constexpr std::string_view read_out = "damaged pages, read out";
+
+/// Databases that are only there while a damaged one is read out, beside that one.
+inline constexpr std::string_view mended_suffix = ".mended", blank_suffix = ".blank";
+
 /// Oldest first.
 std::vector<fs::path> list_set_aside_copies(const fs::path& db);
 
@@ -41,6 +48,9 @@ CacheResult<std::optional<fs::path>> set_aside_cache_files(const fs::path& db);
 /// Nothing when there is no note; an error when there is one that can't be read.
 Result<std::optional<PendingNote>> load_pending_note(const fs::path& copy);
 CacheResult<void> store_pending_note(const fs::path& copy, const PendingNote& note);
+
+/// Of damaged copies that have been read out, the newest three stay.
+void prune_read_out_copies(const fs::path& db);
 
 /// Whether a copy may hold rows that the live database lacks.
 bool set_aside_copies_hold_rows(const fs::path& db);

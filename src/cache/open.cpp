@@ -27,16 +27,12 @@ CacheResult<void> purge_removed_accounts(Database& db, const fs::path& path) {
   return {};
 }
 
-/// Builds a new database of what is left of a damaged one, which stays beside it: more may be had of it one
-/// day.
+/// Builds a new database of what is left of a damaged one, which stays beside it.
 CacheResult<std::pair<Database, CacheOpenReport>> rebuild_from_damaged(const fs::path& path,
                                                                        const crypto::DeviceKeys& keys) {
-  fs::path copy = beside(path, ".mended");
-  struct Remove {
-    const fs::path& copy;
-    ~Remove() { remove_database_files(copy); }
-  } remove{copy};
-  auto rebuilt = TRY(rebuild_cache(TRY(open_mended(path, copy, keys)), path, keys, {"damaged pages"}));
+  MendedCopy mended(path);
+  auto rebuilt = TRY(rebuild_cache(TRY(mended.open(keys)), path, keys, {std::string(read_out)}));
+  prune_read_out_copies(path);
   rebuilt.second.damaged = true;
   return rebuilt;
 }
@@ -74,8 +70,11 @@ CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceK
   TRY(purge_removed_accounts(*db, path));
   if (TRY(cache_predates_schema(*db))) {
     log.warn("[CacheConnection] Cache predates the current schema - rebuilding it");
-    auto [rebuilt, report] = TRY(rebuild_cache(std::move(*db), path, *keys));
-    return made(std::move(rebuilt), std::move(report));
+    auto rebuilt = rebuild_cache(std::move(*db), path, *keys);
+    if (!rebuilt && rebuilt.error().kind == Kind::CorruptionDetected)
+      rebuilt = rebuild_from_damaged(path, *keys);
+    if (!rebuilt) return std::unexpected(rebuilt.error());
+    return made(std::move(rebuilt->first), std::move(rebuilt->second));
   }
   auto left_out = take_in_rows_left_behind(*db, path, *keys);
   return made(std::move(*db), {.left_out = std::move(left_out)});

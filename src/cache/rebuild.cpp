@@ -8,6 +8,7 @@
 #include <ranges>
 
 #include "base/log.h"
+#include "cache/salvage.h"
 #include "cache/schema.h"
 
 namespace vostel::cache {
@@ -16,6 +17,8 @@ namespace {
 constexpr Log log{"vostel_lib::cache::connection"};
 
 constexpr std::string_view everything = "*";
+/// What a former version noted for a damaged copy, which it couldn't read out whole.
+constexpr std::string_view damaged_pages = "damaged pages";
 
 bool holds(const std::vector<std::string>& names, std::string_view name) {
   return std::ranges::find(names, name) != names.end();
@@ -106,14 +109,35 @@ void drop_accounts(CarriedRows& rows, const std::vector<std::string>& removed) {
   std::erase_if(rows.groups, [](auto& group) { return group.rows.empty(); });
 }
 
+struct ReadCopy {
+  CarriedRows rows;
+  bool damaged = false;
+};
+
+CacheResult<ReadCopy> read_copy(const fs::path& copy, const crypto::DeviceKeys& keys) {
+  {
+    auto from = open_to_read_out(copy, keys);
+    if (!from && from.error().kind != Kind::CorruptionDetected) return std::unexpected(from.error());
+    if (from) {
+      auto rows = read_carried_rows(*from);
+      if (!from->damaged()) return ReadCopy{TRY(std::move(rows))};
+    }
+  }
+  MendedCopy mended(copy);
+  auto from = TRY(mended.open(keys));
+  return ReadCopy{TRY(read_carried_rows(from)), true};
+}
+
 /// Carries the wanted groups of one copy into the live database and gives those that it still holds.
 std::vector<std::string> empty_copy(Database& live, const fs::path& copy,
                                     const std::vector<std::string>& wanted,
                                     const std::vector<std::string>& removed_accounts,
                                     const crypto::DeviceKeys& keys) {
+  bool damaged = false;
   auto carried = [&]() -> CacheResult<CarryReport> {
-    auto from = TRY(open_to_read_out(copy, keys));
-    auto rows = TRY(read_carried_rows(from));
+    auto read = TRY(read_copy(copy, keys));
+    damaged = read.damaged;
+    auto& rows = read.rows;
     if (!holds(wanted, everything))
       std::erase_if(rows.groups, [&](auto& group) { return !holds(wanted, group.group); });
     drop_accounts(rows, removed_accounts);
@@ -130,6 +154,7 @@ std::vector<std::string> empty_copy(Database& live, const fs::path& copy,
               error.description());
     held.push_back(group);
   }
+  if (damaged) held.emplace_back(read_out);
   return held;
 }
 
@@ -139,6 +164,8 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, co
                                                                 const crypto::DeviceKeys& keys,
                                                                 std::vector<std::string> left_before) {
   auto rows = read_carried_rows(old);
+  if (old.damaged() && !holds(left_before, read_out))
+    return refuse(Kind::CorruptionDetected, "Pages of the old cache are damaged");
   // With its journal written back the old database is one file, which can only move whole.
   (void)old.batch("PRAGMA wal_checkpoint(TRUNCATE);");
   {
@@ -168,6 +195,10 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, co
   auto fresh = TRY(open_encrypted_connection(db, keys, Database::Mode::create));
   if (left_out->empty()) remove_database_files(copy);
   for (auto& group : *left_out) {
+    if (group == read_out) {
+      log.warn("[CacheConnection] The damaged cache stays at {}", copy.string());
+      continue;
+    }
     log.error(
         "[CacheConnection] Could not carry the {} into the new cache; the old cache stays at {} and the next "
         "start tries again",
@@ -192,6 +223,9 @@ std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path
     // One without a note was set aside unread: perhaps this device's key was away, and is back.
     if (!*note) *note = PendingNote{.groups = {std::string(everything)}};
     auto& [groups, removed_accounts] = **note;
+    std::ranges::replace(groups, damaged_pages, everything);
+    bool was_read_out = std::erase(groups, read_out) > 0;
+    if (groups.empty() && was_read_out) continue;
     if (groups.empty()) {
       log.info("[CacheConnection] Everything of {} is in the cache; removing it", copy.string());
       remove_database_files(copy);
@@ -217,13 +251,14 @@ std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path
     if (!known.empty()) held = empty_copy(live, copy, known, removed_accounts, keys);
     held.insert(held.end(), unknown.begin(), unknown.end());
 
-    if (held.empty()) {
+    if (held.empty() && !was_read_out) {
       log.info("[CacheConnection] Carried the rows left in {}; removing it", copy.string());
       remove_database_files(copy);
       continue;
     }
     for (auto& name : held) add_once(left_out, name);
     if (held != groups) {
+      if (was_read_out) add_once(held, read_out);
       if (auto stored = store_pending_note(copy, {held, removed_accounts}); !stored)
         log.error("[CacheConnection] Could not update the note of {}: {}", copy.string(),
                   stored.error().description());

@@ -1,11 +1,12 @@
 #include "cache/salvage.h"
 
-#include <charconv>
-#include <fstream>
+#include <fmt/format.h>
 
-#include "base/encoding.h"
+#include <algorithm>
+
 #include "base/log.h"
 #include "cache/files.h"
+#include "cache/page_file.h"
 #include "cache/schema.h"
 
 namespace vostel::cache {
@@ -13,93 +14,371 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::connection"};
 
-constexpr size_t page_size = 4096, salt_size = 16;
 constexpr std::string_view failure = "Failed to mend the database";
 
 std::unexpected<CacheError> failed(std::string_view reason) {
   return refuse(Kind::OperationFailed, fmt::format("{}: {}", failure, reason));
 }
 
-CacheResult<void> apply_key(Database& db, const crypto::Key32& key, ByteView salt = {}) {
-  SecureString digits(to_hex(key));
-  std::string statement;
-  statement.reserve(128);  // a buffer that grows leaves the key behind
-  statement.append("PRAGMA key = \"x'").append(digits.view()).append(to_hex(salt)).append("'\";");
-  SecureString secret(std::move(statement));
-  if (auto applied = db.batch(secret.view().data()); !applied)
-    return std::unexpected(applied.error().as(failure));
-  return {};
-}
+// How a page of a table begins: with its kind, the number of its cells and where each of them lies.
+constexpr uint8_t inner_page = 0x05, leaf_page = 0x0d, inner_of_index = 0x02, leaf_of_index = 0x0a;
+constexpr size_t inner_header = 12, leaf_header = 8, last_child_at = 8;
+constexpr size_t most_children = 256;  ///< so many surely have room on an inner page
 
-CacheResult<Database> open_raw(const fs::path& path, Database::Mode mode, const crypto::Key32& key,
-                               ByteView salt = {}) {
-  auto db = Database::open(path, mode);
-  if (!db) return std::unexpected(db.error().as(failure));
-  TRY(apply_key(*db, key, salt));
-  return std::move(*db);
-}
+/// Reads numbers out of a page. Behind its end there are only zeros.
+struct PageReader {
+  const Page& page;
+  size_t at;
 
-/// The pages whose check sum is wrong, counted from 1.
-CacheResult<std::vector<size_t>> damaged_pages(const fs::path& path, const crypto::Key32& key) {
-  auto db = TRY(open_raw(path, Database::Mode::existing, key));
-  std::vector<size_t> pages;
-  for (auto& complaint : TRY(db.rows<std::string>(failure, "PRAGMA cipher_integrity_check"))) {
-    size_t number = 0, at = complaint.find_last_not_of("0123456789") + 1;
-    std::from_chars(complaint.data() + at, complaint.data() + complaint.size(), number);
-    if (number != 0) pages.push_back(number);
+  uint8_t byte() { return at < page.size() ? page[at++] : 0; }
+  size_t number(size_t bytes) {
+    size_t value = 0;
+    while (bytes--) value = value << 8 | byte();
+    return value;
   }
-  return pages;
+  /// Seven bits a byte, the highest first; a ninth byte counts whole.
+  uint64_t varint() {
+    uint64_t value = 0;
+    for (int i = 0; i < 8; ++i) {
+      uint8_t next = byte();
+      value = value << 7 | (next & 0x7f);
+      if (next < 0x80) return value;
+    }
+    return value << 8 | byte();
+  }
+};
+
+void write_number(Page& page, size_t at, size_t bytes, uint64_t value) {
+  for (; bytes--; value >>= 8) page[at + bytes] = static_cast<uint8_t>(value);
 }
 
-/// Makes an empty database with this salt that calls itself as large as the damaged one, and gives the number
-/// of the pages that its tables take.
-CacheResult<size_t> make_blank(const fs::path& path, const crypto::Key32& key, ByteView salt, size_t pages) {
-  auto db = TRY(open_raw(path, Database::Mode::create, key, salt));
-  TRY(initialize_schema(db));
-  auto used = TRY(db.first<size_t>(failure, "PRAGMA page_count")).value_or(0);
-  TRY(db.run(failure, "INSERT INTO cache_metadata (key, value) VALUES ('blank', zeroblob(?1))",
-             pages * page_size));
-  TRY(db.run(failure, "DELETE FROM cache_metadata WHERE key = 'blank'"));
-  return used;
+/// In nine bytes, whatever the number.
+void write_long_varint(Page& page, size_t at, uint64_t value) {
+  page[at + 8] = static_cast<uint8_t>(value);
+  value >>= 8;
+  for (size_t i = 8; i--; value >>= 7) page[at + i] = static_cast<uint8_t>(0x80 | (value & 0x7f));
 }
 
-CacheResult<void> copy_page(const fs::path& from, const fs::path& to, size_t number) {
-  std::array<char, page_size> page;
-  auto place = static_cast<std::streamoff>((number - 1) * page_size);
-  std::ifstream in(from, std::ios::binary);
-  std::fstream out(to, std::ios::binary | std::ios::in | std::ios::out);
-  if (!in.seekg(place).read(page.data(), page.size()) || !out.seekp(place).write(page.data(), page.size()) ||
-      !out.flush())
-    return failed("a page can't be copied");
-  return {};
+/// The first page of the file has the file's own header before the page's.
+size_t header_at(const Page& page) { return as_text(page).starts_with("SQLite format 3") ? 100 : 0; }
+uint8_t kind_of(const Page& page) { return page[header_at(page)]; }
+size_t cells_of(const Page& page) { return PageReader{page, header_at(page) + 3}.number(2); }
+PageReader cell(const Page& page, size_t index) {
+  size_t header = kind_of(page) == inner_page ? inner_header : leaf_header;
+  return {page, PageReader{page, header_at(page) + header + 2 * index}.number(2)};
 }
+
+/// Where an inner page keeps the numbers of the pages below it.
+std::vector<size_t> child_places(const Page& page) {
+  std::vector<size_t> places;
+  for (size_t i = 0; i < cells_of(page); ++i) places.push_back(cell(page, i).at);
+  places.push_back(header_at(page) + last_child_at);
+  return places;
+}
+
+/// A page of a table's tree, with the rows that lie on it or below it.
+struct Branch {
+  size_t page;
+  int64_t first, last;
+};
+
+Branch branch_of(size_t number, const Page& leaf) {
+  auto row = [&](size_t index) {
+    auto reader = cell(leaf, index);
+    reader.varint();  // its size
+    return static_cast<int64_t>(reader.varint());
+  };
+  return {number, row(0), row(cells_of(leaf) - 1)};
+}
+
+struct Column {
+  std::string type;
+  bool required;
+};
+BOOST_DESCRIBE_STRUCT(Column, (), (type, required))
+
+struct Root {
+  std::string table;
+  size_t page;
+};
+BOOST_DESCRIBE_STRUCT(Root, (), (table, page))
+
+struct Table {
+  Root root;
+  std::vector<Column> columns;
+  std::vector<Branch> leaves = {};
+  bool incomplete = false;  ///< a page of its tree is lost, and what hung on it
+};
+
+/// Whether the first row of a leaf could stand in this table. A row begins with the types of its values.
+bool fits(const Page& leaf, const Table& table) {
+  auto reader = cell(leaf, 0);
+  reader.varint();  // its size
+  reader.varint();  // its number
+  size_t begin = reader.at, end = begin + reader.varint();
+  for (auto& column : table.columns) {
+    if (reader.at >= end) return false;
+    uint64_t type = reader.varint();
+    bool is_null = type == 0, is_text = type >= 12;
+    if (is_null ? column.required : is_text != (column.type == "TEXT")) return false;
+  }
+  return reader.at == end;
+}
+
+CacheResult<std::vector<Table>> read_tables(Database& db) {
+  std::vector<Table> tables;
+  for (auto& root :
+       TRY(db.rows<Root>(failure, "SELECT name, rootpage FROM sqlite_master WHERE type = 'table'"))) {
+    // An integer key is the number of its row, and NULL in the row itself. SQLite's own table has no types.
+    auto columns = TRY(db.rows<Column>(
+        failure,
+        "SELECT type, required AND NOT (pk AND type = 'INTEGER') FROM (SELECT cid, pk, \"notnull\" AS "
+        "required, "
+        "CASE WHEN type <> '' THEN upper(type) WHEN name = 'seq' THEN 'INTEGER' ELSE 'TEXT' END AS type "
+        "FROM pragma_table_info(?1)) ORDER BY cid",
+        root.table));
+    tables.push_back({std::move(root), std::move(columns)});
+  }
+  return tables;
+}
+
+/// Whether a page looks like one of a table or an index. Of what another key opened hardly any does.
+bool looks_sound(const Page& page) {
+  bool is_leaf = page.front() == leaf_page || page.front() == leaf_of_index;
+  bool is_inner = page.front() == inner_page || page.front() == inner_of_index;
+  size_t content = PageReader{page, 5}.number(2);
+  size_t cells_end = (is_leaf ? leaf_header : inner_header) + 2 * cells_of(page);
+  return (is_leaf || is_inner) && cells_end <= content && content <= usable_size;
+}
+
+/// Tries pages from everywhere in the file. One that is sealed with this key shows that it is the right one.
+/// When there is none, the first page may have lost the salt of all seals: then they are to be ignored.
+std::optional<Seal> seals_of(PageFile file) {
+  constexpr size_t tries = 64;
+  size_t step = file.pages() / tries + 1, tried = 0, sound = 0;
+  for (size_t number = 1; number <= file.pages(); number += step, ++tried) {
+    if (file.read(number)) return Seal::required;
+    auto unproven = file.read(number, Seal::ignored);
+    sound += unproven && looks_sound(*unproven);
+  }
+  if (sound > tried / 4) return Seal::ignored;
+  return std::nullopt;
+}
+
+/// Mends a database file in place, as far as it takes to read its tables out.
+class Mender {
+ public:
+  Mender(const fs::path& path, const crypto::DeviceKeys& keys)
+      : path_(path), keys_(keys), file_(path, keys.cache) {}
+
+  /// `blank` is a path for a new database, which the caller removes.
+  CacheResult<Database> mend(Seal seals, const fs::path& blank) {
+    if (seals == Seal::ignored) TRY(seal_again());
+    TRY(mend_schema(blank));
+    TRY(find_rows());
+    std::vector<Root> roots;
+    for (auto& table : tables_)
+      if (table.incomplete) roots.push_back({table.root.table, TRY(plant(std::move(table.leaves)))});
+    TRY(write_page_count());
+
+    auto db = TRY(open_to_read_out(path_, keys_));
+    if (roots.empty()) return db;
+    TRY(db.run(failure, "PRAGMA writable_schema = ON"));
+    for (auto& [table, page] : roots)
+      TRY(db.run(failure, "UPDATE sqlite_master SET rootpage = ?2 WHERE type = 'table' AND name = ?1", table,
+                 page));
+    return open_to_read_out(path_, keys_);
+  }
+
+ private:
+  /// Without its salt no seal is right: all pages are sealed again, with what stands in the salt's place.
+  CacheResult<void> seal_again() {
+    for (size_t number = 2; number <= file_.pages(); ++number)
+      if (auto unproven = file_.read(number, Seal::ignored)) TRY(file_.write(number, *unproven));
+    std::error_code ignored;
+    fs::remove(beside(path_, "-wal"), ignored);  // its pages are still sealed with the old salt
+    return {};
+  }
+
+  /// Makes the file one that SQLite opens: one that knows its size and the names of its tables.
+  CacheResult<void> mend_schema(const fs::path& blank_path) {
+    {
+      auto db = TRY(open_encrypted_connection(blank_path, keys_, Database::Mode::create));
+      TRY(initialize_schema(db));
+    }
+    PageFile blank(blank_path, keys_.cache);
+    auto first = blank.read(1);
+    if (!first) return failed("a new database can't be read");
+    if (!file_.read(1)) TRY(file_.write(1, *first));
+    TRY(restore_length());
+    TRY(write_page_count());
+    // The journal may hold sound pages in the place of lost ones; closing the database writes it back.
+    (void)open_to_read_out(path_, keys_);
+    file_ = PageFile(path_, keys_.cache);
+    if (open_to_read_out(path_, keys_)) return {};
+
+    for (size_t place : child_places(*first)) {
+      auto names = blank.read(PageReader{*first, place}.number(4));
+      if (!names) return failed("a new database can't be read");
+      write_number(*first, place, 4, file_.pages() + 1);
+      TRY(file_.write(file_.pages() + 1, *names));
+    }
+    TRY(file_.write(1, *first));
+    return write_page_count();
+  }
+
+  /// Of a file that was cut short the end is damaged.
+  CacheResult<void> restore_length() {
+    auto first = file_.read(1);
+    if (!first) return failed("its first page can't be read");
+    std::error_code error;
+    size_t pages = std::max(file_.pages(), PageReader{*first, 28}.number(4));
+    fs::resize_file(path_, pages * page_size, error);
+    if (error) return failed(error.message());
+    file_ = PageFile(path_, keys_.cache);
+    return {};
+  }
+
+  /// The first page says how many there are, that this is no older than its last change, and which are free:
+  /// none, since what names those may be lost.
+  CacheResult<void> write_page_count() {
+    auto first = file_.read(1);
+    if (!first) return failed("its first page can't be read");
+    write_number(*first, 28, 4, file_.pages());
+    write_number(*first, 32, 8, 0);
+    std::copy_n(first->begin() + 24, 4, first->begin() + 92);
+    return file_.write(1, *first);
+  }
+
+  /// Follows each table's tree to its leaves. Leaves to which no tree leads any more go to the table that
+  /// they fit.
+  CacheResult<void> find_rows() {
+    auto db = TRY(open_to_read_out(path_, keys_));
+    tables_ = TRY(read_tables(db));
+    reached_.assign(file_.pages() + 1, false);
+    for (auto& table : tables_) follow(table);
+    size_t lost = 0;
+    for (size_t number = 1; number <= file_.pages(); ++number) {
+      if (reached_[number]) continue;
+      auto page = file_.read(number);
+      lost += !page;
+      if (!page || kind_of(*page) != leaf_page || cells_of(*page) == 0) continue;
+      auto branch = branch_of(number, *page);
+      if (auto* table = home_of(*page, branch, db)) table->leaves.push_back(branch);
+    }
+    log.warn("[CacheConnection] {} of {} pages of the database are damaged", lost, file_.pages());
+    return {};
+  }
+
+  void follow(Table& table) {
+    std::vector<size_t> ahead{table.root.page};
+    while (!ahead.empty()) {
+      size_t number = ahead.back();
+      ahead.pop_back();
+      auto page = number < reached_.size() && !reached_[number] ? file_.read(number) : std::nullopt;
+      bool is_inner = page && kind_of(*page) == inner_page;
+      bool is_leaf = page && kind_of(*page) == leaf_page && (cells_of(*page) == 0 || fits(*page, table));
+      if (!is_inner && !is_leaf) {
+        table.incomplete = true;
+        continue;
+      }
+      reached_[number] = true;
+      if (is_inner)
+        for (size_t place : child_places(*page)) ahead.push_back(PageReader{*page, place}.number(4));
+      else if (cells_of(*page) > 0)
+        table.leaves.push_back(branch_of(number, *page));
+    }
+  }
+
+  Table* home_of(const Page& leaf, const Branch& branch, Database& db) {
+    std::vector<Table*> homes;
+    for (auto& table : tables_)
+      if (table.incomplete && fits(leaf, table)) homes.push_back(&table);
+    // Keys and identities look alike. The index of their ids has pages of its own, and knows whose row it is.
+    if (homes.size() > 1) {
+      std::erase_if(homes, [&](Table* table) {
+        auto sql = fmt::format("SELECT id FROM {0} INDEXED BY sqlite_autoindex_{0}_1 WHERE +_rowid_ = ?1",
+                               table->root.table);
+        auto id = db.first<std::string>(failure, sql, branch.first);
+        return !id || !*id || !as_text(leaf).contains(**id);
+      });
+    }
+    return homes.empty() ? nullptr : homes.front();
+  }
+
+  /// Makes a tree of these leaves, in as many levels as it takes, and gives its root.
+  CacheResult<size_t> plant(std::vector<Branch> branches) {
+    std::ranges::sort(branches, {}, &Branch::first);
+    auto overlap = [](const Branch& a, const Branch& b) { return b.first <= a.last; };
+    branches.erase(std::ranges::unique(branches, overlap).begin(), branches.end());
+    if (branches.empty()) return append(empty_leaf());
+    while (branches.size() > 1) {
+      std::vector<Branch> above;
+      size_t parts = (branches.size() + most_children - 1) / most_children;
+      for (size_t i = 0; i < parts; ++i) {
+        size_t begin = branches.size() * i / parts, end = branches.size() * (i + 1) / parts;
+        auto children = std::span(branches).subspan(begin, end - begin);
+        above.push_back({TRY(append(page_above(children))), children.front().first, children.back().last});
+      }
+      branches = std::move(above);
+    }
+    return branches.front().page;
+  }
+
+  CacheResult<size_t> append(const Page& page) {
+    size_t number = file_.pages() + 1;
+    TRY(file_.write(number, page));
+    return number;
+  }
+
+  static Page empty_leaf() {
+    Page page{leaf_page};
+    write_number(page, 5, 2, usable_size);
+    return page;
+  }
+
+  static Page page_above(std::span<const Branch> children) {
+    Page page{inner_page};
+    size_t content = usable_size, cells = children.size() - 1;
+    for (size_t i = 0; i < cells; ++i) {
+      content -= 4 + 9;
+      write_number(page, content, 4, children[i].page);
+      write_long_varint(page, content + 4, static_cast<uint64_t>(children[i].last));
+      write_number(page, inner_header + 2 * i, 2, content);
+    }
+    write_number(page, 3, 2, cells);
+    write_number(page, 5, 2, content);
+    write_number(page, last_child_at, 4, children.back().page);
+    return page;
+  }
+
+  fs::path path_;
+  const crypto::DeviceKeys& keys_;
+  PageFile file_;
+  std::vector<Table> tables_;
+  std::vector<bool> reached_;  ///< by page: whether it belongs to a table's tree
+};
 
 }  // namespace
 
-CacheResult<Database> open_mended(const fs::path& db, const fs::path& copy, const crypto::DeviceKeys& keys) {
-  remove_database_files(copy);
+MendedCopy::MendedCopy(const fs::path& db)
+    : db_(db), copy_(beside(db, mended_suffix)), blank_(beside(db, blank_suffix)) {
+  remove_database_files(copy_);
+  remove_database_files(blank_);
+}
+MendedCopy::~MendedCopy() {
+  remove_database_files(copy_);
+  remove_database_files(blank_);
+}
+
+CacheResult<Database> MendedCopy::open(const crypto::DeviceKeys& keys) {
+  auto seals = seals_of(PageFile(db_, keys.cache));
+  if (!seals) return refuse(Kind::CorruptionDetected, "Unreadable with this key");
   std::error_code error;
-  fs::copy_file(db, copy, error);
-  if (!error && there(beside(db, "-wal"))) fs::copy_file(beside(db, "-wal"), beside(copy, "-wal"), error);
+  fs::copy_file(db_, copy_, error);
+  if (!error && there(beside(db_, "-wal"))) fs::copy_file(beside(db_, "-wal"), beside(copy_, "-wal"), error);
   if (error) return failed(error.message());
-
-  size_t pages = fs::file_size(copy, error) / page_size;
-  auto damaged = TRY(damaged_pages(copy, keys.cache));
-  if (pages == 0 || damaged.size() > pages / 2)
-    return refuse(Kind::CorruptionDetected, "Unreadable with this key");
-  log.warn("[CacheConnection] {} of {} pages of the database are damaged", damaged.size(), pages);
-
-  std::array<uint8_t, salt_size> salt;
-  std::ifstream(copy, std::ios::binary).read(reinterpret_cast<char*>(salt.data()), salt.size());
-  fs::path blank = beside(copy, ".blank");
-  remove_database_files(blank);
-  auto tables = make_blank(blank, keys.cache, salt, pages);
-  for (size_t page : damaged)
-    if (tables && page <= *tables) TRY(copy_page(blank, copy, page));
-  // The first page says how many there are.
-  fs::resize_file(copy, std::max(fs::file_size(copy, error), fs::file_size(blank, error)), error);
-  remove_database_files(blank);
-  return open_to_read_out(copy, keys);
+  return Mender(copy_, keys).mend(*seals, blank_);
 }
 
 }  // namespace vostel::cache

@@ -4,11 +4,21 @@
 
 namespace vostel::cache {
 
-/// Opens what is left of a database of which some pages are damaged. They are mended in `copy`, a file that
-/// the caller removes: where a new, empty database has the same page, that one takes its place, so that the
-/// other tables are found again. What stood on a damaged page is lost, no more.
-///
-/// Fails with CorruptionDetected when this key never opened the file.
-CacheResult<Database> open_mended(const fs::path& db, const fs::path& copy, const crypto::DeviceKeys& keys);
+/// What is left of a database of which some pages are damaged, in a file beside it that lives as long as this
+/// object. What stood on a damaged page is lost, no more: rows are found by their own pages, also where those
+/// are lost that led to them.
+class MendedCopy {
+ public:
+  explicit MendedCopy(const fs::path& db);
+  ~MendedCopy();
+  MendedCopy(const MendedCopy&) = delete;
+  MendedCopy& operator=(const MendedCopy&) = delete;
+
+  /// Fails with CorruptionDetected when this key never opened the file.
+  CacheResult<Database> open(const crypto::DeviceKeys& keys);
+
+ private:
+  fs::path db_, copy_, blank_;
+};
 
 }  // namespace vostel::cache

@@ -1,5 +1,7 @@
 #include "cache/schema.h"
 
+#include <fmt/ranges.h>
+
 #include <boost/algorithm/string/replace.hpp>
 #include <boost/algorithm/string/trim.hpp>
 
@@ -31,6 +33,14 @@ const std::vector<std::string>& statements() {
   return all;
 }
 
+CacheResult<void> keep_second_copies(Database& db) {
+  constexpr std::string_view failure = "Failed to keep second copies of local vaults";
+  auto columns = TRY(read_table_columns(db, "local_vault"));
+  TRY(db.run(failure, fmt::format("CREATE INDEX IF NOT EXISTS {} ON local_vault ({})", local_vault_copy,
+                                  fmt::join(columns, ", "))));
+  return {};
+}
+
 CacheResult<int64_t> read_schema_version(Database& db) {
   auto version = TRY(db.first<int64_t>("Failed to read the schema version", "PRAGMA user_version"));
   return version.value_or(0);
@@ -48,6 +58,8 @@ CacheResult<void> initialize_schema(Database& db) {
       return refuse(Kind::MigrationFailed, made.error().reason);
     }
   }
+
+  TRY(keep_second_copies(db));
 
   int64_t version = TRY(read_schema_version(db));
   if (version > schema_version) {

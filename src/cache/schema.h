@@ -48,6 +48,10 @@ inline constexpr std::string_view tables_by_user[] = {
     "remembered_sessions", "account_registry", "local_user_state",
 };
 
+/// An index of all columns of `local_vault`: it keeps a second copy of each row on a page of its own, since
+/// nothing opens a local vault whose row is lost.
+inline constexpr std::string_view local_vault_copy = "local_vault_copy";
+
 /// The tables whose rows may exist on this device only: `source` is "device" then.
 inline constexpr std::string_view tables_with_device_rows[] = {
     "cache_personal_workspace", "cache_encrypted_keys",   "cache_encrypted_identity",

@@ -1,23 +1,23 @@
 #pragma once
 
 #include "cache/sql.h"
+#include "crypto/entry_seal.h"
 #include "record/record.h"
 
 /// What the server has of an account, or of one team, put in place of what the database had from it.
 namespace vostel::cache {
 
-struct FullSyncSnapshotEntry {
+struct FullSyncSnapshotEntry : crypto::SealedFields {
   std::string id;
   std::optional<std::string> userId, teamId, personalWorkspaceId, folder, folderId, parentId, hostnameHash;
   std::optional<bool> favorite;
   std::optional<int64_t> sortOrder, syncedAt, lastUsedAt;
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
   int64_t cekVersion, dekVersion, schemaVersion, createdAt, updatedAt;
 };
-BOOST_DESCRIBE_STRUCT(FullSyncSnapshotEntry, (),
+BOOST_DESCRIBE_STRUCT(FullSyncSnapshotEntry, (crypto::SealedFields),
                       (id, userId, teamId, personalWorkspaceId, folder, folderId, parentId, hostnameHash,
-                       favorite, sortOrder, syncedAt, lastUsedAt, encryptedCek, cekNonce, encryptedPayload,
-                       payloadNonce, payloadAad, cekVersion, dekVersion, schemaVersion, createdAt, updatedAt))
+                       favorite, sortOrder, syncedAt, lastUsedAt, cekVersion, dekVersion, schemaVersion,
+                       createdAt, updatedAt))
 
 struct FullSyncSnapshotTeamKey {
   std::string teamId;

@@ -93,7 +93,7 @@ class SignIn {
 
   Task<Answered<void>> run() {
     auto answer = co_await send(wire::ssh::NoProof(), "Failed to initiate authentication");
-    std::vector<std::string> attempted;
+    std::vector<std::string> attempted, refused, accepted;
     while (answer && !answer->signed_in) {
       auto& offered = answer->remaining;
       log.info("[SSH Auth] Server offers authentication methods: {}", describe_methods(offered));
@@ -105,12 +105,18 @@ class SignIn {
         log.error(
             "[SSH Auth] Server does not offer a supported authentication method. Offered: {}, Attempted: {}",
             describe_methods(offered), describe_methods(attempted));
-        co_return failed("Server does not offer a supported authentication method. Offered: " +
-                         describe_methods(offered));
+        std::string reason =
+            !refused.empty() ? fmt::format("The server refused {}", fmt::join(refused, " and "))
+            : !accepted.empty()
+                ? fmt::format("The server accepted {}, but wants more", fmt::join(accepted, " and "))
+                : "Server does not offer a supported authentication method";
+        co_return failed(reason + ". Offered: " + describe_methods(offered));
       }
       log.info("[SSH Auth] Trying authentication method: {}", next->name);
       attempted.emplace_back(next->name);
       answer = co_await (this->*next->run)();
+      if (answer && !answer->signed_in)
+        (answer->partial ? accepted : refused).push_back((this->*next->proof)());
     }
     if (!answer) co_return std::unexpected(std::move(answer.error()));
     log.info("[SSH Auth] Authentication successful!");
@@ -122,9 +128,20 @@ class SignIn {
     std::string_view name;
     bool (*suits)(const Credential&);
     Task<Answered<SignInAnswer>> (SignIn::*run)();
+    std::string (SignIn::*proof)() const;  ///< what the user is told that it sends
   };
   static bool has_password(const Credential& credential) { return credential.password != nullptr; }
   static const std::array<Method, 4> methods;  ///< in the order in which they are tried
+
+  std::string the_password() const { return "the password"; }
+  std::string the_key() const {
+    auto& label = credential_.key->payload().label;
+    return label.empty() ? "the key " + fingerprint_
+                         : fmt::format("the key \"{}\" ({})", label, fingerprint_);
+  }
+  std::string the_security_key() const {
+    return fmt::format("the security key {}", credential_.security_key->key.fingerprint());
+  }
 
   template <class Proof>
   Task<Answered<SignInAnswer>> send(Proof proof, std::string error) {
@@ -162,6 +179,7 @@ class SignIn {
 
   Task<Answered<SignInAnswer>> public_key() {
     auto key = CO_TRY(co_await private_key());
+    fingerprint_ = key.public_key().fingerprint();
     if (auto& text = credential_.key->payload().certificate) {
       log.info("[SSH Auth] Certificate present, attempting certificate authentication");
       if (auto certificate = wire::Certificate::from_line(*text)) {
@@ -246,15 +264,16 @@ class SignIn {
   wire::ssh::Connection& connection_;
   const Credential& credential_;
   const SignInContext& context_;
+  std::string fingerprint_;  ///< of the credential's key, once it has been read
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{
     {"publickey", [](const Credential& credential) { return credential.key.has_value(); },
-     &SignIn::public_key},
+     &SignIn::public_key, &SignIn::the_key},
     {"publickey", [](const Credential& credential) { return credential.security_key.has_value(); },
-     &SignIn::security_key},
-    {"password", has_password, &SignIn::password},
-    {"keyboard-interactive", has_password, &SignIn::keyboard_interactive},
+     &SignIn::security_key, &SignIn::the_security_key},
+    {"password", has_password, &SignIn::password, &SignIn::the_password},
+    {"keyboard-interactive", has_password, &SignIn::keyboard_interactive, &SignIn::the_password},
 }};
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "connect/connection_manager.h"
 
 #include "base/log.h"
+#include "vault/host_text.h"
 
 namespace vostel::connect {
 namespace {
@@ -127,8 +128,9 @@ class PageAsker::Check {
     CO_TRY(co_await ask(std::move(question), key_change));
     log.info("[SSH] User ACCEPTED new fingerprint");
     CO_TRY(save_in_host());
-    states_.events.emit("ssh-fingerprint-updated-" + target_.host_id,
-                        FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
+    if (!has_moved())
+      states_.events.emit("ssh-fingerprint-updated-" + target_.host_id,
+                          FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
     confirmed_ = change_accepted_ = true;
     co_return Result<void>();
   }
@@ -201,13 +203,21 @@ class PageAsker::Check {
     co_return fail(fill(rejected ? refusals.rejected : refusals.no_answer));
   }
 
+  /// Somebody has given the host another address meanwhile: then this isn't the key of that server.
+  bool has_moved() const {
+    auto now = states_.hosts.find(target_.host_id);
+    return now && vault::host_port_key(now->host, now->port) != vault::host_port_key(host_.host, host_.port);
+  }
+
   Result<void> save_in_host() {
+    if (has_moved()) return {};
     auto saved = states_.hosts.update_host_fingerprint(target_.host_id, fingerprint_);
     if (saved) return {};
     return fail("Failed to update fingerprint in cache: " + saved.error().detail);
   }
 
   void tell_saved() {
+    if (has_moved()) return;
     states_.events.emit("ssh-fingerprint-saved-" + target_.host_id,
                         FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
                                          target_.username, key_type_});

@@ -42,4 +42,11 @@ Result<OpenedEntry, EntryError> open_entry(const SealedEntry& entry, std::string
   return OpenedEntry{std::move(*key), std::move(*payload)};
 }
 
+SealedFields to_fields(const SealedEntry& entry, std::string bound_to) {
+  auto [key, key_nonce] = to_text(entry.key);
+  auto [payload, payload_nonce] = to_text(entry.payload);
+  return {std::move(key), std::move(key_nonce), std::move(payload), std::move(payload_nonce),
+          std::move(bound_to)};
+}
+
 }  // namespace vostel::crypto

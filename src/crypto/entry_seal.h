@@ -1,5 +1,7 @@
 #pragma once
 
+#include <boost/describe.hpp>
+
 #include "crypto/seal.h"
 
 /// Every vault entry, whoever owns it, is sealed twice: its payload under a key of its own, and that key
@@ -28,6 +30,14 @@ struct SealedEntry {
   Sealed key;
   Sealed payload;
 };
+
+/// A sealed entry as records carry it: in standard base64, and with the text that its payload is bound to,
+/// used byte for byte. Records inherit it.
+struct SealedFields {
+  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+};
+BOOST_DESCRIBE_STRUCT(SealedFields, (), (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
+SealedFields to_fields(const SealedEntry& entry, std::string bound_to);
 
 struct OpenedEntry {
   Key32 key;

@@ -9,6 +9,8 @@
 #include <thread>
 
 #include "rt/loop.h"
+#include "rt/signal.h"
+#include "rt/visits.h"
 
 namespace vostel::rt {
 namespace {
@@ -52,6 +54,29 @@ Task<> detail::run_work(std::move_only_function<void()> work) {
     work();
     co_return;
   }(std::move(work)));
+}
+
+Task<> detail::run_apart(Executor executor, std::move_only_function<void()> work) {
+  struct Waiter {
+    Signal ended;
+    bool done = false;
+  };
+  auto home = co_await asio::this_coro::executor;
+  auto waiter = std::make_shared<Waiter>(Waiter{Signal(home)});
+  auto door = asio::use_service<Visits>(asio::query(home, asio::execution::context)).door();
+  asio::post(executor, [work = std::move(work), home, door, waiter = std::weak_ptr(waiter)]() mutable {
+    work();
+    work = nullptr;
+    std::lock_guard lock(door->mutex);
+    if (!door->open) return;
+    asio::post(home, [waiter] {
+      auto still_there = waiter.lock();
+      if (!still_there) return;
+      still_there->done = true;
+      still_there->ended.notify_all();
+    });
+  });
+  while (!waiter->done) co_await waiter->ended.wait();
 }
 
 void detail::run(Task<> task) {

@@ -20,6 +20,7 @@ asio::thread_pool& blocking_pool();
 
 namespace detail {
 Task<> run_work(std::move_only_function<void()> work);
+Task<> run_apart(Executor executor, std::move_only_function<void()> work);
 void run(Task<> task);
 }  // namespace detail
 
@@ -35,6 +36,16 @@ Task<std::invoke_result_t<Work>> run_blocking(Work work) {
     co_await detail::run_work([work = std::move(work), result]() mutable { result->emplace(work()); });
     co_return std::move(**result);
   }
+}
+
+/// Runs work that only computes, on the blocking pool or a strand of it. Nobody has to wait for its end: a
+/// task that is cancelled goes on at once, and so does the end of the program. So it must own all it touches.
+template <class Work>
+Task<std::invoke_result_t<Work>> compute(Work work, Executor executor = blocking_pool().get_executor()) {
+  auto result = std::make_shared<std::optional<std::invoke_result_t<Work>>>();
+  co_await detail::run_apart(std::move(executor),
+                             [work = std::move(work), result]() mutable { result->emplace(work()); });
+  co_return std::move(**result);
 }
 
 /// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <boost/asio/execution_context.hpp>
 #include <memory>
+#include <mutex>
 
 namespace vostel::rt {
 
@@ -22,8 +23,20 @@ class Visits : public boost::asio::execution_context::service {
   }
   int under_way() const { return *count_; }
 
+  /// For whoever may come when the context is gone, or is never awaited: it stays as long as `mutex` is held
+  /// and the door is open.
+  struct Door {
+    std::mutex mutex;
+    bool open = true;
+  };
+  const std::shared_ptr<Door>& door() const { return door_; }
+
  private:
-  void shutdown() override {}
+  void shutdown() override {
+    std::lock_guard lock(door_->mutex);
+    door_->open = false;
+  }
+  std::shared_ptr<Door> door_ = std::make_shared<Door>();
   std::shared_ptr<std::atomic<int>> count_ = std::make_shared<std::atomic<int>>(0);
 };
 

@@ -22,7 +22,9 @@ Result<void> Place::open(std::shared_ptr<Session> session) {
 }
 
 Place::~Place() {
-  if (entry_) sessions_->entries_.erase(entry_->id);
+  if (!entry_) return;
+  sessions_->entries_.erase(entry_->id);
+  sessions_->given_back_.notify_all();
 }
 
 Result<Place> Sessions::take(std::string id) {
@@ -30,6 +32,13 @@ Result<Place> Sessions::take(std::string id) {
   if (!is_new) return fail(fmt::format("SSH session '{}' is already open.", id));
   place->second = std::make_shared<Place::Entry>(Place::Entry{std::move(id), nullptr});
   return Place(*this, place->second);
+}
+
+Task<> Sessions::given_back(std::string id) {
+  auto found = entries_.find(id);
+  if (found == entries_.end()) co_return;
+  std::weak_ptr entry = found->second;
+  while (!entry.expired()) co_await given_back_.wait();
 }
 
 void Sessions::close() {

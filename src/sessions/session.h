@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "account/scope.h"
+#include "rt/signal.h"
 
 namespace vostel::sessions {
 
@@ -80,11 +81,15 @@ class Sessions {
     return open;
   }
 
+  /// Waits until the session that has this id now has given it back.
+  Task<> given_back(std::string id);
+
   void close();
 
  private:
   friend Place;
   const account::Scope& scope_;
+  rt::Signal given_back_{scope_.back_end()};
   std::map<std::string, std::shared_ptr<Place::Entry>> entries_;
 };
 

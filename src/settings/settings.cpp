@@ -11,10 +11,11 @@ std::optional<std::string_view> Settings::text(std::string_view key) const {
 }
 
 HostKeyPolicy Settings::host_key_policy() const {
+  if (!file_.find("sshHostKeyPolicy")) return HostKeyPolicy::password;
   auto policy = text("sshHostKeyPolicy");
-  if (policy == "always") return HostKeyPolicy::always;
+  if (policy == "password") return HostKeyPolicy::password;
   if (policy == "refuse") return HostKeyPolicy::refuse;
-  return HostKeyPolicy::password;
+  return HostKeyPolicy::always;  // also where it can't be read: who had chosen something is asked
 }
 
 std::optional<std::chrono::seconds> Settings::keepalive() const {

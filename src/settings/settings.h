@@ -12,7 +12,8 @@ namespace vostel::settings {
 enum class HostKeyPolicy { password, always, refuse };
 
 /// What the user chose in `settings.local.json`, as far as the back end minds it. Read anew at every call, so
-/// a change counts from the next connection on; a missing or senseless value gives the default.
+/// a change counts from the next connection on; a missing or senseless value gives the default, which for a
+/// senseless policy is the careful one.
 class Settings {
  public:
   explicit Settings(const StoreFile& file) : file_(file) {}

@@ -13,19 +13,11 @@ namespace {
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 constexpr Log settings_log{"vostel_lib::settings_sync"};
 
-/// A sealed entry as records carry it: standard base64, and the text that its payload is bound to.
-struct EncryptedEntryFields {
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
-};
-BOOST_DESCRIBE_STRUCT(EncryptedEntryFields, (),
-                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
-
 /// The settings that an account carries from device to device.
-struct EncryptedSettingsRecord {
-  std::string userId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+struct EncryptedSettingsRecord : crypto::SealedFields {
+  std::string userId;
 };
-BOOST_DESCRIBE_STRUCT(EncryptedSettingsRecord, (),
-                      (userId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
+BOOST_DESCRIBE_STRUCT(EncryptedSettingsRecord, (crypto::SealedFields), (userId))
 
 std::string type_of(std::string_view payload) {
   auto value = record::parse(payload, record::wiped_storage());
@@ -35,7 +27,7 @@ std::string type_of(std::string_view payload) {
       crypto::entry_type(type && type->is_string() ? std::string_view(type->get_string()) : ""));
 }
 
-Task<Result<EncryptedEntryFields>> km_create_vault_entry(account::KeyManagerState& state,
+Task<Result<crypto::SealedFields>> km_create_vault_entry(account::KeyManagerState& state,
                                                          SecureString payloadJson, std::string entryId,
                                                          std::string expectedUserId,
                                                          std::optional<std::string> personalWorkspaceId) {
@@ -52,10 +44,7 @@ Task<Result<EncryptedEntryFields>> km_create_vault_entry(account::KeyManagerStat
     log.error("[KeyManager] km_create_vault_entry: Failed to wrap CEK: {}", entry.error().description());
     co_return std::unexpected(Error(entry.error()));
   }
-  auto [key, key_nonce] = crypto::to_text(entry->key);
-  auto [payload, payload_nonce] = crypto::to_text(entry->payload);
-  co_return EncryptedEntryFields{std::move(key), std::move(key_nonce), std::move(payload),
-                                 std::move(payload_nonce), std::move(bound_to)};
+  co_return crypto::to_fields(*entry, std::move(bound_to));
 }
 
 std::unexpected<VaultError> refuse(VaultError::Kind kind, std::string detail) {

@@ -88,8 +88,7 @@ Result<std::string> compute_hostname_hash(ByteView payload, std::string_view tea
 
 Result<DecryptedFingerprint> decrypt_fingerprint(const EncryptedFingerprintRecord& record,
                                                  const EntryCipher& cipher) {
-  EncryptedEntry entry{record.id,           record.encryptedCek, record.cekNonce, record.encryptedPayload,
-                       record.payloadNonce, record.payloadAad,   record.teamId};
+  EncryptedEntry entry{record, record.id, record.teamId};
   auto opened = cipher.open(entry, EntryKind::fingerprint);
   if (!opened) return std::unexpected(in_detail(opened.error(), record));
   auto payload = read<DecryptedFingerprintPayload>(opened->payload);
@@ -102,21 +101,13 @@ Result<DecryptedFingerprint> decrypt_fingerprint(const EncryptedFingerprintRecor
 Result<EncryptedFingerprintRecord> encrypt_fingerprint(FingerprintEncryptInput input, std::string lookup_hash,
                                                        int32_t dek_version, const EntryCipher& cipher) {
   auto payload = record::to_text<DecryptedFingerprintPayload>(input);
-  auto sealed = cipher.seal({.id = input.id, .payloadAad = input.id}, as_bytes(payload));
+  auto sealed = cipher.seal({{.payloadAad = input.id}, input.id}, as_bytes(payload));
   if (!sealed) return fail("Failed to wrap CEK: " + sealed.error().cause.description());
-  return EncryptedFingerprintRecord{
-      .id = std::move(input.id),
-      .userId = std::move(input.userId),
-      .hostnameHash = std::move(lookup_hash),
-      .encryptedCek = std::move(sealed->encryptedCek),
-      .cekNonce = std::move(sealed->cekNonce),
-      .encryptedPayload = std::move(sealed->encryptedPayload),
-      .payloadNonce = std::move(sealed->payloadNonce),
-      .payloadAad = std::move(sealed->payloadAad),
-      .cekVersion = 1,
-      .dekVersion = dek_version,
-      .schemaVersion = 1,
-  };
+  EncryptedFingerprintRecord record{std::move(*sealed), std::move(input.id), std::move(input.userId)};
+  record.hostnameHash = std::move(lookup_hash);
+  record.cekVersion = record.schemaVersion = 1;
+  record.dekVersion = dek_version;
+  return record;
 }
 
 }  // namespace vostel::vault

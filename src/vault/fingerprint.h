@@ -53,16 +53,14 @@ struct FingerprintEncryptInput : DecryptedFingerprintPayload {
 };
 BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (DecryptedFingerprintPayload), (id, userId, teamId))
 
-struct EncryptedFingerprintRecord {
+struct EncryptedFingerprintRecord : crypto::SealedFields {
   std::string id;
   record::Nullable<std::string> userId, teamId;
   std::string hostnameHash;  ///< the lookup value, see compute_lookup_hash
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
   int32_t cekVersion, dekVersion, schemaVersion;
 };
-BOOST_DESCRIBE_STRUCT(EncryptedFingerprintRecord, (),
-                      (id, userId, teamId, hostnameHash, encryptedCek, cekNonce, encryptedPayload,
-                       payloadNonce, payloadAad, cekVersion, dekVersion, schemaVersion))
+BOOST_DESCRIBE_STRUCT(EncryptedFingerprintRecord, (crypto::SealedFields),
+                      (id, userId, teamId, hostnameHash, cekVersion, dekVersion, schemaVersion))
 
 /// Where a host key was seen. The same server is another endpoint for each team.
 struct FingerprintEndpoint {

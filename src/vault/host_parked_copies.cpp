@@ -25,13 +25,7 @@ Result<InspectedPayload> inspect_folder(const EncryptedEntry& copy, const EntryC
 }
 
 Result<InspectedPayload> inspect_fingerprint(const EncryptedEntry& copy, const EntryCipher& cipher) {
-  EncryptedFingerprintRecord record{.id = copy.id,
-                                    .teamId = copy.teamId,
-                                    .encryptedCek = copy.encryptedCek,
-                                    .cekNonce = copy.cekNonce,
-                                    .encryptedPayload = copy.encryptedPayload,
-                                    .payloadNonce = copy.payloadNonce,
-                                    .payloadAad = copy.payloadAad};
+  EncryptedFingerprintRecord record{copy, copy.id, {}, copy.teamId};
   auto fingerprint = decrypt_fingerprint(record, cipher);
   if (fingerprint) return InspectedPayload{"fingerprint", {fingerprint->to_json(), {}}};
   log.error("[ParkedInspect] inspect_fingerprint: Could not read parked fingerprint: {}",

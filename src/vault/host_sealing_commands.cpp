@@ -74,7 +74,7 @@ Task<Result<EncryptedEntry>> seal(account::Scope& scope, const people::TeamKeyMa
   auto payload = serialize_ssh_host(*host);
   auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
 
-  EncryptedEntry entry{.id = target.host_id, .payloadAad = CO_TRY(build_host_payload_aad(target))};
+  EncryptedEntry entry{{.payloadAad = CO_TRY(build_host_payload_aad(target))}, target.host_id};
   if (target.team_id) entry.teamId = *target.team_id;
   if (target.workspace_id) entry.personalWorkspaceId = *target.workspace_id;
   if (target.kept_key) {

@@ -29,7 +29,7 @@ Task<> parse(VaultManagerState& vault, KeyToParse task) {
   auto* held = vault.entry(task.entry_id);
   if (!held || held->payload != task.payload) co_return;
   auto& key = std::get<SshKeyPayload>(*task.payload);
-  auto parsed = co_await rt::run_blocking([payload = task.payload, &key] {
+  auto parsed = co_await rt::compute([payload = task.payload, &key] {
     return wire::parse_private_key(*key.private_key, view(key.passphrase));
   });
   if (parsed) {

@@ -12,12 +12,10 @@ namespace {
 constexpr Log log{"vostel_lib::vault::inspect"};
 
 /// The part of a stored record that opens it.
-struct ParkedCiphertext {
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+struct ParkedCiphertext : crypto::SealedFields {
   std::optional<std::string> teamId;
 };
-BOOST_DESCRIBE_STRUCT(ParkedCiphertext, (),
-                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, teamId))
+BOOST_DESCRIBE_STRUCT(ParkedCiphertext, (crypto::SealedFields), (teamId))
 
 template <class Text>
 void withhold(std::vector<WithheldField>& fields, const char* label, const std::optional<Text>& secret) {
@@ -76,9 +74,7 @@ Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies
   if (!inspect)
     co_return fail(fmt::format("There is no parked copy to read for entry type '{}'.", entityType));
   auto copy = CO_TRY(parse_parked_ciphertext(payload));
-  EncryptedEntry entry{std::move(entityId),          std::move(copy.encryptedCek),
-                       std::move(copy.cekNonce),     std::move(copy.encryptedPayload),
-                       std::move(copy.payloadNonce), std::move(copy.payloadAad)};
+  EncryptedEntry entry{copy, std::move(entityId)};
   for (auto& team : {copy.teamId, teamId})  // the copy's own word first
     if (entry.is_personal() && team && !team->empty()) entry.teamId = *team;
 

@@ -14,21 +14,8 @@ constexpr Log log{"vostel_lib::vault::commands"};
 
 using record::Nullable;
 
-/// What a page gets of an entry that was sealed anew; it knows the rest.
-struct EntryCiphertext {
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
-  explicit EntryCiphertext(EncryptedEntry entry)
-      : encryptedCek(std::move(entry.encryptedCek)),
-        cekNonce(std::move(entry.cekNonce)),
-        encryptedPayload(std::move(entry.encryptedPayload)),
-        payloadNonce(std::move(entry.payloadNonce)),
-        payloadAad(std::move(entry.payloadAad)) {}
-};
-BOOST_DESCRIBE_STRUCT(EntryCiphertext, (),
-                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
-
-struct UpdateEntryInput {
-  std::string entryId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+struct UpdateEntryInput : crypto::SealedFields {
+  std::string entryId;
   Nullable<std::string> teamId;
   std::optional<std::string> entryType;
   SecureString updatesJson;
@@ -36,12 +23,11 @@ struct UpdateEntryInput {
   Nullable<std::string> personalWorkspaceId;
   record::OrDefault<bool> rotateCek;  ///< a personal entry gets a new key; a team's always does
 };
-BOOST_DESCRIBE_STRUCT(UpdateEntryInput, (),
-                      (entryId, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, teamId,
-                       entryType, updatesJson, expectedUserId, personalWorkspaceId, rotateCek))
+BOOST_DESCRIBE_STRUCT(UpdateEntryInput, (crypto::SealedFields),
+                      (entryId, teamId, entryType, updatesJson, expectedUserId, personalWorkspaceId,
+                       rotateCek))
 
-struct ReencryptEntryInput {
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
+struct ReencryptEntryInput : crypto::SealedFields {
   Nullable<std::string> sourceTeamId, targetTeamId;
   std::string sourceEntryId;
   std::optional<std::string> entryType;
@@ -54,9 +40,8 @@ struct ReencryptEntryInput {
   std::string expectedUserId;
   Nullable<std::string> sourcePersonalWorkspaceId, targetPersonalWorkspaceId;
 };
-BOOST_DESCRIBE_STRUCT(ReencryptEntryInput, (),
-                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad, sourceTeamId,
-                       targetTeamId, sourceEntryId, entryType, newEntryId, idMappings, newTitle,
+BOOST_DESCRIBE_STRUCT(ReencryptEntryInput, (crypto::SealedFields),
+                      (sourceTeamId, targetTeamId, sourceEntryId, entryType, newEntryId, idMappings, newTitle,
                        prefixWithCopy, copyTitleStyle, dropHostCredentials, expectedUserId,
                        sourcePersonalWorkspaceId, targetPersonalWorkspaceId))
 
@@ -96,24 +81,23 @@ Result<SecureString> merge_payload_updates(ByteView payload, std::string_view up
   return write_payload(current);
 }
 
-Task<Result<EntryCiphertext>> vm_update_entry(VaultManagerState& vault, account::Scope& scope,
-                                              people::TeamKeyManagerState& teams, UpdateEntryInput input) {
+Task<Result<crypto::SealedFields>> vm_update_entry(VaultManagerState& vault, account::Scope& scope,
+                                                   people::TeamKeyManagerState& teams,
+                                                   UpdateEntryInput input) {
   constexpr std::string_view command = "vm_update_entry";
   log.info("[VaultManager] {}: Updating entry {} (team: {})", command, input.entryId, in_log(input.teamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
   vault.invalidate_entry(input.entryId);
 
-  EncryptedEntry entry{std::move(input.entryId),      std::move(input.encryptedCek),
-                       std::move(input.cekNonce),     std::move(input.encryptedPayload),
-                       std::move(input.payloadNonce), std::move(input.payloadAad),
-                       std::move(input.teamId),       std::move(input.personalWorkspaceId)};
+  EncryptedEntry entry{input, std::move(input.entryId), std::move(input.teamId),
+                       std::move(input.personalWorkspaceId)};
   auto kind = CO_TRY(kind_of(entry, input.entryType));
   auto opened = CO_TRY(in_detail(cipher.open(entry, kind), command));
   auto merged = CO_TRY(merge_payload_updates(opened.payload, input.updatesJson));
   bool keeps_key = entry.is_personal() && !input.rotateCek;
   auto sealed = keeps_key ? cipher.seal_again(std::move(entry), as_bytes(merged))
                           : cipher.seal(std::move(entry), as_bytes(merged));
-  co_return EntryCiphertext(CO_TRY(in_detail(std::move(sealed), command)));
+  co_return crypto::SealedFields(CO_TRY(in_detail(std::move(sealed), command)));
 }
 
 /// The text that a moved entry is bound to: its new id and owner, and the type that it had.
@@ -130,17 +114,16 @@ Result<std::string> binding_of(const EncryptedEntry& target, std::string_view ty
   return TRY(crypto::team_binding(*target.teamId, target.id, type));
 }
 
-Task<Result<EntryCiphertext>> vm_reencrypt_entry(account::Scope& scope, people::TeamKeyManagerState& teams,
-                                                 ReencryptEntryInput input) {
+Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
+                                                      people::TeamKeyManagerState& teams,
+                                                      ReencryptEntryInput input) {
   constexpr std::string_view command = "vm_reencrypt_entry";
   log.info("[VaultManager] {}: Re-encrypting entry (source_team: {}, target_team: {})", command,
            in_log(input.sourceTeamId), in_log(input.targetTeamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
 
-  EncryptedEntry source{std::move(input.sourceEntryId), std::move(input.encryptedCek),
-                        std::move(input.cekNonce),      std::move(input.encryptedPayload),
-                        std::move(input.payloadNonce),  std::move(input.payloadAad),
-                        std::move(input.sourceTeamId),  std::move(input.sourcePersonalWorkspaceId)};
+  EncryptedEntry source{input, std::move(input.sourceEntryId), std::move(input.sourceTeamId),
+                        std::move(input.sourcePersonalWorkspaceId)};
   EncryptedEntry target{.id = std::move(input.newEntryId),
                         .teamId = std::move(input.targetTeamId),
                         .personalWorkspaceId = std::move(input.targetPersonalWorkspaceId)};
@@ -158,7 +141,7 @@ Task<Result<EntryCiphertext>> vm_reencrypt_entry(account::Scope& scope, people::
 
   auto sealed = CO_TRY(in_detail(cipher.seal(std::move(target), payload), command));
   log.info("[VaultManager] {}: Successfully re-encrypted entry (new_id: {})", command, sealed.id);
-  co_return EntryCiphertext(std::move(sealed));
+  co_return crypto::SealedFields(std::move(sealed));
 }
 
 }  // namespace

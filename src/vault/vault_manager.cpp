@@ -133,7 +133,7 @@ Task<Result<wire::PrivateKey>> VaultManagerState::read_private_key(std::string e
   auto reading = std::make_shared<Reading>(Reading{rt::Signal(scope_.back_end())});
   scope_.spawn([](VaultManagerState& vault, std::shared_ptr<Reading> reading, std::string entry_id,
                   SharedPayload entry) -> Task<> {
-    auto key = co_await rt::run_blocking([entry] { return parse_private_key(*entry); });
+    auto key = co_await rt::compute([entry] { return parse_private_key(*entry); });
     if (key) vault.store_parsed_key(entry_id, entry, *key);
     reading->key = std::move(key);
     reading->done.notify_all();

@@ -24,8 +24,8 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     CachedDeviceKeys device_keys(executor, keychain);
     cache::Cache cache(executor, folder.path(), device_of(device_keys, keychain));
     KeyManagerState state(executor);
-    auto restore = [&](std::string user_id, std::shared_ptr<Scope> begun) {
-      return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), *begun);
+    auto restore = [&](std::string user_id, SignInWish wish) {
+      return sign_in_restored(state, cache, keychain, session_of(std::move(user_id)), wish);
     };
     auto rule = [&](std::string sql) {
       return cache.use([sql](cache::Database& db) -> cache::CacheResult<void> {
@@ -38,25 +38,25 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
       EXPECT_TRUE(co_await cache.use([known](cache::Database& db, const crypto::DeviceKeys& keys) {
         return write_account_registry(db, keys, {known, "https://x", "cloud", {}, AccountProfile{known}, 1});
       }));
-    EXPECT_FALSE(co_await restore("removed", state.scope()));
+    EXPECT_FALSE(co_await restore("removed", state.wish_to_sign_in()));
 
     EXPECT_TRUE(
         co_await rule("CREATE TRIGGER full BEFORE INSERT ON device_state "
                       "BEGIN SELECT RAISE(ABORT, 'disk full'); END"));
-    EXPECT_FALSE(co_await restore("a", state.scope()));
+    EXPECT_FALSE(co_await restore("a", state.wish_to_sign_in()));
     EXPECT_EQ(state.session(), nullptr);
     EXPECT_TRUE(co_await rule("DROP TRIGGER full"));
 
     // Somebody opens another account while the restore is still at work: that one stays.
-    auto begun = state.scope();
+    auto begun = state.wish_to_sign_in();
     state.begin_session(session_of("b"));
     EXPECT_FALSE((co_await restore("a", begun)).value());
     EXPECT_EQ(state.session()->user_id, "b");
-    EXPECT_TRUE((co_await restore("a", state.scope())).value());
+    EXPECT_TRUE((co_await restore("a", state.wish_to_sign_in())).value());
     EXPECT_EQ(state.session()->user_id, "a");
 
     // Signed out while the restore is still at work: the vault must not open by itself.
-    begun = state.scope();
+    begun = state.wish_to_sign_in();
     state.end_session();
     EXPECT_FALSE(co_await restore("a", begun));
     EXPECT_EQ(state.session(), nullptr);

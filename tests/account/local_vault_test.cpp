@@ -99,6 +99,16 @@ TEST_F(LocalVaults, TheProgramMayEndWhileAPasswordIsTried) {
   EXPECT_EQ(backend.call("local_vault_list").as_array().size(), 1u);
 }
 
+TEST_F(LocalVaults, StayLockedForWhoSignsOutWhileTheyAreOpened) {
+  std::string id = text(create("a", "correct horse"), "userId");
+  backend.call("km_logout");
+  auto unlock = backend.begin("km_local_vault_unlock", with(id, "correct horse"));
+  backend.call("local_vault_list");  // by now it works on the password
+  backend.call("km_logout");
+  EXPECT_EQ(backend.wait(unlock).error(), "You signed out while this account was being opened");
+  EXPECT_EQ(backend.call("km_is_logged_in"), false);
+}
+
 TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
   std::string id = text(create("a", ""), "userId");
   json::value user{{"userId", id}};
@@ -122,6 +132,20 @@ TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
   backend.call("sek_disable_auto_unlock", user);
   EXPECT_EQ(backend.error_of("km_local_vault_restore_session", user), "SEK not found in keychain");
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
+}
+
+/// What is done isn't reported as failed when the credential store won't forget what it remembers.
+TEST_F(LocalVaults, ChangeTheirPasswordWhileTheCredentialStoreIsAway) {
+  std::string id = text(create("a", ""), "userId");
+  backend.call("sek_store_session", {{"userId", id}});
+  backend.secrets().failure =
+      platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "away"};
+  backend.call("km_local_vault_change_password",
+               {{"input", {{"userId", id}, {"newPassword", "battery staple"}}}});
+  backend.call("km_logout");
+  backend.call("km_local_vault_unlock", with(id, "battery staple"));
+  EXPECT_EQ(signed_in(), id);
+  backend.secrets().failure.reset();
 }
 
 TEST_F(LocalVaults, TwoHaveRoomAndCanBeRemoved) {

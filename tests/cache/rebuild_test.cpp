@@ -131,6 +131,77 @@ TEST_F(Rebuild, LosesOnlyWhatStoodOnADamagedPage) {
   EXPECT_LE(lost, 4);
 }
 
+/// Rows are found by their own pages when the pages are lost that led to them.
+TEST_F(Rebuild, FindsTheRowsOfTablesThatLostTheirTree) {
+  constexpr std::string_view sealed = "encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad";
+  const std::map<std::string, int64_t> tables{
+      {"cache_encrypted_host", 1000}, {"cache_encrypted_keys", 30}, {"cache_encrypted_identity", 20}};
+  std::vector<size_t> roots;
+  {
+    auto now = device_.open();
+    for (auto& [table, rows] : tables) {
+      run(now,
+          fmt::format("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < {1}) "
+                      "INSERT INTO {0} (id, cacheOwnerUserId, source, {2}, createdAt, updatedAt) "
+                      "SELECT '{0}-' || i, 'a', 'device', '', '', hex(zeroblob(i % 9 * 500)), '', '', 1, 1 "
+                      "FROM n",
+                      table, rows, sealed));
+      roots.push_back(ask<size_t>(
+          now,
+          fmt::format("SELECT rootpage FROM sqlite_master WHERE type = 'table' AND name = '{}'", table)));
+    }
+    run(now, "PRAGMA wal_checkpoint(TRUNCATE)");
+  }
+  auto database = test::must(read_file(device_.path));
+  for (size_t root : roots)
+    std::fill_n(database.begin() + static_cast<ptrdiff_t>((root - 1) * 4096), 4096, 0);
+  test::must(write_file(device_.path, database));
+  auto now = device_.open();
+  for (auto& [table, rows] : tables)
+    EXPECT_EQ(ask(now, fmt::format("SELECT count(*) FROM {0} NOT INDEXED WHERE id GLOB '{0}-*'", table)),
+              rows);
+}
+
+/// It stays for somebody who gets more out of it. That is said once, and holds up nothing.
+TEST_F(Rebuild, KeepsTheDamagedOriginalAndSaysSoOnce) {
+  make_old_database();
+  auto original = test::must(read_file(device_.path));
+  for (size_t i = 0; i < 4096; ++i) original[i] ^= 0x55;
+  test::must(write_file(device_.path, original));
+  EXPECT_TRUE(device_.open().report().damaged);
+  auto copies = list_set_aside_copies(device_.path);
+  ASSERT_EQ(copies.size(), 1u);
+  EXPECT_EQ(test::must(read_file(copies.front())), original);
+
+  {
+    auto now = device_.open();
+    EXPECT_THAT(now.report().left_out, IsEmpty());
+    run(now, "DELETE FROM local_user_state");
+  }
+
+  // A former version couldn't read everything: that copy is read once more.
+  test::must(store_pending_note(copies.front(), {.groups = {"damaged pages"}}));
+  {
+    auto now = device_.open();
+    EXPECT_THAT(now.report().left_out, ElementsAre(read_out));
+    EXPECT_EQ(ask(now, "SELECT count(*) FROM local_user_state"), 1);
+  }
+  EXPECT_THAT(device_.open().report().left_out, IsEmpty());
+  EXPECT_FALSE(set_aside_copies_hold_rows(device_.path));
+  EXPECT_EQ(list_set_aside_copies(device_.path), copies);
+}
+
+/// A full disk, say, is no wrong key.
+TEST_F(Rebuild, ADamagedDatabaseStaysInPlaceWhenNoNewOneCanBeMade) {
+  make_old_database();
+  fs::resize_file(device_.path, fs::file_size(device_.path) - 4096);
+  fs::create_directories(beside(device_.path, ".rebuild") / "in the way");
+  EXPECT_FALSE(CacheConnection::open(device_.path, device_.keys));
+  EXPECT_THAT(list_set_aside_copies(device_.path), IsEmpty());
+  fs::remove_all(beside(device_.path, ".rebuild"));
+  EXPECT_TRUE(device_.open().report().damaged);
+}
+
 TEST_F(Rebuild, CarriesWhatNoServerHas) {
   make_old_database();
   auto rebuilt = device_.open();

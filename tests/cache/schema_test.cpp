@@ -14,7 +14,8 @@ TEST(Schema, TextIsTheFileFormat) {
   auto db = device.open();
   EXPECT_EQ(ask(db, "SELECT count(*) FROM sqlite_master WHERE type = 'table' AND name NOT GLOB 'sqlite_*'"),
             22);
-  EXPECT_EQ(ask(db, "SELECT count(*) FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL"), 47);
+  EXPECT_EQ(ask(db, "SELECT count(*) FROM sqlite_master WHERE type = 'index' AND sql IS NOT NULL"), 47 + 1)
+      << "with the copy of local vaults";
   EXPECT_EQ(ask(db, "PRAGMA user_version"), schema_version);
   EXPECT_EQ(ask<std::string>(db, "PRAGMA journal_mode"), "wal");
   EXPECT_EQ(ask(db, "PRAGMA synchronous"), 2);

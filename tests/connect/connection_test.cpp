@@ -62,22 +62,19 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
   EXPECT_EQ(take("ssh-fingerprint-updated-b").size(), 1);
 
   test::make_key(folder / "other");
+  auto refused = fmt::format("Authentication failed: The server refused the key {}. Offered: publickey",
+                             must(wire::PublicKey::from_line(read_text(folder / "other.pub"))).fingerprint());
   add_key("other", folder / "other");
   b.sshKeyId = "other";
   add(b);
   EXPECT_EQ(error_of(to("box")),
-            fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): Authentication failed: "
-                        "Server does not offer a supported authentication method. Offered: publickey",
-                        label("b")));
+            fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): {}", label("b"), refused));
   auto box = *hosts().find("box");
   box.jumpHostIds = {"a", "c"};
   box.sshKeyId = "other";
   add(box);
-  EXPECT_EQ(
-      error_of(to("box")),
-      fmt::format("Failed to connect: Target \"box\" ({}, via a → c): Authentication failed: Server does not "
-                  "offer a supported authentication method. Offered: publickey",
-                  label("box")));
+  EXPECT_EQ(error_of(to("box")),
+            fmt::format("Failed to connect: Target \"box\" ({}, via a → c): {}", label("box"), refused));
 }
 
 /// A key derivation may take a second: once for each key is enough, wherever on the way it is used.

@@ -59,7 +59,7 @@ TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
            {"password", true, false, "firstUse"},
            {"password", false, true, ""},
            {"password", true, true, "firstUse"},
-           {"Always", false, false, ""},  // no such policy
+           {"Always", false, false, "firstUse"},  // no such policy
            {"always", false, false, "firstUse"},
            {"always", false, true, "firstUse"},
            {"refuse", true, false, "", true},
@@ -110,6 +110,20 @@ TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
   EXPECT_EQ(connect(false, "SHA256:old"),
             "Failed to connect: Fingerprint verification timeout: No user response within 2 seconds");
   EXPECT_THAT(server.log(), HasSubstr("Fingerprint verification failed"));
+}
+
+/// Whose address is changed while the question is open doesn't get the key of the old server.
+TEST_F(HostKeys, StayWithTheServerThatShowedThem) {
+  set_policy("always");
+  answer = [&](auto&) {
+    auto moved = *hosts().find("box");
+    moved.port = 1;
+    add(std::move(moved));
+    return true;
+  };
+  EXPECT_EQ(connect(false), "");
+  EXPECT_EQ(hosts().find("box")->serverFingerprint, std::nullopt);
+  EXPECT_EQ(take("ssh-fingerprint-saved-box").size(), 0);
 }
 
 TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {

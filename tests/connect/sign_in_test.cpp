@@ -45,7 +45,8 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
   add_identity("both", "secret", "user");
   add_identity("certified both", "secret", "certified");
   std::string ca = "TrustedUserCAKeys " + (folder / "ca.pub").string() + "\n",
-              not_offered = "Server does not offer a supported authentication method. Offered: ";
+              not_offered = "Server does not offer a supported authentication method. Offered: ",
+              key = "the key " + must(wire::PublicKey::from_line(user_key())).fingerprint();
   struct Case {
     std::string config;
     bool knows_key;
@@ -57,13 +58,16 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
            {"PasswordAuthentication no", false, password, ""},
            {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey"},
            {"", false, identity, "wrong", "Keyboard-interactive authentication failed"},
-           {"AuthenticationMethods password", false, identity, "wrong", not_offered + "password"},
+           {"AuthenticationMethods password", false, identity, "wrong",
+            "The server refused the password. Offered: password"},
            {"", true, publicKey, "user"},
-           {"", false, publicKey, "user", not_offered + "publickey, password, keyboard-interactive"},
+           {"", false, publicKey, "user",
+            "The server refused " + key + ". Offered: publickey, password, keyboard-interactive"},
            {ca, false, publicKey, "certified"},
            {"", true, publicKey, "certified"},  // the server trusts the key, but no authority
            {"AuthenticationMethods publickey,password", true, identity, "both"},
-           {"AuthenticationMethods publickey,password", true, publicKey, "user", not_offered + "password"},
+           {"AuthenticationMethods publickey,password", true, publicKey, "user",
+            "The server accepted " + key + ", but wants more. Offered: password"},
            {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
            {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
        })

@@ -147,5 +147,25 @@ TEST(Mutex, ServesInOrderAndForgetsWhoGaveUp) {
   }());
 }
 
+/// Neither who waits for it nor the end of a loop waits for what only computes.
+TEST(Compute, HoldsNobodyUp) {
+  auto begun = std::chrono::steady_clock::now();
+  std::promise<void> go_on;
+  std::shared_future<void> told = go_on.get_future();
+  auto long_work = [told] {
+    told.wait();
+    return 7;
+  };
+  rt::run([](auto long_work) -> Task<> {
+    EXPECT_EQ(co_await rt::compute([] { return 7; }), 7);
+    EXPECT_FALSE(co_await rt::within(10ms, rt::compute(long_work)));
+    rt::spawn(co_await rt::asio::this_coro::executor,
+              [](auto work) -> Task<> { co_await rt::compute(work); }(long_work));
+    co_await rt::sleep_for(1ms);
+  }(long_work));
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 5s);
+  go_on.set_value();
+}
+
 }  // namespace
 }  // namespace vostel

@@ -90,7 +90,7 @@ TEST_F(Rewriting, AnEntryMovesToATeamAndBack) {
   EXPECT_EQ(back.payloadAad, "user_id:u1|entry_id:k|type:identity|version:1|personal_workspace_id:w2");
   EXPECT_TRUE(open(back, EntryKind::identity).contains(R"("label":"New")"));
 
-  EncryptedEntry host{.id = "h", .payloadAad = "h:ssh-host|personal_workspace_id:w"};
+  EncryptedEntry host{{.payloadAad = "h:ssh-host|personal_workspace_id:w"}, "h"};
   host.personalWorkspaceId = "w";
   host = must(EntryCipher(keys, teams())
                   .seal(std::move(host), as_bytes(R"({"authType":"publicKey","sshKeyId":"k"})")));

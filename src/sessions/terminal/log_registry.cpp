@@ -39,6 +39,20 @@ bool SessionLogRegistry::allows(const Request& request) const {
                               !forbidden_teams_.contains(*request.team_id));
 }
 
+std::shared_ptr<SessionLogRegistry::Entry> SessionLogRegistry::latest(const std::string& session_id) const {
+  auto [first, end] = entries_.equal_range(session_id);
+  return first == end ? nullptr : std::prev(end)->second;
+}
+
+bool SessionLogRegistry::is_logged(const std::string& session_id) const {
+  auto entry = latest(session_id);
+  return entry && !entry->session_ended;
+}
+
+void SessionLogRegistry::tell(const Entry& entry) const {
+  if (latest(entry.status.sessionId).get() == &entry) states_.events.emit("ssh-session-log", entry.status);
+}
+
 Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Request request) {
   const std::string& id = request.session_id;
   auto* signed_in = request.scope.user_id();
@@ -50,7 +64,7 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
     log.info("[SessionLog] Session {} not logged: the host's team is not known to allow it", id);
     co_return std::nullopt;
   }
-  if (entries_.contains(id)) {
+  if (is_logged(id)) {
     log.warn("[SessionLog] Session {} has a log already", id);
     co_return std::nullopt;
   }
@@ -62,7 +76,7 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
   }
   std::string_view refusal = !request.scope.is_open() ? "the account changed"
                              : !allows(request)       ? "Forbidden while the log opened"
-                             : entries_.contains(id)  ? "Taken while the log opened"
+                             : is_logged(id)          ? "Taken while the log opened"
                                                       : "";
   if (!refusal.empty()) {
     log.info("[SessionLog] Session {} not logged: {}", id, refusal);
@@ -77,7 +91,7 @@ Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Reque
   entries_.emplace(id, entry);
   rt::spawn(back_end_, follow(entry));
   log.info("[SessionLog] Session {} is logged", id);
-  emit(entry->status);
+  tell(*entry);
   co_return Started{entry->status, entry->log};
 }
 
@@ -105,27 +119,26 @@ Task<> SessionLogRegistry::follow(std::shared_ptr<Entry> entry) {
         status.error = std::move(*writer.failure);
         failed_late = entry->session_ended;
       }
-      emit(status);
+      tell(*entry);
     }
     if (quitting_) co_return;
     if (writer.done && entry->session_ended) break;
     co_await entry->log->changed().wait();
   }
 
-  entries_.erase(status.sessionId);
   // A log that fails over its last bytes has failed, and that's the last word on it.
   if (!failed_late) {
     status.state = LogState::closed;
-    emit(status);
+    tell(*entry);
   }
+  std::erase_if(entries_, [&](auto& each) { return each.second == entry; });
   entry->closed = true;
   entry->log->changed().notify_all();
 }
 
 Task<> SessionLogRegistry::close_session_log_entry(std::string session_id) {
-  auto found = entries_.find(session_id);
-  if (found == entries_.end()) co_return;
-  auto entry = found->second;
+  auto entry = latest(session_id);
+  if (!entry) co_return;
   entry->session_ended = true;
   entry->log->finish();
   co_await rt::within(time_to_close, [](std::shared_ptr<Entry> entry) -> Task<bool> {
@@ -136,7 +149,8 @@ Task<> SessionLogRegistry::close_session_log_entry(std::string session_id) {
 
 std::vector<SessionLogStatus> SessionLogRegistry::list_session_logs() const {
   std::vector<SessionLogStatus> statuses;
-  for (auto& [id, entry] : entries_) statuses.push_back(entry->status);
+  for (auto& [id, entry] : entries_)
+    if (latest(id) == entry) statuses.push_back(entry->status);
   return statuses;
 }
 
@@ -147,7 +161,7 @@ void SessionLogRegistry::forbid_session_log_teams(std::vector<std::string> team_
       continue;
     entry->status.state = LogState::stopped;
     entry->log->stop();
-    emit(entry->status);
+    tell(*entry);
   }
 }
 

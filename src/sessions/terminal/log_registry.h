@@ -78,13 +78,17 @@ class SessionLogRegistry {
   };
 
   bool allows(const Request& request) const;
+  /// The log of the last session that had this id; null when there is none. What is still being written of
+  /// one before it is finished, but no longer told.
+  std::shared_ptr<Entry> latest(const std::string& session_id) const;
+  bool is_logged(const std::string& session_id) const;
   Task<Result<std::shared_ptr<SessionLog>>> open(std::string user_id, std::string label);
   Task<> follow(std::shared_ptr<Entry> entry);
-  void emit(const SessionLogStatus& status) const { states_.events.emit("ssh-session-log", status); }
+  void tell(const Entry& entry) const;
 
   rt::Executor back_end_;
   States states_;
-  std::map<std::string, std::shared_ptr<Entry>> entries_;  ///< by session id
+  std::multimap<std::string, std::shared_ptr<Entry>> entries_;  ///< by session id, the latest last
   std::set<std::string> forbidden_teams_;
   bool quitting_ = false;
 };

@@ -14,6 +14,9 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
 
+/// How long the end of a session may wait for its log and its last events.
+constexpr std::chrono::seconds longest_farewell{2};
+
 struct Connected {
   std::string connectionId, sessionId;
   record::Nullable<SessionLogStatus> sessionLog;
@@ -105,6 +108,11 @@ void ssh_ack_output(Sessions& sessions, std::string sessionId, uint64_t bytes) {
   if (auto terminal = sessions.find<Terminal>(sessionId)) terminal->flow().acknowledge(bytes);
 }
 
+Task<bool> id_given_back(Sessions& sessions, std::string session_id) {
+  co_await sessions.given_back(std::move(session_id));
+  co_return true;
+}
+
 /// Ends a session, or forgets one that has ended.
 Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std::string sessionId) {
   auto terminal = sessions.find<Terminal>(sessionId);
@@ -112,6 +120,8 @@ Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std:
   if (!terminal) co_return fail("SSH session '" + sessionId + "' not found.");
   log.info("[SessionManager] remove_session: Removing SSH session {}", sessionId);
   auto left = co_await terminal->disconnect();
+  // Who has heard of the end may use the id again.
+  co_await rt::within(longest_farewell, id_given_back(sessions, sessionId));
   if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
   co_return Result<void>();
 }

@@ -229,17 +229,11 @@ Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteV
     auto payload = TRY(read(entry));
     if (auto* members = payload.if_object()) rewrite_references(*members, new_ids);
     auto sealed = TRY(seal(cipher, own_ids[at], payload, workspace_id));
-    ImportedEntry imported{.id = std::move(sealed.id),
-                           .kind = entry.kind,
-                           .favorite = entry.favorite,
-                           .sortOrder = entry.sortOrder,
-                           .label = label_of(payload),
-                           .fromTeam = entry.teamId.has_value(),
-                           .encryptedCek = std::move(sealed.encryptedCek),
-                           .cekNonce = std::move(sealed.cekNonce),
-                           .encryptedPayload = std::move(sealed.encryptedPayload),
-                           .payloadNonce = std::move(sealed.payloadNonce),
-                           .payloadAad = std::move(sealed.payloadAad)};
+    ImportedEntry imported{sealed, sealed.id, entry.kind};
+    imported.favorite = entry.favorite;
+    imported.sortOrder = entry.sortOrder;
+    imported.label = label_of(payload);
+    imported.fromTeam = entry.teamId.has_value();
     // Hosts name their folder in another member than keys and identities do.
     if (entry.kind == "host")
       imported.folderId = folders.place_of(entry, entry.folderId);

@@ -6,18 +6,16 @@
 namespace vostel::vault::backup {
 
 /// A host, an SSH key or an identity, sealed anew for the account that imports it.
-struct ImportedEntry {
+struct ImportedEntry : crypto::SealedFields {
   std::string id, kind;
   bool favorite;
   record::Nullable<std::string> folder, folderId;
   record::Nullable<int64_t> sortOrder;
   std::string label;
   bool fromTeam;
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
 };
-BOOST_DESCRIBE_STRUCT(ImportedEntry, (),
-                      (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam, encryptedCek,
-                       cekNonce, encryptedPayload, payloadNonce, payloadAad))
+BOOST_DESCRIBE_STRUCT(ImportedEntry, (crypto::SealedFields),
+                      (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam))
 
 struct ImportedFolder {
   std::string id, name;

@@ -17,13 +17,10 @@ namespace {
 using people::PersonCheck, people::ServedKey;
 
 /// An entry as its owner signed it.
-struct SignedEntryState {
-  std::string entryId, cekVersion, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad,
-      signature;
+struct SignedEntryState : crypto::SealedFields {
+  std::string entryId, cekVersion, signature;
 };
-BOOST_DESCRIBE_STRUCT(SignedEntryState, (),
-                      (entryId, cekVersion, encryptedCek, cekNonce, encryptedPayload, payloadNonce,
-                       payloadAad, signature))
+BOOST_DESCRIBE_STRUCT(SignedEntryState, (crypto::SealedFields), (entryId, cekVersion, signature))
 
 struct OpenReceivedInput {
   static constexpr bool refuses_unknown_keys = true;
@@ -47,16 +44,14 @@ struct ReceivedCek {
 };
 BOOST_DESCRIBE_STRUCT(ReceivedCek, (), (encryptedCek, cekNonce))
 
-struct LoadSharedInput {
+struct LoadSharedInput : crypto::SealedFields {
   static constexpr bool refuses_unknown_keys = true;
   std::string expectedUserId, ownerId, entryId, entryType;
   uint32_t generation;
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
   std::optional<std::string> personalWorkspaceId;
 };
-BOOST_DESCRIBE_STRUCT(LoadSharedInput, (),
-                      (expectedUserId, ownerId, entryId, entryType, generation, encryptedCek, cekNonce,
-                       encryptedPayload, payloadNonce, payloadAad, personalWorkspaceId))
+BOOST_DESCRIBE_STRUCT(LoadSharedInput, (crypto::SealedFields),
+                      (expectedUserId, ownerId, entryId, entryType, generation, personalWorkspaceId))
 
 Task<Result<void>> confirm_owner(PersonCheck& people, const OpenReceivedInput& input) {
   people::ServedPerson owner{input.ownerId, input.ownerSignedKeyList, input.ownerKeyTransparency};

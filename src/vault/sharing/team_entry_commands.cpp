@@ -15,12 +15,6 @@ constexpr Log log{"vostel_lib::teams::commands"};
 
 using people::TeamChains, people::TeamKeyManagerState;
 
-struct EncryptedTeamEntry {
-  std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
-};
-BOOST_DESCRIBE_STRUCT(EncryptedTeamEntry, (),
-                      (encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad))
-
 struct RotateTeamTekMemberInput {
   std::string userId, x25519PublicKey;
   std::optional<crypto::SignedKeyList> signedKeyList;
@@ -48,10 +42,10 @@ std::string type_of(std::string_view payload) {
   return type && type->is_string() ? std::string(type->get_string()) : "";
 }
 
-Task<Result<EncryptedTeamEntry>> tm_encrypt_team_entry(account::Scope& scope,
-                                                       const TeamKeyManagerState& teams, std::string teamId,
-                                                       SecureString payload, std::string entryId,
-                                                       std::string expectedUserId) {
+Task<Result<crypto::SealedFields>> tm_encrypt_team_entry(account::Scope& scope,
+                                                         const TeamKeyManagerState& teams, std::string teamId,
+                                                         SecureString payload, std::string entryId,
+                                                         std::string expectedUserId) {
   auto bound_to = CO_TRY(crypto::team_binding(teamId, entryId, type_of(payload)));
   auto held = CO_TRY(co_await scope.hold());
   CO_TRY(held->require_user(expectedUserId));
@@ -61,9 +55,7 @@ Task<Result<EncryptedTeamEntry>> tm_encrypt_team_entry(account::Scope& scope,
     log.error("[Teams] tm_encrypt_team_entry: Encryption failed: {}", entry.error().description());
     co_return std::unexpected(Error(entry.error()));
   }
-  auto key = crypto::to_text(entry->key), sealed = crypto::to_text(entry->payload);
-  co_return EncryptedTeamEntry{std::move(key.ciphertext), std::move(key.nonce), std::move(sealed.ciphertext),
-                               std::move(sealed.nonce), std::move(bound_to)};
+  co_return crypto::to_fields(*entry, std::move(bound_to));
 }
 
 Task<Result<TeamWriteBinding>> tm_bind_team_write(account::Scope& scope, const TeamKeyManagerState& teams,

@@ -64,6 +64,15 @@ TEST_F(LogRegistry, ObeysTheTeams) {
   EXPECT_TRUE(logs.list_session_logs().empty());
 }
 
+TEST_F(LogRegistry, BeginsAnewWhileTheLogOfAFormerSessionCloses) {
+  start("s1");
+  rt::spawn(back_end, logs.close_session_log_entry("s1"));
+  EXPECT_TRUE(start("s1"));
+  EXPECT_EQ(heard().back(), "s1 on");
+  end("s1");
+  EXPECT_THAT(heard(), ElementsAre("s1 closed"));
+}
+
 TEST_F(LogRegistry, SaysWhyASessionHasNoLog) {
   auto context = must(run(folders.log_folder_context("u1")));
   fs::create_directory(folder / "chosen");

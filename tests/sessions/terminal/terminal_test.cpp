@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/encoding.h"
 #include "support/must.h"
 #include "support/terminal_page.h"
 
@@ -62,6 +63,40 @@ TEST_F(Terminals, HoldUpNobodyWhoQuits) {
   auto begun = std::chrono::steady_clock::now();
   backend.restart();
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 1s);
+}
+
+/// A key in whose passphrase most work is put that is allowed: half a minute, and nobody can stop it.
+std::string key_of_much_work(const fs::path& folder) {
+  test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "x", "-f", folder / "slow"});
+  std::string text(as_text(test::must(read_file(folder / "slow"))));
+  size_t begin = text.find('\n') + 1, end = text.find("-----END");
+  std::string digits = text.substr(begin, end - begin);
+  std::erase(digits, '\n');
+  auto key = from_base64(digits).value();
+  size_t salt = as_text(key).find("bcrypt") + 6 + 4 + 4;
+  key[salt + 16 + 2] = 8192 / 256;
+  return text.substr(0, begin) + to_base64(key) + "\n" + text.substr(end);
+}
+
+TEST_F(Terminals, HoldUpNobodyWhoQuitsWhileTheirKeyIsRead) {
+  test::TempFolder folder;
+  backend.call("vm_load_key_entry",
+               {{"encryptedEntry", backend.seal(user_id, "slow",
+                                                {{"type", "ssh-key"},
+                                                 {"label", "slow"},
+                                                 {"keyType", "ed25519"},
+                                                 {"publicKey", ""},
+                                                 {"privateKey", key_of_much_work(folder.path())},
+                                                 {"passphrase", "x"},
+                                                 {"createdAt", 1}})}});
+  add_host("slow", server.port(), {{"sshKeyId", "slow"}});
+  auto input = to_box("s1");
+  input["input"].as_object()["hostEntryId"] = "slow";
+  backend.begin("ssh_connect_with_vault_entry", input);
+  backend.next_event("ssh-key-decrypt-start");
+  auto begun = std::chrono::steady_clock::now();
+  backend.restart();
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, 4s);
 }
 
 TEST_F(Terminals, TakeKeysAndSizesInTheirOrder) {
@@ -187,6 +222,14 @@ TEST_F(Terminals, AreClosedAtOnceWhenNobodyDraws) {
   backend.call("ssh_disconnect", {{"sessionId", "s1"}});
   EXPECT_EQ(end_of("s1"), nullptr);
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 2s);
+}
+
+/// Who has heard that a session has ended can use its id again, with a log of its own.
+TEST_F(Terminals, GiveTheirIdsBackWhenTheyEnd) {
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(connect("s1", {{"sessionLog", "on"}}).at("sessionLog").at("state"), "on");
+    backend.call("ssh_disconnect", {{"sessionId", "s1"}});
+  }
 }
 
 TEST_F(Terminals, ArePutOnRecordWhereTheUserWants) {

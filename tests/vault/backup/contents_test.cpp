@@ -35,15 +35,8 @@ class Contents : public Vault {
     return read_backup_contents(EntryCipher(keys, teams()), as_bytes(document), "w1");
   }
   json::value payload_of(const ImportedEntry& entry) {
-    return json::parse(open({entry.id,
-                             entry.encryptedCek,
-                             entry.cekNonce,
-                             entry.encryptedPayload,
-                             entry.payloadNonce,
-                             entry.payloadAad,
-                             {},
-                             "w1"},
-                            entry.kind == "host" ? EntryKind::host : EntryKind::identity));
+    return json::parse(
+        open({entry, entry.id, {}, "w1"}, entry.kind == "host" ? EntryKind::host : EntryKind::identity));
   }
 };
 

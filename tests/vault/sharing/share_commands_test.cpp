@@ -42,7 +42,7 @@ class Sharing : public test::CommandTest {
 
   /// As the owner's page keeps the entry.
   void seal_entry(std::string id, std::string_view payload) {
-    EncryptedEntry fresh{.id = id, .payloadAad = must(crypto::personal_host_binding(id))};
+    EncryptedEntry fresh{{.payloadAad = must(crypto::personal_host_binding(id))}, id};
     fresh.personalWorkspaceId = "user-a";
     EntryCipher cipher(annas.keys, annas.get<people::TeamKeyManagerState>());
     entry = must(cipher.seal(std::move(fresh), as_bytes(payload)));
