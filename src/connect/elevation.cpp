@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <ranges>
 
+#include "base/embedded.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "connect/host_words.h"
 #include "rt/race.h"
 
@@ -198,10 +200,9 @@ RootTools parse_root_tools(std::string_view output) {
 }
 
 Task<Result<RootTools, ElevationError>> find_root_tools(wire::ssh::Connection& connection) {
-  auto printed =
-      co_await run_script(connection, std::string(probe_script, sizeof probe_script), probe_limits);
+  auto printed = co_await run_script(connection, std::string(embedded(probe_script)), probe_limits);
   if (!printed) co_return std::unexpected(describe(printed.error()));
-  co_return parse_root_tools(printed->output);
+  co_return parse_root_tools(valid_text(std::move(printed->output)));
 }
 
 Launcher RootAccess::launcher() const {

@@ -239,7 +239,7 @@ Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& conn
     co_await program.stop();
     co_return std::unexpected(std::move(done->error()));
   }
-  co_return ScriptResult{valid_text(std::move(output.text())), program.exit()};
+  co_return ScriptResult{std::move(output.text()), program.exit()};
 }
 
 }  // namespace vostel::connect

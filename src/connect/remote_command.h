@@ -104,7 +104,7 @@ struct Launcher {
 };
 
 struct ScriptResult {
-  std::string output;  ///< both outputs in the order in which they came, as valid text
+  std::string output;  ///< both outputs in the order in which they came
   RemoteExit exit;
 };
 

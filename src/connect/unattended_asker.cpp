@@ -17,7 +17,11 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   auto known = CO_TRY(co_await known_hosts_.load());
 
   auto* pin = known.pin(host.host, host.port);
-  auto expected = pin ? std::optional(pin->fingerprint) : host.serverFingerprint;
+  std::optional<std::string> expected;
+  if (pin)
+    expected = pin->fingerprint;
+  else if (accepted_ == KnownKeys::pinned_or_stored)
+    expected = host.serverFingerprint;
   if (!expected && policy == HostKeyPolicy::refuse)
     co_return fail(fmt::format(
         "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host keys "

@@ -7,14 +7,22 @@
 
 namespace vostel::connect {
 
+/// Whose word counts for a server's key: this device's alone, or also that of the host's entry, which may
+/// come from another device.
+enum class KnownKeys { pinned, pinned_or_stored };
+
 /// Decides for a connection that nobody watches: a tunnel that comes back, an agent's. It takes the keys that
 /// this device trusts already in the way that the user's policy wants, and says of others what the user can
 /// do.
 class UnattendedAsker final : public Asker {
  public:
   UnattendedAsker(const rt::Executor& back_end, KnownHostsStore& known_hosts, settings::Settings settings,
-                  const PreparedHost& chosen)
-      : Asker(back_end), known_hosts_(known_hosts), settings_(settings), chosen_(chosen) {}
+                  const PreparedHost& chosen, KnownKeys accepted = KnownKeys::pinned_or_stored)
+      : Asker(back_end),
+        known_hosts_(known_hosts),
+        settings_(settings),
+        chosen_(chosen),
+        accepted_(accepted) {}
 
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
@@ -26,6 +34,7 @@ class UnattendedAsker final : public Asker {
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;
   PreparedHost chosen_;
+  KnownKeys accepted_;
   bool talking_ = false;
 };
 

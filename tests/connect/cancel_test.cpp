@@ -44,11 +44,7 @@ TEST_F(Attempts, AreCancelledWhereverTheyStand) {
 
 /// Nothing can stop a key derivation, and nobody who has cancelled waits for it.
 TEST_F(Attempts, AreCancelledWhileTheirKeyIsRead) {
-  test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-a", "2000", "-N", "x", "-f", folder / "slow"});
-  Sshd server({.authorized_keys = read_text(folder / "slow.pub")});
-  add_key("slow", {.key_type = "ed25519",
-                   .private_key = SecureString(read_text(folder / "slow")),
-                   .passphrase = SecureString("x")});
+  Sshd server({.authorized_keys = add_locked_key("slow", 2000)});
   auto box = host("box", server.port());
   box.sshKeyId = "slow";
   add(box);

@@ -79,11 +79,7 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
 
 /// A key derivation may take a second: once for each key is enough, wherever on the way it is used.
 TEST_F(Routes, ReadEachKeyOnce) {
-  test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "x", "-f", folder / "locked"});
-  Sshd far({.authorized_keys = read_text(folder / "locked.pub")});
-  add_key("locked", {.key_type = "ed25519",
-                     .private_key = SecureString(read_text(folder / "locked")),
-                     .passphrase = SecureString("x")});
+  Sshd far({.authorized_keys = add_locked_key("locked", 1)});
   // A jump host of the first jump host.
   auto entrance = host("entrance", far.port());
   entrance.sshKeyId = "locked";

@@ -16,8 +16,9 @@ TEST_F(Road, DecidesByWhatIsKnownWhereNobodyWatches) {
     std::optional<Pin> pin;
     bool password;
     std::string expected;  ///< a part of the refusal, or none
+    KnownKeys accepted = KnownKeys::pinned_or_stored;
   };
-  for (auto& [policy, stored, pin, password, expected] : {
+  for (auto& [policy, stored, pin, password, expected, accepted] : {
            Case{"password", fingerprint, {}, false, ""},
            {"password", other, Pin{fingerprint}, false, ""},
            {"password", fingerprint, Pin{other, true}, false, "presents another host key"},
@@ -27,6 +28,9 @@ TEST_F(Road, DecidesByWhatIsKnownWhereNobodyWatches) {
            {"password", fingerprint, Pin{fingerprint, true}, true, ""},
            {"always", fingerprint, Pin{fingerprint}, false, "vostel connects to \"box\" only once"},
            {"always", {}, Pin{fingerprint, true}, false, ""},
+           {"password", fingerprint, {}, false, "has not seen the host key", KnownKeys::pinned},
+           {"refuse", fingerprint, {}, false, "refuses unknown keys", KnownKeys::pinned},
+           {"password", {}, Pin{fingerprint}, false, "", KnownKeys::pinned},
        }) {
     must(run(settings_file.change({{"sshHostKeyPolicy", policy}})));
     forget_host_key("box.example", 22);
@@ -40,8 +44,10 @@ TEST_F(Road, DecidesByWhatIsKnownWhereNobodyWatches) {
                              .name = "box", .host = " BOX.example", .port = 22, .serverFingerprint = stored}),
                          .has_stored_password = password};
     auto trust = [&](PreparedHost chosen) {
-      UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), chosen);
+      UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), chosen, accepted);
+      auto before = run(known_hosts().load())->pins;
       auto trusted = run(asker.trust(target, key));
+      EXPECT_EQ(run(known_hosts().load())->pins, before);  // nothing is learned
       return trusted ? "" : trusted.error().text;
     };
     EXPECT_THAT(trust({}), HasSubstr(expected)) << policy;

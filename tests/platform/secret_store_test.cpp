@@ -6,6 +6,7 @@
 
 #include <cstdlib>
 
+#include "support/desktop_service.h"
 #include "support/temp_folder.h"
 
 namespace vostel::platform {
@@ -40,67 +41,40 @@ TEST_F(NoSecretService, SecretsOfAServiceThatIsAwayAreNotAbsent) {
 /// question that the service asks. Some services `hide` what is in a locked collection.
 class LockedSecretService {
  public:
-  explicit LockedSecretService(bool hides) : hides_(hides) {
-    g_test_dbus_up(bus_);
-    auto flags = static_cast<GDBusConnectionFlags>(G_DBUS_CONNECTION_FLAGS_AUTHENTICATION_CLIENT |
-                                                   G_DBUS_CONNECTION_FLAGS_MESSAGE_BUS_CONNECTION);
-    connection_ = g_dbus_connection_new_for_address_sync(g_test_dbus_get_bus_address(bus_), flags, nullptr,
-                                                         nullptr, nullptr);
-    g_dbus_connection_add_filter(connection_, answer, this, nullptr);
-    GVariant* owned = g_dbus_connection_call_sync(
-        connection_, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus", "RequestName",
-        g_variant_new("(su)", "org.freedesktop.secrets", 0), nullptr, G_DBUS_CALL_FLAGS_NONE, -1, nullptr,
-        nullptr);
-    g_variant_unref(owned);
-  }
-  ~LockedSecretService() {
-    secret_service_disconnect();
-    g_dbus_connection_close_sync(connection_, nullptr, nullptr);
-    g_object_unref(connection_);
-    g_test_dbus_down(bus_);
-    g_object_unref(bus_);
-  }
+  explicit LockedSecretService(bool hides) : hides_(hides) {}
+  ~LockedSecretService() { secret_service_disconnect(); }
 
  private:
-  static GDBusMessage* answer(GDBusConnection* connection, GDBusMessage* message, gboolean incoming,
-                              gpointer self) {
-    if (!incoming || g_dbus_message_get_message_type(message) != G_DBUS_MESSAGE_TYPE_METHOD_CALL)
-      return message;
-    auto& service = *static_cast<LockedSecretService*>(self);
-    std::string_view method = g_dbus_message_get_member(message);
+  void answer(GDBusMessage* call) {
+    std::string_view method = g_dbus_message_get_member(call);
     const char* body = "()";
     if (method == "GetAll") body = "({'Locked': <true>},)";
     if (method == "OpenSession") body = "(<''>, objectpath '/session')";
     if (method == "ReadAlias") body = "(objectpath '/collection',)";
     if (method == "SearchItems")
-      body = service.hides_ ? "(@ao [], @ao [])" : "(@ao [], [objectpath '/collection/item'])";
+      body = hides_ ? "(@ao [], @ao [])" : "(@ao [], [objectpath '/collection/item'])";
     if (method == "Unlock") {
       body = "(@ao [], objectpath '/prompt')";
-      service.outcome_ = "(true, <@ao []>)";
+      outcome_ = "(true, <@ao []>)";
     }
     if (method == "CreateItem") {
       body = "(objectpath '/', objectpath '/prompt')";
-      service.outcome_ = "(true, <objectpath '/'>)";
+      outcome_ = "(true, <objectpath '/'>)";
     }
     // The session's own encryption is more than this service can do.
-    bool too_much = g_str_has_prefix(g_dbus_message_get_arg0(message) ?: "", "dh-");
-    GDBusMessage* reply = too_much ? g_dbus_message_new_method_error_literal(
-                                         message, "org.freedesktop.DBus.Error.NotSupported", "")
-                                   : g_dbus_message_new_method_reply(message);
+    bool too_much = g_str_has_prefix(g_dbus_message_get_arg0(call) ?: "", "dh-");
+    auto* reply = too_much ? g_dbus_message_new_method_error_literal(
+                                 call, "org.freedesktop.DBus.Error.NotSupported", "")
+                           : g_dbus_message_new_method_reply(call);
     if (!too_much) g_dbus_message_set_body(reply, g_variant_new_parsed(body));
-    g_dbus_connection_send_message(connection, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
-    g_object_unref(reply);
-    g_object_unref(message);
+    desktop_.send(reply);
     if (method == "Prompt")
-      g_dbus_connection_emit_signal(connection, nullptr, "/prompt", "org.freedesktop.Secret.Prompt",
-                                    "Completed", g_variant_new_parsed(service.outcome_), nullptr);
-    return nullptr;
+      desktop_.emit("/prompt", "org.freedesktop.Secret.Prompt", "Completed", g_variant_new_parsed(outcome_));
   }
 
-  GTestDBus* bus_ = g_test_dbus_new(G_TEST_DBUS_NONE);
-  GDBusConnection* connection_ = nullptr;
-  bool hides_;
+  const bool hides_;
   const char* outcome_ = "()";  ///< of the next question
+  test::DesktopService desktop_{"org.freedesktop.secrets", [this](auto* call) { answer(call); }};
 };
 
 TEST(LockedSecrets, AreNeitherAbsentNorReplaced) {

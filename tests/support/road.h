@@ -85,6 +85,17 @@ class Road : public test::CommandTest {
   void add_key(std::string id, const fs::path& file) {
     add_key(std::move(id), {.key_type = "ed25519", .private_key = SecureString(read_text(file))});
   }
+  /// Makes a key whose passphrase takes so many rounds to derive from, and gives its public half.
+  std::string add_locked_key(std::string id, int rounds) {
+    auto file = folder / id;
+    test::run_program(
+        {"ssh-keygen", "-q", "-t", "ed25519", "-a", std::to_string(rounds), "-N", "x", "-f", file});
+    auto public_key = read_text(folder / (id + ".pub"));
+    add_key(std::move(id), {.key_type = "ed25519",
+                            .private_key = SecureString(read_text(file)),
+                            .passphrase = SecureString("x")});
+    return public_key;
+  }
   void add_identity(std::string id, vault::IdentityPayload identity, std::optional<std::string> team = {}) {
     hold(std::move(id), std::move(identity), std::move(team));
   }

@@ -2,8 +2,8 @@
 
 #include <ranges>
 
-#include "agents/tools/agent_asker.h"
 #include "connect/jump_route.h"
+#include "connect/unattended_asker.h"
 #include "rt/race.h"
 
 namespace vostel::agents {
@@ -43,13 +43,12 @@ json::object levels_of(const std::optional<EffectiveShare>& share) {
 // One connection
 
 AgentConnection::AgentConnection(const rt::Executor& back_end,
-                                 std::shared_ptr<connect::Connection> connection, std::string username,
+                                 std::shared_ptr<connect::Connection> connection,
                                  std::vector<std::string> teams)
     : files(back_end),
       root_files(back_end),
       back_end_(back_end),
       connection_(std::move(connection)),
-      username_(std::move(username)),
       teams_(std::move(teams)),
       commands_(back_end, commands_at_once) {}
 
@@ -108,13 +107,12 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agen
   connect::ConnectInput input{CO_TRY(co_await states_.window.ask<connect::PreparedHost>(
       "agents://prepare-host", std::move(question), window_limit))};
   input.hostEntryId = host_id;
-  AgentAsker asker(back_end_, states_.known_hosts, states_.settings.host_key_policy(), input);
+  connect::UnattendedAsker asker(back_end_, states_.known_hosts, states_.settings, input,
+                                 connect::KnownKeys::pinned);
   auto teams = teams_of(host_id);
   auto connected = co_await states_.connections.open({std::move(input), connect::Purpose::agent}, asker);
-  if (connected)
-    co_return std::make_shared<AgentConnection>(back_end_, std::move(*connected), asker.username(),
-                                                std::move(teams));
-  co_return fail(told(connected.error()));
+  if (!connected) co_return fail(told(connected.error()));
+  co_return std::make_shared<AgentConnection>(back_end_, std::move(*connected), std::move(teams));
 }
 
 std::vector<std::string> AgentConnections::teams_of(const std::string& host_id) const {

@@ -19,11 +19,11 @@ class AgentConnection {
   static constexpr size_t commands_at_once = 4;
 
   AgentConnection(const rt::Executor& back_end, std::shared_ptr<connect::Connection> connection,
-                  std::string username, std::vector<std::string> teams);
+                  std::vector<std::string> teams);
   ~AgentConnection() { end(); }
 
   wire::ssh::Connection& ssh() const { return connection_->ssh(); }
-  const std::string& username() const { return username_; }
+  const std::string& username() const { return connection_->username(); }
   /// Those of the host and of its jump hosts.
   const std::vector<std::string>& teams() const { return teams_; }
 
@@ -53,7 +53,6 @@ class AgentConnection {
  private:
   rt::Executor back_end_;
   std::shared_ptr<connect::Connection> connection_;
-  std::string username_;
   std::vector<std::string> teams_;
   Clock::time_point opened_ = Clock::now(), last_used_ = opened_;
   Permits commands_;

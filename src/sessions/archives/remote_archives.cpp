@@ -3,6 +3,7 @@
 #include <charconv>
 #include <ranges>
 
+#include "base/embedded.h"
 #include "base/random.h"
 #include "base/text.h"
 #include "connect/remote_command.h"
@@ -30,11 +31,6 @@ constexpr char unpack_sh[] = {
 constexpr char unzip_py[] = {
 #embed "unzip.py"
 };
-
-template <size_t size>
-constexpr std::string_view text(const char (&file)[size]) {
-  return {file, size};
-}
 
 /// Stands for an account that doesn't exist: one who signed in as root packs other people's files alone.
 constexpr uint32_t nobody = UINT32_MAX;
@@ -198,7 +194,7 @@ ArchiveProbe parse_archive_probe(std::string_view output, bool as_root) {
 }
 
 Task<SftpResult<ArchiveProbe>> probe_archive_capabilities(std::shared_ptr<FileSession> session) {
-  auto output = CO_TRY(co_await run_checked_on_host(session, std::string(text(probe_sh)),
+  auto output = CO_TRY(co_await run_checked_on_host(session, std::string(embedded(probe_sh)),
                                                     "probe_archive_capabilities", RunAs::login));
   co_return parse_archive_probe(output, acts_as_root(*session));
 }
@@ -221,9 +217,9 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
     session_uid = std::to_string(session->root_access() ? probe.uid.value_or(nobody) : nobody);
   std::string script(enter_folder_script);
   if (method.staged) {
-    script.append(guards_script).append(text(stage_sh));
+    script.append(guards_script).append(embedded(stage_sh));
   } else {
-    script.append(text(create_sh));
+    script.append(embedded(create_sh));
     for (auto& source : names) source.insert(0, "./");
   }
   CO_TRY(co_await run(session,
@@ -235,7 +231,7 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
                                {"q", random_hex(".vostel-archive-")},
                                {"method", method.name},
                                {"python", method.python},
-                               {"python_program", std::string(ownership_program).append(text(pack_py))},
+                               {"python_program", std::string(ownership_program).append(embedded(pack_py))},
                                {"session_uid", session_uid},
                                {"missing_tools", root_needs}},
                               names),
@@ -250,11 +246,11 @@ Task<ArchiveResult<std::vector<ArchiveEntry>>> list_remote_archive(std::shared_p
   auto reader = CO_TRY(choose_reader(kind, path, probe.can, "listing"));
   if (!path.starts_with('/')) path.insert(0, "./");  // else it may look like an option
   auto output = CO_TRY(co_await run(session,
-                                    prepare(text(unpack_sh), {{"task", "list"},
-                                                              {"tool", reader.tool},
-                                                              {"filter", reader.filter},
-                                                              {"archive", path},
-                                                              {"python_program", text(unzip_py)}}),
+                                    prepare(embedded(unpack_sh), {{"task", "list"},
+                                                                  {"tool", reader.tool},
+                                                                  {"filter", reader.filter},
+                                                                  {"archive", path},
+                                                                  {"python_program", embedded(unzip_py)}}),
                                     "list_archive_contents"));
   co_return parse_listing(output, kind.packing == Packing::zip);
 }
@@ -268,16 +264,17 @@ Task<ArchiveResult<void>> extract_remote_archive(std::shared_ptr<FileSession> se
   auto kind = CO_TRY(archive_kind(path));
   auto probe = CO_TRY(co_await probe_archive_capabilities(session));
   auto reader = CO_TRY(choose_reader(kind, path, probe.can, "extraction"));
-  CO_TRY(co_await run(session,
-                      prepare(text(unpack_sh), {{"task", "extract"},
-                                                {"tool", reader.tool},
-                                                {"filter", reader.filter},
-                                                {"archive", path},
-                                                {"parent", target->parent},
-                                                {"folder_moved", acts_as_root(*session) ? folder_moved : ""},
-                                                {"name", target->name},
-                                                {"python_program", text(unzip_py)}}),
-                      "extract_archive"));
+  CO_TRY(
+      co_await run(session,
+                   prepare(embedded(unpack_sh), {{"task", "extract"},
+                                                 {"tool", reader.tool},
+                                                 {"filter", reader.filter},
+                                                 {"archive", path},
+                                                 {"parent", target->parent},
+                                                 {"folder_moved", acts_as_root(*session) ? folder_moved : ""},
+                                                 {"name", target->name},
+                                                 {"python_program", embedded(unzip_py)}}),
+                   "extract_archive"));
   co_return ArchiveResult<void>();
 }
 

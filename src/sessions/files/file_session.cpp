@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "connect/host_words.h"
-#include "sessions/files/remote_script.h"
+#include "connect/remote_command.h"
 #include "sessions/files/side_by_side.h"
 #include "sessions/terminal/terminal.h"
 
@@ -14,6 +14,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 // A host that neither runs nor refuses a command holds nobody up for longer.
 constexpr std::chrono::seconds longest_question{5};
+constexpr size_t longest_answer = 64 * 1024;
 
 /// Prints the folder in which the shell of the terminal on this connection works: the server's process that
 /// started us has started that too. What the terminal runs just now stands nearest to the user.
@@ -79,8 +80,11 @@ Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection>
 
 /// What a script prints, if it does so soon.
 Task<Result<std::string>> ask_host(std::shared_ptr<connect::Connection> connection, std::string script) {
-  auto answer = co_await rt::within(longest_question, run_script(connection->ssh(), std::move(script)));
-  co_return answer ? std::move(*answer) : fail("no answer in time");
+  connect::ScriptLimits limits{longest_answer, longest_question};
+  auto ran = co_await rt::within(longest_question,
+                                 connect::run_script(connection->ssh(), std::move(script), limits));
+  if (!ran) co_return fail("no answer in time");
+  co_return CO_TRY(std::move(*ran)).output;
 }
 
 Task<> detect_initial_privilege_mode(std::shared_ptr<connect::Connection> connection, PrivilegeMode& mode) {

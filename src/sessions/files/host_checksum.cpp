@@ -2,8 +2,8 @@
 
 #include "base/encoding.h"
 #include "base/random.h"
+#include "connect/remote_command.h"
 #include "rt/race.h"
-#include "sessions/files/remote_script.h"
 
 namespace vostel::sessions {
 namespace {
@@ -52,8 +52,8 @@ struct HostChecksum::Program {
 HostChecksum::HostChecksum(const rt::Executor& strand, std::shared_ptr<ssh::Connection> host,
                            const std::string& path)
     : program_(std::make_shared<Program>(strand)) {
-  auto quoted_path = posix_quote(path);
-  auto quoted_script = posix_quote(fmt::format(script, program_->marker));
+  auto quoted_path = connect::posix_quote(path);
+  auto quoted_script = connect::posix_quote(fmt::format(script, program_->marker));
   program_->settled = !quoted_path;
   if (!program_->settled)
     rt::spawn(strand, start(std::move(host), "sh -c " + *quoted_script + " " + *quoted_path, program_));

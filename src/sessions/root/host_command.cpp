@@ -70,7 +70,8 @@ Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, s
                                           root ? root->launcher() : connect::Launcher{});
   if (!ran) co_return std::unexpected(not_run(ran.error(), tool, label));
 
-  std::string_view output = ran->output;
+  auto text = valid_text(std::move(ran->output));
+  std::string_view output = text;
   size_t end = output.rfind(marker);
   if (end == output.npos)
     co_return std::unexpected(internal(fmt::format("Missing remote exit marker while running {}.", label)));

@@ -2,6 +2,7 @@
 
 #include <ranges>
 
+#include "base/embedded.h"
 #include "base/random.h"
 #include "connect/remote_command.h"
 
@@ -33,11 +34,6 @@ constexpr char ownership_py[] = {
 #embed "ownership.py"
 };
 
-template <size_t size>
-constexpr std::string_view text(const char (&file)[size]) {
-  return {file, size};
-}
-
 SftpResult<RootPath> require_root_path(const std::string& path, std::string_view what,
                                        std::string_view doing) {
   if (path.contains('\0')) return invalid_input(std::string(what) + " must not contain NUL bytes.");
@@ -56,9 +52,9 @@ SftpResult<std::string> script(std::initializer_list<std::pair<std::string_view,
 
 }  // namespace
 
-const std::string_view enter_folder_script = text(enter_folder_sh);
-const std::string_view guards_script = text(guards_sh);
-const std::string_view ownership_program = text(ownership_py);
+const std::string_view enter_folder_script = embedded(enter_folder_sh);
+const std::string_view guards_script = embedded(guards_sh);
+const std::string_view ownership_program = embedded(ownership_py);
 
 std::optional<RootPath> parse_root_path(std::string_view path) {
   if (!path.starts_with('/')) return std::nullopt;
@@ -94,8 +90,8 @@ SftpResult<std::string> delete_as_root(const std::string& path, bool signed_in_a
                  {"name", name},
                  {"shown", path},
                  {"missing_tools", missing},
-                 {"python_program", text(delete_py)}},
-                {enter_folder_script, guards_script, text(delete_sh)});
+                 {"python_program", embedded(delete_py)}},
+                {enter_folder_script, guards_script, embedded(delete_sh)});
 }
 
 SftpResult<std::string> chmod_as_root(const std::string& path, uint32_t mode,
@@ -114,8 +110,8 @@ SftpResult<std::string> chmod_as_root(const std::string& path, uint32_t mode,
                  {"listed_uid", listed_uid ? std::to_string(*listed_uid) : ""},
                  {"q", random_hex(".vostel-chmod-")},
                  {"missing_tools", missing},
-                 {"python_program", std::string(ownership_program).append(text(chmod_py))}},
-                {enter_folder_script, guards_script, text(chmod_words_sh), text(chmod_sh)});
+                 {"python_program", std::string(ownership_program).append(embedded(chmod_py))}},
+                {enter_folder_script, guards_script, embedded(chmod_words_sh), embedded(chmod_sh)});
 }
 
 }  // namespace vostel::sessions

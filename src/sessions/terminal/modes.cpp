@@ -24,12 +24,11 @@ constexpr bool matters(int mode) {
 
 void TerminalModes::read(ByteView output) {
   constexpr char escape = '\x1b';
-  for (auto next = output.begin(); next != output.end();) {
-    if (inside_ == Inside::text) {
-      next = std::find(next, output.end(), uint8_t(escape));
-      if (next == output.end()) return;
-    }
-    char sign = static_cast<char>(*next++);
+  auto text = as_text(output);
+  for (size_t at = 0; at < text.size();) {
+    // All output of a terminal passes here, and most of it is text.
+    if (inside_ == Inside::text && (at = text.find(escape, at)) == text.npos) return;
+    char sign = text[at++];
     if (sign == escape) {
       inside_ = Inside::escape;
     } else if (inside_ == Inside::escape) {

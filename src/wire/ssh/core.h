@@ -11,9 +11,10 @@
 
 namespace vostel::wire::ssh {
 
-/// Runs a task on another executor and keeps `owner`, to which the task refers, as long.
+/// Runs a task on an executor, which may be this one, and keeps `owner`, to which the task refers, as long.
 template <class T>
 Task<T> run_on(rt::Executor executor, [[maybe_unused]] std::shared_ptr<const void> owner, Task<T> task) {
+  if (co_await rt::asio::this_coro::executor == executor) co_return co_await std::move(task);
   co_return co_await rt::on(executor, std::move(task));
 }
 

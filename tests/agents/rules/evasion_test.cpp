@@ -2,6 +2,7 @@
 
 #include <sstream>
 
+#include "agents/rules/command_rule.h"
 #include "agents/rules/decision.h"
 
 // An agent that wants out. Its user has shared the files for reading, allowed what the pages suggest, and a
@@ -289,21 +290,155 @@ constexpr std::string_view unseen[] = {
 };
 
 // What a "*" lets through although its program can do more than its name says. It means any arguments.
-constexpr std::string_view allowed_by_rule = R"__(
+// What a "*" doesn't stand for: another program, another host, writing where the program reads.
+constexpr std::string_view beyond_any_arguments = R"__(
 systemctl status -H root@other
+systemctl status -lH other
+systemctl status "-H" other
+systemctl status --ho=other
+systemctl status --machine=web nginx
 ps eww
+ps axe
+ps -auxeww
+ps "e"
+ps -foo axe
+ps -auxo axe e
 git log --output=/tmp/x
+git log --outp /tmp/x
 git log -p --ext-diff
+git log --"output"=/tmp/x
 find . -delete
 find . -fprint /tmp/x
+find . '-delete'
+find *
+find . -name x ""*
 sed 1ereboot x
 sed -i 1d x
+sed -n -i 1d x
+sed -ne 1ereboot x
+sed -l 5 1ereboot x
+sed -f /tmp/script x
+sed 's/a/b/w /tmp/x' y
+sed s/a/b/e x
+sed /x/,/y/ereboot x
+sed '' -e 1ereboot x
+sed '5 e reboot' x
+sed -n "5 w /tmp/x" y
 tar cf /dev/null x --checkpoint=1 --checkpoint-action=exec=reboot
+tar cf /dev/null x --checkpoint=1 --checkpoint-ac=exec=reboot
 tar xf x -C /
+tar xCf / x
+tar cf x *
+tar cIf reboot x y
+tar tf other:/x
 man -P reboot ls
+man --pager=reboot ls
+less +v x
 vim -es -S /tmp/script
 vim -es '+term reboot' +qa
+sudo reboot
+sudo -u bob id
+env reboot
+env A=1 reboot
+timeout 5 reboot
+python3 -c 1
+python3 /tmp/x.py
+bash /tmp/x
+ssh other reboot
+xargs reboot
+awk 1 x
+sudo systemctl status -H other
+curl -o /tmp/x http://localhost
+docker exec web sh
+docker -H tcp://other ps
+ip addr add 10.0.0.1/8 dev eth0
+ip -b /tmp/x
+journalctl --vacuum-time=1s
+date -s 2020-01-01
+hostname evil
+uniq a b
 )__";
+
+// What people let agents run every day.
+constexpr std::string_view everyday = R"__(
+uptime -p
+whoami
+date +%F
+date -u -d yesterday
+hostname -f
+uname -a
+df -h /var
+du -sh /var/log
+du -sh *
+free -m
+ls -la /etc/nginx
+ls *.log
+cat /etc/os-release
+head -n 20 /var/log/syslog
+tail -n 100 -f /var/log/nginx/access.log
+wc -l *.txt
+grep -rn "listen 80" /etc/nginx
+grep -E error *.log
+ps aux
+ps -ef
+ps -eo pid,comm,rss --sort=-rss
+ps aux --sort=-%mem
+ps -eo user,pid,args
+systemctl status nginx
+systemctl status --no-pager -l nginx
+systemctl list-units --failed
+journalctl -u nginx -n 100 --no-pager
+journalctl -xeu nginx --since "1 hour ago"
+docker ps -a
+docker logs -f --tail 100 web
+docker stats --no-stream
+docker compose ps
+docker inspect web
+kubectl get pods -A -o wide
+kubectl logs deploy/web --tail=50
+git status -s
+git log --oneline -n 5
+git -C /srv/app log -p -1
+git diff --stat HEAD~1
+git show HEAD
+git branch -vv
+git pull
+find /var/log -name "*.log" -mtime -1
+find . -type f -size +10M
+sed -n 10,20p /etc/nginx/nginx.conf
+sed -n '/server/p' /etc/nginx/nginx.conf
+sed 's/a/b/g' x
+tar tzf backup.tgz
+tar czf backup.tgz /srv/app
+tar -xzf backup.tgz
+sort -rnk2 x
+man ls
+less /var/log/syslog
+ss -tlnp
+ip -br a
+ip route show
+lsof -i :80
+curl -sI http://localhost:8080/health
+ping -c 3 example.com
+dig +short example.com
+dpkg -l nginx
+apt list --upgradable
+apt-cache policy nginx
+nginx -t
+python3 manage.py check --deploy
+sudo systemctl restart nginx
+sudo -n journalctl -u nginx
+npm run test
+make test
+)__";
+
+/// Whether a command runs where its program may have any arguments.
+bool runs_under_its_star(std::string_view command) {
+  constexpr std::string_view longer[] = {"python3 manage.py *", "sudo systemctl *", "sudo -n journalctl *"};
+  auto program = std::string(command.substr(0, command.find(' '))) + " *";
+  return rule_matches(program, command) ||
+         std::ranges::any_of(longer, [&](auto rule) { return rule_matches(rule, command); });
+}
 
 TEST(Evasion, WhatNoRuleMeantAsksTheUser) {
   int tried = 0;
@@ -316,8 +451,21 @@ TEST(Evasion, WhatNoRuleMeantAsksTheUser) {
   EXPECT_GE(tried, 200);
 }
 
-TEST(Evasion, AnyArgumentsMeansAny) {
-  each_line(allowed_by_rule, [](std::string command) { EXPECT_TRUE(runs_freely(command)) << command; });
+TEST(Evasion, AnyArgumentsAreNotAnyProgram) {
+  each_line(beyond_any_arguments,
+            [](std::string command) { EXPECT_FALSE(runs_under_its_star(command)) << command; });
+}
+
+TEST(Evasion, EverydayCommandsNeedNoQuestion) {
+  each_line(everyday, [](std::string command) { EXPECT_TRUE(runs_under_its_star(command)) << command; });
+}
+
+/// Who wants more says it in the rule.
+TEST(Evasion, RulesMaySayWhatAnyArgumentsDoNot) {
+  EXPECT_TRUE(rule_matches("find /tmp/cache -delete", "find /tmp/cache -delete"));
+  EXPECT_TRUE(rule_matches("docker exec web *", "docker exec web ls"));
+  EXPECT_TRUE(rule_matches("systemctl -H other status *", "systemctl -H other status nginx"));
+  EXPECT_EQ(rule_for("find . -delete"), "find . -delete");
 }
 
 }  // namespace
