@@ -15,6 +15,7 @@ import { example } from "./example"
 import { files } from "./files"
 import { forwards } from "./forwards"
 import { openssh } from "./openssh"
+import { transfers } from "./transfers"
 import { updates } from "./updates"
 import { follow, workspace } from "./workspace"
 
@@ -256,6 +257,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   },
   ...workspace(emit),
   ...files(emit),
+  ...transfers(emit),
   ...forwards(emit, reach),
   ...openssh(emit),
   ...backup(emit),

@@ -119,7 +119,8 @@ struct BackEnd::States {
     auto& shown_files =
         scope.make<sessions::FileSessions>(scope, sessions, connections, transfers, sessions::files_for_root);
     show_files(shown_files, workspace);
-    scope.make<sessions::WatchedCopies>(scope, events, surroundings.folders.local_data / "vostel-edit");
+    scope.make<sessions::WatchedCopies>(scope, events, sessions::files_of(sessions),
+                                        surroundings.folders.local_data / "vostel-edit");
     scope.make<agents::Agents>(
         scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,
                                       surroundings.folders.data, device_keys, settings, hosts, known_hosts,

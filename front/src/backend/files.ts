@@ -175,6 +175,7 @@ export interface Files {
   sftp_list_jobs(args: OfSession): TransferJob[]
   sftp_list_transfer_batches(args: OfSession): TransferBatch[]
   sftp_clear_finished_jobs(args: OfSession): null
+  // With a folder's id the next four concern all of its files.
   sftp_pause_job(args: OfJob): null
   sftp_resume_job(args: OfJob): null
   sftp_cancel_job(args: OfJob): null
@@ -222,7 +223,10 @@ export interface FileEvents {
   "sftp-jobs-changed": TransferJob[]
   [conflict: `sftp-job-conflict-${string}`]: TransferConflict
   /** A program has saved a copy: the page uploads it, if the user wants that. */
-  "sftp://file-watcher-changed": CopyChange
+  "sftp://file-watcher-changed": CopyChange & {
+    /** Somebody else may have changed the host's file since. */
+    hostChanged: boolean
+  }
   /** Its program has ended. Carries the watch's id. */
   "sftp://file-watcher-stopped": string
   /** A copy stays on this computer, as its last change hasn't reached the host. */

@@ -7,6 +7,7 @@ import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
 import { FilesPane } from "./files/FilesPane"
 import { endFiles } from "./files/sessions"
+import { transfersOf } from "./files/transfers"
 import { TerminalPane } from "./terminal/TerminalPane"
 import { endSession } from "./terminal/terminals"
 
@@ -36,7 +37,7 @@ const runningProgram = (tab: SessionTab) =>
 /** What a tab or a pane can show. */
 export const kinds: Partial<Record<TabType, Kind>> = {
   ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
-  sftp: { Pane: FilesPane, word: "files", end: endFiles },
+  sftp: { Pane: FilesPane, word: "files", loss: transfersOf, end: endFiles },
   "file-editor": { Pane: EditorPane },
   welcome: { Pane: Welcome },
 }

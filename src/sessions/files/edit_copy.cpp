@@ -60,7 +60,9 @@ SftpError describe(PutError error, const std::string& remote_path) {
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
                                            fs::path session_folder) {
   std::optional<uint64_t> size;
+  Attributes on_host;
   if (auto found = co_await remote->stat(remote_path)) {
+    on_host = *found;
     if (found->permissions && !found->is_regular()) co_return invalid_input(std::string(not_a_file));
     size = found->size;
     if (size > largest_copy) co_return std::unexpected(too_large(remote_path));
@@ -93,7 +95,7 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   fs::path folder = session_folder / (checksum_key(content) + to_hex(random_array<8>()));
   fs::rename(new_folder, folder, error);
   if (error) co_return io_error(error.message());
-  co_return EditCopy{folder / name, content};
+  co_return EditCopy{folder / name, content, on_host};
 }
 
 std::optional<crypto::Digest> checksum_of(const fs::path& file) {

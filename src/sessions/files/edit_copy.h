@@ -2,6 +2,7 @@
 
 #include "base/file.h"
 #include "crypto/hash.h"
+#include "sessions/files/files.h"
 #include "sessions/files/sftp_error.h"
 
 namespace vostel::sessions {
@@ -11,7 +12,8 @@ namespace vostel::sessions {
 /// crash an edited copy can be told from one that nobody needs.
 struct EditCopy {
   fs::path path;
-  crypto::Digest content;  ///< when it was made
+  crypto::Digest content;   ///< when it was made
+  Attributes on_host = {};  ///< the host's file then
 };
 
 /// Fetches a file of at most 512 MiB. Runs on a file_strand().

@@ -170,15 +170,24 @@ Task<> FileSession::disconnect() {
 
 // All of them
 
+FilesOf files_of(const Sessions& sessions) {
+  return [&sessions](const std::string& id) -> std::shared_ptr<Files> {
+    auto session = sessions.find<FileSession>(id);
+    return session ? session->files() : nullptr;
+  };
+}
+
 TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
                                              const Sessions& sessions) {
   return {.back_end = scope.back_end(),
           .events = events,
           .spawn = [&scope](Task<> task) { scope.spawn(std::move(task)); },
-          .files_of = [&sessions](const std::string& id) -> std::shared_ptr<Files> {
-            auto session = sessions.find<FileSession>(id);
-            return session ? session->files() : nullptr;
-          }};
+          .files_of = files_of(sessions),
+          .is_connected =
+              [&sessions](const std::string& id) {
+                auto session = sessions.find<FileSession>(id);
+                return session && session->is_connected();
+              }};
 }
 
 std::shared_ptr<connect::Connection> FileSessions::shared_connection(const Wish& wish) const {
@@ -257,6 +266,19 @@ Task<> FileSessions::follow(std::weak_ptr<FileSession> weak, Task<> lost) {
 SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& id) const {
   if (auto session = sessions_.find<FileSession>(id)) return session;
   return not_found("SFTP session " + id);
+}
+
+std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
+  std::vector<std::string> lost;
+  auto session = sessions_.find<FileSession>(id);
+  if (!session) return lost;
+  auto host = [](const FileSession& session) {
+    auto& state = session.state();
+    return std::tuple(session.connection()->input().hostEntryId, state.hostname, state.port, state.username);
+  };
+  for (auto& other : sessions_.all<FileSession>())
+    if (!other->is_connected() && host(*other) == host(*session)) lost.push_back(other->state().sessionId);
+  return lost;
 }
 
 Task<SftpResult<void>> FileSessions::end(std::string id) {

@@ -75,6 +75,9 @@ class FileSession final : public Session {
   rt::Mutex view_mutex_;
 };
 
+/// Finds a session's files as they are to be used now; null when there is no such session.
+FilesOf files_of(const Sessions& sessions);
+
 /// What the transfer queue needs of the other states.
 TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
                                              const Sessions& sessions);
@@ -107,6 +110,8 @@ class FileSessions {
                                           Wish wish);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
+  /// Those on the same host and as the same user that have lost their line.
+  std::vector<std::string> lost_like(const std::string& id) const;
   size_t count() const { return sessions_.all<FileSession>().size(); }
 
   /// Ends a session with its transfers.

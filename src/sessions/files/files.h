@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 
@@ -92,6 +93,9 @@ class Files {
   /// Empties a file to write it anew.
   virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) = 0;
 };
+
+/// Finds the files of a session by its id.
+using FilesOf = std::function<std::shared_ptr<Files>(const std::string& session_id)>;
 
 /// A strand for work with files: it may block. What runs on one never runs at the same time.
 rt::Executor file_strand();

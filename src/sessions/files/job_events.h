@@ -19,11 +19,12 @@ class JobEvents {
   void status(const std::shared_ptr<const TransferJob>& job);
   void progress(const std::shared_ptr<const TransferJob>& job);
   void conflict(const TransferConflict& conflict);
+  /// For what has no event of its own: it is there now, or belongs to another session.
+  void changed(const std::shared_ptr<const TransferJob>& job);
 
  private:
   using Changed = std::vector<std::shared_ptr<const TransferJob>>;
 
-  void changed(const std::shared_ptr<const TransferJob>& job);
   static Task<> tell(const desk::Events& events, std::shared_ptr<Changed> changed);
 
   rt::Executor back_end_;

@@ -18,6 +18,16 @@ using Done = Result<void, PutError>;
 
 constexpr size_t largest_piece = 128 * 1024;
 
+constexpr std::string_view mark = ".vostel-";
+// What was never finished may be cleared away; an old version may be all that is left of a file.
+constexpr std::string_view unfinished = ".tmp", old_version = ".old";
+
+std::string hidden_name(std::string_view path, std::string_view kind) {
+  std::string ending = random_hex(mark) + std::string(kind);
+  auto name = cut_name(name_of(path), longest_name - 1 - ending.size());
+  return std::string(path.substr(0, name_begins(path))) + "." + std::string(name) + ending;
+}
+
 template <class T>
 Result<T, PutError> at(Step step, FileResult<T> result) {
   if (!result) return std::unexpected(PutError{step, std::move(result.error())});
@@ -95,7 +105,7 @@ Task<> take_over_rights(Sink& to, const Attributes& old) {
 /// For a side that can't replace a file in one step. What has begun here is brought to its end.
 Task<Done> replace_by_moves(Files& files, std::string sibling, std::string path) {
   co_await rt::asio::this_coro::reset_cancellation_state(rt::asio::disable_cancellation());
-  std::string aside = sibling_of(path);
+  std::string aside = hidden_name(path, old_version);
   CO_TRY(at(Step::move_aside, co_await files.rename(path, aside)));
   auto placed = co_await files.rename(sibling, path);
   if (!placed) {
@@ -162,10 +172,15 @@ Task<Done> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Pro
   co_return co_await (file.replaces ? write_over : put_directly)(*to, file, *progress);
 }
 
-std::string sibling_of(std::string_view path) {
-  std::string ending = random_hex(".vostel-") + ".tmp";
-  auto name = cut_name(name_of(path), longest_name - 1 - ending.size());
-  return std::string(path.substr(0, name_begins(path))) + "." + std::string(name) + ending;
+std::string sibling_of(std::string_view path) { return hidden_name(path, unfinished); }
+
+bool is_sibling(std::string_view name) {
+  constexpr size_t digits = 32;
+  if (!name.starts_with('.') || !name.ends_with(unfinished)) return false;
+  name.remove_suffix(unfinished.size());
+  size_t number = name.size() - std::min(name.size(), digits);
+  return name.substr(0, number).ends_with(mark) &&
+         std::ranges::all_of(name.substr(number), [](char c) { return std::isxdigit(uint8_t(c)); });
 }
 
 }  // namespace vostel::sessions

@@ -37,5 +37,6 @@ Task<Result<void, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
 
 /// A hidden name beside a path that nobody else has.
 std::string sibling_of(std::string_view path);
+bool is_sibling(std::string_view name);  ///< whether a file may be a part of one that was never finished
 
 }  // namespace vostel::sessions

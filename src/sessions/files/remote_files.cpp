@@ -1,6 +1,7 @@
 #include "sessions/files/remote_files.h"
 
 #include "sessions/files/checksum.h"
+#include "sessions/files/read_back.h"
 
 namespace vostel::sessions {
 namespace {
@@ -10,6 +11,8 @@ using wire::sftp::Status;
 
 // Below this, reading a file back is done before a program on the host has started.
 constexpr uint64_t worth_a_program = 2 * 1024 * 1024;
+// From here on it saves time to read a file back while it is still written.
+constexpr uint64_t worth_reading_early = 32 * 1024 * 1024;
 
 FileFailure::Kind kind_of(const Failure& failure) {
   using Kind = FileFailure::Kind;
@@ -48,12 +51,17 @@ class RemoteSink final : public Sink {
   using Reopen =
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
 
-  RemoteSink(wire::sftp::FileWriter file, Reopen reopen, std::unique_ptr<HostChecksum> checksum)
-      : file_(std::move(file)), reopen_(std::move(reopen)), checksum_(std::move(checksum)) {}
+  RemoteSink(wire::sftp::FileWriter file, Reopen reopen, std::unique_ptr<HostChecksum> checksum,
+             std::unique_ptr<ReadBack> early = nullptr)
+      : file_(std::move(file)),
+        reopen_(std::move(reopen)),
+        checksum_(std::move(checksum)),
+        early_(std::move(early)) {}
 
   Task<FileResult<void>> write(ByteView bytes) override {
     auto written = co_await file_.write(bytes);
     if (checksum_) co_await checksum_->grown(file_.written());
+    if (early_) early_->grown(file_.written());
     co_return told(std::move(written));
   }
   Task<FileResult<void>> set_attributes(Attributes changes) override {
@@ -71,6 +79,7 @@ class RemoteSink final : public Sink {
       progress.flushing = false;
       if (found == sha256) co_return true;
     }
+    if (early_ && co_await early_->finish(progress) == sha256) co_return true;
     auto file = CO_TRY(told(co_await reopen_(file_)));
     Checksum checksum;
     Bytes buffer(std::min<uint64_t>(file_.written() + 1, 128 * 1024));
@@ -85,6 +94,7 @@ class RemoteSink final : public Sink {
   wire::sftp::FileWriter file_;
   Reopen reopen_;
   std::unique_ptr<HostChecksum> checksum_;
+  std::unique_ptr<ReadBack> early_;
 };
 
 }  // namespace
@@ -139,12 +149,15 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
   auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::create, attributes)));
   auto reopen =
       [](const wire::sftp::FileWriter& file) -> Task<std::expected<wire::sftp::FileReader, Failure>> {
-    co_return file.read_back();
+    co_return file.read_back(0, file.written());
   };
   std::unique_ptr<HostChecksum> checksum;
   if (shell_ && size.value_or(0) > worth_a_program)
     checksum = std::make_unique<HostChecksum>(co_await rt::asio::this_coro::executor, shell_, path);
-  co_return std::make_unique<RemoteSink>(std::move(file), reopen, std::move(checksum));
+  std::unique_ptr<ReadBack> early;
+  if (!shell_ && size.value_or(0) > worth_reading_early)
+    early = std::make_unique<ReadBack>(co_await rt::asio::this_coro::executor, file);
+  co_return std::make_unique<RemoteSink>(std::move(file), reopen, std::move(checksum), std::move(early));
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {

@@ -14,9 +14,19 @@ constexpr Log log{"vostel_lib::sftp::commands"};
 
 // Sessions
 
+/// What was under way when the line to a host was lost goes on in a new session there.
+void take_over_lost(const FileSessions& files, TransferQueue& transfers, WatchedCopies& copies,
+                    const std::string& session) {
+  for (auto& lost : files.lost_like(session)) {
+    transfers.take_over(lost, session);
+    copies.take_over(lost, session);
+  }
+}
+
 Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates, Sessions& sessions,
                                                  connect::ConnectionManager& attempts,
                                                  const vault::HostManagerState& hosts, FileSessions& files,
+                                                 TransferQueue& transfers, WatchedCopies& copies,
                                                  FileSessions::Wish input) {
   auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
   auto asker = attempts.register_connection(input, place.id());
@@ -26,8 +36,9 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
   constexpr Words words{"sftp_open_session", "Failed to open SFTP session: "};
   auto host = hosts.find(input.hostEntryId);
   if (!host) co_return answer<SftpSessionState>(words, subject, not_found("Host " + input.hostEntryId));
-  co_return answer(words, subject,
-                   co_await files.open(std::move(place), *asker, std::move(host), std::move(input)));
+  auto opened = co_await files.open(std::move(place), *asker, std::move(host), std::move(input));
+  if (opened) take_over_lost(files, transfers, copies, opened->sessionId);
+  co_return answer(words, subject, std::move(opened));
 }
 
 Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {

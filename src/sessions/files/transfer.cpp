@@ -60,6 +60,31 @@ Decision replace(const Transfer& transfer, const Attributes& old) {
   return Target{transfer.target, old};
 }
 
+/// What a small file holds; nothing when it can't be read.
+Task<std::optional<Bytes>> read_small(Files& files, std::string path) {
+  auto file = co_await files.read(std::move(path), std::nullopt);
+  if (!file) co_return std::nullopt;
+  Bytes content(small_file + 1);
+  size_t size = 0;
+  while (size < content.size()) {
+    auto count = co_await (*file)->read(std::span(content).subspan(size));
+    if (!count) co_return std::nullopt;
+    if (*count == 0) break;
+    size += *count;
+  }
+  content.resize(size);
+  co_return content;
+}
+
+/// Whether a run before this one has put the file there, and was ended before it heard of that.
+Task<bool> has_arrived_before(const Transfer& transfer, const Attributes& source, const Attributes& old) {
+  bool asks = transfer.policy.value_or(ConflictPolicy::ask) == ConflictPolicy::ask;
+  if (transfer.leftover.empty() || !asks || !old.is_regular()) co_return false;
+  if (!source.size || source.size != old.size || *source.size > small_file) co_return false;
+  auto content = co_await read_small(*transfer.from, transfer.source);
+  co_return content&& content == co_await read_small(*transfer.to, transfer.target);
+}
+
 Task<Decision> decide(Transfer transfer) {
   if (transfer.target_is_new) co_return Target{transfer.target};
   auto old = co_await transfer.to->lstat(transfer.target);
@@ -70,6 +95,7 @@ Task<Decision> decide(Transfer transfer) {
     source = *transfer.source_attributes;
   else if (auto found = co_await transfer.from->stat(transfer.source))
     source = *found;
+  if (co_await has_arrived_before(transfer, source, *old)) co_return instead(Copied{transfer.target});
   switch (transfer.policy.value_or(ConflictPolicy::ask)) {
     case ConflictPolicy::overwrite:
       co_return replace(transfer, *old);
@@ -132,7 +158,10 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   auto open = [&] { return transfer.from->read(transfer.source, size); };
   for (int surprises = 0;; ++surprises) {
     auto target = co_await decide(transfer);
-    if (!target) co_return std::move(target.error());
+    if (!target) {
+      if (std::holds_alternative<Copied>(target.error())) progress->copied = size.value_or(0);
+      co_return std::move(target.error());
+    }
     bool is_small = size && *size <= small_file;
     auto done =
         co_await put_file(transfer.to,

@@ -31,6 +31,7 @@ std::string_view name_of(JobStatus status) {
 TransferQueue::TransferQueue(Surroundings surroundings)
     : surroundings_(std::move(surroundings)),
       events_(surroundings_.back_end, surroundings_.events),
+      leftovers_(surroundings_.spawn),
       run_ended_(surroundings_.back_end) {}
 
 // What comes in
@@ -41,6 +42,7 @@ std::string TransferQueue::add(std::string session_id, TransferDirection directi
   job->record->conflictPolicy = policy;
   job->record->parentBatchId = std::move(batch_id);
   enqueue(job);
+  events_.changed(job->record);
   start_jobs();
   return job->record->jobId;
 }
@@ -108,60 +110,77 @@ void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::opti
   events_.status(job->record);
 }
 
-SftpResult<void> TransferQueue::pause(const std::string& job_id) {
-  auto job = TRY(find(job_id));
-  auto status = job->record->status;
-  if (status != JobStatus::queued && status != JobStatus::running) {
-    log.warn("[SFTP Queue] Cannot pause job {} with status {}", job_id, name_of(status));
-    return {};
+/// All jobs of a folder; none when there is no such folder.
+std::vector<TransferQueue::SharedJob> TransferQueue::jobs_of_batch(const std::string& batch_id) const {
+  std::vector<SharedJob> found;
+  auto batch = std::ranges::find(batches_, batch_id, &TransferBatch::batchId);
+  if (batch == batches_.end()) return found;
+  auto session = sessions_.find(batch->sessionId);
+  if (session == sessions_.end()) return found;
+  for (auto& [place, job] : session->second.all)
+    if (job->record->parentBatchId == batch_id) found.push_back(job);
+  return found;
+}
+
+/// Does something with a job, or with all of a folder, where the status allows it.
+SftpResult<void> TransferQueue::take_step(const std::string& id, std::string_view name,
+                                          bool (*allows)(JobStatus),
+                                          const std::function<void(const SharedJob&)>& act) {
+  auto jobs = jobs_of_batch(id);
+  bool is_batch = !jobs.empty();
+  if (!is_batch) jobs.push_back(TRY(find(id)));
+  for (auto& job : jobs) {
+    auto status = job->record->status;
+    if (allows(status))
+      act(job);
+    else if (!is_batch)
+      log.warn("[SFTP Queue] Cannot {} job {} with status {}", name, id, name_of(status));
   }
-  set_status(job, JobStatus::paused);
-  if (job->run) job->run->cancel.cancel();
   start_jobs();
   return {};
 }
 
-SftpResult<void> TransferQueue::resume(const std::string& job_id) {
-  auto job = TRY(find(job_id));
-  auto status = job->record->status;
-  if (status == JobStatus::conflict) {
-    resolve(job, ConflictPolicy::overwrite);
-    log.info("[SFTP Queue] Conflict resumed for job {} with Overwrite policy", job_id);
-  } else if (status == JobStatus::paused) {
-    set_status(job, JobStatus::queued);
-  } else {
-    log.warn("[SFTP Queue] Cannot resume job {} with status {}", job_id, name_of(status));
-  }
-  start_jobs();
-  return {};
+SftpResult<void> TransferQueue::pause(const std::string& id) {
+  auto allows = [](JobStatus status) { return status == JobStatus::queued || status == JobStatus::running; };
+  return take_step(id, "pause", allows, [&](auto& job) {
+    set_status(job, JobStatus::paused);
+    if (job->run) job->run->cancel.cancel();
+  });
 }
 
-SftpResult<void> TransferQueue::cancel(const std::string& job_id) {
-  auto job = TRY(find(job_id));
-  auto status = job->record->status;
-  if (is_finished(status)) {
-    log.warn("[SFTP Queue] Cannot cancel job {} with status {}", job_id, name_of(status));
+SftpResult<void> TransferQueue::resume(const std::string& id) {
+  if (auto job = find(id); job && (*job)->record->status == JobStatus::conflict) {
+    resolve(*job, ConflictPolicy::overwrite);
+    log.info("[SFTP Queue] Conflict resumed for job {} with Overwrite policy", id);
+    start_jobs();
     return {};
   }
-  if (job->run) job->run->cancel.cancel();
-  if (status != JobStatus::running)
-    set_status(job, JobStatus::cancelled);  // a running one tells when it ends
-  start_jobs();
-  return {};
+  auto allows = [](JobStatus status) { return status == JobStatus::paused; };
+  return take_step(id, "resume", allows, [&](auto& job) { set_status(job, JobStatus::queued); });
 }
 
-SftpResult<void> TransferQueue::retry(const std::string& job_id) {
-  auto job = TRY(find(job_id));
-  if (job->run) return invalid_input("Job " + job_id + " is still running; cannot retry yet");
-  auto status = job->record->status;
-  if (status != JobStatus::failed && status != JobStatus::cancelled) {
-    log.warn("[SFTP Queue] Cannot retry job {} with status {}", job_id, name_of(status));
-    return {};
-  }
+SftpResult<void> TransferQueue::cancel(const std::string& id) {
+  auto allows = [](JobStatus status) { return !is_finished(status); };
+  return take_step(id, "cancel", allows, [&](auto& job) {
+    if (job->run) job->run->cancel.cancel();
+    if (job->record->status != JobStatus::running)
+      set_status(job, JobStatus::cancelled);  // a running one tells when it ends
+  });
+}
+
+SftpResult<void> TransferQueue::retry(const std::string& id) {
+  if (auto job = find(id); job && (*job)->run)
+    return invalid_input("Job " + id + " is still running; cannot retry yet");
+  auto allows = [](JobStatus status) {
+    return status == JobStatus::failed || status == JobStatus::cancelled;
+  };
+  return take_step(id, "retry", allows, [&](auto& job) { begin_anew(job); });
+}
+
+void TransferQueue::begin_anew(const SharedJob& job) {
   job->record->transferredBytes = 0;
+  job->cut_off = false;
   set_status(job, JobStatus::queued);
-  start_jobs();
-  return {};
 }
 
 SftpResult<void> TransferQueue::resolve(const std::string& job_id, ConflictPolicy policy) {
@@ -256,6 +275,29 @@ Task<> TransferQueue::end_session(std::string session_id) {
     while (std::ranges::any_of(queue.running_, is_ours)) co_await queue.run_ended_.wait();
     co_return true;
   }(*this, session_id));
+}
+
+void TransferQueue::take_over(const std::string& lost_session, const std::string& session_id) {
+  auto lost = sessions_.extract(lost_session);
+  if (!lost) return;
+  log.info("[SFTP Queue] {} jobs of session {} go on in {}", lost.mapped().all.size(), lost_session,
+           session_id);
+  auto& session = sessions_[session_id];
+  session.queued.merge(lost.mapped().queued);
+  for (auto& batch : batches_)
+    if (batch.sessionId == lost_session) batch.sessionId = session_id;
+  for (auto& [place, job] : lost.mapped().all) {
+    session.all.emplace(place, job);
+    job->record->sessionId = session_id;
+    events_.changed(job->record);
+    go_on_if_cut_off(job);
+  }
+  start_jobs();
+}
+
+/// What the loss of a line has ended begins anew as soon as there is another one.
+void TransferQueue::go_on_if_cut_off(const SharedJob& job) {
+  if (job->cut_off && surroundings_.is_connected(job->record->sessionId)) begin_anew(job);
 }
 
 void TransferQueue::close() {
@@ -354,6 +396,7 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
   auto& record = *job.record;
   auto local = job.file.local ? job.file.local : local_;
   bool uploads = record.direction == TransferDirection::upload;
+  job.folder_was_made |= job.file.target_is_new;
   auto &source = uploads ? record.localPath : record.remotePath,
        &target = uploads ? record.remotePath : record.localPath;
   return {.from = uploads ? local : remote,
@@ -368,6 +411,17 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .sibling = job.sibling};
 }
 
+/// A program that was killed may have left something beside what has just arrived.
+void TransferQueue::tidy_beside(const Job& job) {
+  if (job.folder_was_made) return;
+  auto& record = *job.record;
+  if (record.direction == TransferDirection::download)
+    leftovers_.look_beside(record.localPath.bytes, "", local_);
+  else
+    leftovers_.look_beside(record.remotePath.bytes, record.sessionId,
+                           surroundings_.files_of(record.sessionId));
+}
+
 void TransferQueue::leave_slot(Run& run) {
   if (!run.slot) return;
   run.slot->files -= 1;
@@ -377,7 +431,7 @@ void TransferQueue::leave_slot(Run& run) {
 
 void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> outcome) {
   tell_progress(job);
-  job->run = nullptr;
+  auto run = std::exchange(job->run, nullptr);
   running_.erase(job);
   run_ended_.notify_all();
   auto& record = *job->record;
@@ -388,11 +442,15 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
     target.bytes = std::move(copied->target);
     set_status(job, JobStatus::completed);
+    tidy_beside(*job);
     log.debug("[SFTP Queue] {} job {} completed ({} bytes)",
               record.direction == TransferDirection::upload ? "Upload" : "Download", record.jobId,
               record.transferredBytes);
   } else if (auto* error = std::get_if<SftpError>(&*outcome)) {
-    if (!is_finished(record.status)) set_status(job, JobStatus::failed, Error(*error).text);
+    if (is_finished(record.status)) return;
+    set_status(job, JobStatus::failed, Error(*error).text);
+    job->cut_off = !surroundings_.is_connected(run->session_id);
+    go_on_if_cut_off(job);
   } else if (stopped) {
     return;
   } else if (auto* met = std::get_if<InTheWay>(&*outcome)) {

@@ -9,6 +9,7 @@
 #include "sessions/files/job_events.h"
 #include "sessions/files/local_files.h"
 #include "sessions/files/transfer.h"
+#include "sessions/files/transfer_leftovers.h"
 
 namespace vostel::sessions {
 
@@ -37,7 +38,9 @@ class TransferQueue {
     /// Starts a task that keeps the queue alive.
     std::function<void(Task<>)> spawn;
     /// The files of a session as they are to be used now; null when there is no such session.
-    std::function<std::shared_ptr<Files>(const std::string& session_id)> files_of;
+    FilesOf files_of;
+    /// Whether a session's line to its host still stands.
+    std::function<bool(const std::string& session_id)> is_connected;
     std::chrono::steady_clock::duration longest_standstill = std::chrono::seconds(60);
   };
   explicit TransferQueue(Surroundings surroundings);
@@ -48,11 +51,12 @@ class TransferQueue {
   /// Queues the files of a folder, with pauses for others when they are many.
   Task<> add(TransferBatch batch, std::vector<QueuedFile> files);
 
-  // A job that can't take the step stays as it is, which is no error. An unknown one is.
-  SftpResult<void> pause(const std::string& job_id);
-  SftpResult<void> resume(const std::string& job_id);  ///< from a conflict: overwrites
-  SftpResult<void> cancel(const std::string& job_id);
-  SftpResult<void> retry(const std::string& job_id);  ///< fails while its last run still goes on
+  // A job that can't take the step stays as it is, which is no error. An unknown one is. With the id of a
+  // batch these do the same for all of its jobs that can take the step.
+  SftpResult<void> pause(const std::string& id);
+  SftpResult<void> resume(const std::string& id);  ///< one job from a conflict: overwrites
+  SftpResult<void> cancel(const std::string& id);
+  SftpResult<void> retry(const std::string& id);  ///< fails while a job's last run still goes on
   SftpResult<void> resolve(const std::string& job_id, ConflictPolicy policy);
   /// The same for a job and all of its batch that wait for an answer or may need one yet.
   SftpResult<void> resolve_batch(const std::string& job_id, ConflictPolicy policy);
@@ -67,6 +71,10 @@ class TransferQueue {
   /// still use its files, to clear away what they have begun.
   Task<> end_session(std::string session_id);
 
+  /// For a session that takes the place of a lost one: all jobs go over to it, and those that failed with the
+  /// line begin anew.
+  void take_over(const std::string& lost_session, const std::string& session_id);
+
   /// Forgets everything and ends what runs, which still clears up on its hosts.
   void close();
 
@@ -80,7 +88,8 @@ class TransferQueue {
   /// One time that a job is carried out.
   struct Run {
     Run(const rt::Executor& back_end, Slot& slot, uint64_t bytes)
-        : cancel(back_end), slot(&slot), bytes(bytes) {}
+        : session_id(slot.session_id), cancel(back_end), slot(&slot), bytes(bytes) {}
+    std::string session_id;  ///< whose files it works with
     rt::Cancel cancel;
     std::shared_ptr<Progress> progress = std::make_shared<Progress>();
     Slot* slot;      ///< null once it doesn't count there any more
@@ -93,8 +102,10 @@ class TransferQueue {
     QueuedFile file;
     uint64_t place;  ///< in the order of all jobs
     std::optional<TransferConflict> conflict;
-    std::string sibling;       ///< what its last run wrote to: it may have been left behind
-    std::shared_ptr<Run> run;  ///< null while none is under way
+    std::string sibling;           ///< what its last run wrote to: it may have been left behind
+    std::shared_ptr<Run> run;      ///< null while none is under way
+    bool cut_off = false;          ///< it failed because the line was lost
+    bool folder_was_made = false;  ///< for it: nobody can have left anything there
   };
   using SharedJob = std::shared_ptr<Job>;
   struct SessionJobs {
@@ -106,6 +117,11 @@ class TransferQueue {
   SftpResult<SharedJob> find(const std::string& job_id) const;
   void set_status(const SharedJob& job, JobStatus status, std::optional<std::string> error = {});
   void resolve(const SharedJob& job, ConflictPolicy policy);
+  std::vector<SharedJob> jobs_of_batch(const std::string& batch_id) const;
+  SftpResult<void> take_step(const std::string& id, std::string_view name, bool (*allows)(JobStatus),
+                             const std::function<void(const SharedJob&)>& act);
+  void begin_anew(const SharedJob& job);
+  void go_on_if_cut_off(const SharedJob& job);
 
   void start_jobs();
   SharedJob next_for(const Slot& slot);
@@ -115,6 +131,7 @@ class TransferQueue {
   Task<> carry_out(SharedJob job, std::shared_ptr<Run> run);
   Transfer next_run(Job& job, const std::shared_ptr<Files>& remote) const;
   void leave_slot(Run& run);
+  void tidy_beside(const Job& job);
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);
 
   Task<> watch();
@@ -127,6 +144,7 @@ class TransferQueue {
   std::unordered_map<std::string, SharedJob> jobs_;
   std::map<std::string, SessionJobs> sessions_;
   std::vector<TransferBatch> batches_;
+  Leftovers leftovers_;
   std::array<Slot, 2> slots_;
   std::set<SharedJob> running_;
   uint64_t next_place_ = 0;

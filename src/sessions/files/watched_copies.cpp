@@ -24,6 +24,11 @@ struct WatchChange {
 };
 BOOST_DESCRIBE_STRUCT(WatchChange, (), (watchId, sessionId, localPath, remotePath))
 
+struct CopySaved : WatchChange {
+  bool hostChanged;  ///< by somebody else, as far as we can tell
+};
+BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (hostChanged))
+
 WatchChange change_of(const WatchInfo& info) {
   return {info.watchId, info.sessionId, info.localPath, info.remotePath};
 }
@@ -32,28 +37,47 @@ Task<std::optional<crypto::Digest>> content_of(fs::path file) {
   return rt::run_blocking([file = std::move(file)] { return checksum_of(file); });
 }
 
+Task<std::optional<crypto::Digest>> content_on_host(Files& remote, std::string path,
+                                                    std::optional<uint64_t> size) {
+  auto file = co_await remote.read(std::move(path), size);
+  if (!file) co_return std::nullopt;
+  Checksum checksum;
+  Bytes piece(128 * 1024);
+  while (true) {
+    auto count = co_await (*file)->read(piece);
+    if (!count) co_return std::nullopt;
+    if (*count == 0) co_return checksum.finish();
+    checksum.add(ByteView(piece).first(*count));
+  }
+}
+
 /// Whether a host's file holds what a copy does.
 Task<bool> is_on_host(std::shared_ptr<Files> remote, std::string remote_path, EditCopy copy,
                       crypto::Digest content) {
   std::error_code error;
   auto found = co_await remote->stat(remote_path);
   if (!found || found->size != fs::file_size(copy.path, error)) co_return false;
-  auto file = co_await remote->read(remote_path, found->size);
-  if (!file) co_return false;
-  Checksum checksum;
-  Bytes piece(128 * 1024);
-  while (true) {
-    auto count = co_await (*file)->read(piece);
-    if (!count) co_return false;
-    if (*count == 0) co_return checksum.finish() == content;
-    checksum.add(ByteView(piece).first(*count));
-  }
+  co_return co_await content_on_host(*remote, remote_path, found->size) == content;
+}
+
+/// The host's file as it is now, if it is still what `last` says or holds one of these contents.
+Task<std::optional<Attributes>> find_ours(std::shared_ptr<Files> remote, std::string path, Attributes last,
+                                          std::set<crypto::Digest> contents) {
+  auto found = co_await remote->stat(path);
+  if (!found) co_return std::nullopt;
+  if (found->size == last.size && found->times && last.times &&
+      found->times->modified == last.times->modified)
+    co_return *found;
+  auto content = co_await content_on_host(*remote, path, found->size);
+  if (!content || !contents.contains(*content)) co_return std::nullopt;
+  co_return *found;
 }
 
 }  // namespace
 
-WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, fs::path folder)
-    : scope_(scope), events_(events), folder_(std::move(folder)) {
+WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, FilesOf files_of,
+                             fs::path folder)
+    : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
   std::vector<fs::path> left_behind;
   std::error_code none_yet;
   for (auto& session : fs::directory_iterator(folder_, none_yet)) left_behind.push_back(session.path());
@@ -98,6 +122,8 @@ Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<F
       CO_TRY(co_await rt::on(file_strand(), fetch_edit_copy(std::move(remote), copy->info.remotePath.bytes,
                                                             folder_ / copy->info.sessionId)));
   copy->known = copy->file.content = fresh.content;
+  copy->file.on_host = fresh.on_host;
+  copy->ours = {fresh.content};
   auto error = co_await rt::run_blocking([from = fresh.path, to = copy->file.path] {
     std::error_code error;
     fs::rename(from, to, error);
@@ -159,8 +185,21 @@ Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
     auto content = co_await content_of(copy->file.path);
     if (!content || *content == copy->known) continue;
     copy->known = *content;
-    events_.emit("sftp://file-watcher-changed", change_of(copy->info));
+    bool is_ours = co_await is_ours_on_host(copy);
+    copy->ours.insert(*content);
+    events_.emit("sftp://file-watcher-changed", CopySaved{change_of(copy->info), !is_ours});
   }
+  co_return true;
+}
+
+/// Whether the host's file is what we have fetched, or what a page has put there since.
+Task<bool> WatchedCopies::is_ours_on_host(SharedCopy copy) {
+  auto remote = files_of_(copy->info.sessionId);
+  if (!remote) co_return false;
+  auto look = find_ours(std::move(remote), copy->info.remotePath.bytes, copy->file.on_host, copy->ours);
+  auto found = co_await rt::within(longest_look, rt::on(file_strand(), std::move(look)));
+  if (!found || !*found) co_return false;
+  copy->file.on_host = **found;
   co_return true;
 }
 
@@ -188,6 +227,7 @@ Task<SftpResult<void>> WatchedCopies::write(std::string watch_id, std::string co
   }
   auto copy = found->second;
   copy->known = copy->file.content = crypto::sha256(as_bytes(content));
+  copy->ours.insert(copy->known);
   auto written = co_await rt::run_blocking(
       [path = copy->file.path, content = std::move(content)] { return write_file(path, as_bytes(content)); });
   if (!written) co_return io_error(written.error().reason);
@@ -231,6 +271,11 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
   }
   if (is_needed && scope_.is_open()) events_.emit("sftp://file-watcher-kept", change_of(copy->info));
   if (!is_needed) co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
+}
+
+void WatchedCopies::take_over(const std::string& lost_session, const std::string& session_id) {
+  for (auto& [id, copy] : copies_)
+    if (copy->info.sessionId == lost_session) copy->info.sessionId = session_id;
 }
 
 void WatchedCopies::close() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "account/scope.h"
 #include "desk/events.h"
 #include "rt/race.h"
@@ -19,15 +21,16 @@ struct WatchInfo {
 BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath, programPath))
 
 /// The copies of remote files that programs of this computer work on. Pages hear of each change of a copy by
-/// "sftp://file-watcher-changed" and upload it if they want to; nothing is uploaded from here. When the
-/// program has ended they hear "sftp://file-watcher-stopped".
+/// "sftp://file-watcher-changed" and upload it if they want to; nothing is uploaded from here. It also tells
+/// whether the host's file may have been changed by somebody else meanwhile. When the program has ended they
+/// hear "sftp://file-watcher-stopped".
 ///
 /// A copy goes with its session, unless its last change hasn't reached the host: then it stays, and
 /// "sftp://file-watcher-kept" says where. Goes with the account.
 class WatchedCopies {
  public:
   /// `folder` is for the copies alone.
-  WatchedCopies(account::Scope& scope, const desk::Events& events, fs::path folder);
+  WatchedCopies(account::Scope& scope, const desk::Events& events, FilesOf files_of, fs::path folder);
 
   /// Fetches a remote file and starts a program on the copy. A file that is open already keeps its copy, with
   /// the user's changes if there are any.
@@ -46,6 +49,9 @@ class WatchedCopies {
   Task<> stop(std::string watch_id, std::shared_ptr<Files> remote);
   Task<> end_session(std::string session_id, std::shared_ptr<Files> remote);
 
+  /// For a session that takes the place of a lost one.
+  void take_over(const std::string& lost_session, const std::string& session_id);
+
   void close();
 
  private:
@@ -54,11 +60,13 @@ class WatchedCopies {
         : info(std::move(info)),
           file(std::move(file)),
           known(this->file.content),
+          ours{known},
           stop(back_end),
           programs_ended(back_end) {}
     WatchInfo info;
     EditCopy file;
-    crypto::Digest known;  ///< the content that pages know of
+    crypto::Digest known;           ///< the content that pages know of
+    std::set<crypto::Digest> ours;  ///< all that pages have known of, and may have put on the host
     bool watched = true;
     int programs = 0;          ///< that work on it
     bool handed_over = false;  ///< a program gave it to another one, whose end nobody will know
@@ -73,10 +81,12 @@ class WatchedCopies {
   static Task<> wait_for(Program program, std::weak_ptr<Copy> weak);
   Task<> follow(SharedCopy copy, FolderWatch folder);
   Task<bool> report_changes(SharedCopy copy, FolderWatch& folder);
+  Task<bool> is_ours_on_host(SharedCopy copy);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
 
   account::Scope& scope_;
   const desk::Events& events_;
+  FilesOf files_of_;
   fs::path folder_;
   std::map<std::string, SharedCopy> copies_;  ///< by their watches' ids; also those whose program has ended
 };

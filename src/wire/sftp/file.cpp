@@ -13,8 +13,8 @@ Task<Result<void, Failure>> File::set_stat(Attributes changes) const {
   return ask(handle_->session(), {packet(Type::fsetstat, handle_->name(), changes)}, read_ok);
 }
 
-FileReader::FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> size)
-    : File(std::move(handle)), ahead_(std::make_shared<ReadAhead>(handle_, 0, size)) {}
+FileReader::FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> size, uint64_t begin)
+    : File(std::move(handle)), ahead_(std::make_shared<ReadAhead>(handle_, begin, size)) {}
 
 void FileReader::seek(uint64_t offset) { ahead_ = std::make_shared<ReadAhead>(handle_, offset); }
 
@@ -29,7 +29,10 @@ Task<Result<void, Failure>> FileWriter::write(ByteView bytes) { return WriteBehi
 
 uint64_t FileWriter::written() const { return behind_->written(); }
 
-FileReader FileWriter::read_back() const { return FileReader(handle_, written()); }
+static_assert(FileWriter::most_unanswered == Pace::largest_window);
+FileReader FileWriter::read_back(uint64_t begin, uint64_t end) const {
+  return FileReader(handle_, end, begin);
+}
 
 Task<Result<void, Failure>> FileWriter::settle() { return WriteBehind::settle(behind_); }
 

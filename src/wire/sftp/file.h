@@ -41,7 +41,7 @@ class FileReader : public File {
  private:
   friend class Client;
   friend class FileWriter;
-  FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> size);
+  FileReader(std::shared_ptr<Handle> handle, std::optional<uint64_t> size, uint64_t begin = 0);
   std::shared_ptr<ReadAhead> ahead_;
 };
 
@@ -57,8 +57,11 @@ class FileWriter : public File {
   /// How many bytes it has taken over.
   uint64_t written() const;
 
-  /// Reads what has been written so far, from the front. Only for a file that was opened with Write::create.
-  FileReader read_back() const;
+  /// The most that may not have been answered yet; all before it is there.
+  static constexpr uint64_t most_unanswered = 4 * 1024 * 1024;
+
+  /// Reads a part of what has been written so far. Only for a file that was opened with Write::create.
+  FileReader read_back(uint64_t begin, uint64_t end) const;
 
   /// Ends when every write has been answered.
   Task<Result<void, Failure>> settle();

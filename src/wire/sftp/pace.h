@@ -12,6 +12,8 @@ namespace vostel::wire::sftp {
 class Pace {
  public:
   using Duration = std::chrono::steady_clock::duration;
+  // Twice what an SSH channel lets through at a time, so that it never runs dry while answers change threads.
+  static constexpr uint64_t largest_window = 4 * 1024 * 1024;
 
   /// `longest_piece` is the server's limit.
   explicit Pace(uint64_t longest_piece)
@@ -37,8 +39,6 @@ class Pace {
   static constexpr uint64_t first_piece = 32 * 1024;  // which every server takes
   static constexpr uint64_t best_piece = 128 * 1024;
   static constexpr uint64_t smallest_window = 256 * 1024;
-  // Twice what an SSH channel lets through at a time, so that it never runs dry while answers change threads.
-  static constexpr uint64_t largest_window = 4 * 1024 * 1024;
   static constexpr Duration soon = std::chrono::seconds(1), late = std::chrono::seconds(2);
 
   uint64_t longest_piece_, piece_;

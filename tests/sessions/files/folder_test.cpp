@@ -54,6 +54,29 @@ class FolderTest : public TransferTest {
   TransferBatch last;
 };
 
+TEST_F(FolderTest, StopsAndGoesOnAsAWhole) {
+  fs::create_directory(here("many"));
+  for (int i = 0; i < 40; ++i) write_text(here("many/" + std::to_string(i)), "content");
+  auto folder = with_files(prepare_folder_upload(remote, "s", here("many"), there("many"))).value();
+  std::string id = folder.batch.batchId;
+  add(std::move(folder));
+  auto count = [&](JobStatus status) {
+    return std::ranges::count(queue.jobs("s"), status, &TransferJob::status);
+  };
+
+  must(queue.pause(id));
+  EXPECT_EQ(count(paused) + count(completed), 40);
+  EXPECT_GT(count(paused), 0);
+  must(queue.cancel(id));
+  EXPECT_EQ(count(paused), 0);
+  must(queue.retry(id));
+  must(queue.pause(id));
+  must(queue.resume(id));
+  settle();
+  EXPECT_EQ(count(completed), 40);
+  EXPECT_EQ(tree(here("many")), tree(there("many")));
+}
+
 TEST_F(FolderTest, NamesThatHurtComeBackAsTheyWere) {
   std::string deep = "deep";
   for (int level = 0; level < 59; ++level) deep += "/" + std::to_string(level);

@@ -92,6 +92,30 @@ TEST_F(FileSessionsPage, LeaveNothingHalfDoneWhenTheAccountGoes) {
   EXPECT_TRUE(fs::is_empty(server.home() / "target"));
 }
 
+TEST_F(FileSessionsPage, TransfersGoOnOverANewLine) {
+  std::string file = server.home() / "large";
+  std::ofstream(file).close();
+  fs::resize_file(file, 30'000'000);
+  auto job = backend.call(
+      "sftp_enqueue_upload",
+      {{"sessionId", open().at("sessionId")}, {"localPath", file}, {"remotePath", file + " too"}});
+  std::string id(job.as_string());
+  auto wait_for = [&](const char* wanted) {
+    json::value status;
+    while (status != wanted && !HasFailure())
+      status = backend.next_payload("sftp-job-status-" + id).at("status");
+  };
+  backend.next_event("sftp-job-progress-" + id);
+  server.drop_connections();
+  wait_for("failed");
+
+  auto again = open();
+  wait_for("completed");
+  EXPECT_EQ(fs::file_size(file + " too"), 30'000'000);
+  auto jobs = backend.call("sftp_list_jobs", {{"sessionId", again.at("sessionId")}});
+  EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
+}
+
 /// A server that gives nobody a shell.
 struct FilesOnly : FileSessionsPage {
   FilesOnly() : FileSessionsPage("ForceCommand internal-sftp") {}

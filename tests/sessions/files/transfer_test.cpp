@@ -4,6 +4,8 @@
 #include <random>
 
 #include "file_test.h"
+#include "sessions/files/put_file.h"
+#include "sessions/files/read_back.h"
 
 namespace vostel::sessions {
 namespace {
@@ -45,6 +47,26 @@ TEST_P(AnyServer, FilesOfAllSizesTravelBothWays) {
   }
   EXPECT_THAT(names_in(here()), ElementsAre("file"));
   EXPECT_THAT(names_in(there()), IsEmpty());
+}
+
+/// Uploads while what has arrived is read back, and tells whether the checksum is that of what was sent.
+Task<bool> reads_back_while_it_writes(std::shared_ptr<wire::sftp::Client> client, std::string path,
+                                      std::string text) {
+  auto file = must(co_await client->open_writer(path, wire::sftp::Write::create));
+  ReadBack early(co_await rt::asio::this_coro::executor, file);
+  for (size_t sent = 0; sent < text.size(); sent += 100'000) {
+    must(co_await file.write(as_bytes(std::string_view(text).substr(sent, 100'000))));
+    early.grown(file.written());
+  }
+  must(co_await file.settle());
+  Progress progress;
+  co_return co_await early.finish(progress) == crypto::sha256(as_bytes(text));
+}
+
+TEST_F(TransferTest, ChecksWhatHasArrivedWhileTheRestIsOnItsWay) {
+  auto stream = std::make_unique<test::ProcessStream>(openssh.command);
+  auto client = run(wire::sftp::Client::start(std::move(stream))).value();
+  EXPECT_TRUE(with_files(reads_back_while_it_writes(client, there("file"), text_of(25'000'000))));
 }
 
 TEST_P(AnyServer, WhatIsReplacedLeavesItsRights) {
@@ -193,6 +215,57 @@ TEST_F(TransferTest, StoppingLeavesTheOldFile) {
   EXPECT_TRUE(queue.retry(id));
   EXPECT_EQ(finished(id).status, completed);
   EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+}
+
+TEST_F(TransferTest, GoesOnOverANewLine) {
+  write_text(here("file"), "content");
+  kill(server, SIGKILL);
+  auto failed_job = upload("file", "file"), paused_job = upload("file", "other");
+  must(queue.pause(paused_job));
+  lost.insert("s");
+  EXPECT_EQ(finished(failed_job).status, failed);
+
+  start_server(openssh);
+  sessions["new"] = remote;
+  queue.take_over("s", "new");
+  EXPECT_EQ(finished(failed_job).status, completed);
+  EXPECT_EQ(job(paused_job).status, paused);
+  EXPECT_EQ(job(paused_job).sessionId, "new");
+  EXPECT_THAT(queue.jobs("s"), IsEmpty());
+}
+
+TEST_F(TransferTest, WhatAnEarlierRunHasBroughtIsNotInTheWay) {
+  write_text(here("file"), "content");
+  auto run_again = [&](std::string_view there_now) {
+    write_text(there("file"), there_now);
+    Transfer transfer{.from = std::make_shared<LocalFiles>(),
+                      .to = remote,
+                      .direction = TransferDirection::upload,
+                      .source = here("file"),
+                      .target = there("file"),
+                      .leftover = sibling_of(there("file")),
+                      .sibling = sibling_of(there("file"))};
+    return with_files(run_transfer(transfer, std::make_shared<Progress>()));
+  };
+  EXPECT_TRUE(std::holds_alternative<Copied>(run_again("content")));
+  EXPECT_TRUE(std::holds_alternative<InTheWay>(run_again("another")));
+}
+
+TEST_F(TransferTest, ClearsAwayWhatAKilledProgramHasLeft) {
+  auto left = [&](std::string_view kind, std::chrono::hours age) {
+    auto path = sibling_of(there("file"));
+    path.replace(path.size() - 4, 4, kind);
+    write_text(path, "half");
+    fs::last_write_time(path, fs::file_time_type::clock::now() - age);
+    return path;
+  };
+  auto forgotten = left(".tmp", 25h), perhaps_in_use = left(".tmp", 23h), old_version = left(".old", 25h);
+  write_text(here("file"), "content");
+  finished(upload("file", "file"));
+  while (fs::exists(forgotten)) context.run_one();
+  EXPECT_TRUE(with_files(remote->stat(there("file"))));
+  EXPECT_TRUE(fs::exists(perhaps_in_use));
+  EXPECT_TRUE(fs::exists(old_version));
 }
 
 }  // namespace

@@ -81,6 +81,20 @@ TEST_F(WatchedCopiesPage, WhatTheHostHasIsClearedAway) {
   backend.call("sftp_stop_file_watcher", {{"watchId", info.at("watchId")}});
 }
 
+TEST_F(WatchedCopiesPage, SomebodyElsesChangeOnTheHostIsToldOf) {
+  write(remote, "old");
+  fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
+  auto host_changed_before = [&](std::string_view save) {
+    write(copy, save);
+    return backend.next_payload("sftp://file-watcher-changed").at("hostChanged").as_bool();
+  };
+  EXPECT_FALSE(host_changed_before("first"));
+  write(remote, "first");  // as the page uploads it
+  EXPECT_FALSE(host_changed_before("second one"));
+  write(remote, "somebody else's");
+  EXPECT_TRUE(host_changed_before("third"));
+}
+
 TEST_F(WatchedCopiesPage, WhatCantBeOpened) {
   write(remote, "text");
   auto error_of = [&](const std::string& path, const std::string& program) {

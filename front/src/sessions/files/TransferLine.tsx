@@ -1,3 +1,16 @@
+import { type ReactNode, useState } from "react"
+
+import { useActions } from "../../ui/actions"
+import { State } from "../../ui/State"
+import { clock, counted, plain } from "../../ui/text"
+import { Queue } from "./Queue"
+import { sizeText } from "./figures"
+import { plainName } from "./names"
+import { amount, left } from "./transferTexts"
+import type { Row, Tally } from "./transferTally"
+import { useTally } from "./transfers"
+import "./Queue.css"
+
 interface TransferLineProps {
   sessionId: string
   /** The host's name. */
@@ -5,6 +18,142 @@ interface TransferLineProps {
 }
 
 /** What is being copied, in the line at the bottom. It opens into the queue. */
-export function TransferLine(_: TransferLineProps) {
-  return <footer className="status-line" />
+export function TransferLine({ sessionId, host }: TransferLineProps) {
+  const tally = useTally(sessionId)
+  const [open, setOpen] = useState(false)
+  const [chosen, choose] = useState<string>()
+  const ask = () => {
+    choose([...tally.asking.keys()][0])
+    setOpen(true)
+  }
+  const toggle = () => (open ? setOpen(false) : ask())
+  // The queue can be opened from wherever the keyboard is beside this line.
+  const actions = useActions(() => [
+    [{ label: open ? "Close the queue" : "Queue", keys: "Ctrl+J", act: toggle }],
+  ])
+  const asks = tally.asking.size
+  return (
+    <>
+      {open && <Queue {...{ sessionId, host, chosen, choose }} close={() => setOpen(false)} />}
+      <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
+        <Now tally={tally} host={plain(host)} open={ask}>
+          {asks > 0 && <Count is="asks" word={asks === 1 ? "asks" : "ask"} count={asks} open={ask} />}
+        </Now>
+        <button tabIndex={-1} title="Ctrl+J" aria-pressed={open} onClick={toggle}>
+          Queue
+        </button>
+      </footer>
+    </>
+  )
+}
+
+interface CountProps {
+  is: "asks" | "failed"
+  word: string
+  count: number
+  open: () => void
+}
+
+/** Opens the queue for what needs the user. */
+const Count = ({ is, word, count, open }: CountProps) => (
+  <button className={`plain ${is}`} tabIndex={-1} onClick={open}>
+    <State is={is} />
+    {count} {word}
+  </button>
+)
+
+const active = ["running", "waiting", "asks", "paused"] as const
+const doing = { running: "Copying", waiting: "Copying", asks: "Copying", paused: "Paused: copying" }
+
+interface NowProps {
+  tally: Tally
+  host: string
+  open: () => void
+  /** Stands before the figures. */
+  children: ReactNode
+}
+
+/** What goes on, or how it has ended. */
+function Now({ tally: { rows: all, last }, host, open, children }: NowProps) {
+  const rows = [...all.values()]
+  for (const state of active) {
+    const row = rows.find(({ load }) => load.state === state)
+    if (row) return <Copying row={row} word={doing[state]} host={host} buttons={children} />
+  }
+  const failed = rows.filter(({ load }) => load.state === "failed")
+  const shown = failed.findLast(({ group }) => group === last?.group) ?? last
+  const others = failed.filter((row) => row !== shown).length
+  return (
+    <>
+      {shown && <Over row={shown} host={host} />}
+      <span className="rest" />
+      {others > 0 && <Count is="failed" word="failed" count={others} open={open} />}
+      {children}
+    </>
+  )
+}
+
+const whereTo = ({ load }: Row, host: string) => (load.direction === "upload" ? host : "this computer")
+
+interface CopyingProps {
+  row: Row
+  word: string
+  host: string
+  buttons: ReactNode
+}
+
+function Copying({ row, word, host, buttons }: CopyingProps) {
+  // What rests beside it isn't on its way.
+  const { state, files, jobs, copied, bytes, pace } = row.group.jobs.paused ? row.load : row.group
+  const time = pace.left()
+  return (
+    <>
+      <i className="progress" style={{ width: `${bytes ? (100 * copied) / bytes : 0}%` }} />
+      <State is={state} />
+      <b>
+        {word} to {whereTo(row, host)}
+      </b>
+      {files > 1 && (
+        <span>
+          {jobs.completed} of {files} files
+        </span>
+      )}
+      <span className="rest">{plainName(row.current)}</span>
+      {buttons}
+      <span className="figures">{amount(copied, bytes)}</span>
+      {pace.speed >= 1 && <span className="figures speed">{sizeText(Math.round(pace.speed))}/s</span>}
+      {time && <b className="figures">{left(time)}</b>}
+    </>
+  )
+}
+
+const over = { done: "Copied", stopped: "Stopped copying", failed: "Not copied" }
+
+function Over({ row, host }: { row: Row; host: string }) {
+  const { state, files, skipped, bytes, endedAt } = row.group
+  const [failure] = row.failures.values()
+  const name = row.group === row.load || files === 1 ? row.name : undefined
+  const facts = [
+    name && plainName(name),
+    files > 1 && counted(files, "file"),
+    sizeText(bytes),
+    skipped > 0 && `${skipped === files ? "" : `${skipped} `}skipped`,
+    endedAt && `at ${clock(endedAt)}`,
+  ]
+  return (
+    <>
+      <State is={failure ? "failed" : state} />
+      <b>
+        {failure ? over.failed : (over[state as keyof typeof over] ?? over.done)} to {whereTo(row, host)}
+      </b>
+      {failure ? (
+        <>
+          <span>{plainName(failure.name)}</span>
+          <span className="failed">{plain(failure.reason, 1000)}</span>
+        </>
+      ) : (
+        <span>{facts.filter(Boolean).join(", ")}</span>
+      )}
+    </>
+  )
 }

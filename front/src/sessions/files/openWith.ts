@@ -1,4 +1,78 @@
-import type { FileEntry } from "../../backend"
+import { createElement } from "react"
+
+import { type FileEntry, type TransferJob, call, on } from "../../backend"
+import { closeQuestion, openQuestion } from "../../ui/questions"
+import { here } from "../../window/workspace"
+import { ChooseProgram, KeptCopy } from "./ChooseProgram"
 
 /** Asks for a program of this computer and hands a host's file to it. What the program saves goes back to the host. */
-export async function openWith(_sessionId: string, _entry: FileEntry) {}
+export async function openWith(sessionId: string, entry: FileEntry) {
+  const id = `open-with-${entry.path}`
+  const close = () => closeQuestion(id)
+  const open = (programPath: string) =>
+    call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath }).then(close)
+  openQuestion({
+    id,
+    place: "page",
+    show: () => createElement(ChooseProgram, { name: entry.name, open, close }),
+  })
+}
+
+/** A copy that is on its way back to the host. */
+interface Return {
+  jobId: string
+  /** It was saved once more since. */
+  next?: Saved
+}
+interface Saved {
+  watchId: string
+  sessionId: string
+  localPath: string
+  remotePath: string
+  hostChanged: boolean
+}
+
+/** By the copies' watches. */
+const returns = new Map<string, Return>()
+
+/** Sends a saved copy to its host, one save after the other. What somebody else has changed there meanwhile is in the
+ *  way like any other file: the queue asks. */
+async function sendBack(saved: Saved) {
+  const { watchId, sessionId, localPath, remotePath, hostChanged } = saved
+  const under = returns.get(watchId)
+  if (under) return void (under.next = saved)
+  const way: Return = { jobId: "" }
+  returns.set(watchId, way)
+  const conflictPolicy = hostChanged ? "ask" : "overwrite"
+  try {
+    way.jobId = await call("sftp_enqueue_upload", { sessionId, localPath, remotePath, conflictPolicy })
+  } catch {
+    returns.delete(watchId) // the session has ended, which says by itself what becomes of the copy
+  }
+}
+
+function hearEnds(jobs: TransferJob[]) {
+  for (const { jobId, status } of jobs)
+    for (const [watchId, way] of returns) {
+      if (way.jobId !== jobId || !["completed", "failed", "cancelled"].includes(status)) continue
+      returns.delete(watchId)
+      if (way.next) sendBack(way.next)
+    }
+}
+
+/** Keeps the hosts' files as programs of this computer save them. One window does it for all. */
+export function followCopies() {
+  if (here.id) return () => {}
+  const stops = [
+    on("sftp://file-watcher-changed", sendBack),
+    on("sftp-jobs-changed", hearEnds),
+    on("sftp://file-watcher-kept", ({ watchId, remotePath, localPath }) =>
+      openQuestion({
+        id: watchId,
+        place: "corner",
+        show: () => createElement(KeptCopy, { remotePath, localPath, close: () => closeQuestion(watchId) }),
+      }),
+    ),
+  ]
+  return () => stops.forEach((stop) => stop())
+}

@@ -1,15 +1,187 @@
-import type { Direction, FileEntry, TransferJob } from "../../backend"
+import { create } from "zustand"
 
-/** Copies entries into a folder of the other side. What is in the way is asked about in the queue. */
-export async function copyEntries(
-  _sessionId: string,
-  _direction: Direction,
-  _entries: readonly FileEntry[],
-  _folder: string,
-) {}
+import {
+  type ConflictPolicy,
+  type Direction,
+  type FileEntry,
+  type SessionState,
+  type SessionTab,
+  type TransferJob,
+  call,
+  on,
+} from "../../backend"
+import { counted, plain } from "../../ui/text"
+import { useWorkspace } from "../../window/workspace"
+import { inFolder } from "./names"
+import { followCopies } from "./openWith"
+import { type Row, Tally } from "./transferTally"
+
+/** In milliseconds: pages are drawn anew so often, however much happens. */
+const between = 250
+
+/** By the file sessions' ids. They change in place: the count says when to look again. */
+const tallies = new Map<string, Tally>()
+const useChanges = create<{ count: number }>(() => ({ count: 0 }))
+let drawing: ReturnType<typeof setTimeout> | undefined
+
+function changed() {
+  drawing ??= setTimeout(() => {
+    drawing = undefined
+    for (const { rows } of tallies.values())
+      for (const { load, group } of rows.values())
+        for (const { pace, copied, bytes, state } of new Set([load, group]))
+          if (state === "running") pace.hear(copied, bytes)
+          else pace.rest()
+    useChanges.setState(({ count }) => ({ count: count + 1 }))
+  }, between)
+}
+
+/** What is copied in a file session, as it is now. */
+export function useTally(sessionId: string): Tally {
+  useChanges()
+  return tallyOf(sessionId)
+}
+
+/** What the page doesn't know yet it asks for: it may be new, and the transfers not. */
+function tallyOf(sessionId: string): Tally {
+  const known = tallies.get(sessionId)
+  if (known) return known
+  const tally = new Tally()
+  tallies.set(sessionId, tally)
+  loadFolders(sessionId, tally)
+    .then(() => call("sftp_list_jobs", { sessionId }))
+    .then((jobs) => jobs.forEach((job) => tally.hear(job)))
+    .then(changed, () => {})
+  return tally
+}
+
+const loadFolders = async (sessionId: string, tally: Tally) =>
+  (await call("sftp_list_transfer_batches", { sessionId })).forEach((folder) => tally.addFolder(folder))
+
+const hearers = new Set<(job: TransferJob) => void>()
 
 /** Hears of each file that has arrived until the function that it gives is called. */
-export const onArrived = (_hear: (job: TransferJob) => void) => () => {}
+export function onArrived(hear: (job: TransferJob) => void) {
+  hearers.add(hear)
+  return () => void hearers.delete(hear)
+}
+
+async function hear(jobs: TransferJob[]) {
+  const strange = new Set<string>()
+  for (const { sessionId, parentBatchId } of jobs)
+    if (parentBatchId && !tallyOf(sessionId).rows.has(parentBatchId)) strange.add(sessionId)
+  await Promise.allSettled([...strange].map((sessionId) => loadFolders(sessionId, tallyOf(sessionId))))
+  for (const job of jobs)
+    if (tallyOf(job.sessionId).hear(job, Date.now())) hearers.forEach((hear) => hear(job))
+  changed()
+}
 
 /** Keeps up with what is copied until the function that it gives is called. */
-export const followTransfers = () => () => {}
+export function followTransfers() {
+  // One after the other, as they came: some have to wait for what is known of a folder.
+  let heard = Promise.resolve()
+  const look = ({ tabs }: SessionState) => {
+    const used = Object.values(tabs).flatMap(({ sftpSessionId, metadata }) => [
+      sftpSessionId,
+      metadata.fileSessionId,
+    ])
+    for (const id of tallies.keys()) if (!used.includes(id)) tallies.delete(id)
+    for (const id of used) if (id) tallyOf(id)
+  }
+  look(useWorkspace.getState())
+  const stops = [
+    on("sftp-jobs-changed", (jobs) => void (heard = heard.then(() => hear(jobs)))),
+    useWorkspace.subscribe(look),
+    followCopies(),
+  ]
+  return () => {
+    stops.forEach((stop) => stop())
+    tallies.clear()
+  }
+}
+
+/** How many files the back end is asked to take at once. */
+const handful = 100
+
+/** Copies entries into a folder of the other side. What is in the way is asked about in the queue, and what can't be
+ *  copied stands there too. */
+export async function copyEntries(
+  sessionId: string,
+  direction: Direction,
+  entries: readonly FileEntry[],
+  folder: string,
+) {
+  for (let first = 0; first < entries.length; first += handful)
+    await Promise.all(
+      entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
+    )
+}
+
+async function copy(sessionId: string, direction: Direction, entry: FileEntry, folder: string) {
+  const tally = tallyOf(sessionId)
+  const target = inFolder(folder, entry.name)
+  const paths =
+    direction === "upload"
+      ? { sessionId, localPath: entry.path, remotePath: target }
+      : { sessionId, localPath: target, remotePath: entry.path }
+  const again = () => copy(sessionId, direction, entry, folder)
+  const copyFolder = async () => {
+    // It's looked through first, which may take its time.
+    const row = tally.expect(entry.name, direction, again)
+    changed()
+    try {
+      tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, paths))
+      tally.rows.delete(row.id)
+    } catch (reason) {
+      tally.refuse(row, String(reason))
+    }
+  }
+  if (entry.isDir) await copyFolder()
+  else
+    try {
+      await call(`sftp_enqueue_${direction}`, paths)
+    } catch (reason) {
+      // A link doesn't say where it leads before somebody looks.
+      if (await isFolder(sessionId, direction, entry.path)) await copyFolder()
+      else tally.refuse(tally.expect(entry.name, direction, again), String(reason))
+    }
+  changed()
+}
+
+async function isFolder(sessionId: string, direction: Direction, path: string) {
+  const found =
+    direction === "upload"
+      ? call("local_get_path_info", { path })
+      : call("sftp_check_exists", { sessionId, path })
+  return !!(await found.catch(() => null))?.isDir
+}
+
+export const pause = ({ id }: Row) => call("sftp_pause_job", { jobId: id })
+export const goOn = ({ id }: Row) => call("sftp_resume_job", { jobId: id })
+export const stop = ({ id }: Row) => call("sftp_cancel_job", { jobId: id })
+
+export async function tryAgain(sessionId: string, { id, again }: Row) {
+  if (!again) return call("sftp_retry_job", { jobId: id })
+  tallyOf(sessionId).rows.delete(id)
+  await again()
+}
+
+export const answer = (jobId: string, policy: ConflictPolicy, wholeBatch: boolean) =>
+  call("sftp_resolve_conflict", { jobId, policy, wholeBatch })
+
+export async function clearDone(sessionId: string) {
+  await call("sftp_clear_finished_jobs", { sessionId })
+  tallyOf(sessionId).clearFinished()
+  changed()
+}
+
+/** What would end with a tab of files, in a sentence. */
+export function transfersOf({ sftpSessionId, title }: SessionTab) {
+  const rows = [...(tallies.get(sftpSessionId ?? "")?.rows.values() ?? [])].filter(
+    ({ load }) => load.unfinished,
+  )
+  if (!rows.length) return undefined
+  const directions = new Set(rows.map(({ load }) => load.direction))
+  const way = directions.size > 1 ? "with" : directions.has("upload") ? "to" : "from"
+  return `${counted(rows.length, "transfer")} ${way} ${plain(title)} would end.`
+}

@@ -1,0 +1,85 @@
+import { execFileSync } from "node:child_process"
+import { mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+
+import { test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault } from "./vault"
+import { until } from "./wait"
+
+const f5 = "\uE035"
+
+/** Opens the files of a host in a folder there, beside the home folder of this computer. */
+async function openFiles(app: App, server: Sshd, folder: string) {
+  await createVault(app)
+  await connect(app, server)
+  await app.strike(`cd ${folder}`, [keys.enter])
+  await app.strike([keys.control, keys.shift, "o"])
+}
+
+test.concurrent("a folder travels up, over a lost line too, and down again as it was", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const images = join(app.home, "images")
+  const theirs = join(server.folder, "images")
+  for (const folder of [images, theirs, join(app.home, "again")]) mkdirSync(folder)
+  for (let file = 0; file < 299; ++file)
+    writeFileSync(join(images, `${file}.bin`), Buffer.alloc(file * 97, file))
+  writeFileSync(join(images, "film.bin"), "long")
+  truncateSync(join(images, "film.bin"), 200_000_000)
+  writeFileSync(join(app.home, "again/nothing here"), "")
+  writeFileSync(join(theirs, "7.bin"), "somebody’s own")
+
+  await openFiles(app, server, server.folder)
+  await app.sees(/images[^]*images/)
+  await app.strike(keys.tab, "images", f5)
+  await app.strike([keys.control, "j"])
+  await app.press("Pause")
+  await app.press("Go on")
+  server.drop()
+  await app.strike(keys.escape) // the queue lies over the lists
+  await app.press("Connect again")
+  await app.press("1 asks")
+  await app.press("Replace")
+  await app.sees(/Copied to 127.0.0.1\s+images, 300 files/)
+  execFileSync("diff", ["-r", images, theirs])
+
+  await app.strike(keys.escape)
+  await app.strike("again", keys.enter)
+  await app.sees("nothing here")
+  await app.strike(keys.tab, "images", f5)
+  await app.sees(/Copied to this computer\s+images, 300 files/)
+  execFileSync("diff", ["-r", images, join(app.home, "again/images")])
+})
+
+test.concurrent("what a program saves reaches the host, unless somebody has been there", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const notes = join(server.folder, "notes.txt")
+  writeFileSync(notes, "one")
+  const holds = (text: string) =>
+    until(`The host never had ${text}`, async () => {
+      const state = readFileSync(notes, "utf8")
+      return { done: state === text, state }
+    })
+  const program = join(app.home, "program")
+  writeFileSync(program, `#!/bin/sh\nprintf " two" >> "$1"\nsleep 2\nprintf " three" >> "$1"`, {
+    mode: 0o700,
+  })
+
+  await openFiles(app, server, server.folder)
+  await app.sees("notes.txt")
+  await app.strike("notes")
+  await app.press("Menu")
+  await app.press("Open with")
+  await app.answer("Another program …")
+  await app.type("Program", program)
+  await app.press("Open")
+  await holds("one two")
+  writeFileSync(notes, "somebody else’s")
+  await app.press("1 asks")
+  await app.press("Replace")
+  await holds("one two three")
+})

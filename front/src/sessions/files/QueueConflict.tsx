@@ -1,0 +1,68 @@
+import { useEffect, useRef, useState } from "react"
+
+import { type ConflictFile, type ConflictPolicy, type TransferConflict, call } from "../../backend"
+import { Buttons, Check } from "../../ui/Form"
+import { sizeText } from "./figures"
+import { moment } from "./transferTexts"
+import type { Asking } from "./transferTally"
+
+interface QueueConflictProps extends Asking {
+  host: string
+  answer: (policy: ConflictPolicy, wholeFolder: boolean) => void
+}
+
+/** Both files side by side, and what can be done. */
+export function QueueConflict({ job, host, answer }: QueueConflictProps) {
+  const { jobId, direction, parentBatchId } = job
+  const [conflict, setConflict] = useState<TransferConflict | null>(null)
+  const [whole, setWhole] = useState(false)
+  const frame = useRef<HTMLFormElement>(null)
+  useEffect(() => {
+    frame.current!.querySelector<HTMLElement>(".main")!.focus()
+    call("sftp_get_job_conflict", { jobId }).then(setConflict, () => {})
+  }, [jobId])
+
+  const { source, target } = conflict ?? {}
+  const [here, there] = direction === "upload" ? [source, target] : [target, source]
+  const choose = (policy: ConflictPolicy) => () => answer(policy, whole)
+  return (
+    <div className="conflict">
+      <Version place="this computer" file={here} other={there} />
+      <Version place={host} file={there} other={here} />
+      <form
+        ref={frame}
+        onSubmit={(event) => {
+          event.preventDefault()
+          choose("skip")()
+        }}
+      >
+        {parentBatchId && <Check label="For the whole folder" checked={whole} change={setWhole} />}
+        <Buttons
+          main={{ label: "Skip", act: choose("skip") }}
+          others={[{ label: "Keep both", act: choose("rename") }]}
+          danger={{ label: "Replace", act: choose("overwrite") }}
+          run={(act) => act()}
+        />
+      </form>
+    </div>
+  )
+}
+
+interface VersionProps {
+  place: string
+  file: ConflictFile | undefined
+  other: ConflictFile | undefined
+}
+
+const Version = ({ place, file, other }: VersionProps) => (
+  <dl>
+    <dt>On {place}</dt>
+    <dd>
+      <b>{file && sizeText(file.size)}</b>
+    </dd>
+    <dd>
+      {file?.modified && moment(file.modified)}{" "}
+      {(file?.modified ?? 0) > (other?.modified ?? Infinity) && <span className="quiet">newer</span>}
+    </dd>
+  </dl>
+)

@@ -1,0 +1,85 @@
+import { expect, test } from "vitest"
+
+import type { JobStatus, TransferBatch, TransferJob } from "../../backend"
+import { Pace } from "./transferPace"
+import { Tally } from "./transferTally"
+
+const folder: TransferBatch = {
+  batchId: "images",
+  sessionId: "s",
+  direction: "upload",
+  displayName: "images",
+  localRootPath: "/home/me/images/",
+  remoteRootPath: "/srv/images",
+  totalFiles: 3,
+  totalDirectories: 1,
+  totalBytes: 300,
+  createdAt: 0,
+}
+const job = (jobId: string, status: JobStatus, transferredBytes = 0, more: Partial<TransferJob> = {}) => ({
+  jobId,
+  sessionId: "s",
+  direction: "upload" as const,
+  localPath: `/home/me/images/${jobId}`,
+  remotePath: `/srv/images/${jobId}`,
+  status,
+  totalBytes: 100,
+  transferredBytes,
+  parentBatchId: "images",
+  ...more,
+})
+
+test("a folder is one line, whatever its files go through", () => {
+  const tally = new Tally()
+  tally.addFolder(folder)
+  const row = tally.rows.get("images")!
+  expect(row.load.state).toBe("waiting")
+
+  tally.hear(job("a/1", "running", 40))
+  expect(row.current).toBe("images/a/1")
+  expect(row.load).toMatchObject({ state: "running", copied: 40, unfinished: 3 })
+  expect(tally.hear(job("a/1", "completed", 100))).toBe(true)
+  expect(tally.hear(job("a/1", "completed", 100))).toBe(false) // told twice, counted once
+
+  tally.hear(job("2", "conflict"))
+  expect(tally.asking.get("2")!.name).toBe("images/2")
+  tally.hear(job("3", "failed", 10, { errorMessage: "No space left on device" }))
+  expect(row.load.state).toBe("asks")
+  expect(tally.hear(job("2", "completed"), 5)).toBe(false) // skipped
+  expect(row.load).toMatchObject({ state: "failed", files: 3, skipped: 1, copied: 210, endedAt: 5 })
+  expect([...row.failures.values()]).toEqual([{ name: "images/3", reason: "No space left on device" }])
+
+  tally.hear(job("3", "queued"))
+  tally.clearFinished()
+  tally.hear(job("3", "completed", 100))
+  expect(row.load).toMatchObject({ state: "done", bytes: 300, copied: 300 })
+  tally.clearFinished()
+  expect(tally.rows.size).toBe(0)
+})
+
+test("single files count together until there is a rest", () => {
+  const tally = new Tally()
+  const single = (id: string, status: JobStatus) =>
+    tally.hear(job(id, status, status === "completed" ? 100 : 0, { parentBatchId: undefined }))
+  single("1", "queued")
+  single("2", "queued")
+  single("1", "completed")
+  const { group } = tally.rows.get("2")!
+  expect(group).toMatchObject({ files: 2, bytes: 200, copied: 100, unfinished: 1 })
+  single("2", "completed")
+  single("3", "queued")
+  expect(tally.rows.get("3")!.group).toMatchObject({ files: 1, unfinished: 1 })
+  expect(group).toMatchObject({ files: 2, unfinished: 0, state: "done" })
+})
+
+test("the time that is left counts down, though the speed changes", () => {
+  const pace = new Pace()
+  const shown = []
+  let done = 0
+  for (let second = 0; second <= 8; ++second) {
+    pace.hear(done, 10_000, 1e6 + second * 1000)
+    shown.push(pace.left(1e6 + second * 1000))
+    done += second % 2 ? 1100 : 900
+  }
+  expect(shown).toEqual([undefined, 10, 9, 8, 7, 6, 5, 4, 3])
+})

@@ -1,0 +1,54 @@
+#include "sessions/files/transfer_leftovers.h"
+
+#include "base/log.h"
+#include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
+
+namespace vostel::sessions {
+namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
+
+// Another vostel of the same user may be writing there. No file that it still works on has rested for so
+// long.
+constexpr uint32_t long_ago = 24 * 60 * 60;
+
+/// The file that has arrived tells who we are there, and what time it is.
+bool is_leftover(const Entry& entry, const Attributes& arrived) {
+  auto& [size, owner, permissions, times] = entry.attributes;
+  return is_sibling(entry.name) && entry.attributes.is_regular() && owner == arrived.owner && times &&
+         times->modified + uint64_t{long_ago} < arrived.times->modified;
+}
+
+Task<> clear_away(std::shared_ptr<Files> files, std::string path) {
+  std::string folder = path.substr(0, name_begins(path));
+  auto entries = co_await files->list(folder);
+  if (!entries) co_return;
+  auto arrived = std::ranges::find(*entries, name_of(path), &Entry::name);
+  if (arrived == entries->end() || !arrived->attributes.times) co_return;
+  for (auto& entry : *entries) {
+    if (!is_leftover(entry, arrived->attributes)) continue;
+    log.info("[SFTP Queue] Removing what was left of a transfer in {}", folder);
+    files->discard(child_path(folder, entry.name));
+  }
+}
+
+}  // namespace
+
+void Leftovers::look_beside(const std::string& arrived, const std::string& side,
+                            const std::shared_ptr<Files>& files) {
+  if (!known_.emplace(side, arrived.substr(0, name_begins(arrived))).second) return;
+  next_.push_back({arrived, files});
+  if (!std::exchange(looking_, true)) spawn_(look());
+}
+
+Task<> Leftovers::look() {
+  while (!next_.empty()) {
+    auto [arrived, weak] = std::move(next_.front());
+    next_.pop_front();
+    if (auto files = weak.lock()) co_await rt::on(file_strand(), clear_away(std::move(files), arrived));
+  }
+  looking_ = false;
+}
+
+}  // namespace vostel::sessions
