@@ -57,4 +57,9 @@ test.concurrent("a page that is drawn anew has its terminal back", async () => {
   await app.sees("42 things")
   await app.strike("still here")
   await app.sees("still here")
+
+  app.xdotool("mousemove", 500, 400, "click", 1, "key", "space", "dead_acute", "e")
+  await app.sees("still here é")
+  await app.strike(".")
+  await app.sees("still here é.")
 })

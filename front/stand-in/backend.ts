@@ -11,6 +11,7 @@ import type { Commands } from "../src/backend/commands"
 import type { TabStatus } from "../src/backend/workspace"
 import { agents } from "./agents"
 import { backup } from "./backup"
+import { editor } from "./editor"
 import { example } from "./example"
 import { files } from "./files"
 import { forwards } from "./forwards"
@@ -42,8 +43,8 @@ function print(sessionId: string, text: string) {
 }
 
 /** The tab of a session follows it. */
-function became(sessionId: string, status: TabStatus) {
-  follow(sessionId, status)
+function became(sessionId: string, status: TabStatus, why?: string) {
+  follow(sessionId, status, why)
   emit("session-tab-updated", { version: Infinity })
 }
 
@@ -154,14 +155,21 @@ async function reach(target: string, connectionId: string) {
     if (plays === "new" || plays === "changed") await askForKey(hostId, connectionId, plays === "changed")
     await tell("verified")
     if (plays === "refuses") throw "Failed to connect: Connection refused"
-    if (plays === "password" && password !== "secret")
+    if (plays === "password" && password !== "secret") {
+      emit("ssh-secret-wanted", { connectionId, hostId, secret: "password", keyId: null })
       throw "Failed to connect: Authentication failed: Keyboard-interactive authentication failed"
+    }
     await tell("signedIn")
   }
 }
 
 async function connect({ hostEntryId, connectionId, sessionId }: records.ConnectInput): Promise<string> {
-  await reach(hostEntryId, connectionId)
+  try {
+    await reach(hostEntryId, connectionId)
+  } catch (why) {
+    became(sessionId, "error", why as string)
+    throw why
+  }
   const { name, username } = entries.get(hostEntryId)
   became(sessionId, "connected")
   print(
@@ -256,7 +264,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
     return { chunks: [], ended: null }
   },
   ...workspace(emit),
-  ...files(emit),
+  ...editor(emit, files(emit)),
   ...transfers(emit),
   ...forwards(emit, reach),
   ...openssh(emit),

@@ -58,6 +58,7 @@ function build({ id, tabType, metadata, ...rest }: NewTab): SessionTab {
     metadata: { ...noMetadata, ...metadata },
     createdAt: Math.floor(Date.now() / 1000),
     panes: null,
+    unsaved: false,
   }
   return (state.tabs[tab.id] = tab)
 }
@@ -203,8 +204,11 @@ export const workspace = (emit: (event: string, payload: unknown) => void): Chan
 })
 
 /** A session has opened or ended: its tab follows it. */
-export function follow(sessionId: string, status: SessionTab["status"]) {
-  for (const tab of Object.values(state.tabs))
-    if (tab.sshSessionId === sessionId || tab.sftpSessionId === sessionId) tab.status = status
+export function follow(sessionId: string, status: SessionTab["status"], errorMessage?: string) {
+  for (const tab of Object.values(state.tabs)) {
+    if (![tab.sshSessionId, tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId)) continue
+    tab.status = status
+    if (errorMessage) tab.metadata.errorMessage = errorMessage
+  }
   state.version++
 }

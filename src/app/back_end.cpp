@@ -127,7 +127,7 @@ struct BackEnd::States {
                                       connections, sessions, terminals, surroundings.longest_agent_call});
     auto& tunnels = scope.make<sessions::Tunnels>(sessions::Tunnels::States{
         events, sessions, attempts, {scope, settings, hosts, known_hosts, connections}});
-    terminals.watch({.ended = std::bind_front(&sessions::Tunnels::session_ended, &tunnels)});
+    terminals.watch({.ended = [&tunnels](auto& session, auto&) { tunnels.session_ended(session); }});
     scope.make<vault::backup::Backups>(scope.back_end(), surroundings.folders.data);
   }
 

@@ -8,6 +8,14 @@ namespace vostel::app {
 
 using enum workspace::TabStatus;
 
+namespace {
+
+workspace::TabStatus status_after(const std::optional<sessions::SessionEnd>& end) {
+  return end && end->lost ? error : disconnected;
+}
+
+}  // namespace
+
 workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
   auto terminal = [&keys](const std::string& id) {
     return keys.scope()->get<sessions::Sessions>().find<sessions::Terminal>(id);
@@ -19,7 +27,8 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
       .status = [=, &keys](auto& id) -> std::optional<workspace::TabStatus> {
         if (terminal(id)) return connected;
         if (auto found = files(id)) return found->is_connected() ? connected : error;
-        if (keys.scope()->get<sessions::Terminals>().history(id)) return disconnected;
+        auto history = keys.scope()->get<sessions::Terminals>().history(id);
+        if (history) return status_after(history->ended);
         return std::nullopt;
       },
       .runs_program =
@@ -52,8 +61,10 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
                            sessions::Terminals& terminals, workspace::Workspace& workspace,
                            workspace::Windows& windows)
     : scope_(scope), keys_(keys), windows_(windows), signed_in_(scope.user_id()) {
-  terminals.watch({.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
-                   .ended = [&workspace](auto& id) { workspace.session_changed(id, disconnected); }});
+  terminals.watch(
+      {.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
+       .ended = [&workspace](auto& id, auto& end) { workspace.session_changed(id, status_after(end)); },
+       .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, why); }});
 }
 
 void ShownAccount::close() {

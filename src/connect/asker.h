@@ -26,6 +26,17 @@ struct HostKeyTarget {
 enum class JumpStage { connecting, verified, signedIn };
 BOOST_DESCRIBE_ENUM(JumpStage, connecting, verified, signedIn)
 
+enum class SecretKind { password, passphrase };
+BOOST_DESCRIBE_ENUM(SecretKind, password, passphrase)
+
+/// What the user could type to be let in to a host.
+struct WantedSecret {
+  std::string hostId;
+  SecretKind secret;
+  record::Nullable<std::string> keyId = {};  ///< of the key that is locked
+};
+BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId))
+
 /// Decides what must be decided while a connection is made. It is a rule, not only a voice: a page asks its
 /// user, and what connects by itself goes by what is known.
 ///
@@ -53,6 +64,9 @@ class Asker {
 
   /// Told of every step on a way with jump hosts.
   virtual void progress(const HostKeyTarget&, JumpStage) {}
+
+  /// Told when nobody gets into a host for want of a secret, or for a wrong one. The failure itself follows.
+  virtual void lacks(WantedSecret) {}
 
   /// Runs a task until it ends or all is cancelled; then nothing comes back.
   template <class T>

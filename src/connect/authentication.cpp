@@ -37,6 +37,10 @@ std::string describe_methods(const std::vector<std::string>& methods) {
   return methods.empty() ? "none" : fmt::format("{}", fmt::join(methods, ", "));
 }
 
+bool takes_password(const std::vector<std::string>& methods) {
+  return std::ranges::count(methods, "password") || std::ranges::count(methods, "keyboard-interactive");
+}
+
 std::unexpected<Error> failed(std::string text) {
   return wire::ssh::fail(Error::Kind::invalid, std::move(text));
 }
@@ -105,6 +109,7 @@ class SignIn {
         log.error(
             "[SSH Auth] Server does not offer a supported authentication method. Offered: {}, Attempted: {}",
             describe_methods(offered), describe_methods(attempted));
+        if (takes_password(offered)) want_password();
         std::string reason =
             !refused.empty() ? fmt::format("The server refused {}", fmt::join(refused, " and "))
             : !accepted.empty()
@@ -172,8 +177,10 @@ class SignIn {
                                     .within(answers->rounds
                                                 ? "Failed to respond to keyboard-interactive prompts"
                                                 : "Failed to start keyboard-interactive authentication"));
-    if (!answer->signed_in && !answer->partial)
+    if (!answer->signed_in && !answer->partial) {
+      want_password();
       co_return failed("Keyboard-interactive authentication failed");
+    }
     co_return answer;
   }
 
@@ -217,7 +224,12 @@ class SignIn {
     log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
     if (takes_time) emit("ssh-key-decrypt-start");
     auto parsed = co_await context_.vault.read_private_key(key.entry_id, key.entry);
-    if (!parsed) co_return failed(std::move(parsed.error().text));
+    if (!parsed) {
+      using enum wire::KeyError::Kind;
+      if (auto kind = parsed.error().kind; kind == passphrase_needed || kind == wrong_passphrase)
+        context_.lacks(SecretKind::passphrase);
+      co_return failed(std::move(parsed.error().text));
+    }
     if (takes_time) emit("ssh-key-decrypt-complete");
     co_return std::move(*parsed);
   }
@@ -246,6 +258,12 @@ class SignIn {
     touch_complete(accepted ? std::nullopt
                             : std::optional<std::string>("The server did not accept this security key."));
     co_return answer;
+  }
+
+  /// Another password could help, unless the host signs in with something else.
+  void want_password() const {
+    using enum vault::SshHostAuthType;
+    if (credential_.from == password || credential_.from == identity) context_.lacks(SecretKind::password);
   }
 
   void emit(std::string name) const {

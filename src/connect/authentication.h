@@ -12,6 +12,7 @@ struct SignInContext {
   Asker::Listener listener;
   vault::VaultManagerState& vault;  ///< reads private keys, and keeps them
   const SignWithSecurityKey& sign;
+  std::function<void(SecretKind)> lacks;  ///< see Asker::lacks()
 };
 
 /// Signs in with whatever of the credential the server wants, one method after the other, each at most once.

@@ -134,7 +134,13 @@ class RouteWalk {
   }
 
   Task<Passed> sign_in(const RouteServer& server) {
-    SignInContext context{asker_.listener(server.target), options_.vault, options_.sign};
+    auto& key = server.credential.key;
+    SignInContext context{asker_.listener(server.target), options_.vault, options_.sign,
+                          [&](SecretKind secret) {
+                            WantedSecret wanted{server.target.host_id, secret};
+                            if (secret == SecretKind::passphrase) wanted.keyId = key->entry_id;
+                            asker_.lacks(std::move(wanted));
+                          }};
     auto signed_in = co_await authenticate_user(*last_, server.credential, context);
     if (signed_in) co_return Passed();
     bool broke = is_broken_line(signed_in.error().kind);

@@ -102,11 +102,20 @@ struct JumpProgress {
   JumpStage stage;
 };
 BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
+
+struct SecretWanted : WantedSecret {
+  std::string connectionId;
+};
+BOOST_DESCRIBE_STRUCT(SecretWanted, (WantedSecret), (connectionId))
 }  // namespace
 
 void PageAsker::progress(const HostKeyTarget& target, JumpStage stage) {
   manager_.states_.events.emit("ssh-jump-progress",
                                JumpProgress{id_, target.hop, target.host_id, target.host->name, stage});
+}
+
+void PageAsker::lacks(WantedSecret secret) {
+  manager_.states_.events.emit("ssh-secret-wanted", SecretWanted{std::move(secret), id_});
 }
 
 Task<PageAsker::Answer> PageAsker::ask(std::string host_id, std::function<void(const std::string&)> send) {

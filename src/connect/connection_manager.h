@@ -68,6 +68,7 @@ class PageAsker final : public Asker {
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   Listener listener(const HostKeyTarget& target) const override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
+  void lacks(WantedSecret secret) override;
 
   enum class Answer { yes, no, none };  ///< `none`: it took too long
   /// Puts a question about a host to the user. `send` tells the pages, with the id that their answer may

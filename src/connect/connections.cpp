@@ -20,6 +20,7 @@ constexpr std::chrono::seconds unattended_keep_alive{30};
 Kind kind_of(CredentialError::Kind kind) {
   switch (kind) {
     case CredentialError::Kind::unusable:
+    case CredentialError::Kind::no_password:
       return Kind::credential_unusable;
     case CredentialError::Kind::not_loaded:
       return Kind::credential_not_loaded;
@@ -64,7 +65,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open(Wish w
 
 Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish,
                                                                              Asker& asker) const {
-  auto route = CO_TRY(co_await plan(wish));
+  auto route = CO_TRY(co_await plan(wish, asker));
   auto keep_alive = states_.settings.keepalive();
   bool unattended = wish.purpose == Purpose::agent || wish.purpose == Purpose::tunnel;
   if (unattended && !keep_alive) keep_alive = unattended_keep_alive;
@@ -79,7 +80,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(con
   co_return failed(refused ? Kind::refused : Kind::connection, std::move(text));
 }
 
-Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {
+Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish, Asker& asker) const {
   auto& id = wish.input.hostEntryId;
   log.info("[SSH] Loading host entry: {}", id);
   if (!scope_.is_open())
@@ -93,14 +94,14 @@ Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {
   if (!hops) co_return failed(Kind::route, std::move(hops.error().text));
 
   // The host comes first, as what it lacks matters more than what a jump host lacks.
-  auto target = CO_TRY(co_await prepare(wish, {{}, wish.input.overrideIdentityId}, id, host));
+  auto target = CO_TRY(co_await prepare(wish, asker, {{}, wish.input.overrideIdentityId}, id, host));
   auto& chosen = wish.input.jumpOverrideIdentityIds;
   Route route;
   for (auto& hop : *hops) {
     auto identity = chosen.find(hop.host_id);
     Stop stop{HopPosition{route.size() + 1, hops->size()},
               identity == chosen.end() ? std::nullopt : std::optional(identity->second)};
-    route.push_back(CO_TRY(co_await prepare(wish, std::move(stop), hop.host_id, hop.host)));
+    route.push_back(CO_TRY(co_await prepare(wish, asker, std::move(stop), hop.host_id, hop.host)));
   }
   route.push_back(std::move(target));
   auto needs_touch = [](const RouteServer& server) { return server.credential.security_key.has_value(); };
@@ -113,9 +114,12 @@ Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish) const {
   co_return route;
 }
 
-Task<Result<RouteServer, ConnectError>> Connections::prepare(const Wish& wish, Stop stop, std::string host_id,
+Task<Result<RouteServer, ConnectError>> Connections::prepare(const Wish& wish, Asker& asker, Stop stop,
+                                                             std::string host_id,
                                                              vault::SharedHost host) const {
   auto credential = co_await resolve_credential(states_.vault, host, std::move(stop.identity), wish.purpose);
+  if (!credential && credential.error().kind == CredentialError::Kind::no_password)
+    asker.lacks({host_id, SecretKind::password});
   if (!credential && !stop.hop)
     co_return failed(kind_of(credential.error().kind), std::move(credential.error().text));
   if (!credential)

@@ -62,9 +62,9 @@ class Connections {
     record::Nullable<HopPosition> hop;
     std::optional<std::string> identity;
   };
-  Task<Result<Route, ConnectError>> plan(const Wish& wish) const;
-  Task<Result<RouteServer, ConnectError>> prepare(const Wish& wish, Stop stop, std::string host_id,
-                                                  vault::SharedHost host) const;
+  Task<Result<Route, ConnectError>> plan(const Wish& wish, Asker& asker) const;
+  Task<Result<RouteServer, ConnectError>> prepare(const Wish& wish, Asker& asker, Stop stop,
+                                                  std::string host_id, vault::SharedHost host) const;
   Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(const Wish& wish, Asker& asker) const;
 
   account::Scope& scope_;

@@ -51,7 +51,7 @@ struct LackTexts {
 constexpr auto lacks = std::to_array<LackTexts>({
     {Lack::default_credential, Kind::unusable, "Host has no default credentials and no override provided",
      authentication, "This host has no default credentials. Please set an override identity to connect."},
-    {Lack::password, Kind::unusable, "Password auth selected but no password found", authentication,
+    {Lack::password, Kind::no_password, "Password auth selected but no password found", authentication,
      "Password authentication requires password field", "Password required"},
     {Lack::key_id, Kind::unusable, "PublicKey auth selected but no ssh_key_id found", authentication,
      "PublicKey authentication requires ssh_key_id field", "PublicKey authentication requires ssh_key_id"},

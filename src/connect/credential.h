@@ -43,7 +43,7 @@ struct Credential {
 
 /// Why a host has no credential.
 struct CredentialError {
-  enum class Kind { unusable, not_loaded, refused };
+  enum class Kind { unusable, no_password, not_loaded, refused };
   Kind kind;
   std::string text;  ///< for the user; it needs no words in front of it
   operator Error() const { return {text, {}}; }

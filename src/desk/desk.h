@@ -37,6 +37,7 @@ struct Colour {
 struct Pointer {
   Point at;
   bool pressed = false;  ///< its main button
+  bool escape = false;   ///< whether that key is held down, whoever has the keyboard
 };
 
 /// How a new window is made.

@@ -168,6 +168,15 @@ void GtkDesk::clear_secret() {
   if (secret_on_clipboard_) gtk_clipboard_clear(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD));
 }
 
+namespace {
+bool is_down(Display* display, KeySym key) {
+  char keys[32];  // a bit for each
+  XQueryKeymap(display, keys);
+  auto code = XKeysymToKeycode(display, key);
+  return keys[code / 8] >> (code % 8) & 1;
+}
+}  // namespace
+
 Task<std::optional<Pointer>> GtkDesk::pointer() {
   using Answer = std::optional<Pointer>;
   return main_thread_->result_of<Answer>([](MainThread::Report<Answer> report) {
@@ -179,6 +188,7 @@ Task<std::optional<Pointer>> GtkDesk::pointer() {
     GdkModifierType buttons{};
     gdk_window_get_device_position_double(desktop, device, &pointer.at.x, &pointer.at.y, &buttons);
     pointer.pressed = buttons & GDK_BUTTON1_MASK;
+    pointer.escape = is_down(GDK_DISPLAY_XDISPLAY(display), XK_Escape);
     report(pointer);
   });
 }

@@ -13,7 +13,7 @@ std::string scope_of(const HeldEntry& entry) {
   return entry.team_id ? fmt::format("Team(\"{}\")", *entry.team_id) : "Personal";
 }
 
-Result<wire::PrivateKey> parse_private_key(const DecryptedPayload& entry) {
+Result<wire::PrivateKey, wire::KeyError> parse_private_key(const DecryptedPayload& entry) {
   auto& key = std::get<SshKeyPayload>(entry);
   return TRY(wire::parse_private_key(*key.private_key, key.passphrase));
 }
@@ -124,11 +124,11 @@ void VaultManagerState::clear_all() {
   parsing_->changed.notify_all();
 }
 
-Task<Result<wire::PrivateKey>> VaultManagerState::read_private_key(std::string entry_id,
-                                                                   SharedPayload entry) {
+Task<Result<wire::PrivateKey, wire::KeyError>> VaultManagerState::read_private_key(std::string entry_id,
+                                                                                   SharedPayload entry) {
   struct Reading {
     rt::Signal done;
-    std::optional<Result<wire::PrivateKey>> key = {};
+    std::optional<Result<wire::PrivateKey, wire::KeyError>> key = {};
   };
   auto reading = std::make_shared<Reading>(Reading{rt::Signal(scope_.back_end())});
   scope_.spawn([](VaultManagerState& vault, std::shared_ptr<Reading> reading, std::string entry_id,

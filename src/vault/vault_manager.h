@@ -77,7 +77,7 @@ class VaultManagerState {
 
   /// Reads an entry's private key and keeps it for the next who needs it, also when this caller is cancelled
   /// before it is done: nothing can stop a key derivation.
-  Task<Result<wire::PrivateKey>> read_private_key(std::string entry_id, SharedPayload entry);
+  Task<Result<wire::PrivateKey, wire::KeyError>> read_private_key(std::string entry_id, SharedPayload entry);
 
   KdfBudget& kdf_budget() { return kdf_budget_; }
 

@@ -75,6 +75,17 @@ Result<void> session_reorder_tab(Workspace& workspace, Window window, Text tab, 
 Result<void> session_set_active_tab(Workspace& workspace, Window window, std::optional<Text> tab) {
   return workspace.change(set_active_tab, window, tab);
 }
+Result<void> session_keep_unsaved(Workspace& workspace, Text tab, std::vector<SecureString> pieces) {
+  return workspace.keep_unsaved(tab, std::move(pieces));
+}
+Result<void> session_add_unsaved(Workspace& workspace, Text tab, SecureString piece) {
+  return workspace.add_unsaved(tab, std::move(piece));
+}
+std::vector<SecureString> session_get_unsaved(Workspace& workspace, Text tab) {
+  std::vector<SecureString> pieces;
+  for (auto& piece : workspace.unsaved(tab)) pieces.push_back(piece.clone());
+  return pieces;
+}
 Nullable<SessionTab> session_get_tab(Workspace& workspace, Text id) {
   auto* tab = workspace.state().tab(id);
   return tab ? Nullable<SessionTab>(*tab) : std::nullopt;
@@ -132,6 +143,9 @@ void add_commands(desk::Commands& commands) {
                {"windowId", "tabId", "newIndex"});
   commands.add("session_set_active_tab", desk::all_windows, session_set_active_tab, {"windowId", "tabId"});
   commands.add("session_get_tab", desk::all_windows, session_get_tab, {"tabId"});
+  commands.add("session_keep_unsaved", desk::all_windows, session_keep_unsaved, {"tabId", "pieces"});
+  commands.add("session_add_unsaved", desk::all_windows, session_add_unsaved, {"tabId", "piece"});
+  commands.add("session_get_unsaved", desk::all_windows, session_get_unsaved, {"tabId"});
 
   commands.add("session_split_pane", desk::all_windows, session_split_pane,
                {"tabId", "orientation", "newFirst", "config"});

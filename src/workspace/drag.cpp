@@ -86,6 +86,7 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag) {
       if (!new_window) desk_.tell(drag->dragged.window.label(), desk::window::Drag{});
       co_return end(*drag, false, false);
     }
+    if (pointer->escape) co_return cancel();
     if (!pointer->pressed) co_return drop(*drag, pointer->at);
     step(*drag, pointer->at, Clock::now());
     next = std::max(next + tick, Clock::now());

@@ -17,8 +17,8 @@ struct Dragged {
 };
 
 /// Follows the pointer with a dragged tab, over our own windows and all others, until the button is released.
-/// Then the tab goes where the pages have shown it, or its window stays where it is. One drag at a time: a
-/// new one ends the last. Used on the back end's thread.
+/// Then the tab goes where the pages have shown it, or its window stays where it is; Escape ends it without a
+/// drop. One drag at a time: a new one ends the last. Used on the back end's thread.
 ///
 /// Pages hear "drag-ghost-…" while the tab is over their tabs, "drag-pane-…" while it's over their panes, and
 /// "drag-end".

@@ -77,10 +77,11 @@ struct SessionTab {
   TabMetadata metadata;
   int64_t createdAt;  ///< in seconds
   Nullable<PaneLayout> panes;
+  bool unsaved = false;  ///< see Workspace::keep_unsaved()
 };
 BOOST_DESCRIBE_STRUCT(SessionTab, (),
                       (id, title, type, status, sshSessionId, sftpSessionId, hostId, metadata, createdAt,
-                       panes))
+                       panes, unsaved))
 
 struct SessionWindow {
   Nullable<std::string> id;  ///< null for the main window

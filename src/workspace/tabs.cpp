@@ -110,6 +110,14 @@ Changed<SessionTab> update_tab(Draft& draft, const std::string& id, TabUpdates u
   return *tab;
 }
 
+Changed<void> set_unsaved(Draft& draft, const std::string& id, bool unsaved) {
+  auto* tab = draft.state.tab(id);
+  if (!tab) return error(tab_not_found, id);
+  if (std::exchange(tab->unsaved, unsaved) != unsaved)
+    draft.tell("session-tab-updated", {{"tab", record::to_json(*tab)}});
+  return {};
+}
+
 Changed<void> close_tab(Draft& draft, const std::string& id) {
   auto& state = draft.state;
   if (!state.tab(id)) return error(tab_not_found, id);

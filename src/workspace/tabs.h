@@ -17,6 +17,7 @@ Changed<void> set_window_type(Draft& draft, const Key& window, WindowType type);
 SessionTab new_tab(std::string id, CreateTabConfig config);
 Changed<SessionTab> create_tab(Draft& draft, const Key& window, CreateTabConfig config);
 Changed<SessionTab> update_tab(Draft& draft, const std::string& tab, TabUpdates updates);
+Changed<void> set_unsaved(Draft& draft, const std::string& tab, bool unsaved);
 /// With its panes. A tab that is itself a pane leaves the others alone.
 Changed<void> close_tab(Draft& draft, const std::string& tab);
 Changed<void> move_tab(Draft& draft, const std::string& tab, const Key& to_window,

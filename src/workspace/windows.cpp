@@ -14,26 +14,35 @@ std::string about_tunnels(size_t count) {
          "connection.";
 }
 
-std::string about_programs(const std::vector<std::string>& tabs) {
+/// "a, b and c"; of many, how many more there are.
+std::string enumerate(const std::vector<std::string>& names) {
   constexpr size_t most_names = 3;
-  if (tabs.size() == 1) return "A program is still running in " + tabs[0] + ". Closing ends it.";
-  std::string where;
-  for (size_t i = 0; i < std::min(tabs.size(), most_names); i++)
-    where += (i == 0 ? "" : i + 1 == tabs.size() ? " and " : ", ") + tabs[i];
-  if (tabs.size() > most_names) where += " and " + std::to_string(tabs.size() - most_names) + " more";
-  return "Programs are still running in " + where + ". Closing ends them.";
+  std::string text;
+  for (size_t i = 0; i < std::min(names.size(), most_names); i++)
+    text += (i == 0 ? "" : i + 1 == names.size() ? " and " : ", ") + names[i];
+  if (names.size() > most_names) text += " and " + std::to_string(names.size() - most_names) + " more";
+  return text;
 }
 
-/// The titles of the tabs and panes in which a program runs.
-std::vector<std::string> busy_ones(const Workspace& workspace, const std::vector<std::string>& tabs) {
+std::string about_programs(const std::vector<std::string>& tabs) {
+  if (tabs.size() == 1) return "A program is still running in " + tabs[0] + ". Closing ends it.";
+  return "Programs are still running in " + enumerate(tabs) + ". Closing ends them.";
+}
+
+std::string about_unsaved(const std::vector<std::string>& tabs) {
+  return "What you have changed in " + enumerate(tabs) + " isn't saved. Closing loses it.";
+}
+
+/// The titles of the tabs and panes of which this is true.
+std::vector<std::string> titles_where(const Workspace& workspace, const std::vector<std::string>& tabs,
+                                      const std::function<bool(const SessionTab&)>& is_true) {
   std::vector<std::string> titles;
   for (auto& id : tabs) {
     auto panes = workspace.state().panes_of(id);
     panes.insert(panes.begin(), id);
     for (auto& pane : panes) {
       auto* tab = workspace.state().tab(pane);
-      if (tab && tab->sshSessionId && workspace.sessions().runs_program(*tab->sshSessionId))
-        titles.push_back(tab->title);
+      if (tab && is_true(*tab)) titles.push_back(tab->title);
     }
   }
   return titles;
@@ -61,15 +70,21 @@ Task<> Windows::ask_and_close(std::string label) {
 }
 
 std::optional<desk::Question> Windows::question(const std::string& label) const {
-  auto busy = busy_ones(workspace_, tabs_in(label));
+  auto tabs = tabs_in(label);
+  auto busy = titles_where(workspace_, tabs, [this](auto& tab) {
+    return tab.sshSessionId && workspace_.sessions().runs_program(*tab.sshSessionId);
+  });
+  auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
   bool last = is_last(label);
   size_t tunnels = last ? running_tunnels_() : 0;
-  if (confirmed_ || (busy.empty() && tunnels == 0)) return std::nullopt;
+  std::vector<std::string> losses;
+  if (tunnels) losses.push_back(about_tunnels(tunnels));
+  if (!busy.empty()) losses.push_back(about_programs(busy));
+  if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));
+  if (confirmed_ || losses.empty()) return std::nullopt;
 
-  std::string text = tunnels ? about_tunnels(tunnels) : "";
-  if (!busy.empty()) text += (text.empty() ? "" : "\n\n") + about_programs(busy);
   return desk::Question{.title = last ? "Quit vostel?" : "Close this window?",
-                        .text = std::move(text),
+                        .text = fmt::format("{}", fmt::join(losses, "\n\n")),
                         .buttons = {last ? "Quit" : "Close", "Cancel"},
                         .warning = true,
                         .window = label};

@@ -3,6 +3,15 @@
 #include "workspace/tabs.h"
 
 namespace vostel::workspace {
+namespace {
+
+/// Whether a tab fares as this session does. An editor's is the one that its file was found with.
+bool is_of(const SessionTab& tab, const std::string& session) {
+  return tab.sshSessionId == session || tab.sftpSessionId == session ||
+         (tab.type == TabType::file_editor && tab.metadata.fileSessionId == session);
+}
+
+}  // namespace
 
 void Workspace::commit(Draft draft) {
   if (draft.news.empty()) return;
@@ -10,6 +19,7 @@ void Workspace::commit(Draft draft) {
   state_ = std::move(draft.state);
   state_.version = version;
   std::erase_if(bounds_, [&](auto& entry) { return !state_.windows.contains(entry.first); });
+  std::erase_if(unsaved_, [&](auto& entry) { return !state_.tabs.contains(entry.first); });
   for (auto& [event, payload] : draft.news) {
     payload["version"] = version;
     events_.emit(std::move(event), payload);
@@ -20,8 +30,7 @@ void Workspace::session_changed(const std::string& session, TabStatus status,
                                 const std::optional<std::string>& why) {
   std::vector<std::string> showing;
   for (auto& [id, tab] : state_.tabs)
-    if ((tab.sshSessionId == session || tab.sftpSessionId == session) && tab.status != status)
-      showing.push_back(id);
+    if (is_of(tab, session) && tab.status != status) showing.push_back(id);
   for (auto& id : showing) {
     TabUpdates updates{.status = status};
     if (why) (updates.metadata = state_.tab(id)->metadata)->errorMessage = *why;
@@ -45,9 +54,25 @@ std::vector<std::string> Workspace::sessions_of(const std::string& tab) const {
 bool Workspace::is_used(const std::string& session) const {
   return std::ranges::any_of(state_.tabs, [&](auto& entry) {
     auto& tab = entry.second;
-    return tab.sshSessionId == session || tab.sftpSessionId == session ||
-           tab.metadata.fileSessionId == session;
+    return is_of(tab, session) || tab.metadata.fileSessionId == session;
   });
+}
+
+Changed<void> Workspace::keep_unsaved(const std::string& tab, std::vector<SecureString> pieces) {
+  TRY(change(set_unsaved, tab, !pieces.empty()));
+  unsaved_[tab] = std::move(pieces);
+  return {};
+}
+
+Changed<void> Workspace::add_unsaved(const std::string& tab, SecureString piece) {
+  TRY(change(set_unsaved, tab, true));
+  unsaved_[tab].push_back(std::move(piece));
+  return {};
+}
+
+std::span<const SecureString> Workspace::unsaved(const std::string& tab) const {
+  auto found = unsaved_.find(tab);
+  return found == unsaved_.end() ? std::span<const SecureString>() : found->second;
 }
 
 void Workspace::clear() {

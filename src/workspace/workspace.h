@@ -42,6 +42,13 @@ class Workspace {
   /// Whether any tab works with a session.
   bool is_used(const std::string& session) const;
 
+  /// What a tab holds that is saved nowhere else, in pieces that only pages understand; without any, all is
+  /// saved. It stays in memory, until the tab is closed: for the page that shows the tab next.
+  Changed<void> keep_unsaved(const std::string& tab, std::vector<SecureString> pieces);
+  /// One more piece of it.
+  Changed<void> add_unsaved(const std::string& tab, SecureString piece);
+  std::span<const SecureString> unsaved(const std::string& tab) const;
+
   /// What a page says of its own place.
   void set_bounds(const std::string& window, WindowBounds bounds) { bounds_[window] = std::move(bounds); }
   /// See landings().
@@ -59,6 +66,7 @@ class Workspace {
   Sessions sessions_;
   SessionState state_;
   std::map<std::string, WindowBounds> bounds_;
+  std::map<std::string, std::vector<SecureString>> unsaved_;  ///< by tab
 };
 
 }  // namespace vostel::workspace

@@ -35,6 +35,33 @@ TEST_F(ShownSessions, GiveTheirTabsTheirStatus) {
   EXPECT_EQ(late.at("status"), "disconnected");
 }
 
+TEST_F(ShownSessions, TellTheirTabsWhatWentWrong) {
+  auto tab = [&] { return backend.next_payload("session-tab-updated").at("tab"); };
+  open_tab("s1");
+  server.drop_connections();
+  EXPECT_EQ(tab().at("status"), "error");
+  EXPECT_EQ(backend.call("session_update_tab", {{"tabId", "tab-s1"}, {"updates", {{"status", "connected"}}}})
+                .at("status"),
+            "error");
+
+  tab();
+
+  add_host("bare", server.port(), {{"authType", "password"}});
+  backend.call("session_update_tab",
+               {{"tabId", "tab-s1"}, {"updates", {{"sshSessionId", "s2"}, {"status", "connecting"}}}});
+  tab();
+  auto answer =
+      backend.wait(backend.begin("ssh_connect_with_vault_entry", to_box("s2", {{"hostEntryId", "bare"}})));
+  ASSERT_FALSE(answer);
+  auto wanted = backend.next_payload("ssh-secret-wanted");
+  EXPECT_EQ(wanted,
+            (json::value{
+                {"connectionId", "c-s2"}, {"hostId", "bare"}, {"secret", "password"}, {"keyId", nullptr}}));
+  auto failed = tab();
+  EXPECT_EQ(failed.at("status"), "error");
+  EXPECT_EQ(failed.at("metadata").at("errorMessage"), json::value(answer.error()));
+}
+
 TEST_F(ShownSessions, EndWithTheirWindow) {
   open_tab("s1");
   type("s1", "printf '\\033[?1049h'; sleep 100\r");

@@ -36,6 +36,14 @@ class SignIn : public Road {
     constexpr std::string_view always = "Failed to connect: Authentication failed: ";
     return error.starts_with(always) ? error.substr(always.size()) : error;
   }
+
+  /// What pages were told that the user could type for "box".
+  std::string wanted_secret() {
+    auto events = take("ssh-secret-wanted");
+    if (events.empty()) return {};
+    EXPECT_EQ(events.at(0).at("hostId"), "box");
+    return std::string(events.at(0).at("secret").as_string());
+  }
 };
 
 TEST_F(SignIn, GivesEachServerWhatItWants) {
@@ -51,15 +59,15 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
     std::string config;
     bool knows_key;
     SshHostAuthType type;
-    std::string entry, error = {};
+    std::string entry, error = {}, wanted = {};  ///< what the user could type
   };
-  for (auto& [config, knows_key, type, entry, error] : std::initializer_list<Case>{
+  for (auto& [config, knows_key, type, entry, error, wanted] : std::initializer_list<Case>{
            {"", false, password, ""},
            {"PasswordAuthentication no", false, password, ""},
            {"AuthenticationMethods publickey", false, password, "", not_offered + "publickey"},
-           {"", false, identity, "wrong", "Keyboard-interactive authentication failed"},
+           {"", false, identity, "wrong", "Keyboard-interactive authentication failed", "password"},
            {"AuthenticationMethods password", false, identity, "wrong",
-            "The server refused the password. Offered: password"},
+            "The server refused the password. Offered: password", "password"},
            {"", true, publicKey, "user"},
            {"", false, publicKey, "user",
             "The server refused " + key + ". Offered: publickey, password, keyboard-interactive"},
@@ -70,8 +78,10 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
             "The server accepted " + key + ", but wants more. Offered: password"},
            {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
            {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
-       })
+       }) {
     EXPECT_EQ(sign_in(config, knows_key, type, entry), error) << config << " with " << entry;
+    EXPECT_EQ(wanted_secret(), wanted) << config << " with " << entry;
+  }
 }
 
 TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
@@ -92,6 +102,7 @@ TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
   };
   EXPECT_EQ(connect("wrong"),
             std::tuple("Failed to connect: Authentication failed: The passphrase is wrong.", 1, 0));
+  EXPECT_EQ(wanted_secret(), "passphrase");
   EXPECT_EQ(connect("passphrase"), std::tuple("", 1, 1));
   EXPECT_EQ(connect("passphrase"), std::tuple("", 0, 0));
 }

@@ -48,7 +48,7 @@ class TerminalPage {
 
   /// The arguments that open a terminal with this session id.
   static json::object to_box(const std::string& session, json::object more = {}) {
-    more["hostEntryId"] = "box";
+    more.insert({{"hostEntryId", "box"}});
     more["sessionId"] = session;
     more["connectionId"] = "c-" + session;
     return {{"input", more}};

@@ -191,6 +191,17 @@ TEST(Drag, EndsInAWindowOfItsOwn) {
   });
 }
 
+TEST(Drag, EndsWithEscapeAndDropsNothing) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto id = co_await on.tear_off("a");
+    co_await on.move({1120, 20});
+    on.desk.set_pointer(desk::Pointer{.at = {1120, 20}, .pressed = true, .escape = true});
+    co_await rt::sleep_for(20ms);
+    EXPECT_FALSE(on.drags.under_way());
+    EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
+  });
+}
+
 TEST(Drag, OfAWholeWindowBackIntoAnother) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.set_pointer(desk::Pointer{{1050, 20}, true});
@@ -295,6 +306,29 @@ TEST(Windows, SayWhatEndsWithThem) {
     EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: 2 tunnels are running."),
                                         HasSubstr("still running in x.")));
     EXPECT_EQ(last.back(), "quit 0");
+  });
+}
+
+TEST(Windows, SayWhatIsNotSaved) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto kept = [&](std::string name, std::string arguments) {
+      return on.call("detached-w", "session_" + name + "_unsaved", R"({"tabId":"x",)" + arguments + "}");
+    };
+    co_await kept("keep", R"("pieces":["a"])");
+    co_await kept("add", R"("piece":"b")");
+    EXPECT_EQ(co_await kept("get", R"("by":"another page")"), R"(["a","b"])");
+    EXPECT_EQ(json::parse(on.last["session-tab-updated"]).at("tab").at("unsaved"), true);
+
+    on.desk.buttons = {1, 1};  // "Cancel"
+    on.news();
+    on.desk.request_close("detached-w");
+    co_await rt::sleep_for(2ms);
+    EXPECT_THAT(on.news(), ElementsAre("ask Close this window?: What you have changed in x isn't saved. "
+                                       "Closing loses it. [Close, Cancel]"));
+    co_await kept("keep", R"("pieces":[])");
+    on.desk.request_close("detached-w");
+    co_await rt::sleep_for(2ms);
+    EXPECT_FALSE(on.desk.find("detached-w"));
   });
 }
 

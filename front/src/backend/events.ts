@@ -1,4 +1,12 @@
-import type { HomeWish, HostKeyQuestion, JumpProgress, PinQuestion, SessionEnd, SessionLog } from "./records"
+import type {
+  HomeWish,
+  HostKeyQuestion,
+  JumpProgress,
+  PinQuestion,
+  SecretWanted,
+  SessionEnd,
+  SessionLog,
+} from "./records"
 import type { AgentEvents } from "./agents"
 import type { FileEvents } from "./files"
 import type { ForwardEvents } from "./forwards"
@@ -16,6 +24,7 @@ export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, Agen
   "fido2-touch-required": { sessionId: string; message: string; deviceName: string }
   "fido2-touch-complete": { sessionId: string; success: boolean; error?: string }
   "ssh-jump-progress": JumpProgress
+  "ssh-secret-wanted": SecretWanted
   "ssh-session-log": SessionLog
   /** Another window wants something of home. It comes from that window's page. */
   "home-wanted": HomeWish

@@ -162,6 +162,15 @@ export interface SecurityKey {
   pinEnforcedByKey: boolean
 }
 
+/** Nobody got into a host for want of a secret, or for a wrong one. The refusal itself follows. */
+export interface SecretWanted {
+  connectionId: string
+  hostId: string
+  secret: "password" | "passphrase"
+  /** The key that is locked. */
+  keyId: string | null
+}
+
 /** A security key wants its PIN. */
 export interface PinQuestion {
   promptId: string

@@ -59,6 +59,8 @@ export interface SessionTab {
   /** Seconds since 1970. */
   createdAt: number
   panes: PaneLayout | null
+  /** It holds something that is saved nowhere else: see `session_keep_unsaved`. */
+  unsaved: boolean
 }
 
 export interface SessionWindow {
@@ -161,6 +163,13 @@ export interface Workspace {
   session_move_tab(args: { tabId: string; toWindowId?: string | null; index?: number }): null
   session_reorder_tab(args: { windowId?: string | null; tabId: string; newIndex: number }): null
   session_set_active_tab(args: { windowId?: string | null; tabId: string | null }): null
+
+  /** What a tab holds that is saved nowhere else, for the page that shows it next: pages are reloaded, and tabs move.
+   *  The back end keeps it in memory until the tab is closed. Without pieces all is saved. */
+  session_keep_unsaved(args: { tabId: string; pieces: string[] }): null
+  /** One more piece of it. */
+  session_add_unsaved(args: { tabId: string; piece: string }): null
+  session_get_unsaved(args: { tabId: string }): string[]
 
   session_split_pane(args: {
     tabId: string

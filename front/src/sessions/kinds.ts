@@ -5,6 +5,7 @@ import { plain } from "../ui/text"
 import { runs } from "../window/running"
 import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
+import { endEditor, unsavedChanges } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
 import { endFiles } from "./files/sessions"
 import { transfersOf } from "./files/transfers"
@@ -38,6 +39,6 @@ const runningProgram = (tab: SessionTab) =>
 export const kinds: Partial<Record<TabType, Kind>> = {
   ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
   sftp: { Pane: FilesPane, word: "files", loss: transfersOf, end: endFiles },
-  "file-editor": { Pane: EditorPane },
+  "file-editor": { Pane: EditorPane, loss: unsavedChanges, end: endEditor },
   welcome: { Pane: Welcome },
 }

@@ -6,7 +6,7 @@ import { type KeyboardEvent, useEffect } from "react"
 /** For the element that has the keyboard when nobody else wants it. Of several that show, the last one gets it. */
 export const ownsKeyboard = { "data-keyboard": "" }
 
-const fields = "input, textarea, select, [tabindex='0']"
+const fields = "input, textarea, select, [tabindex='0'], [contenteditable]"
 
 const hasKeyboard = () => document.activeElement !== null && document.activeElement !== document.body
 

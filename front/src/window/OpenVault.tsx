@@ -7,6 +7,7 @@ import { followBackups } from "../vault/backup/daily"
 import { forgetHosts, loadHosts } from "../vault/hosts/store"
 import { forgetKeys, loadKeys } from "../vault/keys/store"
 import { loadSettings } from "../settings/store"
+import { followEditors } from "../sessions/editor/editors"
 import { followFiles } from "../sessions/files/sessions"
 import { followTransfers } from "../sessions/files/transfers"
 import { ForwardQuestions } from "../sessions/forwards/ForwardQuestions"
@@ -37,6 +38,7 @@ export function OpenVault({ userId }: { userId: string }) {
       followTerminals(),
       followRunning(),
       followFiles(),
+      followEditors(),
       followTransfers(),
       followForwards(),
       followKeys(),

@@ -89,12 +89,8 @@ export async function lockVault() {
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
   const open = [sessions && counted(sessions, "session"), forwards && counted(forwards, "forward")]
-  const sure =
-    !open.some(Boolean) ||
-    (await ask({
-      title: "Lock the vault?",
-      text: [`${open.filter(Boolean).join(" and ")} would end.`, ...lossesOf(tabs)].join(" "),
-      yes: "Lock",
-    }))
-  if (sure) await lock()
+  const losses = lossesOf(tabs)
+  if (open.some(Boolean)) losses.unshift(`${open.filter(Boolean).join(" and ")} would end.`)
+  if (!losses.length || (await ask({ title: "Lock the vault?", text: losses.join(" "), yes: "Lock" })))
+    await lock()
 }

@@ -91,8 +91,16 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
     if (placement) call("session_place_pane", { tabId: tab.id, placement })
     else if (dragged) show(tab.id)
   }
+  const giveUp = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return
+    event.stopPropagation()
+    finish()
+    if (index !== at) call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: at })
+    show(tab.id)
+  }
   window.addEventListener("mousemove", move, { signal })
   window.addEventListener("mouseup", release, { signal })
+  window.addEventListener("keydown", giveUp, { signal, capture: true })
   await show(tab.id)
 }
 

@@ -74,7 +74,7 @@ for (let digit = 1; digit <= 9; ++digit)
   }
 
 const inField = (event: KeyboardEvent) =>
-  (event.target as Element).matches(":is(input, textarea):not(.xterm-helper-textarea)")
+  (event.target as Element).matches(":is(input, textarea, [contenteditable]):not(.xterm-helper-textarea)")
 
 export function followKeys() {
   const end = new AbortController()

@@ -2,7 +2,7 @@ import type { SessionTab, TabStatus } from "../backend"
 import type { StateName } from "../ui/State"
 import { useQuestions } from "../ui/questions"
 import { useNotices } from "../sessions/terminal/notices"
-import { useSaid } from "./said"
+import { type Said, useSaid } from "./said"
 import { panesOf, useWorkspace } from "./workspace"
 
 const states: Record<TabStatus, StateName> = {
@@ -21,6 +21,8 @@ const words: Partial<Record<StateName, string>> = {
   stopped: "ended",
 }
 
+const unsaved: Said = { word: "not saved", state: "unsaved" }
+
 /** The state of a tab, which is the worst of its panes', with its word unless all is well. Then a pane may say more. */
 export function useTabState(tab: SessionTab) {
   const tabs = useWorkspace(({ tabs }) => tabs)
@@ -37,6 +39,8 @@ export function useTabState(tab: SessionTab) {
     return (over && (notices[id]?.at(-1)?.state ?? failed)) || states[status]
   })
   const state = order.find((state) => all.includes(state))!
-  const more = words[state] ? undefined : panes.flatMap((id) => said[id] ?? [])[0]
+  const more = words[state]
+    ? undefined
+    : panes.flatMap((id) => (tabs[id]?.unsaved ? unsaved : (said[id] ?? [])))[0]
   return { state: more?.state ?? state, word: more?.word ?? words[state], warns: !!more && !more.state }
 }

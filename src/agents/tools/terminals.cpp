@@ -21,7 +21,7 @@ AgentTerminals::AgentTerminals(const rt::Executor& back_end, const desk::Events&
             mirrors_.resized(session, columns, rows);
           },
       .ended =
-          [this](auto& session) {
+          [this](auto& session, auto&) {
             sizes_.erase(session);
             mirrors_.ended(session);
           },

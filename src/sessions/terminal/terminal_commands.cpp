@@ -29,9 +29,13 @@ std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
 }
 
 /// Connects and opens a shell, as long as nobody cancels it.
-Task<Result<std::shared_ptr<Terminal>>> open_terminal(connect::Connections& connections,
+Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGate& updates,
+                                                      connect::Connections& connections,
                                                       connect::PageAsker& asker,
                                                       connect::ConnectInput input) {
+  auto may_begin = co_await asker.run(updates.check_mandatory_update_gate("SSH session"));
+  if (!may_begin) co_return cancelled(asker);
+  CO_TRY(std::move(*may_begin));
   auto connection = CO_TRY(co_await connections.open({std::move(input), connect::Purpose::terminal}, asker));
   auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh()));
   if (!shell) co_return cancelled(asker);
@@ -67,12 +71,10 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
     SessionLogRegistry& logs, Terminals& terminals, SshConnectInput input) {
   auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
   auto asker = attempts.register_connection(input, place.id());
-  auto may_begin = co_await asker->run(updates.check_mandatory_update_gate("SSH session"));
-  if (!may_begin) co_return cancelled(*asker);
-  CO_TRY(std::move(*may_begin));
-
   auto host = hosts.find(input.hostEntryId);
-  auto terminal = CO_TRY(co_await open_terminal(connections, *asker, input));
+  auto opened = co_await open_terminal(updates, connections, *asker, input);
+  if (!opened) terminals.note_failure(place.id(), opened.error().text);
+  auto terminal = CO_TRY(std::move(opened));
   Connected connected{asker->id(), place.id(), {}};
   asker.reset();
   // A shell may end at once. So its session is open before anybody looks at its output.

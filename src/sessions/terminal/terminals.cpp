@@ -62,7 +62,7 @@ Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::s
   // Nothing comes back when this side has ended the session.
   auto end = co_await terminal->closed().run(pump(id, *terminal, std::move(log)));
   for (auto& watcher : watchers_)
-    if (watcher.ended) watcher.ended(id);
+    if (watcher.ended) watcher.ended(id, end);
   note_program(id, false);
   co_await logs_.close_session_log_entry(id);
   if (!terminal->is_open()) end.reset();
@@ -117,6 +117,11 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     if (!goes_on) feed = nullptr;
   }
   co_return end.session_end();
+}
+
+void Terminals::note_failure(const std::string& session_id, const std::string& why) const {
+  for (auto& watcher : watchers_)
+    if (watcher.failed) watcher.failed(session_id, why);
 }
 
 void Terminals::note_program(const std::string& session_id, bool runs) {

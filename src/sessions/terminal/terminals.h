@@ -28,12 +28,18 @@ class Terminals {
     std::function<void(const std::string& session_id)> began;
     std::function<void(const std::string& session_id, ByteView output)> printed;
     std::function<void(const std::string& session_id, uint32_t columns, uint32_t rows)> resized;
-    std::function<void(const std::string& session_id)> ended;
+    /// `end` is nothing when this side has ended it.
+    std::function<void(const std::string& session_id, const std::optional<SessionEnd>& end)> ended;
+    /// There never was one.
+    std::function<void(const std::string& session_id, const std::string& why)> failed;
   };
   void watch(Watcher watcher) { watchers_.push_back(std::move(watcher)); }
 
   /// Hands on the output of an open terminal, from its beginning, until it ends. `log` may be null.
   void run(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
+
+  /// A terminal couldn't be opened; its id is still taken.
+  void note_failure(const std::string& session_id, const std::string& why) const;
 
   Task<Result<void>> resize(std::string session_id, uint32_t columns, uint32_t rows);
 

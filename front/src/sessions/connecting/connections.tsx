@@ -1,6 +1,13 @@
 import { create } from "zustand"
 
-import { type JumpProgress, type SessionState, type SessionTab, call, on } from "../../backend"
+import {
+  type JumpProgress,
+  type SecretWanted,
+  type SessionState,
+  type SessionTab,
+  call,
+  on,
+} from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { keepHostKey, useHosts } from "../../vault/hosts/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
@@ -14,6 +21,8 @@ import { keyGone, missingSecret } from "./secrets"
 interface Progress {
   steps: readonly JumpProgress[]
   wish: Wish | null
+  /** What would have let the user in. */
+  wanted: SecretWanted | null
 }
 
 /** By the sessions' ids. A connection has the same id as its session, so that also a page which hasn't begun it knows
@@ -36,7 +45,7 @@ interface Kind {
 function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
   const pane = tab.id
   const errorMessage = tab.metadata.errorMessage ?? ""
-  const steps = useProgress.getState()[sessionOf(tab)!]?.steps ?? []
+  const { steps = [], wanted = null } = useProgress.getState()[sessionOf(tab)!] ?? {}
   const giveUp = () => {
     closeQuestion(pane)
     failed(pane, errorMessage)
@@ -48,7 +57,7 @@ function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
       place: pane,
       show: (here) => <KeyGone {...{ ...gone, giveUp, here }} />,
     })
-  const secret = missingSecret(errorMessage, tab.hostId!, steps)
+  const secret = wanted && missingSecret(wanted)
   if (!secret) return failed(pane, errorMessage)
   openQuestion({
     id: pane,
@@ -61,7 +70,7 @@ function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
 export function follow({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
   const progress = (news: (before: Progress) => Partial<Progress>) =>
     useProgress.setState((all) => {
-      const before = all[sessionId] ?? { steps: [], wish: null }
+      const before = all[sessionId] ?? { steps: [], wish: null, wanted: null }
       return { [sessionId]: { ...before, ...news(before) } }
     })
   const hosts = [hostId!, ...(useHosts.getState().hosts.get(hostId!)?.jumpHostIds ?? [])]
@@ -78,6 +87,7 @@ export function follow({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, 
         show: (here) => <HostKey question={question} here={here} />,
       }),
     ),
+    on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
     hearSecurityKey([sessionId], (wish) => progress(() => ({ wish }))),
     ...hosts.flatMap((host) => [
       on(`ssh-fingerprint-saved-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),

@@ -1,4 +1,4 @@
-import type { JumpProgress } from "../../backend"
+import type { SecretWanted } from "../../backend"
 import { type Host, changeHostPassword, useHosts } from "../../vault/hosts/store"
 import { changePassphrase, changeIdentityPassword, missingFrom, useKeys } from "../../vault/keys/store"
 
@@ -13,11 +13,6 @@ export interface Secret {
   /** Tells the back end what it is, and the vault too if it shall be kept. */
   change: (secret: string, keep: boolean) => Promise<unknown>
 }
-
-// What the back end says when it lacks one of them, or when it was refused.
-const aboutPassphrase = /passphrase/i
-const aboutPassword =
-  /password required|requires password|interactive authentication failed|offered:.*(password|keyboard-interactive)/i
 
 const wayTo = (target: string): Host[] => {
   const { hosts } = useHosts.getState()
@@ -34,24 +29,14 @@ export function keyGone(target: string): { host: Host; what: "key" | "identity" 
   return null
 }
 
-/** Whose sign-in has failed. Before any host was reached, it's the first one that lacks its password. */
-function refusedBy(target: string, steps: readonly JumpProgress[]): Host | undefined {
-  const { hosts } = useHosts.getState()
-  const last = steps.at(-1)
-  if (last) return last.stage === "signedIn" ? undefined : hosts.get(last.hostId)
-  return (
-    wayTo(target).find((host) => host.authType === "password" && !host.passwordLength) ?? hosts.get(target)
-  )
-}
-
-/** What would have helped where a connection was refused, if it's something that one can type. */
-export function missingSecret(reason: string, target: string, steps: readonly JumpProgress[]): Secret | null {
-  const host = refusedBy(target, steps)
-  if (!host) return null
-
+/** What would have helped where nobody was let in. */
+export function missingSecret({ hostId, secret, keyId }: SecretWanted): Secret | null {
+  const host = useHosts.getState().hosts.get(hostId)
   const { keys, identities } = useKeys.getState()
-  const key = host.authType === "publicKey" && host.sshKeyId ? keys.get(host.sshKeyId) : undefined
-  if (key && aboutPassphrase.test(reason))
+  const key = keys.get(keyId ?? "")
+  const identity = host?.authType === "identity" ? identities.get(host.identityId ?? "") : undefined
+  if (!host || (secret === "passphrase" && !key)) return null
+  if (key)
     return {
       what: "Passphrase",
       whose: `the key ${key.label}`,
@@ -59,9 +44,6 @@ export function missingSecret(reason: string, target: string, steps: readonly Ju
       length: 0,
       change: (passphrase, keep) => changePassphrase(key.entryId, passphrase, keep),
     }
-  if (!aboutPassword.test(reason)) return null
-  const identity =
-    host.authType === "identity" && host.identityId ? identities.get(host.identityId) : undefined
   if (identity)
     return {
       what: "Password",
@@ -70,7 +52,6 @@ export function missingSecret(reason: string, target: string, steps: readonly Ju
       length: 0,
       change: (password, keep) => changeIdentityPassword(identity.entryId, password, keep),
     }
-  if (host.authType !== "password") return null
   return {
     what: "Password",
     whose: `${host.username}@${host.name}`,

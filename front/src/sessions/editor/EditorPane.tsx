@@ -1,6 +1,77 @@
+import { type KeyboardEvent, useEffect, useState } from "react"
+
+import { strokeOf, useActions } from "../../ui/actions"
+import { plain } from "../../ui/text"
+import { plainName } from "../files/names"
 import type { PaneProps } from "../kinds"
+import { Find } from "./Find"
+import { GoToLine } from "./GoToLine"
+import { News } from "./News"
+import { TextPlace } from "./TextPlace"
+import { editorOn, isRoot, loadAgain, look, save, useEdited } from "./editors"
+import { fileOf } from "./textFile"
+import "./Editor.css"
+
+const busyWords = { loading: "Loading …", saving: "Saving …", connecting: "Connecting …" }
 
 /** A text file of a host or of this computer. */
-export function EditorPane(_: PaneProps) {
-  return <section className="editor" />
+export function EditorPane({ tab, inUse }: PaneProps) {
+  const { id, unsaved } = tab
+  const { view } = editorOn(id)
+  const { line, column, kind, busy, trouble } = useEdited((all) => all[id]!)
+  const [corner, setCorner] = useState<"find" | "replace" | "line" | null>(null)
+  const file = fileOf(tab)
+  const asRoot = isRoot(tab)
+
+  useEffect(() => {
+    const lookNow = () => void look(id)
+    lookNow()
+    window.addEventListener("focus", lookNow)
+    return () => window.removeEventListener("focus", lookNow)
+  }, [id])
+
+  const actions = useActions(() => [
+    [
+      !file.locked && { label: "Save", keys: "Ctrl+S", act: () => save(id) },
+      { label: "Load it again", act: () => loadAgain(id) },
+    ],
+    [
+      { label: "Find", keys: "Ctrl+F", act: () => setCorner("find") },
+      !file.locked && { label: "Replace", keys: "Ctrl+H", act: () => setCorner("replace") },
+      { label: "Go to line", keys: "Ctrl+G", act: () => setCorner("line") },
+    ],
+  ])
+  const hear = (event: KeyboardEvent) => {
+    if (strokeOf(event.nativeEvent) !== "Ctrl+Shift+F") return
+    event.preventDefault()
+    setCorner("find")
+  }
+  const close = () => setCorner(null)
+
+  return (
+    <section className={`editor ${asRoot ? "as-root" : ""}`} ref={actions} onKeyDown={hear}>
+      <header>
+        <b>{(asRoot ? "root on " : "") + plain(file.title)}</b>
+        <code title={plainName(file.path, 4000)}>{plainName(file.path, 4000)}</code>
+        <News tab={tab} file={file} trouble={trouble} />
+        <button
+          tabIndex={-1}
+          className="main"
+          disabled={!!busy || !!file.locked || !(unsaved || trouble)}
+          onClick={() => save(id)}
+        >
+          Save
+        </button>
+      </header>
+      <TextPlace pane={id} inUse={inUse} locked={!!file.locked} />
+      {(corner === "find" || corner === "replace") && (
+        <Find view={view} replaces={corner === "replace"} close={close} />
+      )}
+      {corner === "line" && <GoToLine view={view} close={close} />}
+      <footer>
+        <span>{busy ? busyWords[busy] : `Line ${line}, column ${column}`}</span>
+        <span>{kind}</span>
+      </footer>
+    </section>
+  )
 }

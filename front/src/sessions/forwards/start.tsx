@@ -28,8 +28,8 @@ export async function start(wish: Start) {
     return failed
   } catch (reason) {
     end()
-    const steps = useProgress.getState()[connectionId]?.steps ?? []
-    const secret = missingSecret(String(reason), hostId, steps)
+    const { steps = [], wanted = null } = useProgress.getState()[connectionId] ?? {}
+    const secret = wanted && missingSecret(wanted)
     if (!secret || !(await askFor(secret, steps, place))) throw reason
     return start(wish)
   } finally {

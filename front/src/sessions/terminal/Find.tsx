@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useState } from "react"
 
 import { useKeyboardAfter } from "../../ui/keyboard"
 import { currentPalette } from "../../ui/theme"
+import "../../ui/Find.css"
 
 /** Finds text in what a terminal has printed. */
 export function Find({ search, close }: { search: SearchAddon; close: () => void }) {

@@ -59,6 +59,9 @@ export class Screen {
 
   constructor(private readonly tell: Listener) {
     this.element.className = "terminal-screen"
+    // The library has sent the sign, and what stays in its field it would send once more with the next sign that is
+    // composed of several keys.
+    this.element.addEventListener("keypress", (event) => event.preventDefault())
     const { terminal } = this
     terminal.loadAddon(this.fit)
     terminal.loadAddon(this.search)

@@ -69,9 +69,8 @@ export async function connect(pane: string) {
     await call("ssh_connect_with_vault_entry", { input })
     if (!tabNow(pane)) return await call("ssh_disconnect", { sessionId })
     hostUsed(hostEntryId)
-  } catch (reason) {
-    if (tabNow(pane)?.sshSessionId !== sessionId) return
-    await changeTab(pane, { status: "error", metadata: { errorMessage: String(reason) } })
+  } catch {
+    // The tab says why.
   }
 }
 

@@ -1,0 +1,61 @@
+import { readFileSync, writeFileSync } from "node:fs"
+import { join } from "node:path"
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault } from "./vault"
+import { until } from "./wait"
+
+/** Opens a file of the server in a tab, as its list does. */
+const edit = (app: App, path: string) =>
+  app.run(
+    `
+    const invoke = __VOSTEL__.invoke
+    const { tabs } = await invoke("session_get_state")
+    const { hostId, metadata } = Object.values(tabs)[0]
+    const input = { hostEntryId: hostId, connectionId: crypto.randomUUID() }
+    const { sessionId } = await invoke("sftp_open_session", { input })
+    const config = {
+      title: args[0].split("/").at(-1), tabType: "file-editor", status: "connected", hostId,
+      metadata: { ...metadata, remotePath: args[0], fileSessionId: sessionId },
+    }
+    const { id } = await invoke("session_create_tab", { windowId: null, config })
+    await invoke("session_set_active_tab", { windowId: null, tabId: id })
+  `,
+    path,
+  )
+
+test("what is typed is lost neither with its page nor to another version on the host", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  const path = join(server.folder, "tool.py")
+  writeFileSync(path, "import os\r\n\r\nos.exit(1)")
+  await edit(app, path)
+  await app.sees("os.exit")
+  await app.strike("# Mine", keys.enter)
+  await app.sees("not saved")
+
+  writeFileSync(path, "# Theirs\r\n")
+  await app.strike([keys.control, "s"])
+  await app.sees("tool.py has changed on 127.0.0.1 too")
+  await app.answer("Don’t save")
+  await app.sees("Changed on 127.0.0.1")
+  await app.run("window.old = true; location.reload()")
+  await until("the page is still the old one", async () => ({
+    done: await app.run<boolean>("return !window.old"),
+    state: "",
+  }))
+  await app.sees(/# Mine\n+import os/)
+  expect(readFileSync(path, "utf8")).toBe("# Theirs\r\n")
+
+  await app.strike([keys.control, "s"])
+  await app.answer("Replace")
+  await until("it was never saved", async () => {
+    const state = await app.text()
+    return { done: !state.includes("not saved"), state }
+  })
+  expect(readFileSync(path, "utf8")).toBe("# Mine\r\nimport os\r\n\r\nos.exit(1)")
+})

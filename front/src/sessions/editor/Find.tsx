@@ -1,0 +1,114 @@
+import {
+  SearchQuery,
+  closeSearchPanel,
+  findNext,
+  findPrevious,
+  getSearchQuery,
+  openSearchPanel,
+  replaceAll,
+  replaceNext,
+  setSearchQuery,
+} from "@codemirror/search"
+import type { EditorView } from "@codemirror/view"
+import { type KeyboardEvent, useEffect, useState } from "react"
+
+import { useKeyboardAfter } from "../../ui/keyboard"
+import "../../ui/Find.css"
+
+interface FindProps {
+  view: EditorView
+  /** Whether what is found can be replaced. */
+  replaces: boolean
+  close: () => void
+}
+
+/** So many are counted. */
+const most = 999
+
+function count(view: EditorView, query: SearchQuery): string {
+  if (!query.valid) return ""
+  const { from } = view.state.selection.main
+  let all = 0
+  let at = 0
+  const cursor = query.getCursor(view.state)
+  for (let found = cursor.next(); !found.done && all <= most; found = cursor.next()) {
+    all++
+    if (found.value.from <= from) at = all
+  }
+  if (!all) return "nothing"
+  return all > most ? `more than ${most}` : `${at || 1} of ${all}`
+}
+
+/** Finds text in a file, and replaces it. */
+export function Find({ view, replaces, close }: FindProps) {
+  const [text, setText] = useState("")
+  const [by, setBy] = useState("")
+  const [found, setFound] = useState("")
+  useKeyboardAfter()
+  useEffect(() => {
+    openSearchPanel(view)
+    const { search, replace } = getSearchQuery(view.state)
+    setText(search)
+    setBy(replace)
+    return () => void closeSearchPanel(view)
+  }, [view])
+
+  const tell = (search: string, replace: string) => {
+    const query = new SearchQuery({ search, replace, literal: true })
+    setText(search)
+    setBy(replace)
+    view.dispatch({ effects: setSearchQuery.of(query) })
+    return query
+  }
+  const act = (command: (view: EditorView) => boolean) => {
+    command(view)
+    setFound(count(view, getSearchQuery(view.state)))
+  }
+  /** The first one from where the text was selected: what is typed further narrows it down. */
+  const type = (search: string) => {
+    const query = tell(search, by)
+    const { from } = view.state.selection.main
+    view.dispatch({ selection: { anchor: from } })
+    if (query.valid) act(findNext)
+    else setFound("")
+  }
+  const hear = (event: KeyboardEvent, enter: (view: EditorView) => boolean) => {
+    if (event.key === "Escape") close()
+    else if (event.key === "Enter") act(event.shiftKey ? findPrevious : enter)
+    else return
+    event.preventDefault()
+  }
+  return (
+    <div className="find" role="search">
+      <div>
+        <input
+          autoFocus
+          aria-label="Find in the text"
+          placeholder="Find"
+          value={text}
+          onFocus={(event) => event.target.select()}
+          onKeyDown={(event) => hear(event, findNext)}
+          onChange={(event) => type(event.target.value)}
+        />
+        <small className="figures">{text && found}</small>
+      </div>
+      {replaces && (
+        <div>
+          <input
+            aria-label="Replace by"
+            placeholder="Replace by"
+            value={by}
+            onKeyDown={(event) => hear(event, replaceNext)}
+            onChange={(event) => tell(text, event.target.value)}
+          />
+          <button tabIndex={-1} onClick={() => act(replaceNext)}>
+            Replace
+          </button>
+          <button tabIndex={-1} onClick={() => act(replaceAll)}>
+            All
+          </button>
+        </div>
+      )}
+    </div>
+  )
+}

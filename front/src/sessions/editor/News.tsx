@@ -1,0 +1,69 @@
+import type { SessionTab } from "../../backend"
+import { type StateName, State } from "../../ui/State"
+import { clock, moment, plain } from "../../ui/text"
+import { type Trouble, connect, editorOn, loadAgain } from "./editors"
+import type { TextFile } from "./textFile"
+
+interface NewsProps {
+  tab: SessionTab
+  file: TextFile
+  trouble: Trouble | null
+}
+
+interface Sentence {
+  state?: StateName
+  text: string
+}
+
+/** "at 14:07", "on 4 March 14:07" */
+function when(seconds: number) {
+  const text = moment(seconds * 1000)
+  return text.startsWith("today") ? `at ${clock(seconds * 1000)}` : text.replace(/^(?=\d)/, "on ")
+}
+
+function sentenceOf(
+  { status }: SessionTab,
+  { place, locked }: TextFile,
+  trouble: Trouble | null,
+): Sentence | null {
+  const where = plain(place)
+  if (trouble?.what === "failed") return { state: "failed", text: trouble.why }
+  if (status !== "connected")
+    return { state: "lost", text: `The connection to ${where} is lost. Your text is still here.` }
+  if (trouble?.what === "gone") return { state: "asks", text: `${where} doesn’t have this file any more.` }
+  if (trouble) {
+    const { modified } = trouble.now
+    return {
+      state: "asks",
+      text: `Changed on ${where}${modified ? ` ${when(modified)}` : ""}, after you opened it.`,
+    }
+  }
+  return locked ? { text: locked } : null
+}
+
+/** What is to be known of a file beside its text, with the button that helps. */
+export function News({ tab, file, trouble }: NewsProps) {
+  const sentence = sentenceOf(tab, file, trouble)
+  if (!sentence) return <p className="news" />
+  const { state, text } = sentence
+  return (
+    <>
+      <p className={`news ${state ?? "quiet"}`} role={state && "status"}>
+        {state && <State is={state} />}
+        <span title={plain(text, 1000)}>{plain(text, 1000)}</span>
+      </p>
+      {tab.status !== "connected" ? (
+        <button tabIndex={-1} onClick={() => connect(tab.id)}>
+          Connect again
+        </button>
+      ) : (
+        trouble &&
+        (trouble.what !== "failed" || !editorOn(tab.id).loaded) && (
+          <button tabIndex={-1} onClick={() => loadAgain(tab.id)}>
+            Load it again
+          </button>
+        )
+      )}
+    </>
+  )
+}

@@ -1,0 +1,31 @@
+import { type SessionTab, call } from "../../backend"
+import { changeTab, tabNow, told } from "../../window/workspace"
+import { releaseFiles } from "../files/sessions"
+
+/** Makes an editor's lost session anew, also for other editors that worked with it. Says whether that was possible;
+ *  what would have helped is asked for. */
+export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): Promise<boolean> {
+  const lost = metadata.fileSessionId!
+  const sessionId = crypto.randomUUID()
+  await changeTab(pane, {
+    status: "connecting",
+    metadata: { errorMessage: null, fileSessionId: sessionId },
+  })
+  await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
+  try {
+    const input = { hostEntryId: hostId!, connectionId: sessionId, sessionId }
+    const { privilegeMode } = await call("sftp_open_session", { input })
+    if (!tabNow(pane)) await releaseFiles(sessionId)
+    await changeTab(pane, { status: "connected", metadata: { privilegeMode, elevatedVia: null } })
+  } catch (reason) {
+    await changeTab(pane, { status: "error", metadata: { errorMessage: String(reason) } })
+    return false
+  }
+  const { tabs } = await call("session_get_state")
+  for (const { id, type, metadata } of Object.values(tabs))
+    if (type === "file-editor" && metadata.fileSessionId === lost)
+      await changeTab(id, { status: "connected", metadata: { fileSessionId: sessionId } })
+  await releaseFiles(lost)
+  await told(({ tabs }) => tabs[pane]?.status !== "connecting")
+  return true
+}

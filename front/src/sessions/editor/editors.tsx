@@ -1,0 +1,220 @@
+import { create } from "zustand"
+
+import { type FileEntry, type SessionState, type SessionTab, call } from "../../backend"
+import { ask, closeQuestion, openQuestion } from "../../ui/questions"
+import { plain } from "../../ui/text"
+import { say, useSaid } from "../../window/said"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../window/workspace"
+import { followConnections } from "../connecting/connections"
+import { nameOf, plainName } from "../files/names"
+import { releaseFiles } from "../files/sessions"
+import { connectAgain } from "./connectAgain"
+import { Versions } from "./Versions"
+import { Editor } from "./editor"
+import { type TextFile, fileOf } from "./textFile"
+
+/** What there is to say of a file beside its text. */
+export type Trouble = { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string }
+
+interface Edited {
+  line: number
+  column: number
+  /** What the text is written in. */
+  kind: string
+  busy: "" | "loading" | "saving" | "connecting"
+  trouble: Trouble | null
+}
+
+const begun: Edited = { line: 1, column: 1, kind: "", busy: "loading", trouble: null }
+
+/** By the panes' ids. */
+export const useEdited = create<Record<string, Edited>>(() => ({}))
+const editedNow = (pane: string) => useEdited.getState()[pane] ?? begun
+const tell = (pane: string, news: Partial<Edited>) =>
+  useEdited.setState({ [pane]: { ...editedNow(pane), ...news } })
+
+const editors = new Map<string, Editor>()
+
+/** The editor of a pane, which loads its file when it's shown first. */
+export function editorOn(pane: string): Editor {
+  const old = editors.get(pane)
+  if (old) return old
+  const { path, locked } = fileNow(pane)
+  const editor = new Editor(pane, path, !!locked, {
+    moved: (line, column) => tell(pane, { line, column }),
+    written: (kind) => tell(pane, { kind }),
+  })
+  editors.set(pane, editor)
+  tell(pane, begun)
+  begin(pane, editor)
+  return editor
+}
+
+/** Its session may have been replaced since it was asked for last. */
+const fileNow = (pane: string): TextFile => fileOf(tabNow(pane)!)
+
+async function begin(pane: string, editor: Editor) {
+  const pieces = await call("session_get_unsaved", { tabId: pane })
+  if (!pieces.length) return load(pane)
+  editor.restore(pieces)
+  tell(pane, { busy: "" })
+  await look(pane)
+}
+
+async function load(pane: string) {
+  const editor = editorOn(pane)
+  const file = fileNow(pane)
+  tell(pane, { busy: "loading", trouble: null })
+  try {
+    // Looked at first: what changes between the two is noticed later.
+    const found = await file.look()
+    editor.load(await file.read(), found)
+    tell(pane, { busy: "" })
+  } catch (why) {
+    tell(pane, { busy: "", trouble: { what: "failed", why: String(why) } })
+  }
+}
+
+/** Gives up what was changed here, if the user agrees. */
+export async function loadAgain(pane: string) {
+  const { unsaved } = editorOn(pane)
+  const { path, place } = fileNow(pane)
+  const sure =
+    !unsaved ||
+    (await ask({
+      title: `Load ${plainName(nameOf(path))} again?`,
+      text: `What you have changed since you opened it would be lost. ${plain(place)} keeps its version.`,
+      yes: "Load it again",
+    }))
+  if (!sure) return
+  await load(pane)
+  if (!editorOn(pane).unsaved) await call("session_keep_unsaved", { tabId: pane, pieces: [] })
+}
+
+/** Times have only seconds, and a file can change twice in one. So small a file is compared whole before it's
+ *  replaced. */
+const small = 256 * 1024
+
+/** What has become of a file since it was read or saved here. */
+async function changeOf(pane: string, before: "looking" | "saving"): Promise<Trouble | null> {
+  const editor = editorOn(pane)
+  const file = fileNow(pane)
+  const now = await file.look()
+  if (!now) return editor.found && { what: "gone" }
+  const { found } = editor
+  const alike = now.size === found?.size && now.modified === found?.modified
+  if (alike && (before === "looking" || now.size === undefined || now.size > small)) return null
+  if (found && now.size !== found.size) return { what: "changed", now }
+  if ((await file.read()) !== editor.savedContent) return { what: "changed", now }
+  editor.found = now
+  return null
+}
+
+/** Looks whether the file has changed meanwhile. */
+export async function look(pane: string) {
+  const { busy, trouble } = editedNow(pane)
+  if (busy || trouble?.what === "failed") return
+  // A host that can't be reached is told in the tab.
+  await changeOf(pane, "looking").then(
+    (trouble) => editedNow(pane).busy || tell(pane, { trouble }),
+    () => {},
+  )
+}
+
+/** Makes a lost session anew. */
+export async function connect(pane: string) {
+  if (editedNow(pane).busy) return
+  tell(pane, { busy: "connecting", trouble: null })
+  const connected = await connectAgain(tabNow(pane)!)
+  tell(pane, { busy: "" })
+  if (connected) await (editorOn(pane).loaded ? look(pane) : load(pane))
+}
+
+export async function save(pane: string) {
+  if (tabNow(pane)!.status !== "connected") await connect(pane)
+  if (editedNow(pane).busy || !editorOn(pane).loaded || fileNow(pane).locked) return
+  if (tabNow(pane)!.status !== "connected") return
+  tell(pane, { busy: "saving" })
+  try {
+    const change = await changeOf(pane, "saving")
+    const replaces = change?.what !== "changed" || (await mayReplace(pane, change.now))
+    if (replaces) await write(pane)
+    tell(pane, { busy: "", trouble: replaces ? null : change })
+  } catch (why) {
+    tell(pane, { busy: "", trouble: { what: "failed", why: String(why) } })
+  }
+}
+
+async function write(pane: string) {
+  const editor = editorOn(pane)
+  const file = fileNow(pane)
+  const { doc } = editor.view.state
+  await file.write(editor.content)
+  editor.wasSaved(doc, await file.look().catch(() => null))
+}
+
+/** Shows both versions before one goes. */
+function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
+  const { content, changedAt } = editorOn(pane)
+  const { path, place } = fileNow(pane)
+  const ours = { size: new TextEncoder().encode(content).length, modified: changedAt / 1000 }
+  return new Promise((resolve) => {
+    const id = `versions-${pane}`
+    const answer = (replace: boolean) => {
+      closeQuestion(id)
+      resolve(replace)
+    }
+    const props = { name: nameOf(path), place, ours, theirs, answer }
+    openQuestion({ id, place: pane, show: (here) => <Versions {...props} here={here} /> })
+  })
+}
+
+export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"
+
+export const unsavedChanges = ({ unsaved, title }: SessionTab) =>
+  unsaved ? `What you have changed in ${plain(title)} isn’t saved. It would be lost.` : undefined
+
+export const endEditor = ({ metadata }: SessionTab) =>
+  metadata.fileSessionId && releaseFiles(metadata.fileSessionId)
+
+/** An editor goes on in the view of the host that the list shows which shares its session. */
+function followView(editor: SessionTab, tabs: SessionState["tabs"]) {
+  const { id, metadata } = editor
+  const session = metadata.fileSessionId
+  const list = session && Object.values(tabs).find(({ sftpSessionId }) => sftpSessionId === session)
+  if (!list || list.metadata.privilegeMode === metadata.privilegeMode) return
+  const { privilegeMode, elevatedVia } = list.metadata
+  changeTab(id, { metadata: { privilegeMode, elevatedVia } })
+}
+
+function forget(pane: string) {
+  editors.get(pane)!.view.destroy()
+  editors.delete(pane)
+  closeQuestion(`versions-${pane}`)
+  useEdited.setState({ [pane]: begun })
+}
+
+/** Keeps to the editors that this window has until the function that it gives is called. */
+export function followEditors() {
+  const follow = (state: SessionState) => {
+    const ours = panesHere(state).filter(({ type }) => type === "file-editor")
+    for (const tab of ours) {
+      const asRoot = isRoot(tab)
+      if (asRoot !== !!useSaid.getState()[tab.id]) say(tab.id, asRoot ? { word: "as root" } : undefined)
+      followView(tab, state.tabs)
+    }
+    for (const pane of editors.keys()) if (!ours.some(({ id }) => id === pane)) forget(pane)
+  }
+  const stops = [
+    useWorkspace.subscribe(follow),
+    followConnections({
+      sessionOf: ({ type, metadata }) => (type === "file-editor" ? metadata.fileSessionId : null),
+      connect,
+      failed: (pane, why) => tell(pane, { trouble: { what: "failed", why } }),
+    }),
+  ]
+  return () => {
+    stops.forEach((stop) => stop())
+    ;[...editors.keys()].forEach(forget)
+  }
+}

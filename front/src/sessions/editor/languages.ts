@@ -1,0 +1,67 @@
+import { type LanguageSupport, LanguageDescription, type StreamLanguage } from "@codemirror/language"
+import { languages } from "@codemirror/language-data"
+import type { Text } from "@codemirror/state"
+
+import { configuration, nginx } from "./directives"
+
+/** What a text is written in. */
+export interface Writing {
+  name: string
+  load: () => Promise<LanguageSupport | StreamLanguage<unknown> | null>
+}
+
+const plainText: Writing = { name: "Text", load: async () => null }
+const known = (name: string) => LanguageDescription.matchLanguageName(languages, name)!
+const own = (name: string, language: StreamLanguage<unknown>): Writing => ({
+  name,
+  load: async () => language,
+})
+
+const systemd = "service|socket|timer|target|mount|automount|path|slice|scope|network|netdev|link"
+
+/** What the names alone don't tell the libraries, or tell them wrongly. The first that fits counts. */
+const byPath: [RegExp, Writing][] = [
+  [/\.(txt|log)$/i, plainText],
+  [/\/nginx\/|nginx[^/]*\.conf$/i, own("nginx", nginx)],
+  [new RegExp(`\\.(${systemd})$`), own("systemd", configuration)],
+  [/\/(Dockerfile|Containerfile)[^/]*$|\.dockerfile$/i, known("Dockerfile")],
+  [/\/\.?(bashrc|bash_\w+|profile|zshrc|zshenv|zprofile|kshrc)$|\.(zsh|bats)$/, known("Shell")],
+  [/\/\.?(\w+\.)?(ya?ml)\.(j2|tmpl|dist|example)$/i, known("YAML")],
+  [/\.(jsonc|json5|webmanifest)$/i, known("JSON")],
+  [/\/(Pipfile|Cargo\.lock|poetry\.lock)$/, known("TOML")],
+  [
+    /\.(conf|cfg|cnf|ini|env|rules|repo|desktop)(\.[\w-]+)?$|\/\.env[^/]*$|\/\.(gitconfig|npmrc)$/i,
+    own("Configuration", configuration),
+  ],
+]
+
+/** What the first line says, for files whose names say nothing. */
+const byFirstLine: [RegExp, string][] = [
+  [/^#!.*\b(ba|z|k|da)?sh\b/, "Shell"],
+  [/^#!.*\bpython/, "Python"],
+  [/^#!.*\bperl/, "Perl"],
+  [/^#!.*\bruby/, "Ruby"],
+  [/^#!.*\bphp|^<\?php/, "PHP"],
+  [/^#!.*\bnode/, "JavaScript"],
+  [/^<\?xml/, "XML"],
+]
+
+export function writingOf(path: string, firstLine: string): Writing {
+  const file = path.slice(path.lastIndexOf("/") + 1)
+  const writing =
+    byPath.find(([pattern]) => pattern.test(path))?.[1] ?? LanguageDescription.matchFilename(languages, file)
+  if (writing) return writing
+  const told = byFirstLine.find(([pattern]) => pattern.test(firstLine))
+  if (told) return known(told[1])
+  return path.startsWith("/etc/") ? own("Configuration", configuration) : plainText
+}
+
+/** One step of indentation, as the text has it. */
+export function indentOf(text: Text, path: string): string {
+  for (const line of text.iterLines(1, Math.min(text.lines, 500) + 1)) {
+    const [step] = /^(\t| {2,8})(?=\S)/.exec(line) ?? []
+    if (step) return step
+  }
+  if (/makefile$|\.(mk|go)$/i.test(path)) return "\t"
+  return /\.(ya?ml|json|html?|xml)$/i.test(path) ? "  " : "    "
+}
