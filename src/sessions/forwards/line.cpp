@@ -13,6 +13,9 @@ using Kind = connect::ConnectError::Kind;
 
 constexpr Log log{"vostel_lib::ssh::tunnel"};
 
+/// Signing in may take a server this much longer than its first answer.
+constexpr int patience_with_sign_in = 5;
+
 }  // namespace
 
 void Line::set(TunnelState state, std::optional<std::string> error) {
@@ -42,6 +45,11 @@ std::shared_ptr<Connection> Line::use() {
 }
 
 Task<std::shared_ptr<Connection>> Line::wanted() {
+  struct Waiting {
+    explicit Waiting(int& all) : all(all) { ++all; }
+    ~Waiting() { --all; }
+    int& all;
+  } waiting(waiting_);
   wanted_ = true;
   news_.notify_all();
   while (!connection_ && state_ != TunnelState::lost) co_await news_.wait();
@@ -88,7 +96,10 @@ Task<bool> Line::follow() {
 
 Task<> Line::connect_again() {
   auto wait = 0ms, patience = pace_.silence;
+  bool broke_off = false;
   while (!connection_ && state_ == TunnelState::reconnecting) {
+    // A server that ends a sign-in without a word may have refused it, and count.
+    if (waiting_ && !broke_off) wait = std::min(wait, pace_.first_wait);
     if (wait > 0ms) co_await rt::within(wait, hurried());
     if (std::exchange(network_changed_, false)) wait = 0ms;
     wanted_ = false;
@@ -108,6 +119,7 @@ Task<> Line::connect_again() {
     log.info("[Tunnel] No connection to host {}: {}", input_.hostEntryId, failure.text);
     set(failure.needs_user ? TunnelState::lost : TunnelState::reconnecting, std::move(failure.text));
     wait = std::clamp(2 * wait, pace_.first_wait, pace_.longest_wait);
+    broke_off = asker.is_talking();
   }
 }
 
@@ -150,12 +162,13 @@ Task<bool> Line::hurried() {
 }
 
 /// Ends when a new attempt is better than the one under way. That is so after a change of the network, and
-/// when a program waits while the server says nothing: it may be back, and hear of us only when we call
-/// again. One that answers is left in peace, or a slow sign-in would never end.
+/// when a program comes while the server says nothing: it may be back, and hear of us only when we call
+/// again. One that answers gets more time. As each attempt gets more than the last, a slow sign-in ends, too.
 Task<> Line::in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience) {
-  auto until = Clock::now() + patience;
+  auto begin = Clock::now();
   while (!network_changed_ && state_ == TunnelState::reconnecting) {
-    if (!wanted_ || asker.is_talking())
+    auto until = begin + patience * (asker.is_talking() ? patience_with_sign_in : 1);
+    if (!wanted_)
       co_await news_.wait();
     else if (Clock::now() < until)
       co_await rt::within(until - Clock::now(), next_news());

@@ -15,7 +15,8 @@ BOOST_DESCRIBE_ENUM(TunnelState, connecting, open, reconnecting, lost)
 class Line {
  public:
   struct Pace {
-    std::chrono::milliseconds first_wait{1'000}, longest_wait{60'000};  ///< between two attempts
+    /// Between two attempts. While a program waits for a server that doesn't answer, it's always the first.
+    std::chrono::milliseconds first_wait{1'000}, longest_wait{60'000};
     /// How long the server may be silent when it's asked whether it is still there: after a change of the
     /// network, and when a program wants something of it. The same is the least that an attempt is given.
     std::chrono::milliseconds silence{2'000}, silence_when_wanted{5'000};
@@ -78,7 +79,8 @@ class Line {
   std::chrono::steady_clock::time_point probed_until_;
   connect::ConnectInput input_;  ///< of the last connection
   rt::Signal news_;              ///< anything here has changed
-  bool wanted_ = false;          ///< since the last attempt began
+  int waiting_ = 0;              ///< programs that want the connection
+  bool wanted_ = false;          ///< by another one since the last attempt began
   bool network_changed_ = false;
 };
 

@@ -9,19 +9,22 @@ namespace {
 
 Task<Result<TunnelStartResult>> tunnel_start(const update::MandatoryGate& updates, Sessions& sessions,
                                              Tunnels& tunnels, TunnelStartInput input) {
+  auto turn = co_await tunnels.turn();
   CO_TRY(co_await updates.check_mandatory_update_gate("SSH tunnel"));
   if (input.sessionId && !sessions.find<Terminal>(*input.sessionId))
     co_return fail(fmt::format("SSH session '{}' not found.", *input.sessionId));
-  co_return co_await tunnels.start(std::move(input));
+  co_return co_await tunnels.start(std::move(input), std::move(turn));
 }
 
 std::vector<TunnelRecord> tunnel_list(const Tunnels& tunnels) { return tunnels.list(); }
 
-void tunnel_stop(Tunnels& tunnels, std::string hostEntryId, std::string forwardId) {
-  tunnels.stop(hostEntryId, forwardId);
+Task<> tunnel_stop(Tunnels& tunnels, std::string hostEntryId, std::string forwardId) {
+  co_await tunnels.stop(std::move(hostEntryId), std::move(forwardId));
 }
 
-void tunnel_stop_host(Tunnels& tunnels, std::string hostEntryId) { tunnels.stop_host(hostEntryId); }
+Task<> tunnel_stop_host(Tunnels& tunnels, std::string hostEntryId) {
+  co_await tunnels.stop_host(std::move(hostEntryId));
+}
 
 }  // namespace
 

@@ -26,10 +26,10 @@ TunnelRecord record_of(const Tunnel& tunnel) {
 Tunnels::Tunnels(States states, Line::Pace pace)
     : states_(std::move(states)), pace_(pace), starting_(states_.line.scope.back_end()) {}
 
-Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input) {
+Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input, Turn turn) {
   CO_TRY(vault::validate_forwards(input.forwards));
   Sorted sorted;
-  auto tunnel = CO_TRY(co_await start_forwards(input, sorted));
+  auto tunnel = CO_TRY(co_await start_forwards(input, sorted, std::move(turn)));
   std::vector<FailedForward> failed;
   for (auto& spec : input.forwards)
     if (auto why = sorted.failed.find(spec.id); why != sorted.failed.end())
@@ -89,8 +89,9 @@ Result<Tunnels::Sorted> Tunnels::sort(const std::string& host_id,
 }
 
 /// Has the forwards listen. Those whose port can't be had end among the failed ones.
-Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartInput& input, Sorted& sorted) {
-  auto turn = co_await starting_.lock();
+Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartInput& input, Sorted& sorted,
+                                                              Turn turn) {
+  auto until_the_ports_are_taken = std::move(turn);
   CO_TRY(states_.line.scope.require_open());
   sorted = CO_TRY(sort(input.hostEntryId, input.forwards));
   auto tunnel = CO_TRY(find_or_open(input.hostEntryId));
@@ -171,23 +172,28 @@ void Tunnels::end(Tunnel& tunnel) {
   std::erase_if(tunnels_, [&](auto& other) { return other.get() == &tunnel; });
 }
 
-bool Tunnels::stop(const std::string& host_id, std::string_view forward_id) {
+Task<> Tunnels::stop(std::string host_id, std::string forward_id) {
+  auto after_earlier_starts = co_await turn();
   auto tunnel = find(host_id);
-  if (!tunnel || !tunnel->stop_if([&](auto& forward) { return forward.spec.id == forward_id; })) return false;
+  if (!tunnel || !tunnel->stop_if([&](auto& forward) { return forward.spec.id == forward_id; })) co_return;
   if (tunnel->forwards().empty()) end(*tunnel);
   tell();
-  return true;
 }
 
-bool Tunnels::stop_host(const std::string& host_id) {
+Task<> Tunnels::stop_host(std::string host_id) {
+  auto after_earlier_starts = co_await turn();
   auto tunnel = find(host_id);
-  if (!tunnel) return false;
+  if (!tunnel) co_return;
   end(*tunnel);
   tell();
-  return true;
 }
 
 void Tunnels::session_ended(const std::string& session_id) {
+  states_.line.scope.spawn(stop_with(session_id));
+}
+
+Task<> Tunnels::stop_with(std::string session_id) {
+  auto after_earlier_starts = co_await turn();
   for (auto& tunnel : std::vector(tunnels_)) {
     size_t count = tunnel->stop_if([&](const Forward& forward) {
       return forward.sessions && forward.sessions->contains(session_id) && forward.sessions->size() == 1;

@@ -58,13 +58,18 @@ class Tunnels {
   };
   explicit Tunnels(States states, Line::Pace pace = {});
 
-  /// Starts forwards of a host, or brings those that run up to date, and sees that the host is connected. A
-  /// port that can't be had fails alone.
-  Task<Result<TunnelStartResult>> start(TunnelStartInput input);
+  /// Starts and stops take effect in the order in which they take their turns. Who starts something takes it
+  /// before all checks, so that no later stop misses it.
+  using Turn = rt::Mutex::Lock;
+  Task<Turn> turn() { return starting_.lock(); }
 
-  /// Both tell whether there was anything to stop. A host's last forward takes the tunnel with it.
-  bool stop(const std::string& host_id, std::string_view forward_id);
-  bool stop_host(const std::string& host_id);
+  /// Starts forwards of a host, or brings those that run up to date, and sees that the host is connected. A
+  /// port that can't be had fails alone. The turn ends when the ports are taken.
+  Task<Result<TunnelStartResult>> start(TunnelStartInput input, Turn turn);
+
+  // Those that don't run are fine. A host's last forward takes the tunnel with it.
+  Task<> stop(std::string host_id, std::string forward_id);
+  Task<> stop_host(std::string host_id);
   /// Ends the forwards that stuck to this terminal alone.
   void session_ended(const std::string& session_id);
 
@@ -84,9 +89,11 @@ class Tunnels {
   Result<Sorted> sort(const std::string& host_id, const std::vector<vault::ForwardSpec>& wanted) const;
   std::shared_ptr<Tunnel> find(const std::string& host_id) const;
   Result<std::shared_ptr<Tunnel>> find_or_open(const std::string& host_id);
-  Task<Result<std::shared_ptr<Tunnel>>> start_forwards(const TunnelStartInput& input, Sorted& sorted);
+  Task<Result<std::shared_ptr<Tunnel>>> start_forwards(const TunnelStartInput& input, Sorted& sorted,
+                                                       Turn turn);
   Task<Result<bool>> connect(Tunnel& tunnel, const TunnelStartInput& input);
   Task<> run(Place place, std::shared_ptr<Tunnel> tunnel);
+  Task<> stop_with(std::string session_id);
   /// Ends a tunnel, and forgets it.
   void end(Tunnel& tunnel);
   void tell() const { states_.events.emit("tunnels-changed", list()); }

@@ -99,9 +99,9 @@ Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, acco
   co_return result;
 }
 
-Result<SecretBytes> open_file(const std::string& path, const SecureString& password) {
+Result<Bytes> read_backup_file(const std::string& path) {
   auto file = read_file(path, max_file_size);
-  if (file) return open_backup_file(*file, password);
+  if (file) return std::move(*file);
   if (file.error().kind == FileError::Kind::too_large)
     return fail("This file is too large to be an vostel backup");
   return fail("The backup file could not be read");
@@ -110,9 +110,12 @@ Result<SecretBytes> open_file(const std::string& path, const SecureString& passw
 Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
                                                      const people::TeamKeyManagerState& teams,
                                                      BackupFileInput input) {
-  auto document = CO_TRY(co_await account::run_password_work(
-      [path = std::move(input.path), password = std::move(input.password)] {
-        return open_file(path, password);
+  // Not in one step: a folder that doesn't answer would keep all passwords waiting.
+  auto file =
+      CO_TRY(co_await rt::run_blocking([path = std::move(input.path)] { return read_backup_file(path); }));
+  auto document = CO_TRY(
+      co_await account::run_password_work([file = std::move(file), password = std::move(input.password)] {
+        return open_backup_file(file, password);
       }));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
   auto result = CO_TRY(co_await rt::run_blocking([cipher = std::move(cipher), document = std::move(document),
@@ -148,7 +151,10 @@ Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState
       [=, file = std::move(file), folder = std::move(folder), recipient = std::move(recipient),
        key = std::move(key),
        data_key = std::move(*data_key)] { return enable(file, folder, recipient, key, data_key, now_ms()); });
-  if (config) auto_log.info("[VaultBackup] automatic backup turned on");
+  if (config) {
+    auto_log.info("[VaultBackup] automatic backup turned on");
+    backups.leave_folder();
+  }
   co_return status_of(std::move(config));
 }
 
@@ -175,7 +181,8 @@ Task<Result<AutoBackupStatus>> vault_backup_status(account::Scope& scope, Backup
 Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
                                                         const people::TeamKeyManagerState& teams,
                                                         Backups& backups, AutoBackupRunInput input) {
-  auto turn = co_await backups.running.lock();
+  auto running = backups.running();
+  auto turn = co_await running->lock();
   std::optional<VaultExport> vault;
   std::optional<crypto::Key32> data_key;
   {

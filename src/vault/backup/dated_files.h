@@ -18,7 +18,7 @@ std::string dated_file_name(std::string_view user_id, Date date);
 bool is_dated_file(const fs::path& folder, const std::string& name, std::string_view user_id);
 
 /// Removes the old backups of the account that are no longer needed, and gives their number. What else lies
-/// in the folder stays.
+/// in the folder stays, but for what runs of the account left that were killed.
 size_t remove_old_files(const fs::path& folder, std::string_view user_id, Date today);
 
 /// Of backups with these dates, which are to stay: the seven newest, and one of each of the last four weeks.

@@ -39,7 +39,8 @@ std::string with_doubled_percents(std::string_view text) {
 
 /// A value as one word. Quotes only where they must be: older versions read a backslash in them otherwise.
 std::string as_word(std::string_view value) {
-  if (value.find_first_of(" \t\"'#") == value.npos && !value.contains("\\\\")) return std::string(value);
+  if (value.find_first_of(" \t\"'#") == value.npos && !value.contains("\\\\") && !value.starts_with('='))
+    return std::string(value);
   std::string text = "\"";
   for (char c : value) {
     if (c == '"' || c == '\\') text += '\\';

@@ -176,18 +176,22 @@ class Scan {
     return host;
   }
 
-  /// ProxyJump and ProxyCommand exclude each other: the first of either counts.
+  /// ProxyJump and ProxyCommand exclude each other: the first of either counts. But below "ProxyJump none" a
+  /// ProxyCommand still does.
   Result<void> read_route(ScannedHost& host, const ResolvedHost& resolved) {
     auto is_route = [](auto* line) {
       return line->keyword == "proxyjump" || line->keyword == "proxycommand";
     };
-    auto line = std::ranges::find_if(resolved.lines(), is_route);
-    if (line == resolved.lines().end() || normalized((*line)->words[0]) == "none") return {};
-    if ((*line)->keyword == "proxycommand")
+    auto is_none = [](auto* line) { return normalized(line->words[0]) == "none"; };
+    auto found = std::ranges::find_if(resolved.lines(), is_route);
+    auto* line = found == resolved.lines().end() ? nullptr : *found;
+    if (line && line->keyword == "proxyjump" && is_none(line)) line = resolved.first("proxycommand");
+    if (!line || is_none(line)) return {};
+    if (line->keyword == "proxycommand")
       return fail("It is only reached through ProxyCommand, which a host can't keep.");
 
     std::string route;
-    for (auto& word : (*line)->words) route += word;
+    for (auto& word : line->words) route += word;
     for (std::string_view rest = route; !rest.empty();) {
       auto text = rest.substr(0, rest.find(','));
       rest.remove_prefix(std::min(text.size() + 1, rest.size()));

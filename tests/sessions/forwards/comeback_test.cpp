@@ -25,8 +25,7 @@ class Comebacks : public Road {
                           scope.get<ConnectionManager>(),
                           {scope, settings::Settings(settings_file), scope.get<vault::HostManagerState>(),
                            scope.get<KnownHostsStore>(), scope.get<Connections>()}},
-          Line::Pace{
-              .first_wait = 50ms, .longest_wait = 200ms, .silence = 100ms, .silence_when_wanted = 100ms});
+          Line::Pace{.first_wait = 50ms, .silence = 100ms, .silence_when_wanted = 100ms});
     };
     sign_in("u2");
     add_key("user", folder / "user");
@@ -35,13 +34,16 @@ class Comebacks : public Road {
     TunnelStartInput input;
     input.hostEntryId = "box";
     input.forwards = std::vector<vault::ForwardSpec>{{"a", {}, port, "127.0.0.1", echo.port()}};
-    must(run(tunnels().start(input)));
+    must(run(start(input)));
   }
   void TearDown() override {
     keys.end_session();
     Road::TearDown();
   }
 
+  Task<Result<TunnelStartResult>> start(TunnelStartInput input) {
+    co_return co_await tunnels().start(std::move(input), co_await tunnels().turn());
+  }
   Tunnels& tunnels() { return keys.scope()->get<Tunnels>(); }
   std::string state() {
     auto list = tunnels().list();
@@ -68,7 +70,10 @@ class Comebacks : public Road {
     co_return answer;
   }
 
-  Sshd server{{.authorized_keys = user_key()}};
+  // Whoever brings an unknown key waits long for an answer.
+  Sshd server{
+      {.config = fmt::format("AuthorizedKeysCommand /bin/sleep 5\nAuthorizedKeysCommandUser {}", Sshd::user),
+       .authorized_keys = user_key()}};
   test::Relay network{server.port()};
   test::Inetd echo{{"/bin/cat"}};
   uint16_t port = tcp::acceptor(back_end, {rt::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
@@ -88,6 +93,42 @@ TEST_F(Comebacks, FollowTheServer) {
   }(*this));
   EXPECT_EQ(answer, "2\n");
   EXPECT_EQ(state(), "\"open\" null");
+}
+
+/// However long the server has been away, and however many programs have tried in vain.
+TEST_F(Comebacks, ServeAProgramThatWaits) {
+  network.stop();
+  wait_for(TunnelState::reconnecting);
+  auto answer = run([](Comebacks& test) -> Task<std::string> {
+    std::vector<tcp::socket> programs;
+    for (int i = 0; i < 12; ++i) {
+      co_await programs.emplace_back(test.back_end)
+          .async_connect({rt::asio::ip::address_v4::loopback(), test.port}, rt::asio::use_awaitable);
+      co_await rt::sleep_for(20ms);
+    }
+    rt::spawn(test.back_end, [](Comebacks& test) -> Task<> {
+      co_await rt::sleep_for(200ms);
+      test.network.start();
+    }(test));
+    co_return co_await test.ask("1");
+  }(*this));
+  EXPECT_EQ(answer, "1\n");
+}
+
+TEST_F(Comebacks, GiveUpASignInThatHangs) {
+  test::make_key(folder / "unknown");
+  add_key("unknown", folder / "unknown");
+  auto changed = host("box", network.port());
+  changed.sshKeyId = "unknown";
+  add(std::move(changed));
+  server.drop_connections();
+  wait_for(TunnelState::reconnecting);
+  run([]() -> Task<bool> {
+    co_await rt::sleep_for(500ms);
+    co_return true;
+  }());
+  add(host("box", network.port()));
+  EXPECT_EQ(run(ask("1")), "1\n");
 }
 
 TEST_F(Comebacks, NoticeASilentLine) {
@@ -136,7 +177,7 @@ TEST_F(Comebacks, EndWhereOnlyTheUserCanHelp) {
     add(host("box", network.port()));
     TunnelStartInput input;
     input.hostEntryId = "box";
-    EXPECT_TRUE(must(run(tunnels().start(input))).opened);
+    EXPECT_TRUE(must(run(start(input))).opened);
     EXPECT_EQ(run(ask("y")), "y\n");
   }
 }

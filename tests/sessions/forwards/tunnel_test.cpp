@@ -181,6 +181,16 @@ TEST_F(Tunnels, LeaveNothingBehindWhenTheyCannotStart) {
   start("box", {forward("a", port, echo.port())});  // the port is free
 }
 
+TEST_F(Tunnels, EndWithAStopThatFollowsAtOnce) {
+  for (json::object more : {json::object{{"forwardId", "a"}}, {}}) {
+    auto starting = backend.begin("tunnel_start", to("box", {forward("a", port, echo.port())}));
+    more["hostEntryId"] = "box";
+    backend.call(more.contains("forwardId") ? "tunnel_stop" : "tunnel_stop_host", more);
+    EXPECT_EQ(backend.wait(starting).error(), "The tunnel was stopped.");
+    EXPECT_EQ(state(), "");
+  }
+}
+
 TEST_F(Tunnels, EndWithTheirLastTerminal) {
   for (auto id : {"s1", "s2"}) connect(id);
   start("box", {forward("a", port, 1)}, {{"sessionId", "s1"}});
@@ -193,6 +203,25 @@ TEST_F(Tunnels, EndWithTheirLastTerminal) {
   wait_for("box open c");
   EXPECT_EQ(backend.error_of("tunnel_start", to("box", {forward("a", port, 1)}, {{"sessionId", "s1"}})),
             "SSH session 's1' not found.");
+}
+
+TEST_F(Tunnels, EndWithATerminalThatEndsMeanwhile) {
+  connect("s1");
+  // A program that hangs: it takes no more connections, and refuses none.
+  boost::asio::io_context context;
+  tcp::acceptor hung(context, {boost::asio::ip::address_v4::loopback(), 0}, false);
+  hung.listen(0);
+  std::vector<tcp::socket> waiting;
+  for (int i = 0; i < 4; ++i) waiting.emplace_back(context).async_connect(hung.local_endpoint(), [](auto) {});
+
+  uint16_t slow = hung.local_endpoint().port();
+  auto starting = backend.begin(
+      "tunnel_start",
+      to("box", {forward("slow", slow, 1), forward("a", port, echo.port())}, {{"sessionId", "s1"}}));
+  wait_for("box connecting");
+  backend.call("ssh_disconnect", {{"sessionId", "s1"}});
+  EXPECT_EQ(backend.wait(starting).error(), "The tunnel was stopped.");
+  EXPECT_EQ(state(), "");
 }
 
 TEST_F(Tunnels, GoWithTheAccount) {

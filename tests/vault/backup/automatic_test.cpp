@@ -109,6 +109,23 @@ TEST_F(AutomaticBackups, OfAYearLeaveSomeOfEachWeek) {
     EXPECT_TRUE(fs::exists(folder / "backups" / fmt::format("vostel-auto-{}.vostel-vault", name)));
 }
 
+TEST_F(AutomaticBackups, SweepAwayWhatAKilledRunLeft) {
+  auto old = fs::file_time_type::clock::now() - days(2);
+  auto add = [&](std::string name, bool is_old) {
+    std::ofstream(folder / name);
+    if (is_old) fs::last_write_time(folder / name, old);
+  };
+  add("vostel-auto-u1-2026-01-01.vostel-vault.new-0123456789ab", true);
+  std::set<std::string> others{"vostel-auto-u1-2026-01-02.vostel-vault.new-0123456789ab",
+                               "vostel-auto-u2-2026-01-01.vostel-vault.new-0123456789ab",
+                               "vostel-auto-u1-2026-01-01.vostel-vault.old", "mine.new-1"};
+  for (auto& name : others) add(name, !name.contains("u1-2026-01-02"));
+  remove_old_files(folder.path(), "u1", first_day);
+  std::set<std::string> left;
+  for (auto& file : fs::directory_iterator(folder.path())) left.insert(file.path().filename());
+  EXPECT_EQ(left, others);
+}
+
 TEST(BackupDates, ToKeep) {
   std::set<Date> dates;
   for (int age = 0; age < 40; ++age) dates.insert(first_day - days(age));

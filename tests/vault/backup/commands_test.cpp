@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 #include <fstream>
 
@@ -142,6 +144,46 @@ TEST_F(Backups, AreWrittenByThemselves) {
   EXPECT_EQ(backend.call("vault_backup_auto_disable", {{"expectedUserId", user_id}}).at("autoFolder"),
             nullptr);
   EXPECT_NE(status().at("lastBackupAt"), nullptr);
+}
+
+/// A folder that never answers, as a network share whose server is gone. Only root can make one.
+class DeadFolder {
+ public:
+  explicit DeadFolder(fs::path path)
+      : path_(std::move(path)), device_(open("/dev/fuse", O_RDWR | O_CLOEXEC)) {
+    auto options = fmt::format("fd={},rootmode=40000,user_id=0,group_id=0", device_);
+    fs::create_directory(path_);
+    is_there = mount("dead", path_.c_str(), "fuse", 0, options.c_str()) == 0;
+  }
+  ~DeadFolder() {
+    close(device_);  // whoever waits for the folder hears that it's gone
+    if (is_there) umount2(path_.c_str(), MNT_DETACH);
+  }
+  bool is_there;
+
+ private:
+  fs::path path_;
+  int device_;
+};
+
+TEST_F(Backups, HoldNothingUpForADeadFolder) {
+  auto turn_on = [&](const char* where) {
+    json::object input{{"expectedUserId", user_id},
+                       {"account", secret()},
+                       {"password", "open sesame"},
+                       {"folder", (folder / where).string()}};
+    backend.call("vault_backup_auto_enable", {{"input", input}});
+  };
+  turn_on("dead");
+  DeadFolder dead(folder / "dead");
+  if (!dead.is_there) GTEST_SKIP() << "can't mount";
+
+  auto running = backend.begin("vault_backup_auto_run", contents());
+  json::object file{
+      {"expectedUserId", user_id}, {"path", (folder / "dead/file").string()}, {"password", "x"}};
+  auto restoring = backend.begin("vault_backup_import", {{"input", file}});
+  turn_on("alive");
+  EXPECT_EQ(backend.call("vault_backup_auto_run", contents()).at("written"), true);
 }
 
 }  // namespace

@@ -55,7 +55,7 @@ TEST_F(Exports, ReadAsTheyWereMeant) {
   add({.name = "Gate",
        .host = "g2",
        .port = 22,
-       .username = "g",
+       .username = "=g",
        .authType = SshHostAuthType::publicKey,
        .sshKeyId = "closed"});
 
@@ -77,7 +77,7 @@ TEST_F(Exports, ReadAsTheyWereMeant) {
   };
   EXPECT_EQ(told("_web"), "john \"doe\" \\ #@web:22 ~/.ssh/my_key 10.0.0.1_22__old_,Gate-2 ");
   EXPECT_EQ(told("10.0.0.1_22__old_"), "CORP\\al@fe80::1%eth0:2200 ~/.ssh/my_key  81 [::1]:80");
-  EXPECT_EQ(told("Gate-2"), "g@g2:22 ~/.ssh/id_rsa  ");
+  EXPECT_EQ(told("Gate-2"), "=g@g2:22 ~/.ssh/id_rsa  ");
   EXPECT_EQ(told("gate"), "me@g1:22 ~/.ssh/id_rsa  ");
 }
 

@@ -105,7 +105,7 @@ TEST_F(Scans, TellWhatIsLeftOut) {
       "db:2\n"
       " ServerAliveInterval 5\n"
       "Host six\n ProxyJump far,[::1]:44\n"
-      "Host old\n ProxyCommand nc %h %p\n"
+      "Host old\n ProxyJump none\n ProxyCommand nc %h %p\n"
       "Host behind\n ProxyJump far,old\n"
       "Host loop\n ProxyJump Loop\n"
       "Host bad\n Port ssh\n"
@@ -135,7 +135,7 @@ TEST_F(Scans, TellWhatIsLeftOut) {
   EXPECT_EQ(matches,
             "Match host web exec \"touch ran\": It would run a program, so it never applies.\n"
             "Match version x: vostel can't tell when it applies, so it never does.\n");
-  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 22, can't be read: User \"open")));
+  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 23, can't be read: User \"open")));
 }
 
 TEST_F(Scans, LookAtTheKeyFiles) {
