@@ -55,19 +55,16 @@ FullSyncSnapshotPayload snapshot() {
   FullSyncSnapshotPayload payload{.userId = "user", .syncTimestamp = 1};
   std::string text(64, 'A'), body(600, 'B');
   for (int i = 0; i < entries; ++i) {
-    payload.hosts.push_back({.id = fmt::format("0b57a3c2-{:012}", i),
-                             .userId = "user",
-                             .personalWorkspaceId = "user",
-                             .encryptedCek = text,
-                             .cekNonce = "0123456789abcdef",
-                             .encryptedPayload = body,
-                             .payloadNonce = "0123456789abcdef",
-                             .payloadAad = text,
-                             .cekVersion = 1,
-                             .dekVersion = 1,
-                             .schemaVersion = 1,
-                             .createdAt = i,
-                             .updatedAt = i});
+    auto& host = payload.hosts.emplace_back();
+    static_cast<crypto::SealedFields&>(host) = {.encryptedCek = text,
+                                                .cekNonce = "0123456789abcdef",
+                                                .encryptedPayload = body,
+                                                .payloadNonce = "0123456789abcdef",
+                                                .payloadAad = text};
+    host.id = fmt::format("0b57a3c2-{:012}", i);
+    host.userId = host.personalWorkspaceId = "user";
+    host.cekVersion = host.dekVersion = host.schemaVersion = 1;
+    host.createdAt = host.updatedAt = i;
   }
   return payload;
 }

@@ -48,7 +48,9 @@ struct Account {
   }
 
   json::value seal(std::string id, const json::value& payload, std::string_view type) {
-    vault::EncryptedEntry entry{.id = id, .payloadAad = must(crypto::personal_binding("u1", id, type))};
+    vault::EncryptedEntry entry;
+    entry.id = id;
+    entry.payloadAad = must(crypto::personal_binding("u1", id, type));
     entry.personalWorkspaceId = "u1";
     return record::to_json(must(vault::EntryCipher(keys, get<people::TeamKeyManagerState>())
                                     .seal(std::move(entry), as_bytes(json::serialize(payload)))));
