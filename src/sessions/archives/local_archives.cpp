@@ -4,6 +4,7 @@
 #include <archive_entry.h>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unicode/utf8.h>
 
 #include <cstring>
 
@@ -78,8 +79,30 @@ bool is_packed(const archive_entry* entry) {
   return type == AE_IFREG || type == AE_IFDIR || type == AE_IFLNK;
 }
 
+/// A ZIP can't tell other names than text: the bytes that are none are spelled out, as hosts do it too.
+std::string zip_name(const std::string& path) {
+  std::string name;
+  for (size_t at = 0; at < path.size();) {
+    size_t begin = at;
+    UChar32 character;
+    U8_NEXT(path.data(), at, path.size(), character);
+    if (character < 0) at = begin + 1;
+    name += character < 0 ? fmt::format("\\x{:02x}", uint8_t(path[begin])) : path.substr(begin, at - begin);
+  }
+  return name;
+}
+
+/// Fails for a file that was cut off while it was read: zeros stand for the rest of it.
+SftpResult<void> check_whole(const Descriptor& folder, archive_entry* entry, const std::string& path) {
+  struct stat now;
+  bool is_same = fstatat(folder, path.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
+                 now.st_dev == archive_entry_dev(entry) && int64_t(now.st_ino) == archive_entry_ino64(entry);
+  if (!is_same || now.st_size >= archive_entry_size(entry)) return {};
+  return io_error("The file was cut off while it was packed: " + path);
+}
+
 /// Adds what is at this name in the working folder.
-SftpResult<void> add_tree(const Handle& writer, const std::string& name) {
+SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const std::string& name) {
   struct stat found;
   if (lstat(name.c_str(), &found)) return system_error(name);
   Handle disk(archive_read_disk_new(), archive_read_free);
@@ -96,9 +119,13 @@ SftpResult<void> add_tree(const Handle& writer, const std::string& name) {
     archive_read_disk_descend(disk.get());
     if (!is_packed(entry.get())) continue;
     std::string path = archive_entry_pathname(entry.get());
+    if (archive_format(writer.get()) == ARCHIVE_FORMAT_ZIP)
+      archive_entry_set_pathname(entry.get(), zip_name(path).c_str());
     if (!worked(archive_write_header(writer.get(), entry.get()))) return error_of(writer, path);
-    if (archive_entry_filetype(entry.get()) == AE_IFREG && archive_entry_size(entry.get()) > 0)
+    if (archive_entry_filetype(entry.get()) == AE_IFREG && archive_entry_size(entry.get()) > 0) {
       TRY(copy_content(disk, writer, path));
+      TRY(check_whole(folder, entry.get(), path));
+    }
   }
 }
 
@@ -181,7 +208,7 @@ SftpResult<void> pack(const std::string& folder, const std::vector<std::string>&
   auto done = in_folder(base, [&]() -> SftpResult<void> {
     auto writer = new_writer(format);
     if (!worked(archive_write_open_fd(writer.get(), file))) return error_of(writer);
-    for (auto& name : names) TRY(add_tree(writer, name));
+    for (auto& name : names) TRY(add_tree(writer, base, name));
     if (!worked(archive_write_close(writer.get()))) return error_of(writer);
     return {};
   });

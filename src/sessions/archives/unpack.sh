@@ -38,13 +38,36 @@ unpack() {
   esac
 }
 
+# Goes into the folder $parent and makes what is missing of it. Root does so step by step: a link on the way would
+# have it make folders elsewhere.
+enter_parent() {
+  if [ -z "$folder_moved" ]; then
+    mkdir -p -- "$parent" && cd -P -- "$parent" || exit 1
+    return
+  fi
+  cd / || exit 1
+  rest=${parent#/} reached=
+  while [ -n "$rest" ]; do
+    step=${rest%%/*}
+    rest=${rest#"$step"}
+    rest=${rest#/}
+    reached=$reached/$step
+    if [ ! -d "./$step" ]; then mkdir -- "./$step" || exit 1; fi
+    cd -P -- "./$step" || exit 1
+    [ "$(pwd -P)" = "$reached" ] || refuse "$folder_moved"
+  done
+}
+
+# To open a pipe waits for ever, and unzip takes another archive for one that isn't there.
+[ -e "$archive" ] || refuse "No such file or directory: $archive"
+[ -f "$archive" ] || refuse "Not a regular file: $archive"
+
 case $task$tool in
   listtar) list_tar ;;
   listunzip) unzip -Z1 "$archive" ;;
   list*) "$tool" -E -s -c "$python_program" list "$archive" ;;
   *)
-    mkdir -p -- "$parent" && cd -P -- "$parent" || exit 1
-    if [ -n "$folder_moved" ] && [ "$(pwd -P)" != "$parent" ]; then refuse "$folder_moved"; fi
+    enter_parent
     if [ -e "./$name" ] || [ -L "./$name" ]; then refuse "Destination already exists: ${parent%/}/$name"; fi
     if [ "$tool" = tar ] && list_tar 2>&1 | grep -E '^/|(^|/)\.\.(/|$)|[Rr]emoving leading' >/dev/null; then
       refuse "Archive contains an unsafe path (absolute or with '..')."
@@ -61,6 +84,7 @@ case $task$tool in
       chmod +rwx . # as the umask allows
     else
       status=$?
+      find . -type d ! -perm -700 -exec chmod u+rwx {} \; # else they can't be emptied
       rm -rf -- ./* ./.[!.]* ./..?*
       cd .. && rmdir -- "./$name"
       exit "$status"

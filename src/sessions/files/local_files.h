@@ -6,7 +6,7 @@
 namespace vostel::sessions {
 
 /// This computer's files.
-class LocalFiles final : public Files {
+class LocalFiles : public Files {
  public:
   LocalFiles() = default;
   /// Follows no link below `root`, which is none itself: for files whose names a host has chosen, in a folder

@@ -66,6 +66,7 @@ Task<Done> pour(const NewFile& file, Source& from, Sink& to, Progress& progress)
     checksum.add(piece);
     progress.copied += count;
     ++progress.signs_of_life;
+    if (count == buffer.size()) buffer.resize(largest_piece);  // it has grown since its size was told
     co_await pause();
   }
   if (file.wait_for_disk || file.replaces) {
@@ -87,14 +88,23 @@ uint32_t without_owners(uint32_t permissions) {
   return (permissions & 0700) | (others << 3) | others;
 }
 
-Task<> take_over_rights(Sink& to, const Attributes& old) {
+/// Gives a new file this group, as its members may, and tells whether it has it.
+Task<bool> take_over_group(Files& files, const std::string& path, Sink& to, uint32_t group) {
+  auto found = co_await files.lstat(path);
+  if (!found || !found->owner) co_return false;
+  if (found->owner->gid == group) co_return true;
+  co_return (co_await to.set_attributes({.owner = Attributes::Owner{found->owner->uid, group}})).has_value();
+}
+
+Task<> take_over_rights(Files& files, const std::string& path, Sink& to, const Attributes& old) {
   std::optional<uint32_t> permissions = old.permissions;
   if (permissions) *permissions &= 07777;
   if (old.owner) {
     auto given = co_await to.set_attributes({.owner = old.owner});
     if (!given) {
       log.warn("[SFTP] write_file: could not restore the original owner: {}", given.error().reason);
-      if (permissions) permissions = without_owners(*permissions);
+      bool has_group = co_await take_over_group(files, path, to, old.owner->gid);
+      if (permissions) permissions = has_group ? *permissions & 0777 : without_owners(*permissions);
     }
   }
   if (!permissions) co_return;
@@ -137,7 +147,7 @@ Task<Done> put_beside(Files& files, const NewFile& file, Progress& progress) {
   Unfinished sibling(files, file.sibling);
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
   CO_TRY(co_await pour(file, *source, *sink, progress));
-  if (file.replaces) co_await take_over_rights(*sink, *file.replaces);
+  if (file.replaces) co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
   CO_TRY(at(Step::close, co_await sink->close()));
   CO_TRY(co_await place(files, file));
   sibling.keep();

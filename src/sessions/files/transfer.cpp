@@ -13,7 +13,31 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 using Step = PutError::Step;
 
 constexpr int most_numbers = 10'000;
-constexpr int most_surprises = 3;
+constexpr int most_surprises = 256;  // so many small files may be on their way to one name
+
+/// A file that fails at its end when it has been cut off since: what was read of it never belonged together.
+class WholeSource final : public Source {
+ public:
+  WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path, uint64_t size)
+      : source_(std::move(source)), files_(std::move(files)), path_(std::move(path)), size_(size) {}
+
+  Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+    size_t count = CO_TRY(co_await source_->read(into));
+    read_ += count;
+    if (count > 0 || read_ >= size_) co_return count;
+    auto now = co_await files_->stat(path_);
+    if (now && now->size && *now->size < read_)
+      co_return std::unexpected(
+          FileFailure{FileFailure::Kind::other, "The file was cut off while it was copied"});
+    co_return count;
+  }
+
+ private:
+  std::unique_ptr<Source> source_;
+  std::shared_ptr<Files> files_;
+  std::string path_;
+  uint64_t size_, read_ = 0;
+};
 
 std::optional<int64_t> modified(const Attributes& attributes) {
   if (!attributes.times) return std::nullopt;
@@ -155,7 +179,11 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
 
   std::optional<uint64_t> size;
   if (transfer.source_attributes) size = transfer.source_attributes->size;
-  auto open = [&] { return transfer.from->read(transfer.source, size); };
+  auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
+    auto source = CO_TRY(co_await transfer.from->read(transfer.source, size));
+    co_return std::make_unique<WholeSource>(std::move(source), transfer.from, transfer.source,
+                                            size.value_or(0));
+  };
   for (int surprises = 0;; ++surprises) {
     auto target = co_await decide(transfer);
     if (!target) {

@@ -24,7 +24,11 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
                                                 std::optional<SecureString> password) {
   auto lock = co_await session->view_mutex().lock();
   auto& state = session->state();
-  if (state.privilegeMode == PrivilegeMode::elevated) co_return Elevated{state};
+  if (state.privilegeMode == PrivilegeMode::elevated) {
+    if (!session->root_access()) co_return Elevated{state};
+    if (co_await rt::on(file_strand(), session->files()->real_path("/"))) co_return Elevated{state};
+    session->show_as_user();  // root's server has ended
+  }
   auto connection = session->connection();
   if (!connection) co_return fail("SFTP session " + state.sessionId + " not found");
 

@@ -10,7 +10,7 @@ namespace vostel::wire::sftp {
 /// files can't fill the memory.
 class ListingGuard {
  public:
-  static constexpr uint64_t most_entries = 100'000;
+  static constexpr uint64_t most_entries = 100'000 + 2;  ///< with "." and ".."
   static constexpr uint64_t most_bytes = 64 * 1024 * 1024;
   static constexpr uint64_t most_replies = 4'096;
 

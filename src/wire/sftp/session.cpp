@@ -114,8 +114,9 @@ void Session::send_now(Request request) {
   if (request.answered) {
     expected_content_ += request.content;
     waiting_syncs_ += request.is_sync;
-    if (!watching_) silence_.cancel();
-    waiting_.emplace(next_id_, Waiting{std::move(request), type, load, Clock::now()});
+    Waiting waiting{std::move(request), type, load, Clock::now()};
+    if (waiting.since + patience_with(waiting) < silence_.expiry()) silence_.cancel();
+    waiting_.emplace(next_id_, std::move(waiting));
   }
   ++next_id_;
 }
@@ -212,9 +213,7 @@ void Session::end(Failure reason) {
 
 Task<> Session::watch(std::shared_ptr<Session> self) {
   while (!self->ended_) {
-    auto next = self->give_up_on_silence();
-    self->watching_ = next != Clock::time_point::max();
-    self->silence_.expires_at(next);
+    self->silence_.expires_at(self->give_up_on_silence());
     co_await self->silence_.async_wait(rt::asio::as_tuple(rt::asio::use_awaitable));
   }
 }

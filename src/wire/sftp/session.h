@@ -129,7 +129,6 @@ class Session : public std::enable_shared_from_this<Session> {
   uint64_t open_handles_ = 0;
   std::chrono::steady_clock::time_point last_heard_;
   rt::asio::steady_timer silence_;
-  bool watching_ = false;  ///< `silence_` runs out at some time
 
   struct Outgoing {
     Bytes bytes;

@@ -41,6 +41,35 @@ TEST_F(LocalArchives, GiveBackWhatWentIn) {
   }
 }
 
+TEST_F(LocalArchives, SpellOutWhatAZipCantTell) {
+  fs::create_directory(folder / "tree");
+  std::ofstream(folder / "tree/caf\xc3\xa9 \xff\xc3(") << "x";
+  create("a", "zip");
+  backend.call("local_extract_archive", to_new_folder("a.zip"));
+  EXPECT_TRUE(fs::exists(folder / "new/folder/tree/caf\xc3\xa9 \\xff\\xc3("));
+}
+
+TEST_F(LocalArchives, HoldNoFileThatWasCutOffMeanwhile) {
+  fs::create_directory(folder / "tree");
+  std::string text(40'000'000, ' ');
+  for (size_t i = 0; i < text.size(); ++i) text[i] = char(i * i >> 7);
+  std::ofstream(folder / "tree/file") << text;
+  auto packing = backend.begin("local_create_archive", {{"baseDir", folder.path().string()},
+                                                        {"sourceNames", {"tree"}},
+                                                        {"outputName", "a"},
+                                                        {"format", "tar.gz"}});
+  auto has_begun = [&] {
+    for (auto& entry : fs::directory_iterator(folder.path()))
+      if (entry.is_regular_file() && entry.file_size() > 0) return true;
+    return false;
+  };
+  while (!has_begun()) std::this_thread::yield();
+  fs::resize_file(folder / "tree/file", 10);
+  EXPECT_EQ(backend.wait(packing).error(),
+            "Filesystem error: The file was cut off while it was packed: tree/file");
+  EXPECT_FALSE(fs::exists(folder / "a.tar.gz"));
+}
+
 TEST_F(LocalArchives, NeverReplaceAFile) {
   test::make_tree(folder / "tree", 1);
   std::ofstream(folder / "a.zip") << "mine";

@@ -103,6 +103,42 @@ TEST_F(RemoteArchives, HoldNothingThatOthersMayHaveLinkedThereForRoot) {
   }
 }
 
+TEST_F(RemoteArchives, AreFilesAndNothingThatWaitsForEver) {
+  open();
+  ASSERT_EQ(mkfifo((home + "/pipe.tar").c_str(), 0600), 0);
+  std::ofstream(home + "/a.zip.zip");  // which unzip would take for a.zip
+  for (auto command : {"sftp_list_archive_contents", "sftp_extract_archive"}) {
+    EXPECT_EQ(page->backend.error_of(command, extraction("pipe.tar")),
+              "Filesystem error: Not a regular file: " + home + "/pipe.tar");
+    EXPECT_EQ(page->backend.error_of(command, extraction("a.zip")),
+              "Filesystem error: No such file or directory: " + home + "/a.zip");
+  }
+}
+
+/// Root would make folders behind a link that somebody has put there.
+TEST_F(RemoteArchives, MakeNoFolderElsewhereForRoot) {
+  if (getuid() != 0) GTEST_SKIP() << "needs root";
+  open();
+  test::make_archive(home + "/a.tar.gz", {{"file"}});
+  fs::create_directory(home + "/outside");
+  fs::create_directory_symlink(home + "/outside", home + "/new");
+  auto deeper = extraction("a.tar.gz");
+  deeper["destinationDir"] = home + "/new/folder/folder";
+  EXPECT_THAT(page->backend.error_of("sftp_extract_archive", deeper), HasSubstr("replaced by a link"));
+  EXPECT_TRUE(fs::is_empty(home + "/outside"));
+  fs::remove(home + "/new");
+  page->backend.call("sftp_extract_archive", deeper);
+  EXPECT_TRUE(fs::exists(home + "/new/folder/folder/file"));
+}
+
+TEST_F(RemoteArchives, LeaveNothingWhenTheyAreBroken) {
+  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
+  test::make_archive(home + "/a.tar.gz", {{"closed", AE_IFDIR, "", "", 0500}, {"closed/file"}, {"other"}});
+  test::run_program({"sh", "-c", "cd '" + home + "' && gunzip a.tar.gz && truncate -s 2048 a.tar"});
+  EXPECT_THAT(page->backend.error_of("sftp_extract_archive", extraction("a.tar")), HasSubstr("nexpected"));
+  EXPECT_FALSE(fs::exists(home + "/new/folder"));
+}
+
 /// Unpacks all hostile archives by what the host has.
 class HostileArchives : public RemoteArchives, public testing::WithParamInterface<const char*> {};
 

@@ -189,6 +189,101 @@ TEST_F(TransferTest, AClosedFolderIsNoObstacle) {
   chmod(there().c_str(), 0755);
 }
 
+/// Its old owner can't be given it back, but all others may do with it what they could before.
+TEST_F(TransferTest, ASharedFileStaysWithItsGroup) {
+  if (getuid() != 0) GTEST_SKIP() << "needs other accounts";
+  constexpr uid_t owner = 1, other = 2;
+  constexpr gid_t team = 3, others_own = 2;
+  start_server({{"setpriv", "--reuid=2", "--regid=2", "--groups=3", "/usr/lib/openssh/sftp-server"}});
+  sessions["s"] = remote;
+  write_text(here("file"), "new");
+  for (auto group : {others_own, team})  // which a new file gets by itself
+    for (uint32_t mode : {0640u, 0664u}) {
+      write_text(there("file"), "old");
+      ASSERT_EQ(chown(there().c_str(), other, group), 0);
+      chmod(there().c_str(), 02775);
+      ASSERT_EQ(chown(there("file").c_str(), owner, team), 0);
+      chmod(there("file").c_str(), mode);
+      EXPECT_EQ(finished(upload("file", "file", ConflictPolicy::overwrite)).status, completed);
+      struct stat found;
+      ASSERT_EQ(stat(there("file").c_str(), &found), 0);
+      EXPECT_EQ(found.st_uid, other);
+      EXPECT_EQ(found.st_gid, team);
+      EXPECT_EQ(found.st_mode & 07777, mode);
+      fs::remove(there("file"));
+    }
+}
+
+/// Cuts a file off as soon as something of it has been read, as some programs do with their logs.
+class CutOff final : public LocalFiles {
+ public:
+  Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
+    auto file = CO_TRY(co_await LocalFiles::read(path, size));
+    co_return std::make_unique<Cutting>(std::move(file), path);
+  }
+
+ private:
+  struct Cutting final : Source {
+    Cutting(std::unique_ptr<Source> file, std::string path) : file(std::move(file)), path(std::move(path)) {}
+    Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+      auto count = co_await file->read(into);
+      fs::resize_file(path, 10);
+      co_return count;
+    }
+    std::unique_ptr<Source> file;
+    std::string path;
+  };
+};
+
+TEST_F(TransferTest, AFileCutOffOnItsWayReplacesNothing) {
+  write_text(here("file"), text_of(300'000));
+  write_text(there("file"), "old");
+  QueuedFile file{
+      .local_path = here("file"), .remote_path = there("file"), .local = std::make_shared<CutOff>()};
+  auto id = queue.add("s", TransferDirection::upload, file, ConflictPolicy::overwrite);
+  EXPECT_EQ(finished(id).errorMessage, "IO error: The file was cut off while it was copied");
+  EXPECT_EQ(read_text(there("file")), "old");
+  EXPECT_TRUE(queue.retry(id));
+  EXPECT_EQ(finished(id).status, completed);
+  EXPECT_EQ(fs::file_size(there("file")), 10);
+}
+
+TEST_F(TransferTest, ManyFindANameOfTheirOwnAtOnce) {
+  write_text(here("file"), "new");
+  sessions["other"] = remote;
+  std::vector<std::string> ids;
+  for (auto session : {"s", "other"})
+    for (int i = 0; i < 12; ++i)
+      ids.push_back(queue.add(session, TransferDirection::upload,
+                              {.local_path = here("file"), .remote_path = there("file")},
+                              ConflictPolicy::rename));
+  for (auto& id : ids) EXPECT_EQ(finished(id).status, completed);
+  EXPECT_EQ(names_in(there()).size(), ids.size());
+}
+
+/// Whose size was told long ago, or is always told as 0.
+TEST_F(FileTest, AGrownFileIsStillReadInLargePieces) {
+  struct Growing final : Source {
+    explicit Growing(int& reads) : reads(reads) {}
+    Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+      ++reads;
+      size_t count = std::min(into.size(), rest);
+      rest -= count;
+      co_return count;
+    }
+    int& reads;
+    size_t rest = 1'000'000;
+  };
+  int reads = 0;
+  auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
+    co_return std::make_unique<Growing>(reads);
+  };
+  NewFile file{.content = open, .size = 0, .path = here("file"), .sibling = here("sibling")};
+  EXPECT_TRUE(with_files(put_file(std::make_shared<LocalFiles>(), file, std::make_shared<Progress>())));
+  EXPECT_EQ(fs::file_size(here("file")), 1'000'000);
+  EXPECT_LT(reads, 20);
+}
+
 TEST_F(TransferTest, StoppingLeavesTheOldFile) {
   write_text(here("file"), text_of(20'000'000));
   write_text(there("file"), "old");

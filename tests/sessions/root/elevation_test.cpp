@@ -151,6 +151,18 @@ TEST_F(RootView, WorksWhereThereIsOnlyBusybox) {
   EXPECT_FALSE(fs::exists(home + "/tree"));
 }
 
+TEST_F(RootView, OpensAgainWhenRootsServerHasEnded) {
+  allow_without_password();
+  host->write("short-sudo", "#!/bin/sh\nshift 2\nexec timeout 0.5 \"$@\"\n", 0755);
+  host->cover("/etc/short-sudo", "/usr/bin/sudo");
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  while (page->backend.wait(page->backend.begin("sftp_list_dir", with({{"path", "/"}})))) {
+  }
+  host->uncover();
+  EXPECT_EQ(elevate(), "elevated by sudo");
+  call("sftp_list_dir", {{"path", "/root"}});
+}
+
 TEST_F(RootView, EndsWithItsSession) {
   allow_without_password();
   auto both = {page->backend.begin("sftp_enable_elevation", with()),

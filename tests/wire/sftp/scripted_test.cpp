@@ -121,9 +121,8 @@ TEST(ScriptedSftp, ListingsHaveAnEnd) {
     Directory directory;
     bool fits;
   } cases[] = {
-      {{100, 1000}, true},      {{4, 25'001}, false},  //
-      {{4096, 1}, true},        {{4097, 1}, false},        {{SIZE_MAX, 0}, false},
-      {{16, 1, 4 * MiB}, true}, {{17, 1, 4 * MiB}, false},
+      {{100, 1000}, true}, {{2, 50'001}, true},    {{3, 33'335}, false},     {{4096, 1}, true},
+      {{4097, 1}, false},  {{SIZE_MAX, 0}, false}, {{16, 1, 4 * MiB}, true}, {{17, 1, 4 * MiB}, false},
   };
   for (auto [directory, fits] : cases) {
     SCOPED_TRACE(
@@ -186,6 +185,23 @@ TEST(ScriptedSftp, PatienceCountsFromTheLastByte) {
   EXPECT_EQ(closed, 1);
   unanswered.reset();
   EXPECT_TRUE(rt::run(client->stat("file")));
+}
+
+TEST(ScriptedSftp, WhoMayWaitLongerHoldsNobodyUp) {
+  ScriptedServer server(greeted([](ScriptedServer& server, Question question) {
+    if (question.type == Type::open) server.answer(question.id, Type::handle, std::string_view("f"));
+  }));
+  auto client =
+      rt::run(Client::start(server.stream(), {.answer_limit = 50ms, .content_limit = 1min})).value();
+  rt::run([](std::shared_ptr<Client> client) -> Task<> {
+    auto file = (co_await client->open_reader("file")).value();
+    Bytes piece(10);
+    EXPECT_FALSE(co_await rt::within(10ms, file.read(piece)));
+    for (int i = 0; i < 2; ++i) {
+      auto found = co_await rt::within(5s, client->stat("file"));
+      EXPECT_TRUE(found && found->error().kind == Failure::Kind::timed_out);
+    }
+  }(client));
 }
 
 TEST(ScriptedSftp, ADiskMayTakeLonger) {
