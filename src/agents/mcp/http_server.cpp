@@ -22,7 +22,8 @@ constexpr auto waited = rt::asio::as_tuple(rt::asio::use_awaitable);
 constexpr auto pause_after_error = std::chrono::milliseconds(100);
 
 struct Connection {
-  explicit Connection(tcp::socket accepted) : socket(std::move(accepted)), ended(socket.get_executor()) {}
+  Connection(tcp::socket accepted, size_t longest_line)
+      : socket(std::move(accepted)), ended(socket.get_executor()), buffer(2 * longest_line) {}
 
   void end() {
     boost::system::error_code ignored;
@@ -32,7 +33,7 @@ struct Connection {
 
   tcp::socket socket;
   rt::Cancel ended;
-  boost::beast::flat_buffer buffer;
+  boost::beast::flat_buffer buffer;  ///< bounded, for what stands between the pieces of a body has no limit
   Clock::time_point last_used = Clock::now();
   bool serving = false;  ///< somebody waits for an answer
 };
@@ -141,7 +142,7 @@ Task<> HttpServer::State::accept() {
     }
     make_room();
     socket.set_option(tcp::no_delay(true), error);
-    connections.push_back(std::make_shared<Connection>(std::move(socket)));
+    connections.push_back(std::make_shared<Connection>(std::move(socket), limits.head));
     rt::spawn(acceptor.get_executor(), run(connections.back()));
   }
 }

@@ -33,6 +33,8 @@ class EscapeReader {
 
   template <class Screen>
   void take(char32_t c, Screen& screen) {
+    // Whoever forgets the end of a string would otherwise never be seen again.
+    if (c == '\n' && (inside_ == Inside::string || inside_ == Inside::string_escape)) inside_ = Inside::text;
     if (inside_ == Inside::string || inside_ == Inside::string_escape) {
       bool ends = c == 0x07 || c == 0x18 || c == 0x1A || (inside_ == Inside::string_escape && c == '\\');
       inside_ = ends ? Inside::text : c == 0x1B ? Inside::string_escape : Inside::string;

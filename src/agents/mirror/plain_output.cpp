@@ -28,6 +28,9 @@ std::string PlainOutput::convert(ByteView output) {
 }
 
 void PlainOutput::take(std::string& text, char32_t character) {
+  // Whoever forgets the end of a string would otherwise never be heard again.
+  if (character == '\n' && (inside_ == Inside::string || inside_ == Inside::string_escape))
+    inside_ = Inside::text;
   switch (inside_) {
     case Inside::text:
       break;

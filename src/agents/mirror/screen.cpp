@@ -69,7 +69,7 @@ void Screen::reset() {
   cursor_ = saved_[0] = saved_[1] = {};
   top_ = 0, bottom_ = height_;
   tabs_.clear();
-  for (size_t column = 0; column < most_columns; ++column) tabs_.push_back(column % 8 == 0);
+  for (size_t column = 0; column < width_; ++column) tabs_.push_back(column % 8 == 0);
   alternate_ = insert_ = newline_ = false;
   autowrap_ = true;
   last_printed_ = 0;
@@ -156,8 +156,6 @@ void Screen::escape(char intermediate, char final) {
     cursor_.drawing[intermediate == ')'] = final == '0';
     return;
   }
-  if (intermediate == '#' && final == '8')
-    for (auto& row : rows_) row.assign(width_, {'E'});
   if (intermediate) return;
   switch (final) {
     case '7':
@@ -228,7 +226,7 @@ void Screen::sequence(const Sequence& sequence) {
       return tab(count, false);
     case 'b':
       if (last_printed_)
-        for (count = std::min(count, width_ * height_); count > 0; --count) print(last_printed_);
+        for (count = std::min(count, width_); count > 0; --count) print(last_printed_);
       return;
     case 'g':
       if (sequence.at(0) == 0) tabs_[cursor_.column] = false;

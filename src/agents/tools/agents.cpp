@@ -39,7 +39,7 @@ Agents::Agents(account::Scope& scope, States states)
                    {states.settings, states.hosts, states.known_hosts, states.connections, rights_, window_}),
       terminals_(scope.back_end(), states.events, states.sessions, states.terminals),
       errands_(scope, {rights_, approvals_, requests_, activity_}),
-      box_{rights_, approvals_, requests_, activity_, window_, connections_, terminals_, errands_},
+      box_{rights_, approvals_, activity_, window_, connections_, terminals_, errands_},
       closed_(scope.back_end()) {}
 
 // The door

@@ -60,8 +60,8 @@ Task<ToolResult> Errands::carry_out(Errand errand, Decision decision, Approval q
     if (ask->reads_unshared_files) question.reason = ApprovalReason::filesNotShared;
   }
   using Stage = ParkedRequests::Stage;
-  auto agent = errand.agent.id;
-  auto parked = states_.requests.park(agent, ask ? Stage::waiting_for_approval : Stage::running);
+  auto agent = errand.agent;
+  auto parked = states_.requests.park(agent.id, ask ? Stage::waiting_for_approval : Stage::running);
   if (!parked) co_return tool_error(std::move(parked.error().text));
   auto id = parked->id();
   // It goes on when the agent doesn't wait for it any more.
@@ -70,7 +70,14 @@ Task<ToolResult> Errands::carry_out(Errand errand, Decision decision, Approval q
     handle.finish(co_await self.run(errand, std::move(question), act, handle));
   }(*this, std::move(errand), ask ? std::optional(std::move(question)) : std::nullopt, std::move(act),
                                                  std::move(*parked)));
-  co_return co_await states_.requests.wait(std::move(agent), std::move(id));
+  co_return co_await collect(std::move(agent), std::move(id));
+}
+
+Task<ToolResult> Errands::collect(Agent agent, std::string request_id) {
+  auto result = co_await states_.requests.wait(agent.id, std::move(request_id));
+  auto live = states_.rights.check(agent);
+  if (!live && !result.is_error) co_return tool_error(std::move(live.error().text));
+  co_return std::move(result);
 }
 
 Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> question, Act& act,
@@ -115,7 +122,8 @@ Result<void> Errands::may_still(const Errand& errand) const {
   if (is_lower(*now, decided))
     return fail("The user lowered what AI agents may do on this server while being asked. Try again.");
   auto& teams = states_.rights.teams();
-  if (!teams.admits(decided.label)) return fail("This server's team does not allow AI agents.");
+  if (!teams.admits(decided.label) || !teams.admits(now->label))
+    return fail("This server's team does not allow AI agents.");
   if (teams.in_force(decided) != decided)
     return fail(
         "The organization of this server's team lowered what AI agents may do here while the user was asked. "

@@ -48,6 +48,10 @@ class Errands {
   using Act = std::function<Task<ActionResult>(const Errand&)>;
   Task<ToolResult> carry_out(Errand errand, Decision decision, Approval question, Act act);
 
+  /// Waits a while for the result of something begun earlier. Nothing is told to an agent whose key was
+  /// revoked meanwhile.
+  Task<ToolResult> collect(Agent agent, std::string request_id);
+
   /// Whether the agent may still do this, as it was decided.
   Result<void> may_still(const Errand& errand) const;
 

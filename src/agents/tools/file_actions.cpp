@@ -2,11 +2,14 @@
 
 #include "base/encoding.h"
 #include "base/text.h"
+#include "connect/host_words.h"
 
 namespace vostel::agents {
 namespace {
 
 constexpr size_t most_entries = 1000;
+constexpr size_t longest_reason = 300;
+constexpr uint64_t last_offset = INT64_MAX;  ///< no file is longer
 
 std::string_view type_of(const wire::sftp::Attributes& attributes) {
   if (attributes.is_directory()) return "directory";
@@ -59,8 +62,11 @@ std::string pretty(const json::value& value) {
 
 ActionResult FileActions::failed(std::string_view verb, const std::string& path,
                                  const wire::sftp::Failure& failure) const {
-  if (failure.kind == wire::sftp::Failure::Kind::channel) connection.forget(client);
-  return ActionResult::failed(fmt::format("Could not {} {}: {}", verb, path, failure.text()));
+  using Kind = wire::sftp::Failure::Kind;
+  // A server that waits for something, such as the other end of a pipe, answers nobody else meanwhile.
+  if (failure.kind == Kind::channel || failure.kind == Kind::timed_out) connection.forget(client);
+  return ActionResult::failed(
+      fmt::format("Could not {} {}: {}", verb, path, connect::host_words(failure.text(), longest_reason)));
 }
 
 Task<ActionResult> FileActions::list(std::string path) const {
@@ -78,7 +84,7 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
   auto file = co_await client->open_reader(path);
   if (!file) co_return failed("open", path, file.error());
   auto attributes = co_await file->stat();
-  file->seek(offset);
+  file->seek(std::min(offset, last_offset));
   size_t cap = std::min<uint64_t>(most, most_bytes);
   Bytes bytes(cap + 1);  // one more tells whether there's more
   size_t filled = 0;

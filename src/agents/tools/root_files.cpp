@@ -52,7 +52,11 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
     auto& error = opened.error();
     bool is_wrong = error.kind == Kind::wrong_password && ++refusals < most_refusals;
     bool is_missing = error.kind == Kind::password_required && !password;
-    if (!is_wrong && !is_missing) co_return fail(std::move(error.text));
+    if (!is_wrong && !is_missing) {
+      bool is_told = password && !password->empty() && error.text.contains(password->view());
+      co_return fail(is_told ? "sudo did not run the command, and printed the password."
+                             : std::move(error.text));
+    }
     password.reset();
     CO_TRY(errands.may_still(errand));
     password = CO_TRY(co_await ask_for_password(connection, errand, approvals, is_wrong));

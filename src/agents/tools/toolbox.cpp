@@ -102,7 +102,7 @@ Task<ToolResult> list_servers(Toolbox& box, Agent agent) {
 
 Task<ToolResult> await_request(Toolbox& box, Agent agent, AwaitArgs args) {
   if (auto live = box.rights.check(agent); !live) co_return tool_error(std::move(live.error().text));
-  co_return co_await box.requests.wait(std::move(agent.id), std::move(args.request_id));
+  co_return co_await box.errands.collect(std::move(agent), std::move(args.request_id));
 }
 
 }  // namespace vostel::agents

@@ -11,7 +11,6 @@ namespace vostel::agents {
 struct Toolbox {
   AgentSettings& rights;
   Approvals& approvals;
-  ParkedRequests& requests;
   ActivityLog& activity;
   WindowBridge& window;
   AgentConnections& connections;

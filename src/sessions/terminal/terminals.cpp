@@ -111,6 +111,8 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
       if (watcher.printed) watcher.printed(session_id, output->bytes);
     terminal.flow().sent(output->bytes.size());
     events_.emit_bytes(event_name, std::move(output->bytes));
+    // There may be more already. Whoever prints without end would leave nobody else a turn.
+    co_await rt::asio::post(rt::asio::use_awaitable);
     if (!feed) continue;
     bool goes_on =
         end.begun() ? feed->write_at_end(std::move(for_log)) : co_await feed->write(std::move(for_log));

@@ -37,7 +37,7 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   std::map<uint64_t, Slice> arrived_;
   struct {
     uint64_t offset = unknown;
-    Failure why;
+    Failure why{Failure::Kind::status, {}, Status::eof};
   } stop_;  ///< where the file ends or a request failed
   Bell arrival_;
 

@@ -103,6 +103,19 @@ TEST(HttpServer, BoundsWhatStrangersTake) {
   }());
 }
 
+// A line between the pieces of a body counts for nobody's limit but ours.
+TEST(HttpServer, BoundsWhatStandsBetweenPieces) {
+  rt::run([]() -> Task<> {
+    auto server = co_await serve({.head = 1000});
+    for (std::string_view begin : {"1;", "0\r\nX: "}) {
+      auto client = co_await connect(server.port());
+      co_await send(client, "POST / HTTP/1.1\r\nPlease: 1\r\nTransfer-Encoding: chunked\r\n\r\n");
+      co_await send(client, std::string(begin) + std::string(100'000, 'x'));
+      EXPECT_THAT(co_await read(client), HasSubstr("too much"));
+    }
+  }());
+}
+
 TEST(HttpServer, FreesItsPortAtOnce) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;

@@ -49,6 +49,8 @@ TEST(Screen, MovesTextAbout) {
            {"abc\r\x1b[2@", "  abc"},
            {"abcd\r\x1b[2P", "cd"},
            {"a\x1b[3b", "aaaa"},
+           {"a\x1b[9999b", "aaaaaaaaaa\na"},  // costs no more than a row
+           {"\x1b]0;never ended\nx", "\nx"},
            {"1\r\n2\r\n3\r\n4\r\n5", "2\n3\n4\n5"},
            {"1\r\n2\r\n3\x1b[2;3r\x1b[3;1H\n4", "1\n3\n4"},
            {"1\r\n2\r\n3\x1b[H\x1bM0", "0\n1\n2\n3"},
@@ -89,6 +91,7 @@ TEST(PlainOutput, KeepsTheText) {
            {"\x1b]0;title\x07x\x1b]8;;u\x1b\\link", "xlink"},
            {"\x1bPa\x1bxb\x1b\\c", "c"},
            {"\x1b(Ba\x1b=b\x1b", "ab"},
+           {"a\x1b]0;never ended\nb\x1bPc\x1b\nd", "a\nb\nd"},
            {"\x01\x7f\u0085x\xff", "x\ufffd"},
            {"\xe6\xbc\xa2\xe6\xbc", "漢"},
        }) {

@@ -67,7 +67,11 @@ TEST(Agents, TheGateAnswersOnlyAgents) {
             "403 vostel's agent server does not answer web pages.");
   EXPECT_EQ(status(page.token, {{"Host", "rebound.example"}}), "403 Unexpected Host header.");
   EXPECT_THAT(status("vostel_wrong"), StartsWith("401 Unknown access key."));
-  EXPECT_EQ(page.backend.call("agents_get_state").at("keys").at(0).as_object().contains("lastUsedAt"), true);
+  auto is_noted = [&] {
+    return page.backend.call("agents_get_state").at("keys").at(0).as_object().contains("lastUsedAt");
+  };
+  for (int i = 0; i < 200 && !is_noted(); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_TRUE(is_noted());
 
   page.backend.call("km_logout");
   EXPECT_EQ(status(page.token),
@@ -141,6 +145,15 @@ TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
             "This server is no longer shared with AI agents."},
            {"level", [](auto& page) { page.share({{"commands", "ask"}, {"files", "none"}}); },
             "The user lowered what AI agents may do on this server while being asked. Try again."},
+           {"team",
+            [](auto& page) {
+              json::object label{{"name", "Box"},
+                                 {"hostname", "127.0.0.1"},
+                                 {"port", page.server.port()},
+                                 {"teamId", "strict"}};
+              page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
+            },
+            "This server's team does not allow AI agents."},
        }) {
     SCOPED_TRACE(name);
     AgentPage page;
@@ -152,6 +165,18 @@ TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
     EXPECT_EQ(call.get().text, text);
     EXPECT_FALSE(fs::exists(page.server.home() / "done"));
   }
+}
+
+TEST(Agents, NothingIsToldToWhoLostTheKeyMeanwhile) {
+  AgentPage page;
+  auto home = page.server.home();
+  page.connect_and_call("run_command", command("true"));
+  auto call = page.begin("run_command", command("touch begun; until [ -e end ]; do sleep 0.02; done; id"));
+  while (!fs::exists(home / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  auto key = page.backend.call("agents_get_state").at("keys").at(0).at("id");
+  page.backend.call("agents_revoke_key", {{"id", key}});
+  std::ofstream(home / "end");
+  EXPECT_THAT(call.get().text, testing::Not(HasSubstr("uid=")));
 }
 
 TEST(Agents, WorkOfAFormerAccountEndsWithIt) {
@@ -185,6 +210,7 @@ TEST(Agents, WorkWithFiles) {
   EXPECT_EQ(read.at("content"), "Ä");
   EXPECT_EQ(read.at("truncated"), true);
   EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", 20}}))).at("bytes"), 0);
+  EXPECT_TRUE(page.call("read_file", file("notes", {{"offset", UINT64_MAX}})).is_error);
   EXPECT_THAT(page.call("read_file", file("missing")).text,
               StartsWith("Could not open missing: No such file: "));
 
@@ -204,18 +230,35 @@ TEST(Agents, WorkWithFiles) {
               HasSubstr("not shared as root"));
 }
 
+TEST(Agents, HearOfAServersErrorsInPlainWords) {
+  AgentPage page({{"commands", "full"}, {"files", "read"}}, "Subsystem sftp /bin/sh sftp");
+  // Answers the first request, by its number, with a red word.
+  std::ofstream(page.server.home() / "sftp")
+      << "head -c 9 >/dev/null; printf '\\0\\0\\0\\5\\2\\0\\0\\0\\3'\n"
+         "head -c 5 >/dev/null; printf '\\0\\0\\0\\31\\145'; head -c 4\n"
+         "printf '\\0\\0\\0\\4\\0\\0\\0\\10\\33[31mred\\0\\0\\0\\0'; cat >/dev/null\n";
+  EXPECT_EQ(page.connect_and_call("list_directory", {{"server", "box"}}).text,
+            "Could not list .: Failure: [31mred");
+}
+
 TEST(Agents, WorkAsRootWithAPasswordThatTheyNeverSee) {
   AgentPage page({{"commands", "full"}, {"files", "read"}, {"filesAsRoot", true}});
   auto home = page.server.home();
   fs::create_directory(home / "bin");
   std::ofstream(home / "bin" / "sudo")
       << "#!/bin/sh\n[ $1 = -n ] && exit 1\nprompt=$3; shift 4\nprintf %s $prompt >&2\n"
-         "read -r password\n[ $password = secret ] && exec \"$@\"\nprintf %s $prompt >&2\n";
+         "read -r password\n[ $password = secret ] && exec \"$@\"\n"
+         "[ $password = echoed ] && echo \"$password is wrong\" >&2 && exit 1\nprintf %s $prompt >&2\n";
   fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
   std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
 
+  // The host may print what was typed.
   auto read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
   page.answer_window("agents://prepare-host");
+  page.backend.call("agents_answer_password", {{"id", question(page).at("id")}, {"password", "echoed"}});
+  EXPECT_THAT(read.get().text, testing::Not(HasSubstr("echoed")));
+
+  read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
   for (std::string password : {"wrong", "secret"}) {
     auto asked = question(page);
     EXPECT_EQ(asked.at("kind"), "sudoPassword");
@@ -285,6 +328,23 @@ TEST(Agents, ShareTerminalsWithTheirUser) {
   EXPECT_THAT(std::string(read.at("output").as_string()), HasSubstr("last words"));
   EXPECT_EQ(read.at("closed"), true);
   EXPECT_EQ(page.call("terminal_send", with(terminal, {{"text", "x"}})).text, "This terminal was closed.");
+}
+
+TEST(Agents, AreAnsweredWhateverATerminalPrints) {
+  AgentPage page;
+  auto opening = page.begin("open_terminal", {{"server", "box"}});
+  auto asked = page.backend.next_payload("agents://open-terminal");
+  page.connect("tab");
+  page.backend.call("agents_bridge_answer",
+                    {{"requestId", asked.at("requestId")}, {"value", {{"sessionId", "tab"}}}});
+  auto terminal = parsed(opening.get()).at("terminal_id");
+  page.call(
+      "terminal_send",
+      {{"terminal_id", terminal}, {"text", "touch begun; timeout 2 yes; touch ended"}, {"enter", true}});
+  while (!fs::exists(page.server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  page.call("terminal_send", {{"terminal_id", terminal}, {"key", "ctrl_c"}});
+  EXPECT_FALSE(fs::exists(page.server.home() / "ended"));
 }
 
 TEST(Agents, HaveOnlySoManyTerminals) {
