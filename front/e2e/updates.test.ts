@@ -1,4 +1,6 @@
-import { copyFileSync, existsSync, readFileSync } from "node:fs"
+import { spawnSync } from "node:child_process"
+import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs"
+import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 
@@ -50,4 +52,13 @@ test.concurrent("a program that takes no updates doesn’t speak of them", async
   await app.strike([keys.control, ","])
   await app.sees("Backups")
   expect(await app.text()).not.toContain("Updates")
+})
+
+test("a start without a display isn’t held against the release", () => {
+  const home = mkdtempSync(join(tmpdir(), "vostel-e2e-"))
+  const env = { PATH: process.env.PATH, HOME: home, DBUS_SESSION_BUS_ADDRESS: "disabled:" }
+  const { stderr } = spawnSync(program, { env, encoding: "utf8" })
+  expect(stderr).toContain("no display")
+  expect(existsSync(join(home, ".local/share/com.corvane.vostel/updates/run.marker"))).toBe(false)
+  rmSync(home, { recursive: true })
 })

@@ -155,7 +155,7 @@ struct BackEnd::States {
   update::Program program{surroundings.version, surroundings.program, surroundings.folders.data,
                           surroundings.publisher};
   update::RunConfirmation run_confirmation{program};
-  update::MandatoryGate mandatory_gate{surroundings.folders.data, surroundings.version};
+  update::MandatoryGate mandatory_gate{program};
   sessions::LogFolders log_folders;
   sessions::SessionLogRegistry session_logs;
   agents::Door agents_door;
@@ -238,7 +238,7 @@ Task<> BackEnd::end() {
     co_return true;
   }(*states_));
   co_await states_->session_logs.close_session_logs_on_quit(deadline - std::chrono::steady_clock::now());
-  co_await states_->run_confirmation.confirm_at_exit();
+  co_await rt::within(limit / 2, states_->run_confirmation.confirm_at_exit());
   loop_.stop();
 }
 

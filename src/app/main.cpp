@@ -14,6 +14,7 @@
 #include "platform/deep_links.h"
 #include "platform/single_instance.h"
 #include "rt/threads.h"
+#include "update/run_records.h"
 
 using namespace vostel;
 
@@ -106,6 +107,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
       .automation = automation,
   });
   if (!desk) {
+    update::forget_run_start(program);
     std::cerr << desk.error().text << '\n';
     leave(failed_start);
   }

@@ -18,6 +18,7 @@ struct Event {
   std::variant<std::string, Bytes> payload;  ///< JSON text, or bytes that reach the page as a Uint8Array
   bool may_fall_out = false;                 ///< see Events::emit_bytes()
   std::optional<std::weak_ptr<void>> stands = {};  ///< see Events::emit_standing()
+  std::shared_ptr<void> untaken = {};              ///< see Events::emit_watched()
 };
 
 /// Sends events to the pages, in the order of the calls. Used on the back end's thread; what is delivered
@@ -34,6 +35,17 @@ class Events {
   template <class T>
   void emit_to(std::string window, std::string name, const T& payload) const {
     deliver_({std::move(window), std::move(name), valid_text(record::to_text(payload))});
+  }
+  /// The result expires once no page has to take the event any more: who sends much waits for that.
+  template <class T>
+  [[nodiscard]] std::weak_ptr<void> emit_watched(std::string window, std::string name,
+                                                 const T& payload) const {
+    auto untaken = std::make_shared<char>();
+    deliver_({.window = std::move(window),
+              .name = std::move(name),
+              .payload = valid_text(record::to_text(payload)),
+              .untaken = untaken});
+    return untaken;
   }
   /// What stays true for a while, like a question that waits for its answer. As long as the result is kept,
   /// pages that begin to listen get it too.

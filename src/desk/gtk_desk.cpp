@@ -230,7 +230,12 @@ void GtkDesk::carry_out(const std::string& label, WindowRequest request) {
 }
 
 void GtkDesk::carry_out(const std::vector<std::string>& labels, Event event) {
-  Outbox::Message message{std::make_shared<const std::string>(event_script(event))};
+  struct Kept {
+    std::string script;
+    std::shared_ptr<void> untaken;
+  };
+  auto kept = std::make_shared<const Kept>(event_script(event), std::move(event.untaken));
+  Outbox::Message message{{kept, &kept->script}};
   if (event.may_fall_out)
     message.without = std::make_shared<const std::string>(event_script({{}, event.name, Bytes()}));
   main_thread_->post([this, labels, message] {

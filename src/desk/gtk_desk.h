@@ -25,11 +25,18 @@ using GObjectRef = std::unique_ptr<T, Unref>;
 /// until run() has returned.
 class GtkDesk : public Desk {
  public:
+  /// How often a page whose process ends by itself begins anew. After so many ends in a row it's the page
+  /// itself that can't live; one that has lived for a while can.
+  struct Revivals {
+    int most = 10;
+    std::chrono::milliseconds sound_after{60'000};
+  };
   struct Options {
     ApplicationContext context;
     std::vector<std::string> scripts;   ///< each runs in every page before the page's own
     std::filesystem::path data_folder;  ///< for the browser's storage and the places of the windows
     bool automation = false;            ///< a WebDriver started this process and will steer its pages
+    Revivals revivals = {};
   };
 
   /// Fails when there's no display.

@@ -16,8 +16,6 @@ namespace {
 
 constexpr Log log{"vostel_lib::desk"};
 
-constexpr int most_revivals = 10;  // then it's the page itself that can't live
-
 constexpr double border = 5;  // pixels at the edge of a frameless window by which it's resized
 
 GdkRGBA to_rgba(Colour colour) {
@@ -165,10 +163,10 @@ void PageWindow::watch_window() {
 void PageWindow::watch_view() {
   auto message = [](WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* reply,
                     PageWindow* self) -> gboolean {
-    auto* text = jsc_value_to_string(value);
-    std::string_view view(text);
+    auto* text = jsc_value_to_string(value);  // null for what can't become a text
+    std::string_view view(text ? text : "");
     self->page_calls(view, reply, jsc_value_get_context(value));
-    explicit_bzero(text, view.size());
+    if (text) explicit_bzero(text, view.size());
     g_free(text);
     return true;
   };
@@ -181,6 +179,7 @@ void PageWindow::watch_view() {
   auto loading = [](WebKitWebView* view, WebKitLoadEvent event, PageWindow* self) {
     if (event != WEBKIT_LOAD_COMMITTED) return;
     self->restarting_ = false;
+    self->page_since_ = std::chrono::steady_clock::now();
     self->page_ = webkit_web_view_get_uri(view);
     if (Log::enabled(Log::Level::debug)) log_first_paint(view);
     self->desk_.new_page(self->label());
@@ -191,7 +190,9 @@ void PageWindow::watch_view() {
               static_cast<int>(reason));
     // Without its page a frameless window couldn't even be closed.
     keep_descriptors();
-    if (self->revivals_++ < most_revivals) webkit_web_view_reload(view);
+    auto& [most, sound_after] = self->desk_.options_.revivals;
+    if (std::chrono::steady_clock::now() - self->page_since_ >= sound_after) self->revivals_ = 0;
+    if (self->revivals_++ < most) webkit_web_view_reload(view);
   };
   // The menu offers going back and reloading, which would lose what the page holds.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,

@@ -63,7 +63,8 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
 
   Outbox outbox_;
   bool restarting_ = false;
-  int revivals_ = 0;  // of a page whose process had ended by itself
+  std::chrono::steady_clock::time_point page_since_;
+  int revivals_ = 0;  // in a row, of a page whose process had ended by itself
 };
 
 }  // namespace vostel::desk

@@ -26,6 +26,7 @@ constexpr auto waited = asio::as_tuple(asio::use_awaitable);
 /// Servers close connections that rest, some after five seconds.
 constexpr auto surely_open = 2s;
 constexpr size_t most_idle = 4;  ///< to one server
+constexpr int most_notes = 16;   ///< before one answer
 
 HttpError silent(std::string_view what, bool connected) {
   return {{"The server did not answer in time.", std::string(what)}, connected};
@@ -103,9 +104,6 @@ class HttpsClient::Connection {
 
   Task<Result<HttpResponse, Failure>> exchange(const Request& request, size_t largest_answer,
                                                std::chrono::milliseconds silence_limit) {
-    auto lost = [](std::string_view what, const error_code& error, bool answered = false) {
-      return std::unexpected(Failure{failed(what, error, true), !answered && error != beast::error::timeout});
-    };
     auto& socket = beast::get_lowest_layer(*stream_);
     http::request_serializer<http::vector_body<uint8_t>> serializer(request);
     while (!serializer.is_done()) {
@@ -113,23 +111,15 @@ class HttpsClient::Connection {
       if (auto [error, size] = co_await http::async_write_some(*stream_, serializer, waited); error)
         co_return lost("sending", error);
     }
-
-    http::response_parser<http::vector_body<uint8_t>> parser;
-    parser.body_limit(largest_answer);
-    if (request.method() == http::verb::head) parser.skip(true);
-    while (!parser.is_done()) {
-      socket.expires_after(silence_limit);
-      if (auto [error, size] = co_await http::async_read_some(*stream_, buffer_, parser, waited); error) {
-        if (error == http::error::body_limit)
-          co_return std::unexpected(Failure{{{"The server's answer is too large."}, true}});
-        co_return lost("receiving", error, parser.got_some());
-      }
-    }
-    socket.expires_never();
-    auto response = parser.release();
-    reusable_ = response.keep_alive();
+    // Before its answer a server may say how it gets on (RFC 9110, 15.2).
+    auto is_note = [](const HttpResponse& response) { return response.status / 100 == 1; };
+    auto response = co_await receive(request.method(), largest_answer, silence_limit);
+    for (int notes = 0; response && is_note(*response) && notes < most_notes; ++notes)
+      response = co_await receive(request.method(), largest_answer, silence_limit);
+    // What else it has sent would look like the answer to the next request.
+    reusable_ = reusable_ && response && !is_note(*response) && buffer_.size() == 0;
     resting_since_ = std::chrono::steady_clock::now();
-    co_return HttpResponse{response.result_int(), std::move(response.base()), std::move(response.body())};
+    co_return response;
   }
 
   bool reusable() const { return reusable_; }
@@ -143,6 +133,31 @@ class HttpsClient::Connection {
   }
 
  private:
+  static std::unexpected<Failure> lost(std::string_view what, const error_code& error,
+                                       bool answered = false) {
+    return std::unexpected(Failure{failed(what, error, true), !answered && error != beast::error::timeout});
+  }
+
+  Task<Result<HttpResponse, Failure>> receive(http::verb method, size_t largest_answer,
+                                              std::chrono::milliseconds silence_limit) {
+    auto& socket = beast::get_lowest_layer(*stream_);
+    http::response_parser<http::vector_body<uint8_t>> parser;
+    parser.body_limit(largest_answer);
+    if (method == http::verb::head) parser.skip(true);
+    while (!parser.is_done()) {
+      socket.expires_after(silence_limit);
+      if (auto [error, size] = co_await http::async_read_some(*stream_, buffer_, parser, waited); error) {
+        if (error == http::error::body_limit)
+          co_return std::unexpected(Failure{{{"The server's answer is too large."}, true}});
+        co_return lost("receiving", error, parser.got_some());
+      }
+    }
+    socket.expires_never();
+    auto response = parser.release();
+    reusable_ = response.keep_alive();
+    co_return HttpResponse{response.result_int(), std::move(response.base()), std::move(response.body())};
+  }
+
   std::unique_ptr<TlsStream> stream_;
   beast::flat_buffer buffer_;
   bool reusable_ = false;

@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "rt/threads.h"
+#include "update/state_file.h"
 #include "update/version.h"
 
 namespace vostel::update {
@@ -31,13 +32,21 @@ bool is_due(const StoredPendingUpdate& update) {
   return !due || *due <= now_ms();
 }
 
+/// The update that must come before new work.
+std::optional<StoredPendingUpdate> find_due_update(const Program& program) {
+  auto update = find_pending_update(program.data_folder / state_file_name);
+  // The pages clear the record only some time after the update has been installed.
+  if (!update || !is_due(*update) || compare_versions(program.version, update->targetVersion) >= 0 ||
+      !require_updates(program))
+    return {};
+  return update;
+}
+
 }  // namespace
 
 Task<Result<void>> MandatoryGate::check_mandatory_update_gate(std::string work) const {
-  auto update = co_await rt::run_blocking([file = file_] { return find_pending_update(file); });
-  // The pages clear the record only some time after the update has been installed.
-  if (!update || !is_due(*update) || compare_versions(running_, update->targetVersion) >= 0)
-    co_return Result<void>();
+  auto update = co_await rt::run_blocking([&program = program_] { return find_due_update(program); });
+  if (!update) co_return Result<void>();
   co_return fail(
       fmt::format("A mandatory update to version {} is ready to install. Finish current work and let the "
                   "update install before starting a new {}.",

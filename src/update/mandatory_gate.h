@@ -2,7 +2,7 @@
 
 #include "base/file.h"
 #include "rt/task.h"
-#include "update/state_file.h"
+#include "update/program.h"
 
 namespace vostel::update {
 
@@ -10,19 +10,17 @@ namespace vostel::update {
 ///
 ///     CO_TRY(co_await gate.check_mandatory_update_gate("SSH session"));
 ///
-/// The pages schedule updates, and it reads what they have saved. What it can't read holds up nothing.
+/// The pages schedule updates, and it reads what they have saved. What it can't read holds up nothing, and
+/// neither does an update that this program can't take.
 class MandatoryGate {
  public:
-  /// `running` is the version of this program.
-  MandatoryGate(const fs::path& data_folder, std::string running)
-      : file_(data_folder / state_file_name), running_(std::move(running)) {}
+  explicit MandatoryGate(const Program& program) : program_(program) {}
 
   /// `work` is what is about to begin. The error is a sentence for the user.
   Task<Result<void>> check_mandatory_update_gate(std::string work) const;
 
  private:
-  fs::path file_;
-  std::string running_;
+  const Program& program_;
 };
 
 }  // namespace vostel::update

@@ -9,6 +9,18 @@
 #include <cstring>
 
 namespace vostel::update {
+namespace {
+
+/// Removes what installs have left that were cut off: each is as large as a program.
+void remove_unfinished(const fs::path& beside) {
+  std::error_code error;
+  auto name = beside.filename().native() + ".new-";  // see write_file()
+  for (fs::directory_iterator entry(beside.parent_path(), error), end; !error && entry != end;
+       entry.increment(error))
+    if (entry->path().filename().native().starts_with(name)) ::unlink(entry->path().c_str());
+}
+
+}  // namespace
 
 fs::path running_file() {
   std::error_code unknown;
@@ -31,6 +43,7 @@ Result<void> install(const Program& program, ByteView release) {
 
   fs::path beside = program.file;
   beside += ".update";
+  remove_unfinished(beside);
   TRY(write_file(beside, release, 0700));
   // Only root can give a file away; for others the release is theirs from now on.
   if ((::chown(beside.c_str(), old.st_uid, old.st_gid) != 0 && errno != EPERM) ||

@@ -1,6 +1,7 @@
 #include "update/release_service.h"
 
 #include <boost/url/encode.hpp>
+#include <boost/url/parse.hpp>
 #include <boost/url/rfc/unreserved_chars.hpp>
 
 #include "platform/web_address.h"
@@ -14,6 +15,15 @@ using platform::HttpResponse;
 constexpr size_t largest_announcement = 1 << 20;
 constexpr int most_redirects = 5;
 
+/// Where a redirect leads; servers often name only the path. What can't be read is refused when it is asked.
+std::string read_reference(std::string_view from, std::string_view location) {
+  auto base = boost::urls::parse_uri(from);
+  auto reference = boost::urls::parse_uri_reference(location);
+  boost::urls::url to;
+  if (!base || !reference || !boost::urls::resolve(*base, *reference, to)) return std::string(location);
+  return std::string(to.buffer());
+}
+
 /// Follows redirects: services keep large files elsewhere.
 Task<Result<HttpResponse, HttpError>> get(platform::HttpsClient& https, std::string url, std::string type,
                                           size_t largest_answer) {
@@ -23,7 +33,7 @@ Task<Result<HttpResponse, HttpError>> get(platform::HttpsClient& https, std::str
     auto& location = response.headers[platform::http::field::location];
     if (response.status / 100 != 3 || location.empty() || redirects == most_redirects)
       co_return std::move(response);
-    url = location;
+    url = read_reference(url, location);
   }
 }
 

@@ -32,16 +32,20 @@ std::optional<T> read(const fs::path& file) {
   return std::move(*record);
 }
 
-void confirm_run(const Program& program) {
+void remove_run_marker(const Program& program) {
   auto marker = marker_file(program);
-  if (auto run = read<RunMarker>(marker)) {
+  std::error_code error;
+  fs::remove(marker, error);
+  if (error) log.warn("Failed to remove run marker {}: {}", marker.native(), error.message());
+}
+
+void confirm_run(const Program& program) {
+  if (auto run = read<RunMarker>(marker_file(program))) {
     auto written =
         write_file(confirmed_file(program), as_bytes(record::to_text(ConfirmedGood{run->version})));
     if (!written) log.warn("Failed to record the confirmed version: {}", written.error().reason);
   }
-  std::error_code error;
-  fs::remove(marker, error);
-  if (error) log.warn("Failed to remove run marker {}: {}", marker.native(), error.message());
+  remove_run_marker(program);
 }
 
 Task<> confirm_later(const Program& program, std::chrono::milliseconds survival) {
@@ -72,6 +76,14 @@ RunMarker record_run_start(const Program& program) {
   return marker;
 }
 
+void forget_run_start(const Program& program) {
+  auto marker = read<RunMarker>(marker_file(program));
+  if (!marker) return;
+  if (marker->crashes == 0) return remove_run_marker(program);
+  --marker->crashes;
+  write_run_marker(program, *marker);
+}
+
 std::optional<std::string> read_confirmed_good(const Program& program) {
   auto confirmed = read<ConfirmedGood>(confirmed_file(program));
   if (!confirmed || !is_version(confirmed->version)) return {};
@@ -82,8 +94,9 @@ void RunConfirmation::report_frontend_ready(const rt::Executor& executor) {
   if (!std::exchange(frontend_ready_, true)) rt::spawn(executor, confirm_later(program_, survival_));
 }
 
-Task<> RunConfirmation::confirm_at_exit() {
-  if (frontend_ready_) co_await rt::run_blocking([&program = program_] { confirm_run(program); });
+Task<bool> RunConfirmation::confirm_at_exit() {
+  if (frontend_ready_) co_await rt::compute([program = program_] { return confirm_run(program), true; });
+  co_return frontend_ready_;
 }
 
 }  // namespace vostel::update

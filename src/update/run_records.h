@@ -19,6 +19,8 @@ struct RunMarker {
 // These block; what can't be read or written is as if it weren't there.
 
 RunMarker record_run_start(const Program& program);
+/// Takes the mark of this start back: it ends for a reason that isn't the release's.
+void forget_run_start(const Program& program);
 void write_run_marker(const Program& program, const RunMarker& marker);
 
 /// The version that survived last; nothing before the first.
@@ -34,7 +36,8 @@ class RunConfirmation {
 
   /// Only the first report counts.
   void report_frontend_ready(const rt::Executor& executor);
-  Task<> confirm_at_exit();
+  /// Whether this run survived. Who gives up waiting may go at once.
+  Task<bool> confirm_at_exit();
 
  private:
   const Program& program_;

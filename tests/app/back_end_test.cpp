@@ -4,7 +4,7 @@
 #include <sstream>
 
 #include "base/file.h"
-
+#include "rt/threads.h"
 #include "support/backend.h"
 #include "support/terminal_page.h"
 
@@ -55,6 +55,19 @@ TEST(BackEnd, KnowsWhatARestartWouldCutOff) {
   EXPECT_EQ(terminals(), 1);
   page.backend.call("process.restart");
   EXPECT_THAT(page.backend.desk().take_record(), testing::Contains("quit 256"));
+}
+
+/// As on a network drive whose server is gone.
+TEST(BackEnd, EndsWhateverHangs) {
+  using namespace std::chrono_literals;
+  auto begin = std::chrono::steady_clock::now();
+  {
+    test::Backend backend;
+    backend.call("update_report_frontend_ready");
+    for (int call = 0; call < 64; ++call)
+      boost::asio::post(rt::blocking_pool(), [end = begin + 6s] { std::this_thread::sleep_until(end); });
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
 }
 
 TEST(BackEnd, TellsThePagesOfALinkOfOurs) {

@@ -49,6 +49,17 @@ TEST(GtkDesk, APageCallsWhatItMay) {
                                    }));
 }
 
+TEST(GtkDesk, AnswersWhatIsNoCall) {
+  test::PageRun run;
+  auto seen = run.run(R"js(
+    const answers = new Set();
+    for (const message of [{ toString: 1, valueOf: 1 }, "\ud800", null, new Map()])
+      await webkit.messageHandlers.vostel.postMessage(message).catch((error) => answers.add(error.message.slice(-18)));
+    report([...answers]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), R"(["not allowed by ACL"])");
+}
+
 TEST(GtkDesk, BytesAndJsonArriveInOrder) {
   test::PageRun run;
   run.commands.add(
@@ -112,6 +123,7 @@ TEST(GtkDesk, AWindowOpensWhereItWas) {
 
 TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
   test::PageRun run;
+  run.revivals = {.most = 1, .sound_after = {}};  // each of these pages has lived long enough
   run.commands.add(
       "system_os_label", all_windows, +[] {
         static int pages = 0;
@@ -119,10 +131,10 @@ TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
           webkit_web_view_terminate_web_process(open_view());
           return G_SOURCE_REMOVE;
         };
-        if (++pages == 1) g_idle_add(end_process, nullptr);
+        if (++pages < 3) g_idle_add(end_process, nullptr);
         return pages;
       });
-  EXPECT_EQ(run.run("if (await invoke('system_os_label') === 2) report('back')"), "back");
+  EXPECT_EQ(run.run("if (await invoke('system_os_label') === 3) report('back')"), "back");
 }
 
 TEST(GtkDesk, APageBeginsAnewInAnotherProcess) {

@@ -98,6 +98,21 @@ TEST(HttpsClient, KeepsConnectionsAndShowsRedirects) {
   }());
 }
 
+TEST(HttpsClient, GivesEachRequestItsOwnAnswer) {
+  rt::run([]() -> Task<> {
+    auto executor = co_await asio::this_coro::executor;
+    Server server(executor, {"HTTP/1.1 103 Early Hints\r\nLink: </x>\r\n\r\n" + answer("200 OK", "one"),
+                             answer("200 OK", "two") + answer("200 OK", "stale"), answer("200 OK", "three")});
+    rt::spawn(executor, server.serve());
+    HttpsClient client({.trusted_certificate = server.trusted()});
+    for (auto* expected : {"one", "two", "three"}) {
+      auto response = co_await client.send({.url = server.url()});
+      EXPECT_EQ(response ? as_text(response->body) : response.error().detail, expected);
+    }
+    EXPECT_EQ(server.connections, 2);
+  }());
+}
+
 TEST(HttpsClient, RepeatsOnlyWhatDoesNoHarmTwice) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;

@@ -40,7 +40,8 @@ class PageRun {
     desk = desk::GtkDesk::create(
                {.context = desk::generate_context(desk::Assets(assets_), "https://api.test.invalid"),
                 .scripts = {"Object.defineProperty(window, 'given', { value: 'a script' })"},
-                .data_folder = folder.path()})
+                .data_folder = folder.path(),
+                .revivals = revivals})
                .value();
     commands.share<desk::Desk>(*desk);
     desk->attach(context_.get_executor(),
@@ -57,6 +58,7 @@ class PageRun {
   desk::Commands commands;
   std::unique_ptr<desk::GtkDesk> desk;
   TempFolder folder;  ///< the desk's data
+  desk::GtkDesk::Revivals revivals;
 
  private:
   Task<> call(desk::Caller caller, std::string name, SecureString arguments,

@@ -72,10 +72,12 @@ TEST_F(Updates, ReplaceTheProgram) {
   EXPECT_EQ(running(), old_release);
   EXPECT_THAT(service.requests().front(), HasSubstr("&target=linux&currentVersion=1.2.0%2B5"));
 
+  must(write_file(folder / "vostel.update.new-0123", {}));  // of an install that was cut off
   EXPECT_EQ(call("update_install_downloaded", install_payload(path + "/../vostel_201.3.0")),
             json::value({{"version", "1.3.0"}, {"currentVersion", "1.2.0+5"}}));
   EXPECT_EQ(running(), new_release);
   EXPECT_EQ(fs::status(program.file).permissions(), fs::perms(0755));
+  EXPECT_FALSE(fs::exists(folder / "vostel.update.new-0123"));
 }
 
 TEST_F(Updates, TakeOnlyWhatTheirPublisherSigned) {
@@ -121,6 +123,16 @@ TEST_F(Updates, TakeOnlyWhatTheirPublisherSigned) {
     EXPECT_FALSE(downloaded_anything()) << refusal;
   }
   EXPECT_EQ(running(), old_release);
+}
+
+TEST_F(Updates, MayLieElsewhere) {
+  test::WebServer server([](auto& request) -> test::WebServer::Answer {
+    if (request.target() == "/there/vostel") return {200, "a program"};
+    return {302, "", {}, {{"Location", request.target() == "/a" ? "/b?c" : "there/vostel"}}};
+  });
+  platform::HttpsClient client({.trusted_certificate = server.certificate()});
+  auto file = run(download_release(client, {"1.3.0", server.url() + "/a", ""}));
+  EXPECT_EQ(file ? as_text(*file) : file.error().text, "a program");
 }
 
 TEST_F(Updates, EndWhenTheFileDoesNot) {

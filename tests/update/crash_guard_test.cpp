@@ -162,6 +162,19 @@ TEST_F(CrashGuardTest, CountsWhatItTried) {
   EXPECT_EQ(read("update-state.local.json"), state);
 }
 
+TEST_F(CrashGuardTest, ForgetsStartsThatSayNothingOfTheRelease) {
+  for (int start = 0; start < 5; ++start) {
+    EXPECT_FALSE(crash_guard_check(program));
+    forget_run_start(program);
+  }
+  EXPECT_FALSE(fs::exists(folder / "updates/run.marker"));
+  mark(1, 1);
+  record_run_start(program);
+  forget_run_start(program);
+  EXPECT_EQ(read("updates/run.marker").at("crashes"), 1);
+  EXPECT_EQ(attempts(), 1);
+}
+
 TEST_F(CrashGuardTest, ConfirmsARunThatSurvives) {
   auto confirmed = [&] { return read_confirmed_good(program).value_or(""); };
   mark(UINT32_MAX);

@@ -4,15 +4,21 @@
 
 #include "base/clock.h"
 #include "rt/threads.h"
+#include "support/must.h"
 #include "support/temp_folder.h"
+#include "update/state_file.h"
 #include "update/version.h"
 
 namespace vostel::update {
 namespace {
 
+using test::must;
+
 TEST(MandatoryGate, HoldsWorkUpOnceTheDeadlineHasPassed) {
   test::TempFolder folder;
-  MandatoryGate gate(folder.path(), "2.0.0-beta.9");
+  must(write_file(folder / "vostel", {}));
+  Program program{"2.0.0-beta.9", folder / "vostel", folder.path(), {"", "a key", "another"}};
+  MandatoryGate gate(program);
   auto refusal = [&] {
     auto checked = rt::run(gate.check_mandatory_update_gate("SSH session"));
     return checked ? "" : checked.error().text;
@@ -48,6 +54,8 @@ TEST(MandatoryGate, HoldsWorkUpOnceTheDeadlineHasPassed) {
         "new SSH session.";
     EXPECT_EQ(refusal(), refused ? expected : "") << text;
   }
+  program.publisher.updater_key.clear();
+  EXPECT_EQ(refusal(), "");  // it could never be installed
 }
 
 TEST(StoredState, IsUsableOrNothing) {

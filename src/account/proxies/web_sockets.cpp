@@ -20,6 +20,35 @@ namespace {
 
 constexpr Log log{"vostel_lib::ws_proxy"};
 
+/// The messages that a page hasn't taken yet.
+class Untaken {
+ public:
+  void add(size_t size, std::weak_ptr<void> message) {
+    messages_.emplace_back(size, std::move(message));
+    size_ += size;
+  }
+
+  /// Waits until they are few enough for another one. False when the page seems to take none any more.
+  Task<bool> are_few(WebSockets::Limits limits) {
+    auto end = std::chrono::steady_clock::now() + limits.patience;
+    while (count() > limits.untaken) {
+      if (std::chrono::steady_clock::now() > end) co_return false;
+      co_await rt::sleep_for(std::chrono::milliseconds(10));
+    }
+    co_return true;
+  }
+
+ private:
+  size_t count() {
+    for (; !messages_.empty() && messages_.front().second.expired(); messages_.pop_front())
+      size_ -= messages_.front().first;
+    return size_;
+  }
+
+  std::deque<std::pair<size_t, std::weak_ptr<void>>> messages_;
+  size_t size_ = 0;  ///< bytes
+};
+
 }  // namespace
 
 Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
@@ -38,25 +67,29 @@ Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
   auto socket = co_await platform::WebSocket::open(https_, std::move(url), std::move(headers), {});
   CO_TRY(scope_.require_open());
   if (!socket) co_return fail("Request failed: " + socket.error().text);
-  auto found = sockets_.find(*id);
-  if (found == sockets_.end()) co_return fail("The WebSocket was closed while it was being opened.");
-  found->second.socket = std::move(*socket);
-  scope_.spawn(relay(*id, found->second));
+  auto& open = sockets_.at(*id);
+  if (open.unwanted) co_return fail("The WebSocket was closed while it was being opened.");
+  open.socket = std::move(*socket);
+  scope_.spawn(relay(*id, open));
   co_return *id;
 }
 
 Task<> WebSockets::relay(std::string id, Open open) {
-  for (;;) {
+  Untaken untaken;
+  WebSocketEnd end{1009, "The page takes no more."};
+  while (co_await untaken.are_few(limits_)) {
     auto message = co_await open.socket->receive();
-    if (message) {
-      events_.emit_to(open.window, "ws-proxy-message-" + id, WebSocketMessage{std::move(*message)});
-      continue;
+    if (!message) {
+      end = {message.error().code, std::move(message.error().reason)};
+      break;
     }
-    sockets_.erase(id);
-    events_.emit_to(open.window, "ws-proxy-closed-" + id,
-                    WebSocketEnd{message.error().code, std::move(message.error().reason)});
-    co_return;
+    size_t size = message->size();
+    untaken.add(size, events_.emit_watched(open.window, "ws-proxy-message-" + id,
+                                           WebSocketMessage{std::move(*message)}));
   }
+  open.socket->drop();
+  sockets_.erase(id);
+  events_.emit_to(open.window, "ws-proxy-closed-" + id, end);
 }
 
 Result<void> WebSockets::send(const std::string& id, std::string message) {
@@ -72,15 +105,15 @@ void WebSockets::close(const std::string& id) {
   if (found->second.socket)
     found->second.socket->close();
   else
-    sockets_.erase(found);
+    found->second.unwanted = true;
 }
 
 void WebSockets::window_gone(const std::string& window) {
-  std::erase_if(sockets_, [&](auto& entry) {
-    auto& [id, open] = entry;
-    if (open.window == window && open.socket) open.socket->drop();
-    return open.window == window && !open.socket;
-  });
+  for (auto& [id, open] : sockets_) {
+    if (open.window != window) continue;
+    open.unwanted = true;
+    if (open.socket) open.socket->drop();
+  }
 }
 
 void WebSockets::close() {

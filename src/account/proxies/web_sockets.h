@@ -10,10 +10,18 @@ namespace vostel::account {
 ///
 /// A message reaches the page that opened one as "ws-proxy-message-ID", and its end, just once, as
 /// "ws-proxy-closed-ID". A page that chooses the id itself can listen before anything comes.
+/// One that takes no messages any more keeps its server waiting for a while, and then loses it.
 class WebSockets {
  public:
+  struct Limits {
+    size_t untaken = 16 << 20;                   ///< bytes that wait for the page
+    std::chrono::milliseconds patience{10'000};  ///< with a page that leaves them there
+  };
   WebSockets(Scope& scope, const desk::Events& events, ServerSessions& sessions, platform::HttpsClient& https)
-      : scope_(scope), events_(events), sessions_(sessions), https_(https) {}
+      : WebSockets(scope, events, sessions, https, Limits{}) {}
+  WebSockets(Scope& scope, const desk::Events& events, ServerSessions& sessions, platform::HttpsClient& https,
+             Limits limits)
+      : scope_(scope), events_(events), sessions_(sessions), https_(https), limits_(limits) {}
 
   /// Gives the id.
   Task<Result<std::string>> open(std::string window, std::string url, std::optional<std::string> user_id,
@@ -29,6 +37,7 @@ class WebSockets {
   struct Open {
     std::string window;
     std::shared_ptr<platform::WebSocket> socket;  ///< null while it is being opened
+    bool unwanted = false;                        ///< was closed before it was open
   };
   Task<> relay(std::string id, Open open);
 
@@ -36,6 +45,7 @@ class WebSockets {
   const desk::Events& events_;
   ServerSessions& sessions_;
   platform::HttpsClient& https_;
+  Limits limits_;
   std::map<std::string, Open> sockets_;
 };
 

@@ -20,6 +20,7 @@
 namespace vostel::account {
 namespace {
 
+using namespace std::chrono_literals;
 using test::must;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -34,7 +35,7 @@ class Proxies : public test::CommandTest {
     keys.make_states_with([this](Scope& scope) {
       auto& sessions = scope.make<ServerSessions>(
           scope, ServerSessions::States{cache, keychain, settings::Settings(files.settings()), service});
-      scope.make<WebSockets>(scope, events, sessions, *https);
+      scope.make<WebSockets>(scope, events, sessions, *https, WebSockets::Limits{1000, 300ms});
     });
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(service, keychain, files);
@@ -289,6 +290,23 @@ TEST_F(Sockets, TalkToTheirPage) {
   EXPECT_EQ(next_event(), "main ws-proxy-closed-" + id + R"( {"code":1000,"reason":""})");
   EXPECT_EQ(error_of("ws_proxy_open", {{"url", "wss://localhost/"}}),
             "Not a server of the signed-in account");
+}
+
+TEST_F(Sockets, WaitForAPageThatIsSlowAndNotForOneThatIsStuck) {
+  auto id = open();
+  std::string text(600, 'x');
+  for (int message = 0; message < 4; ++message) say(id, text);
+  auto hear = [&](size_t events) {
+    while (sent.size() < events) context.run_one();
+  };
+  hear(2);
+  context.run_for(50ms);
+  EXPECT_EQ(sent.size(), 2u);  // the page has more than it may have
+  sent.pop_front();
+  hear(2);
+  hear(3);
+  EXPECT_EQ(std::get<std::string>(sent.back().payload),
+            R"({"code":1009,"reason":"The page takes no more."})");
 }
 
 TEST_F(Sockets, GoWithTheirWindowAndTheirAccount) {
