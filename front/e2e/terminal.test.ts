@@ -41,6 +41,7 @@ test.concurrent("a vault opens with its password, and without it only with the r
   await app.press("Lost the password?")
   await app.paste("24 words", words)
   await app.type("New password", "another horse")
+  await app.type("Once more", "another horse")
   await app.press("Recover")
   await app.sees("root@web-1.example.com")
   expect(await app.text()).not.toContain("Unlock")

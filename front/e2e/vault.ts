@@ -12,7 +12,7 @@ export async function createVault(app: App): Promise<string> {
   const words = await app.run<string>(
     "return [...document.querySelectorAll('.recovery-words li')].map((word) => word.textContent).join(' ')",
   )
-  await app.press("I have kept them")
+  await app.answer("I have kept them")
   await app.sees("No hosts yet")
   return words
 }

@@ -97,12 +97,16 @@ struct StayOnTop {
 struct InTaskbar {
   bool on;
 };
+struct Dark {  ///< whether what the toolkit draws in all windows is dark: lists that open, file dialogs
+  std::optional<bool> on;  ///< nothing: as on the rest of the desktop
+};
 }  // namespace window
 
 using WindowRequest =
     std::variant<window::Show, window::Hide, window::Focus, window::Attention, window::Minimise,
                  window::Unminimise, window::ToggleMaximise, window::Close, window::Destroy, window::Drag,
-                 window::Restart, window::Move, window::Resize, window::StayOnTop, window::InTaskbar>;
+                 window::Restart, window::Move, window::Resize, window::StayOnTop, window::InTaskbar,
+                 window::Dark>;
 
 /// A question with buttons. Its window is blocked while it's open.
 struct Question {

@@ -381,6 +381,15 @@ void PageWindow::operator()(window::Resize resize) {
 void PageWindow::operator()(window::StayOnTop top) { gtk_window_set_keep_above(window_, top.on); }
 void PageWindow::operator()(window::InTaskbar bar) { gtk_window_set_skip_taskbar_hint(window_, !bar.on); }
 
+void PageWindow::operator()(window::Dark dark) {
+  constexpr auto property = "gtk-application-prefer-dark-theme";
+  auto* settings = gtk_settings_get_default();
+  if (dark.on)
+    g_object_set(settings, property, gboolean(*dark.on), nullptr);
+  else
+    gtk_settings_reset_property(settings, property);
+}
+
 std::optional<GdkWindowEdge> PageWindow::edge_at(double x, double y) const {
   if (spec_.frame || !spec_.resizable || gtk_window_is_maximized(window_)) return std::nullopt;
   int width, height;

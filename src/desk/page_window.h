@@ -33,6 +33,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void operator()(window::Resize resize);
   void operator()(window::StayOnTop top);
   void operator()(window::InTaskbar bar);
+  void operator()(window::Dark dark);
 
  private:
   void build_window();

@@ -23,6 +23,9 @@ struct InWords {
   }
   std::string operator()(window::StayOnTop top) const { return top.on ? "on top" : "not on top"; }
   std::string operator()(window::InTaskbar bar) const { return bar.on ? "in taskbar" : "not in taskbar"; }
+  std::string operator()(window::Dark dark) const {
+    return !dark.on ? "as the desktop" : *dark.on ? "dark" : "light";
+  }
 };
 
 template <class T>

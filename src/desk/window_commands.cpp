@@ -11,6 +11,10 @@ void tell_own_window(Desk& desk, Caller caller) {
   desk.tell(caller.window, Request{});
 }
 
+void set_dark(Desk& desk, Caller caller, std::optional<bool> dark) {
+  desk.tell(caller.window, window::Dark{dark});
+}
+
 bool is_maximized(Desk& desk, Caller caller) {
   auto window = desk.find(caller.window);
   return window && window->maximised;
@@ -98,6 +102,7 @@ void add_window_commands(Commands& commands) {
   commands.add("window.close", all_windows, tell_own_window<window::Close>);
   commands.add("window.start_dragging", all_windows, tell_own_window<window::Drag>);
   commands.add("window.is_maximized", all_windows, is_maximized);
+  commands.add("window.set_dark", all_windows, set_dark, {"dark"});
   commands.add("event.listen", all_windows, listen, {"event"});
   commands.add("event.unlisten", all_windows, unlisten, {"event"});
   commands.add("event.emit", all_windows, emit, {"event", "payload"});

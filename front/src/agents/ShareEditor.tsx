@@ -197,6 +197,7 @@ export function NewShare({ chosen, close }: { chosen: (target: Target) => void; 
   return (
     <Panel title="Share" close={close} main={{ label: "Next", act: choose }}>
       <FindLine
+        autoFocus
         label="Host or folder"
         placeholder="Find a host or a folder"
         offers={() => true}

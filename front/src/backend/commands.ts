@@ -165,6 +165,8 @@ interface Shell {
   "window.close"(): null
   "window.start_dragging"(): null
   "window.is_maximized"(): boolean
+  /** What the desktop draws for us in all windows: lists that open, file dialogs. Null: as the desktop is. */
+  "window.set_dark"(args: { dark: boolean | null }): null
   "clipboard-manager.read_text"(): string
   "clipboard-manager.write_text"(args: { text: string }): null
   "opener.open_url"(args: { url: string }): null

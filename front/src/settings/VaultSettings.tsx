@@ -2,12 +2,12 @@ import { useEffect, useState } from "react"
 
 import { type LocalVault, call } from "../backend"
 import { Check, Field, Group, Secret } from "../ui/Form"
-import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
+import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { RecoveryWords } from "../start/RecoveryWords"
 import { vaultName } from "../start/Unlock"
-import { refreshVaults, useVault } from "../start/store"
+import { provingVault, refreshVaults, useVault } from "../start/store"
 import { Line } from "./Line"
 import type { SectionProps } from "./SettingsPage"
 
@@ -88,7 +88,12 @@ function Name({ vault: { userId, displayName }, close }: PanelProps) {
   return (
     <Panel title="Name of the vault" close={close} main={{ label: "Rename", act: rename }}>
       <Field label="Name">
-        <input autoFocus value={name} onChange={(event) => setName(event.target.value)} />
+        <input
+          autoFocus
+          onFocus={(event) => event.target.select()}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
       </Field>
     </Panel>
   )
@@ -97,14 +102,19 @@ function Name({ vault: { userId, displayName }, close }: PanelProps) {
 function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
   const [current, setCurrent] = useState("")
   const [next, setNext] = useNewPassword()
-  const change = async () => {
-    const input = { userId, currentPassword: current, newPassword: sure(next) }
-    await call("km_local_vault_change_password", { input })
+  const change = async (newPassword: string) => {
+    const input = { userId, currentPassword: current, newPassword }
+    await provingVault(call("km_local_vault_change_password", { input }))
     await refreshVaults()
     close()
   }
   return (
-    <Panel title="Password of the vault" close={close} main={{ label: "Change", act: change }}>
+    <Panel
+      title="Password of the vault"
+      close={close}
+      main={{ label: hasPassword ? "Change" : "Set", act: () => change(needed(next)) }}
+      danger={hasPassword ? { label: "Remove the password", act: () => change("") } : undefined}
+    >
       {hasPassword && <Secret autoFocus label="Old password" value={current} change={setCurrent} />}
       <NewPasswordFields label="New password" autoFocus={!hasPassword} value={next} change={setNext} />
       <small>Without a password, whoever uses your account on this computer can open the vault.</small>
@@ -129,7 +139,7 @@ function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
       </div>
     )
   const make = async () => {
-    setWords(await call("km_local_vault_new_recovery_key", { userId, password }))
+    setWords(await provingVault(call("km_local_vault_new_recovery_key", { userId, password })))
     setPassword("")
   }
   return (

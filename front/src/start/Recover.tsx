@@ -1,18 +1,26 @@
 import { useState } from "react"
 
-import { Field, Secret } from "../ui/Form"
+import { Field } from "../ui/Form"
+import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Sheet } from "./Sheet"
 import { go, recover } from "./store"
 
+/** People write their numbers beside them, as they were shown. */
+const wordsOf = (written: string) =>
+  written
+    .toLowerCase()
+    .match(/[a-z]+/g)
+    ?.join(" ") ?? ""
+
 export function Recover({ userId }: { userId: string }) {
-  const [words, setWords] = useState("")
-  const [password, setPassword] = useState("")
-  const open = () => recover(userId, words.trim().toLowerCase().split(/\s+/).join(" "), password)
+  const [written, setWritten] = useState("")
+  const [password, setPassword] = useNewPassword()
+  const open = () => recover(userId, wordsOf(written), needed(password))
   return (
     <Sheet
       title="Open with the recovery words"
       main={{ label: "Recover", act: open }}
-      others={[{ label: "Cancel", act: () => go({ at: "unlock", userId }) }]}
+      others={[{ label: "Cancel", keys: "Escape", act: () => go({ at: "unlock", userId }) }]}
     >
       <Field label="24 words">
         <textarea
@@ -20,11 +28,11 @@ export function Recover({ userId }: { userId: string }) {
           rows={4}
           spellCheck={false}
           className="mono"
-          value={words}
-          onChange={(event) => setWords(event.target.value)}
+          value={written}
+          onChange={(event) => setWritten(event.target.value)}
         />
       </Field>
-      <Secret label="New password" value={password} change={setPassword} />
+      <NewPasswordFields label="New password" value={password} change={setPassword} />
     </Sheet>
   )
 }

@@ -6,6 +6,7 @@ export function RecoveryWords({ words, done }: { words: string; done: (kept: boo
   return (
     <Sheet
       wide
+      once
       title="Recovery words"
       main={{ label: "I have kept them", act: () => done(true) }}
       others={[{ label: "Copy", act: () => call("clipboard-manager.write_secret", { text: words }) }]}

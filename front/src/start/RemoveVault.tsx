@@ -20,7 +20,7 @@ export function RemoveVault({ userId }: { userId: string }) {
     <Sheet
       title={`Remove ${name}?`}
       main={{ label: "Remove vault", act: remove }}
-      others={[{ label: "Cancel", act: () => go({ at: "choose" }) }]}
+      others={[{ label: "Cancel", keys: "Escape", act: () => go({ at: "choose" }) }]}
     >
       <p className="quiet">
         Its hosts, keys and passwords are deleted from this computer, and are nowhere else. Only a backup can

@@ -1,31 +1,39 @@
 import type { ReactNode } from "react"
 
 import { type Answers, Buttons } from "../ui/Form"
+import { guard } from "../ui/surprise"
 import { useAction } from "../ui/useAction"
 import "./Sheet.css"
 
 interface SheetProps extends Answers {
   title: string
   wide?: boolean
+  /** It comes while somebody may still be pressing keys, and nothing brings it back. */
+  once?: boolean
+  /** Something in it has the keyboard in the main button's place. */
+  aside?: boolean
   children?: ReactNode
 }
 
 /** One step on the way to a vault. */
-export function Sheet({ title, wide, children, ...answers }: SheetProps) {
+export function Sheet({ title, wide, once, aside, children, ...answers }: SheetProps) {
   const { run, busy, error } = useAction()
+  const leave = answers.others?.find((action) => action && action.keys === "Escape")
   return (
     <form
+      ref={once ? guard : null}
       className={`sheet ${wide ? "wide" : ""}`}
       aria-busy={busy}
       onSubmit={(event) => {
         event.preventDefault()
         run(answers.main.act)
       }}
+      onKeyDown={({ key }) => key === "Escape" && leave && run(leave.act)}
     >
       <h1>{title}</h1>
       {children}
       {error && <p role="alert">{error}</p>}
-      <Buttons {...answers} run={run} owner />
+      <Buttons {...answers} run={run} owner={!aside} />
     </form>
   )
 }

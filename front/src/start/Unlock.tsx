@@ -1,6 +1,7 @@
 import { useRef, useState } from "react"
 
 import { Secret } from "../ui/Form"
+import { ownsKeyboard } from "../ui/keyboard"
 import { plain } from "../ui/text"
 import { Sheet } from "./Sheet"
 import { go, provingVault, unlock, useVault } from "./store"
@@ -44,11 +45,16 @@ export function Unlock({ userId }: { userId: string }) {
 export function ChooseVault() {
   const vaults = useVault(({ vaults }) => vaults)
   return (
-    <Sheet title="Open a vault" main={{ label: "New vault", act: () => go({ at: "create" }) }}>
+    <Sheet aside title="Open a vault" main={{ label: "New vault", act: () => go({ at: "create" }) }}>
       <div className="vaults">
-        {vaults.map((vault) => (
+        {vaults.map((vault, index) => (
           <div key={vault.userId}>
-            <button type="button" onClick={() => go({ at: "unlock", userId: vault.userId })}>
+            <button
+              type="button"
+              autoFocus={!index}
+              {...(!index && ownsKeyboard)}
+              onClick={() => go({ at: "unlock", userId: vault.userId })}
+            >
               {vaultName(vault)}
             </button>
             <button

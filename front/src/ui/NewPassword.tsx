@@ -31,8 +31,16 @@ export function NewPasswordFields({ value, change, label = "Password", autoFocus
   )
 }
 
-/** The password, if it was written in the same way twice. */
+/** The password, if it was written in the same way twice. It may be none. */
 export function sure({ first, again }: NewPassword): string {
+  if (first && !again) throw "Write the password once more."
   if (first !== again) throw "The two passwords differ."
   return first
+}
+
+/** The same where there has to be one: an empty field is no wish to go without. */
+export function needed(password: NewPassword): string {
+  const written = sure(password)
+  if (!written) throw "Write the new password."
+  return written
 }

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react"
+import { type ReactNode, useEffect, useRef } from "react"
 
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
@@ -18,11 +18,17 @@ interface PanelProps extends Omit<Answers, "apart"> {
 export function Panel({ title, close, main, others, danger, children }: PanelProps) {
   const { run, busy, error } = useAction()
   const cancel = { label: "Cancel", keys: "Escape", act: close }
+  const form = useRef<HTMLFormElement>(null)
   const actions = useActions(() => [[cancel]])
+  useEffect(() => actions(form.current) as () => void, [])
   useKeyboardAfter()
+  // The browser looks at the fields only for the main one.
+  const checked = others?.map(
+    (action) => action && { ...action, act: () => form.current!.reportValidity() && action.act() },
+  )
   return (
     <form
-      ref={actions}
+      ref={form}
       className="panel on-top"
       aria-label={title}
       aria-busy={busy}
@@ -33,7 +39,7 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
     >
       <header>
         <h2>{plain(title)}</h2>
-        <Buttons main={main} others={others ?? [cancel]} run={run} />
+        <Buttons main={main} others={checked ?? [cancel]} run={run} />
       </header>
       {children}
       {error && (

@@ -4,6 +4,7 @@ import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
 import { giveKeyboard, keepTabInside, useKeyboardAfter } from "./keyboard"
 import { type StateName, State } from "./State"
+import { guard } from "./surprise"
 import { plain } from "./text"
 import { useAction } from "./useAction"
 import "./Question.css"
@@ -16,25 +17,6 @@ interface QuestionProps extends Answers {
   /** Whether it's about what the user is doing now. Only then it takes the keyboard. */
   here?: boolean
   children?: ReactNode
-}
-
-/** In milliseconds. Who is typing or clicking needs so long to see that something has appeared. */
-const surprise = 500
-const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
-
-/** Lets no key and no press through to what has just appeared, nor a key that is held down since then. */
-function guard(element: HTMLElement) {
-  const shown = performance.now()
-  let held = false
-  const stop = (event: Event) => {
-    const early = performance.now() - shown < surprise
-    if (event.type === "keydown") held = early || (held && (event as KeyboardEvent).repeat)
-    if (!early && !(held && event instanceof KeyboardEvent)) return
-    event.preventDefault()
-    event.stopPropagation()
-  }
-  presses.forEach((press) => element.addEventListener(press, stop, true))
-  return () => presses.forEach((press) => element.removeEventListener(press, stop, true))
 }
 
 const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }

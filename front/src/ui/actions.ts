@@ -56,10 +56,10 @@ export function strokeOf(
   return [event.ctrlKey && "Ctrl", event.altKey && "Alt", shifted && "Shift", key].filter(Boolean).join("+")
 }
 
-/** Does what the struck keys mean at their place. Says whether they mean anything there. */
-export function actOnKeys(event: KeyboardEvent): boolean {
+/** Does what the struck keys mean at a place. Says whether they mean anything there. */
+export function actOnKeys(event: KeyboardEvent, place = event.target as Element): boolean {
   const stroke = strokeOf(event)
-  const action = actionsAt(event.target as Element)
+  const action = actionsAt(place)
     .flat()
     .find(({ keys }) => keys === stroke)
   if (!action) return false

@@ -16,6 +16,10 @@ export function giveKeyboard() {
   owners.findLast((owner) => owner.checkVisibility())?.focus({ preventScroll: true })
 }
 
+/** Gives the keyboard to the panel that opens beside a list. */
+export const enterPanel = () =>
+  void setTimeout(() => document.querySelector<HTMLElement>(`.panel :is(${fields})`)?.focus())
+
 /** For what lies over the page for a while: when it goes, the keyboard goes back. */
 export function useKeyboardAfter() {
   useEffect(() => () => void setTimeout(() => hasKeyboard() || giveKeyboard()), [])

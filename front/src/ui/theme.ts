@@ -1,3 +1,4 @@
+import { call } from "../backend"
 import { type Palette, type Theme, isTheme, palettes } from "./palettes"
 
 const storageKey = "vostel-theme" // theme-boot.js reads it before the first paint
@@ -28,6 +29,7 @@ export function applyTheme() {
   style.colorScheme = scheme
   for (const [name, colour] of Object.entries({ background, text, accent, red, green, yellow }))
     style.setProperty(`--${name}`, colour!)
+  call("window.set_dark", { dark: currentTheme() === "system" ? null : scheme === "dark" })
   for (const listener of listeners) listener(palette)
 }
 

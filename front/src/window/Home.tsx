@@ -40,7 +40,8 @@ export function Home({ userId }: { userId: string }) {
   const { page } = useHome()
   const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
   const { Page } = pages[page]
-  useEffect(giveKeyboard, [page])
+  // A panel that has just been opened has it already.
+  useEffect(() => void (document.activeElement?.closest(".panel") || giveKeyboard()), [page])
   return (
     <main className="home">
       <nav>

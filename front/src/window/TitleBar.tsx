@@ -38,7 +38,7 @@ function MenuButton() {
     toggleMenu(document.activeElement ?? document.body, right, bottom + 8)
   }
   return (
-    <button className="menu-button" aria-label="Menu" title="Menu" tabIndex={-1} onMouseDown={toggle}>
+    <button className="menu-button" aria-label="Menu" tabIndex={-1} onMouseDown={toggle}>
       ⋯
     </button>
   )

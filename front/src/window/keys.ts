@@ -76,6 +76,12 @@ for (let digit = 1; digit <= 9; ++digit)
 const inField = (event: KeyboardEvent) =>
   (event.target as Element).matches(":is(input, textarea, [contenteditable]):not(.xterm-helper-textarea)")
 
+/** Escape closes the panel wherever the keyboard is. */
+function closePanel(event: KeyboardEvent) {
+  const panel = event.key === "Escape" && document.querySelector("main.home .panel")
+  if (panel) actOnKeys(event, panel)
+}
+
 export function followKeys() {
   const end = new AbortController()
   const { signal } = end
@@ -92,7 +98,7 @@ export function followKeys() {
   // All others come after whatever has the keyboard.
   const after = (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.ctrlKey || event.altKey) return
-    if (event.key !== "ContextMenu") return void actOnKeys(event)
+    if (event.key !== "ContextMenu") return void (actOnKeys(event) || closePanel(event))
     const { left, top } = (event.target as Element).getBoundingClientRect()
     openMenu(event.target as Element, left, top)
   }

@@ -41,6 +41,8 @@ StreamError::Kind kind_of(error_code error) {
 }
 
 std::unexpected<StreamError> failed(error_code error) {
+  if (error == asio::error::host_not_found)
+    return std::unexpected(StreamError{StreamError::Kind::name_not_found, "No host has this name"});
   return std::unexpected(StreamError{kind_of(error), error.message()});
 }
 

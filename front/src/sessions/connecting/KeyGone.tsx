@@ -1,10 +1,8 @@
 import { Question } from "../../ui/Question"
 import { editHost } from "../../window/goHome"
-import type { Host } from "../../vault/hosts/store"
+import type { Gone } from "./secrets"
 
-interface KeyGoneProps {
-  host: Host
-  what: "key" | "identity"
+interface KeyGoneProps extends Gone {
   giveUp: () => void
   here: boolean
 }

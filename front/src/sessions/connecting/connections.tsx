@@ -15,7 +15,7 @@ import { panesHere, useWorkspace } from "../../window/workspace"
 import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
-import { keyGone, missingSecret } from "./secrets"
+import { keyGone, missingSecret, sayGone } from "./secrets"
 
 /** How far a connection is that is being made. */
 interface Progress {
@@ -46,11 +46,11 @@ function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
   const pane = tab.id
   const errorMessage = tab.metadata.errorMessage ?? ""
   const { steps = [], wanted = null } = useProgress.getState()[sessionOf(tab)!] ?? {}
+  const gone = keyGone(tab.hostId!, errorMessage)
   const giveUp = () => {
     closeQuestion(pane)
-    failed(pane, errorMessage)
+    failed(pane, gone ? sayGone(gone) : errorMessage)
   }
-  const gone = keyGone(tab.hostId!)
   if (gone)
     return openQuestion({
       id: pane,

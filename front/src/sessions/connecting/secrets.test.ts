@@ -52,4 +52,12 @@ test.each([
   ["behind lone", "lone"],
   ["keyed", undefined],
   ["plain", undefined],
-])("whether the way to %s lacks a key", (target, lacking) => expect(keyGone(target)?.host.id).toBe(lacking))
+  ["known", undefined],
+  [
+    "known",
+    "known",
+    "Authentication failed: SSH Key entry not loaded: 1f. Load it first with vm_load_entry.",
+  ],
+])("whether the way to %s lacks a key", (target, lacking, reason = "") =>
+  expect(keyGone(target, reason)?.host.id).toBe(lacking),
+)

@@ -14,19 +14,32 @@ export interface Secret {
   change: (secret: string, keep: boolean) => Promise<unknown>
 }
 
+/** What the back end says when an identity's key isn't there. */
+const aboutLostKey = /ssh key (entry )?not loaded/i
+
 const wayTo = (target: string): Host[] => {
   const { hosts } = useHosts.getState()
   return [...(hosts.get(target)?.jumpHostIds ?? []), target].flatMap((id) => hosts.get(id) ?? [])
 }
 
-/** The first host on the way whose key or identity the vault no longer has. */
-export function keyGone(target: string): { host: Host; what: "key" | "identity" } | null {
+/** A host that can't let anybody in, and what it lacks. */
+export interface Gone {
+  host: Host
+  what: "key" | "identity"
+}
+
+export const sayGone = ({ host, what }: Gone) => `The ${what} of ${host.name} is missing.`
+
+/** The first host on the way whose key or identity the vault no longer has. Which key an identity holds is known to the
+ *  back end alone, and told when it's missing. */
+export function keyGone(target: string, reason: string): Gone | null {
   if (useKeys.getState().unreadable.length) return null // it may be one of those
   for (const host of wayTo(target)) {
     const what = missingFrom(host)
     if (what) return { host, what }
   }
-  return null
+  const host = aboutLostKey.test(reason) && wayTo(target).findLast(({ authType }) => authType === "identity")
+  return host ? { host, what: "key" } : null
 }
 
 /** What would have helped where nobody was let in. */

@@ -3,9 +3,10 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { useHosts } from "../../vault/hosts/store"
+import { KeyGone } from "../connecting/KeyGone"
 import { SignIn } from "../connecting/SignIn"
 import { cancelConnecting, follow, useProgress } from "../connecting/connections"
-import { type Secret, missingSecret } from "../connecting/secrets"
+import { type Gone, type Secret, keyGone, missingSecret, sayGone } from "../connecting/secrets"
 
 export interface Start {
   hostId: string
@@ -28,6 +29,11 @@ export async function start(wish: Start) {
     return failed
   } catch (reason) {
     end()
+    const gone = keyGone(hostId, String(reason))
+    if (gone) {
+      tellGone(gone, place)
+      throw sayGone(gone)
+    }
     const { steps = [], wanted = null } = useProgress.getState()[connectionId] ?? {}
     const secret = wanted && missingSecret(wanted)
     if (!secret || !(await askFor(secret, steps, place))) throw reason
@@ -35,6 +41,12 @@ export async function start(wish: Start) {
   } finally {
     end()
   }
+}
+
+function tellGone(gone: Gone, place: string) {
+  const id = crypto.randomUUID()
+  const giveUp = () => closeQuestion(id)
+  openQuestion({ id, place, show: (here) => <KeyGone {...{ ...gone, giveUp, here }} /> })
 }
 
 /** Asks for a password or a passphrase. Says whether there is one now. */

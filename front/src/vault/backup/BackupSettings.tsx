@@ -45,7 +45,8 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
         <Check
           label="Back up once a day"
           checked={automatic}
-          change={(on) => (on ? turnOn(defaultFolder) : run(turnOff))}
+          // The press still gives the keyboard to the tick: the panel's field takes it after that.
+          change={(on) => (on ? setTimeout(() => turnOn(defaultFolder)) : run(turnOff))}
         />
       </Group>
       <Line label="Folder" buttons={<button onClick={() => run(chooseFolder)}>Choose …</button>}>

@@ -4,6 +4,7 @@ import { Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { moment, plain } from "../../ui/text"
 import { goHome } from "../../window/goHome"
+import { edit } from "../hosts/view"
 import { type OpenBackup, readBackup, restore } from "./restore"
 
 interface RestoreBackupProps {
@@ -21,6 +22,7 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
   const bring = async () => {
     await restore(userId, backup!)
     close()
+    edit(null)
     await goHome("hosts")
   }
   return (

@@ -11,12 +11,13 @@ interface FindLineProps {
   /** Whether a host or a folder may be chosen. */
   offers: (line: Line) => boolean
   choose: (line: Line) => void
+  autoFocus?: boolean
 }
 
 const most = 6
 
 /** A field that finds a host or a folder by what is typed, and offers it below. */
-export function FindLine({ label, placeholder, offers, choose }: FindLineProps) {
+export function FindLine({ label, placeholder, offers, choose, autoFocus }: FindLineProps) {
   const { hosts, folders } = useHosts()
   const [query, setQuery] = useState("")
   const [active, setActive] = useState(0)
@@ -35,9 +36,18 @@ export function FindLine({ label, placeholder, offers, choose }: FindLineProps) 
     choose(line)
     look("")
   }
+  /** Who types a whole name needn't choose it as well. */
+  const leave = () => {
+    const [first] = found
+    if (first && nameOf(first).toLowerCase() === query.trim().toLowerCase()) take(first)
+  }
+  const wrong = query.trim() && (found.length ? "Choose one of the list." : "Nothing is called that.")
   return (
     <div className="find-line">
       <input
+        ref={(field) => field?.setCustomValidity(wrong)}
+        autoFocus={autoFocus}
+        onBlur={leave}
         role="combobox"
         aria-label={label}
         aria-expanded={found.length > 0}

@@ -24,7 +24,12 @@ export function FolderEditor({ id, close }: { id: string | null; close: () => vo
       danger={folder && { label: "Delete", act: () => removeFolder(folder) }}
     >
       <Field label="Name">
-        <input autoFocus value={name} onChange={(event) => setName(event.target.value)} />
+        <input
+          autoFocus
+          onFocus={(event) => event.target.select()}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
       </Field>
       <Field label="In">
         <FolderSelect value={parentId} change={setParentId} except={id} />

@@ -1,6 +1,6 @@
-import { useState } from "react"
+import { useLayoutEffect, useState } from "react"
 
-import { type NewKey, makeKey } from "../keys/newKey"
+import { makeKey } from "../keys/newKey"
 import { missingFrom } from "../keys/store"
 import { Field, Group } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
@@ -11,7 +11,7 @@ import { SignInFields, signInWithKey } from "./SignInFields"
 import { parseAddress } from "./address"
 import { removeHost } from "./remove"
 import { type HostDraft, readHost, saveHost, useHosts } from "./store"
-import { useHostsView } from "./view"
+import { left, useHostsView } from "./view"
 
 const blank: HostDraft = {
   name: "",
@@ -24,6 +24,12 @@ const blank: HostDraft = {
   folderId: null,
 }
 
+/** Whoever has chosen a folder wants the new host in it, unless they were looking for a host. */
+function inChosenFolder(address: string): Pick<HostDraft, "folderId"> {
+  const { chosen } = useHostsView.getState()
+  return { folderId: !address && useHosts.getState().folders.has(chosen) ? chosen : null }
+}
+
 interface HostEditorProps {
   id: string | null
   /** Of a new host, as far as it was typed before. */
@@ -34,14 +40,17 @@ interface HostEditorProps {
 
 export function HostEditor({ id, address = "", close, openHost }: HostEditorProps) {
   const host = useHosts(({ hosts }) => (id ? hosts.get(id) : undefined))
-  const begin: HostDraft = { ...blank, ...parseAddress(address), ...host }
-  const rest = id ? async () => ({ notes: (await readHost(id)).notes ?? "" }) : undefined
-  const { draft, change: set, error } = useDraft(begin, rest)
-  const [newKey, setNewKey] = useState<NewKey | null>(null)
+  const [before] = useState(left.fields)
+  const begin = before?.draft ?? { ...blank, ...inChosenFolder(address), ...parseAddress(address), ...host }
+  const rest = async () => ({ notes: (await readHost(id!)).notes ?? "" })
+  const { draft, change: set, error } = useDraft(begin, id && begin.notes === undefined ? rest : undefined)
+  const [newKey, setNewKey] = useState(before?.newKey ?? null)
+  useLayoutEffect(() => void (left.fields = { draft, newKey }), [draft, newKey])
 
   const save = async () => {
     const address = parseAddress(draft.host)
     if (!address.host) throw "A host needs an address."
+    if (/\s/.test(address.host)) throw "An address has no blanks. What you call the host is its name."
     let whole = { ...draft, ...address, name: draft.name.trim() || address.host }
     if (newKey) {
       whole = { ...whole, ...signInWithKey(await makeKey(newKey)) }
@@ -67,7 +76,7 @@ export function HostEditor({ id, address = "", close, openHost }: HostEditorProp
     >
       <Field label="Address">
         <input
-          autoFocus
+          autoFocus={!before}
           spellCheck={false}
           placeholder="user@host:port"
           value={draft.host}

@@ -6,7 +6,7 @@ import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
 import { ago, counted, plain } from "../../ui/text"
 import { parseAddress } from "./address"
-import { addressOf, foundLines, marked } from "./search"
+import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
 import { type Line, treeLines } from "./tree"
 import { type ListView, toggleFolder, useClosedFolders } from "./view"
@@ -49,9 +49,9 @@ export function HostList({
     const lines = treeLines(hosts.values(), folders, new Set(query ? [] : closed))
     if (!query.trim()) return lines
     const found = foundLines(lines, folders, query)
-    const { host } = parseAddress(query)
-    const isNew = !/\s/.test(host) && ![...hosts.values()].some((other) => other.host === host)
-    return isNew ? [...found, { kind: "new", address: query.trim() }] : found
+    const there = linesAt(lines, query)
+    const isNew = !/\s/.test(parseAddress(query).host) && !there.length
+    return isNew ? [...found, { kind: "new", address: query.trim() }] : found.length ? found : there
   }, [hosts, folders, query, closed])
   const row = rows.find((row) => keyOf(row) === chosen) ?? rows[0]
 

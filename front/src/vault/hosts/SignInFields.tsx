@@ -44,7 +44,8 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
   const chooseWay = (chosen: keyof typeof ways) => {
     if (chosen === way) return // the web view may tell a choice twice
     changeKey(chosen === "publicKey" && keys.size === 0 ? blankKey : null)
-    change(chosen === "publicKey" ? signInWithKey(null) : { authType: chosen })
+    if (chosen === "publicKey") change(signInWithKey(onlyOne(keys)))
+    else change({ authType: chosen, ...(chosen === "identity" && { identityId: onlyOne(identities) }) })
   }
   const chooseKey = (id: string) => {
     changeKey(id === "new" ? blankKey : null)
@@ -89,6 +90,10 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
 }
 
 const ways = { password: "Password", publicKey: "Key", identity: "Identity" }
+
+/** Where there is no choice, nobody has to make it. */
+const onlyOne = (entries: ReadonlyMap<string, EntrySummary>) =>
+  entries.size === 1 ? [...entries.keys()][0]! : null
 
 const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
   [...entries.values()].map(({ entryId, label }): [string, string] => [entryId, label])

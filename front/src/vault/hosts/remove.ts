@@ -1,11 +1,11 @@
 import { ask } from "../../ui/questions"
 import { counted, plain } from "../../ui/text"
 import { type Folder, type Host, deleteFolder, deleteHost, useHosts } from "./store"
-import { useHostsView } from "./view"
+import { edit, useHostsView } from "./view"
 
 /** What is gone has no panel any more. */
 const close = (id: string) => {
-  if (useHostsView.getState().editing?.id === id) useHostsView.setState({ editing: null })
+  if (useHostsView.getState().editing?.id === id) edit(null)
 }
 
 export async function removeHost({ id, name }: Host) {

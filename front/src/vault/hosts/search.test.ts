@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import type { Folder, Host } from "./store"
-import { foundLines, marked } from "./search"
+import { foundLines, linesAt, marked } from "./search"
 import { inOrder, nameOf, treeLines } from "./tree"
 
 const host = (name: string, address: string, username = "root", folderId: string | null = null): Host => ({
@@ -40,6 +40,15 @@ test.each([
   ["dbtest@10", ["bench-1"]],
   ["nowhere", []],
 ])("%s", (query, names) => expect(foundLines(lines, folders, query).map(nameOf)).toEqual(names))
+
+test.each([
+  ["ssh -p 22 dbtest@10.0.0.9", ["bench-1"]],
+  ["10.0.0.9", ["bench-1"]],
+  ["root@10.0.0.9", []],
+  ["10.0.0.9:2222", []],
+])("whom the address %s means", (address, names) =>
+  expect(linesAt(lines, address).map(nameOf)).toEqual(names),
+)
 
 test("what was found is marked", () => {
   expect(marked("MariaDB (test)", "db (")).toEqual(["Maria", "DB", " ", "(", "test)"])

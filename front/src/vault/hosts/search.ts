@@ -1,4 +1,5 @@
 import { plain } from "../../ui/text"
+import { parseAddress } from "./address"
 import type { Folder, Host } from "./store"
 import { type Line, byName, nameOf } from "./tree"
 
@@ -37,6 +38,19 @@ export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, 
   return found
     .sort((a, b) => a.far - b.far || isFolder(a) - isFolder(b) || byName(a.name, b.name))
     .map(({ line }) => line)
+}
+
+/** The lines of hosts that an address means, written in any way: "ssh -p 2222 deploy@db-1". What it leaves out may be
+ *  anything. */
+export function linesAt(lines: Line[], address: string): Line[] {
+  const { host, username, port } = parseAddress(address)
+  return lines.filter(
+    (line) =>
+      line.kind === "host" &&
+      line.host.host.toLowerCase() === host.toLowerCase() &&
+      (username ?? line.host.username) === line.host.username &&
+      (port ?? line.host.port) === line.host.port,
+  )
 }
 
 /** Takes a text apart where the words of a query begin and end. Every second part is such a word. */

@@ -66,7 +66,7 @@ test("a folder that can't be opened hides nothing but its name", async () => {
   window.__VOSTEL__.invoke = (command, args) => {
     const refused =
       command === "folder_decrypt_batch" ||
-      (args && "encryptedEntry" in args && JSON.stringify(args).includes("f1"))
+      (args && "encryptedEntry" in args && JSON.stringify(args).includes('"f1"'))
     return refused ? Promise.reject("Decryption failed") : invoke(command, args)
   }
   await loadHosts("me")

@@ -1,7 +1,9 @@
 import { create } from "zustand"
 
+import type { NewKey } from "../keys/newKey"
 import type { HomeWish } from "../../backend"
 import { shared } from "../../ui/shared"
+import type { HostDraft } from "./store"
 
 /** What stands in the panel beside the list. */
 type Editing = NonNullable<HomeWish["editing"]> | null
@@ -19,7 +21,23 @@ export const useHostsView = create<ListView & { editing: Editing }>(() => ({
   editing: null,
 }))
 
-export const edit = (editing: Editing) => useHostsView.setState({ editing })
+/** What the fields of a host's panel hold. */
+interface Fields {
+  draft: HostDraft
+  newKey: NewKey | null
+}
+
+/** They stay while home shows another page or the window another tab, until somebody closes the panel. */
+export const left: { fields: Fields | null } = { fields: null }
+
+export function edit(editing: Editing) {
+  const { editing: before } = useHostsView.getState()
+  const isSame = (["kind", "id", "address"] as const).every(
+    (member) => before?.[member] === editing?.[member],
+  )
+  if (!isSame) left.fields = null
+  useHostsView.setState({ editing, ...(editing?.id && { chosen: editing.id }) })
+}
 
 const closed = shared<string[]>("closed-folders", [])
 export const useClosedFolders = closed.use

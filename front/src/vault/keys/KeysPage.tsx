@@ -1,7 +1,8 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 
 import type { EntrySummary } from "../../backend"
 import { useActions } from "../../ui/actions"
+import { enterPanel } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
@@ -39,6 +40,7 @@ export function KeysPage() {
         <Entries
           label="Keys"
           entries={keys}
+          shown={shown?.id}
           open={(id) => setShown({ kind: "key", id })}
           remove={(key) => removeKey(key, close)}
         />
@@ -46,6 +48,8 @@ export function KeysPage() {
         <Entries
           label="Identities"
           entries={identities}
+          shown={shown?.id}
+          aside
           open={(id) => setShown({ kind: "identity", id })}
           remove={(identity) => removeIdentity(identity, close)}
         />
@@ -64,33 +68,41 @@ export function KeysPage() {
 interface EntriesProps {
   label: string
   entries: ReadonlyMap<string, EntrySummary>
+  /** What the panel shows is the chosen one. */
+  shown: string | null | undefined
+  /** The other list has the keyboard when nobody wants it. */
+  aside?: boolean
   open: (id: string) => void
   remove: (entry: EntrySummary) => unknown
 }
 
-function Entries({ label, entries, open, remove }: EntriesProps) {
+function Entries({ label, entries, shown, aside, open, remove }: EntriesProps) {
   const [last, setLast] = useState("")
+  useEffect(() => {
+    if (shown && entries.has(shown)) setLast(shown)
+  }, [shown, entries])
   const rows = [...entries.values()]
   const chosen = entries.get(last) ?? rows[0]
+  const edit = (id: string) => {
+    open(id)
+    enterPanel()
+  }
   const actions = useActions(() => [
     [
-      chosen && { label: "Edit", keys: "F2", act: () => open(chosen.entryId) },
+      chosen && { label: "Edit", keys: "F2", act: () => edit(chosen.entryId) },
       chosen && { label: "Delete", keys: "Delete", act: () => remove(chosen) },
     ],
   ])
-  const choose = ({ entryId }: EntrySummary) => {
-    setLast(entryId)
-    open(entryId)
-  }
   return (
     <List
       ref={actions}
       id={label.toLowerCase()}
       label={label}
+      aside={aside}
       rows={rows}
       keyOf={({ entryId }) => entryId}
       chosen={chosen?.entryId ?? null}
-      choose={choose}
+      choose={({ entryId }) => open(entryId)}
       foot={!rows.length && <p className="quiet none">None yet</p>}
     >
       {(entry) => (

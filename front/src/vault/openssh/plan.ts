@@ -22,18 +22,29 @@ export interface Plan {
   keys: FoundKey[]
 }
 
-const endpoint = (host: string, port: number, user: string) =>
-  JSON.stringify([host.toLowerCase(), port, user])
+const endpoint = (host: string, port: number, user: string, name = "") =>
+  JSON.stringify([host.toLowerCase(), port, user, name])
 
 /** It was taken over, but its key wasn't. */
 export const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
 
 export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<EntrySummary>): Plan {
-  const known = new Map([...hosts].map((host) => [endpoint(host.host, host.port, host.username), host]))
+  // Of several with one address, the one with the same name is meant.
+  const known = new Map(
+    [...hosts].flatMap((host) => {
+      const place = [host.host, host.port, host.username] as const
+      return [
+        [endpoint(...place), host],
+        [endpoint(...place, host.name), host],
+      ]
+    }),
+  )
+  const knownAs = ({ name, hostname, port, username }: ScannedHost) =>
+    known.get(endpoint(hostname, port, username, name)) ?? known.get(endpoint(hostname, port, username))
   const files = new Set(scan.keys.flatMap(({ path, exists }) => (exists ? path : [])))
   const found = scan.hosts.map((host) => ({
     ...host,
-    known: known.get(endpoint(host.hostname, host.port, host.username)),
+    known: knownAs(host),
     key: host.keyPaths.find((path) => files.has(path)),
   }))
   const stored = new Map([...keys].map((key) => [key.fingerprint, key]))

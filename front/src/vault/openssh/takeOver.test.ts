@@ -41,3 +41,22 @@ test("nobody is taken over without the hosts on the way", async () => {
   expect([...without].sort()).toEqual(["bastion", "build", "db-backup", "grafana", "vault-2", "wiki"])
   expect([...toggled(without, hosts, "wiki")].sort()).toEqual(["build", "db-backup", "grafana", "vault-2"])
 })
+
+test("two names for one address are two hosts", async () => {
+  const scan = await call("ssh_config_scan", {})
+  const [first] = scan.hosts
+  const alias = { ...first!, name: "alias" }
+  const hosts = [first!, alias].map(({ name, hostname, port, username }) => ({
+    id: name,
+    name,
+    host: hostname,
+    port,
+    username,
+    authType: "publicKey" as const,
+    createdAt: 0,
+    folderId: null,
+    lastUsedAt: null,
+  }))
+  const plan = planOf({ ...scan, hosts: [first!, alias] }, hosts, [])
+  expect(plan.hosts.map(({ known }) => known?.id)).toEqual([first!.name, "alias"])
+})

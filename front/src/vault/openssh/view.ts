@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import { call } from "../../backend"
 import { goHome } from "../../window/goHome"
-import { edit } from "../hosts/view"
+import { edit, useHostsView } from "../hosts/view"
 
 export const usualPath = "~/.ssh/config"
 
@@ -15,7 +15,11 @@ export function showTakeOver() {
   return goHome("hosts")
 }
 
-export const closeTakeOver = () => useTakingOver.setState({ takingOver: false })
+/** Shows the hosts again, all of them. */
+export function closeTakeOver() {
+  useHostsView.setState({ query: "" })
+  useTakingOver.setState({ takingOver: false })
+}
 
 /** Reads a configuration. Paths may begin with "~/", as people write them. */
 export async function scan(path: string) {
