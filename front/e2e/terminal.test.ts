@@ -3,6 +3,7 @@ import { expect, test } from "vitest"
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
 import { connect, createVault, password } from "./vault"
+import { until } from "./wait"
 
 test.concurrent("from the first start to a shell, but not to a host whose key has changed", async () => {
   await using server = await Sshd.start()
@@ -63,4 +64,26 @@ test.concurrent("a page that is drawn anew has its terminal back", async () => {
   await app.sees("still here é")
   await app.strike(".")
   await app.sees("still here é.")
+})
+
+test.concurrent("a terminal that was resized while it was hidden still shows what comes", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  const beats = "while sleep .1; do printf '\\033[H%d beats' $((++n)); done"
+  await app.strike(`clear; printf '%0150d\\n' {1..40}; ${beats}`, [keys.enter])
+  await app.sees(/\d beats/)
+  await app.strike([keys.control, keys.shift, "t"])
+  await app.sees("New tab")
+  app.xdotool("search", "--onlyvisible", "--name", "vostel", "windowsize", 800, 560)
+  await app.sees("root@") // the list of hosts
+  await app.strike([keys.control, keys.shift, keys.tab])
+  const beat = async () => Number(/(\d+) beats/.exec(await app.text())?.[1])
+  await until("the terminal stands still", async () => {
+    const before = await beat()
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    const after = await beat()
+    return { done: after > before, state: await app.text() }
+  })
 })

@@ -10,6 +10,8 @@ const output = [
   "\\033[99999S%.0s\\033[99999T%.0s", // as often as `printf` gets arguments
   "\\033c%.0s",
   "e%.0s\\314\\201%.0s\\314\\201%.0s",
+  "%.0s" + "\\314\\201".repeat(40),
+  "\\033]4;1;#123456\\a%.0s",
 ]
 
 test.concurrent("whatever a host prints, the window answers", async () => {

@@ -19,11 +19,8 @@ ApplicationContext generate_context(Assets assets, std::string_view api_url) {
       .product_name = "vostel",
       .version = "0.6.0-beta.15",
       .identifier = "com.corvane.vostel",
-      .main_window = {.label = "main",
-                      .size = {1280, 800},
-                      .visible = false,
-                      .background = Colour{13, 12, 11},
-                      .keeps_place = true},
+      .main_window =
+          {.label = "main", .size = {1280, 800}, .visible = false, .background = dark, .keeps_place = true},
       .deep_link_schemes = {"vostel"},
       .content_security_policy = content_security_policy(api_url),
       .assets = assets,

@@ -40,6 +40,9 @@ struct Pointer {
   bool escape = false;   ///< whether that key is held down, whoever has the keyboard
 };
 
+/// Of windows whose page hasn't said which theme it has.
+inline constexpr Colour dark{13, 12, 11};
+
 /// How a new window is made.
 struct WindowSpec {
   std::string label;       ///< its name, unique among the open windows

@@ -32,6 +32,7 @@ Task<> SpareWindow::build(WindowName name, std::function<bool()> busy) {
   spec.page += "&spare=1&startHidden=1";
   spec.size = {1000, 650};
   spec.visible = false;
+  spec.background = dark;
   if (auto opened = desk_.open(std::move(spec)); !opened) {
     log.warn("[spare] Could not build a spare window: {}", opened.error().text);
     co_return spare_.reset();

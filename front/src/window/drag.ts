@@ -3,8 +3,9 @@ import { create } from "zustand"
 
 import { type PanePlacement, type SessionTab, call, on } from "../backend"
 import { currentPalette } from "../ui/theme"
+import { paneInUse, takePane } from "./paneInUse"
 import { type Area, type Pane, placementAt } from "./placement"
-import { here, show, thisWindowNow } from "./workspace"
+import { here, show, thisWindowNow, told } from "./workspace"
 
 interface Drag {
   /** A tab of another window that hovers over this one's strip, and where it would go. */
@@ -88,7 +89,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   }
   const release = () => {
     finish()
-    if (placement) call("session_place_pane", { tabId: tab.id, placement })
+    if (placement) drop(tab, placement)
     else if (dragged) show(tab.id)
   }
   const giveUp = (event: KeyboardEvent) => {
@@ -102,6 +103,14 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   window.addEventListener("mouseup", release, { signal })
   window.addEventListener("keydown", giveUp, { signal, capture: true })
   await show(tab.id)
+}
+
+/** Puts a tab beside what another one shows. It keeps the keyboard, so that nobody goes on typing somewhere else. */
+async function drop(tab: SessionTab, placement: PanePlacement) {
+  const pane = paneInUse(tab)
+  await call("session_place_pane", { tabId: tab.id, placement })
+  await told(() => !thisWindowNow().tabIds.includes(tab.id))
+  takePane(pane)
 }
 
 /** The back end follows a tab that has left its window. */

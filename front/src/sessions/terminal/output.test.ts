@@ -31,8 +31,8 @@ test.each([..."STLMIZb"])("ESC[2147483647%s does what it can, and no more", asyn
 })
 
 test("marks pile up on a cell only so far, even with something between them", async () => {
-  expect((await printed("e" + "\u0301".repeat(1e5))).cell.getChars()).toHaveLength(17)
-  expect((await printed("e" + "\u0301\x1b[m".repeat(1e4))).cell.getChars().length).toBeLessThan(20)
+  for (const marks of ["\u0301".repeat(1e5), "\u0301\x1b[m".repeat(1e4)])
+    expect((await printed(`e${marks}`)).lines.join("").length).toBeLessThan(20)
 })
 
 test.each([

@@ -7,6 +7,9 @@ import type { IFunctionIdentifier, IUnicodeVersionProvider, Terminal } from "@xt
 interface Core {
   registerCsiHandler(id: IFunctionIdentifier, handler: (params: { params: Int32Array }) => Handled): void
   coreService: { onUserInput(listener: () => void): void; isCursorInitialized: boolean }
+  _viewport: { queueSync(): void }
+  scrollToBottom(atOnce: true): void
+  _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
 }
 /** False: now the library may. A promise makes it wait before it does. */
 type Handled = false | Promise<false>
@@ -35,6 +38,10 @@ const heavy: IFunctionIdentifier[] = [
   { intermediates: "'", final: "~" },
 ]
 const heavyEscapes: IFunctionIdentifier[] = [{ final: "c" }, { intermediates: "#", final: "8" }]
+const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112] // each writes all the colours of the screen anew
+
+/** The library needs seconds to forget many more. */
+const mostLinks = 10_000
 
 /** So long, in milliseconds, they may keep the page from all else at a time. */
 const patience = 50
@@ -58,6 +65,8 @@ export function boundWork(terminal: Terminal) {
     })
   for (const id of heavy) core.registerCsiHandler(id, breathe)
   for (const id of heavyEscapes) terminal.parser.registerEscHandler(id, breathe)
+  for (const id of colourCommands) terminal.parser.registerOscHandler(id, breathe)
+  terminal.parser.registerOscHandler(8, (link) => link !== ";" && terminal.markers.length > mostLinks)
 }
 
 const mostMarks = 16
@@ -91,8 +100,27 @@ function cells(code: number): 0 | 1 | 2 {
   return (known[code]! - 1) as 0 | 1 | 2
 }
 
+/** Leaves out the marks that are too many. In cells of their own they would be one endless character, and the web view
+ *  takes minutes to draw a screen full of that. */
+function boundMarks(terminal: Terminal) {
+  const handler = coreOf(terminal)._inputHandler
+  const print = handler.print.bind(handler)
+  let marks = 0
+  handler.print = (codes, start, end) => {
+    let kept = start
+    for (let at = start; at < end; ++at) {
+      const code = codes[at]!
+      marks = code < 0x300 || cells(code) ? 0 : marks + 1
+      if (marks <= mostMarks) codes[kept++] = code
+    }
+    if (kept > start) print(codes, start, kept)
+  }
+}
+
 /** Makes a terminal count cells in this way, and pile only so many marks on one. */
-export function countCells({ unicode }: Terminal) {
+export function countCells(terminal: Terminal) {
+  boundMarks(terminal)
+  const { unicode } = terminal
   unicode.register({
     version: "wcwidth",
     wcwidth: cells,

@@ -15,8 +15,8 @@ const fontFamily = '"JetBrains Mono Variable", "DejaVu Sans Mono", monospace'
 /** The cells are measured when a terminal opens, so the font must be there by then. */
 const fontReady = document.fonts.load(`13px ${fontFamily}`)
 
-/** The page can answer a key between two pieces, also while it draws a long history. */
-const piece = 512 * 1024
+/** The page can answer a key between two pieces, also while it draws a long history. Short lines take the longest. */
+const piece = 32 * 1024
 
 interface Listener {
   /** Somebody has typed this here. */
@@ -89,6 +89,9 @@ export class Screen {
   /** Shows the screen inside an element of the page. */
   async show(place: HTMLElement) {
     place.append(this.element)
+    // What is taken out of the page with the keyboard isn't told that it has lost it.
+    if (this.terminal.element?.matches(".focus"))
+      this.terminal.textarea!.dispatchEvent(new FocusEvent("blur"))
     await fontReady
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
@@ -225,9 +228,26 @@ export class Screen {
     this.terminal.write("", done)
   }
 
-  /** As large as its place. A hidden screen has none, and keeps its size. */
+  /** As large as its place. A hidden screen has none, and keeps its size. Whoever saw the end still does. */
   private fill() {
-    if (this.element.clientHeight) this.fit.fit()
+    if (!this.element.clientHeight) return
+    const { terminal } = this
+    const { cols, rows } = terminal
+    const { viewportY, baseY } = terminal.buffer.active
+    this.fit.fit()
+    if (viewportY === baseY && (cols !== terminal.cols || rows !== terminal.rows)) this.showEnd()
+  }
+
+  /** The library measures a screen that was hidden only when it draws it. Until then it scrolls by the old size, away
+   *  from the end, and what is printed afterwards isn't seen. */
+  private showEnd() {
+    const { terminal } = this
+    const core = coreOf(terminal)
+    const drawn = terminal.onRender(() => {
+      drawn.dispose()
+      core._viewport.queueSync()
+      requestAnimationFrame(() => core.scrollToBottom(true))
+    })
   }
 
   /** The host may send on as its output is drawn; one answer does for all that was drawn meanwhile. Answers

@@ -12,6 +12,8 @@ import { followTerminals, group, screenOf } from "./terminals"
 
 vi.mock("./screen", () => ({
   Screen: class {
+    constructor(readonly tell: object) {}
+    type = vi.fn()
     size = { cols: 80, rows: 24 }
     listen() {}
     lines = () => ({})
@@ -53,6 +55,24 @@ beforeEach(() => useQuestions.setState({ questions: [] }))
 test("a host that lets us in", async () => {
   const id = await open(await host("web"))
   await becomes(id, "connected")
+})
+
+test("what is typed while it connects reaches the host whole, unless a question got a part of it", async () => {
+  const typeInto = (id: string, text: string) =>
+    (screenOf(id) as unknown as { tell: { typed: (text: string) => void } }).tell.typed(text)
+  const web = await open(await host("web"))
+  await becomes(web, "connecting")
+  ;[..."rm -r old\r"].forEach((key) => typeInto(web, key))
+  await becomes(web, "connected")
+  expect(screenOf(web).type).toHaveBeenCalledWith("rm -r old\r")
+
+  const asks = await open(await host("new"))
+  await becomes(asks, "connecting")
+  typeInto(asks, "rm -r ")
+  await asked(asks)
+  await answer(asks, true)
+  await becomes(asks, "connected")
+  expect(screenOf(asks).type).not.toHaveBeenCalled()
 })
 
 test("a host that refuses, in the back end's words", async () => {

@@ -1,5 +1,5 @@
 import { type SessionState, type SessionTab, call } from "../../backend"
-import { closeQuestion } from "../../ui/questions"
+import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
 import { changeTab, panesHere, panesOf, tabNow, told, useWorkspace } from "../../window/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
@@ -36,11 +36,22 @@ export function group(pane: string): string[] {
   return host ? panesOf(host).filter((id) => tabNow(id)?.type === "ssh") : [pane]
 }
 
+/** What was typed while a pane connects. The host gets it whole or not at all: the end of a command is another one. */
+const typedAhead = new Map<string, string>()
+
 function typeInto(pane: string, text: string) {
   const { status, sshSessionId } = tabNow(pane) ?? {}
   if (status === "connected") screenOf(pane).type(text)
   else if (status === "connecting" && text === "\x1b") cancelConnecting(sshSessionId!)
-  else if (status !== "connecting" && text === "\r") connect(pane)
+  else if (status === "connecting") typedAhead.set(pane, (typedAhead.get(pane) ?? "") + text)
+  else if (text === "\r") connect(pane)
+}
+
+function connected(pane: string) {
+  connectedAgain(pane)
+  const text = typedAhead.get(pane)
+  typedAhead.delete(pane)
+  if (text) screenOf(pane).type(text)
 }
 
 function send(pane: string, bytes: Uint8Array) {
@@ -58,6 +69,7 @@ export function tellSize(pane: string) {
 /** Begins a session, below what the terminal shows. */
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
+  typedAhead.delete(pane)
   closeQuestion(pane)
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata: { errorMessage: null } })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
@@ -67,7 +79,7 @@ export async function connect(pane: string) {
   try {
     const input = { hostEntryId, connectionId: sessionId, sessionId }
     await call("ssh_connect_with_vault_entry", { input })
-    if (!tabNow(pane)) return await call("ssh_disconnect", { sessionId })
+    if (tabNow(pane)?.sshSessionId !== sessionId) return await call("ssh_disconnect", { sessionId })
     hostUsed(hostEntryId)
   } catch {
     // The tab says why.
@@ -90,6 +102,7 @@ export async function endSession({ sshSessionId, status }: SessionTab) {
 function forget(pane: string) {
   screens.get(pane)!.dispose()
   screens.delete(pane)
+  typedAhead.delete(pane)
   closeQuestion(pane)
   useNotices.setState({ [pane]: [] })
 }
@@ -104,10 +117,12 @@ export function followTerminals() {
     followConnections({
       sessionOf: (tab) => tab.sshSessionId,
       connect,
-      connected: connectedAgain,
+      connected,
       failed: tellFailure,
     }),
     useWorkspace.subscribe(look),
+    // What was typed since then has gone to the question.
+    useQuestions.subscribe(({ questions }) => questions.forEach(({ place }) => typedAhead.delete(place))),
   ]
   return () => {
     stops.forEach((stop) => stop())
