@@ -43,6 +43,8 @@ export class Sshd {
       "PasswordAuthentication no",
       "PidFile none",
       "PrintMotd no",
+      // What the user's own shell does at its start may take long, and is nobody's business here.
+      `SetEnv HOME=${this.folder}`,
       "Subsystem sftp internal-sftp",
     ]
     writeFileSync(join(this.folder, "config"), options.join("\n"))
