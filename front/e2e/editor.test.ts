@@ -35,7 +35,11 @@ test("what is typed is lost neither with its page nor to another version on the 
   writeFileSync(path, "import os\r\n\r\nos.exit(1)")
   await edit(app, path)
   await app.sees("os.exit")
-  await app.strike("# Mine", keys.enter)
+  await app.strike("# Mine", [keys.alt, "1"])
+  await app.sees(/[$#]\s*$/)
+  await app.strike([keys.alt, "2"])
+  await app.sees("os.exit")
+  await app.strike(keys.enter) // where the cursor was left
   await app.sees("not saved")
 
   writeFileSync(path, "# Theirs\r\n")

@@ -34,7 +34,7 @@ test.concurrent("a folder travels up, over a lost line too, and down again as it
 
   await openFiles(app, server, server.folder)
   await app.sees(/images[^]*images/)
-  await app.strike(keys.tab, "images", f5)
+  await app.strike(keys.tab, "images", f5, f5) // in haste
   await app.strike([keys.control, "j"])
   await app.press("Pause")
   await app.press("Go on")

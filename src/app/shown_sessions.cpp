@@ -2,6 +2,7 @@
 
 #include <boost/asio/post.hpp>
 
+#include "sessions/files/transfer_queue.h"
 #include "sessions/files/watched_copies.h"
 
 namespace vostel::app {
@@ -36,6 +37,7 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
             auto found = terminal(id);
             return found && found->history().modes().program_runs();
           },
+      .copies_files = [&keys](auto& id) { return keys.scope()->get<sessions::TransferQueue>().is_busy(id); },
       .close =
           [=, &keys](auto& id) {
             auto scope = keys.scope();

@@ -29,6 +29,10 @@ std::string about_programs(const std::vector<std::string>& tabs) {
   return "Programs are still running in " + enumerate(tabs) + ". Closing ends them.";
 }
 
+std::string about_transfers(const std::vector<std::string>& tabs) {
+  return "Files are still being copied in " + enumerate(tabs) + ". Closing ends that.";
+}
+
 std::string about_unsaved(const std::vector<std::string>& tabs) {
   return "What you have changed in " + enumerate(tabs) + " isn't saved. Closing loses it.";
 }
@@ -74,12 +78,16 @@ std::optional<desk::Question> Windows::question(const std::string& label) const 
   auto busy = titles_where(workspace_, tabs, [this](auto& tab) {
     return tab.sshSessionId && workspace_.sessions().runs_program(*tab.sshSessionId);
   });
+  auto copying = titles_where(workspace_, tabs, [this](auto& tab) {
+    return tab.sftpSessionId && workspace_.sessions().copies_files(*tab.sftpSessionId);
+  });
   auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
   bool last = is_last(label);
   size_t tunnels = last ? running_tunnels_() : 0;
   std::vector<std::string> losses;
   if (tunnels) losses.push_back(about_tunnels(tunnels));
   if (!busy.empty()) losses.push_back(about_programs(busy));
+  if (!copying.empty()) losses.push_back(about_transfers(copying));
   if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));
   if (confirmed_ || losses.empty()) return std::nullopt;
 

@@ -11,6 +11,8 @@ struct Sessions {
   std::function<std::optional<TabStatus>(const std::string& id)> status = [](auto&) { return std::nullopt; };
   /// Whether a program runs in it that its end would end too: not for a shell that only waits.
   std::function<bool(const std::string& id)> runs_program = [](auto&) { return false; };
+  /// Whether files are on their way in it, or wait for that.
+  std::function<bool(const std::string& id)> copies_files = [](auto&) { return false; };
   std::function<void(const std::string& id)> close = [](auto&) {};
 };
 

@@ -21,6 +21,7 @@ struct Desktop {
   explicit Desktop(const rt::Executor& back_end)
       : events([this](desk::Event event) { hear(event); }),
         workspace(events, {.runs_program = [this](auto& id) { return id == busy; },
+                           .copies_files = [this](auto& id) { return id == copying; },
                            .close =
                                [this](auto& id) {
                                  note_requests();
@@ -106,7 +107,7 @@ struct Desktop {
 
   std::vector<std::string> happened;
   std::map<std::string, std::string> last;  ///< payloads by event
-  std::string busy;
+  std::string busy, copying;
   size_t tunnels = 0;
   desk::RecordingDesk desk;
   desk::Events events;
@@ -280,9 +281,23 @@ TEST(Windows, SayWhatEndsWithThem) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto close = [&](std::string label) -> Task<std::vector<std::string>> {
       on.desk.request_close(label);
+      for (int patience = 500; patience > 0 && on.happened.empty(); --patience) {
+        co_await rt::sleep_for(2ms);
+        on.note_requests();
+      }
       co_await rt::sleep_for(2ms);
       co_return on.news();
     };
+    auto files = terminal("files");
+    files.sftpSessionId = on.copying = "session-files";
+    (void)on.workspace.change(create_tab, "w", files);
+    on.news();
+    on.desk.buttons = {1};  // "Cancel"
+    EXPECT_THAT(co_await close("detached-w"),
+                ElementsAre("ask Close this window?: Files are still being copied in files. Closing ends "
+                            "that. [Close, Cancel]"));
+    on.copying.clear();
+
     on.busy = "session-x";
     on.desk.buttons = {1};  // "Cancel"
     EXPECT_THAT(co_await close("detached-w"),

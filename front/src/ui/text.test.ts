@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { ago, moment, plain } from "./text"
+import { ago, moment, plain, shortMoment, sizeText } from "./text"
 
 test.each([
   ["web\x1b]0;x\x07-1", "web ]0;x -1"],
@@ -29,4 +29,13 @@ test("when it was", () => {
     "yesterday 09:14",
     "4 March 2026 23:00",
   ])
+})
+
+test("sizes and times in a column", () => {
+  const sizes = [0, 999, 999_960, 14_200, 4_900_000].map(sizeText)
+  expect(sizes).toEqual(["0 B", "999 B", "1.0 MB", "14.2 KB", "4.9 MB"])
+  const now = +new Date("2026-12-31T15:00")
+  const times = ["2026-12-31T13:52", "2026-12-29T09:31", "2026-03-04T10:00", "2024-03-04T10:00"]
+  const shown = times.map((time) => shortMoment(+new Date(time), now))
+  expect(shown).toEqual(["today 13:52", "29 Dec 09:31", "4 Mar", "4 Mar 2024"])
 })

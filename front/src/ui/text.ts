@@ -43,5 +43,32 @@ export function moment(time: number, now = Date.now()): string {
   return `${isDay(now) ? "today" : isDay(now - day) ? "yesterday" : date} ${clock(then)}`
 }
 
+const months = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec".split(" ")
+
+/** In a column: "today 13:52", "29 Dec 09:31", "12 Nov", "4 Mar 2024". The older, the less it matters when it was
+ *  exactly. */
+export function shortMoment(time: number, now = Date.now()): string {
+  const then = new Date(time)
+  const today = new Date(now)
+  if (then.toDateString() === today.toDateString()) return `today ${clock(then)}`
+  const past = now - time
+  const date = `${then.getDate()} ${months[then.getMonth()]}`
+  if (past >= 0 && past < 7 * day) return `${date} ${clock(then)}`
+  const isNear = then.getFullYear() === today.getFullYear() || Math.abs(past) < 180 * day
+  return isNear ? date : `${date} ${then.getFullYear()}`
+}
+
+export const sizeUnits = ["B", "KB", "MB", "GB", "TB"]
+
+/** "22.7 KB" */
+export function sizeText(bytes: number): string {
+  let unit = 0
+  while (bytes >= 999.95 && unit < sizeUnits.length - 1) {
+    bytes /= 1000
+    ++unit
+  }
+  return `${unit ? bytes.toFixed(1) : bytes} ${sizeUnits[unit]}`
+}
+
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`

@@ -153,7 +153,7 @@ Task<SftpResult<Attributes>> check_download_root(Files& remote, std::string root
 
 /// A server may name its files as it likes, but not lead us out of the folder.
 SftpResult<void> check_name(const std::string& path, const std::string& name) {
-  if (!name.empty() && name.find_first_of(std::string_view("/\0", 2)) == name.npos) return {};
+  if (is_name(name)) return {};
   return invalid_input("Rejected unsafe remote path segment outside download directory: " + path);
 }
 

@@ -56,6 +56,7 @@ RemoteEntry describe_entry(std::string path, std::string name, const Attributes&
 Task<SftpResult<RemoteListing>> list_folder(std::shared_ptr<Files> files, std::string path) {
   if (auto real = co_await files->real_path(path)) path = std::move(*real);
   auto found = CO_TRY(co_await list_dir_guarded(*files, path, "list_dir"));
+  std::erase_if(found, [](auto& entry) { return !is_name(entry.name); });
   auto others = std::ranges::partition(found, [](auto& entry) { return entry.attributes.is_directory(); });
   for (auto group : {std::span(found.begin(), others.begin()), std::span(others.begin(), others.end())})
     sort_by_name(group, [](auto& entry) -> std::string_view { return entry.name; });

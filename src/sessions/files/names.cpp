@@ -14,6 +14,10 @@ std::string_view without_slashes(std::string_view folder) {
   return folder;
 }
 
+bool is_name(std::string_view name) {
+  return !name.empty() && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+}
+
 std::string child_path(std::string_view folder, std::string_view name) {
   std::string path(without_slashes(folder));
   if (path != "/") path += '/';

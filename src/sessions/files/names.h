@@ -14,6 +14,9 @@ inline std::string_view name_of(std::string_view path) { return path.substr(name
 /// A folder's path without slashes at its end; the root stays "/".
 std::string_view without_slashes(std::string_view folder);
 
+/// Whether something in a folder can have this name. A hostile server lists others too.
+bool is_name(std::string_view name);
+
 /// The path of an entry of a folder.
 std::string child_path(std::string_view folder, std::string_view name);
 

@@ -14,6 +14,9 @@ constexpr uint64_t worth_a_program = 2 * 1024 * 1024;
 // From here on it saves time to read a file back while it is still written.
 constexpr uint64_t worth_reading_early = 32 * 1024 * 1024;
 
+// What is left on a full disk may be less than the piece that didn't fit.
+constexpr uint64_t nearly_nothing = 256 * 1024;
+
 FileFailure::Kind kind_of(const Failure& failure) {
   using Kind = FileFailure::Kind;
   if (failure.is(Status::no_such_file)) return Kind::absent;
@@ -47,13 +50,16 @@ class RemoteSource final : public Source {
 
 class RemoteSink final : public Sink {
  public:
+  /// Tells about the disk that the file is on.
+  using Disk = std::function<Task<std::expected<wire::sftp::FileSystem, Failure>>()>;
   /// `reopen` gives the file as it is on the host.
   using Reopen =
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
 
-  RemoteSink(wire::sftp::FileWriter file, Reopen reopen, std::unique_ptr<HostChecksum> checksum,
+  RemoteSink(wire::sftp::FileWriter file, Disk disk, Reopen reopen, std::unique_ptr<HostChecksum> checksum,
              std::unique_ptr<ReadBack> early = nullptr)
       : file_(std::move(file)),
+        disk_(std::move(disk)),
         reopen_(std::move(reopen)),
         checksum_(std::move(checksum)),
         early_(std::move(early)) {}
@@ -62,16 +68,16 @@ class RemoteSink final : public Sink {
     auto written = co_await file_.write(bytes);
     if (checksum_) co_await checksum_->grown(file_.written());
     if (early_) early_->grown(file_.written());
-    co_return told(std::move(written));
+    co_return co_await with_reason(std::move(written));
   }
   Task<FileResult<void>> set_attributes(Attributes changes) override {
     co_return told(co_await file_.set_stat(changes));
   }
-  Task<FileResult<void>> flush() override { co_return told(co_await file_.flush()); }
-  Task<FileResult<void>> close() override { co_return told(co_await file_.close()); }
+  Task<FileResult<void>> flush() override { co_return co_await with_reason(co_await file_.flush()); }
+  Task<FileResult<void>> close() override { co_return co_await with_reason(co_await file_.close()); }
 
   Task<FileResult<bool>> holds(crypto::Digest sha256, Progress& progress) override {
-    CO_TRY(told(co_await file_.settle()));
+    CO_TRY(co_await with_reason(co_await file_.settle()));
     // A host's shell may see other files than its SFTP server does. Only agreement proves something.
     if (checksum_) {
       progress.flushing = true;
@@ -91,11 +97,25 @@ class RemoteSink final : public Sink {
   }
 
  private:
+  /// SFTP has no word for a full disk, so that servers only say "Failure".
+  Task<FileResult<void>> with_reason(std::expected<void, Failure> result) {
+    if (result || !result.error().is(Status::failure)) co_return told(std::move(result));
+    auto disk = co_await disk_();
+    if (disk && disk->available_blocks * disk->fragment_size < nearly_nothing)
+      co_return std::unexpected(FileFailure{FileFailure::Kind::other, "No space left on device"});
+    co_return told(std::move(result));
+  }
+
   wire::sftp::FileWriter file_;
+  Disk disk_;
   Reopen reopen_;
   std::unique_ptr<HostChecksum> checksum_;
   std::unique_ptr<ReadBack> early_;
 };
+
+RemoteSink::Disk disk_of(std::shared_ptr<wire::sftp::Client> client, std::string path) {
+  return [client = std::move(client), path = std::move(path)] { return client->file_system(path); };
+}
 
 }  // namespace
 
@@ -157,7 +177,8 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
   std::unique_ptr<ReadBack> early;
   if (!shell_ && size.value_or(0) > worth_reading_early)
     early = std::make_unique<ReadBack>(co_await rt::asio::this_coro::executor, file);
-  co_return std::make_unique<RemoteSink>(std::move(file), reopen, std::move(checksum), std::move(early));
+  co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, std::move(checksum),
+                                         std::move(early));
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {
@@ -165,7 +186,7 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path)
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {
     return client->open_reader(path, file.written());
   };
-  co_return std::make_unique<RemoteSink>(std::move(file), reopen, nullptr);
+  co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, nullptr);
 }
 
 }  // namespace vostel::sessions

@@ -242,6 +242,13 @@ size_t TransferQueue::unfinished() const {
       std::ranges::count_if(jobs_, [](auto& entry) { return !is_finished(entry.second->record->status); }));
 }
 
+bool TransferQueue::is_busy(const std::string& session_id) const {
+  auto session = sessions_.find(session_id);
+  return session != sessions_.end() && std::ranges::any_of(session->second.all, [](auto& entry) {
+           return !is_finished(entry.second->record->status);
+         });
+}
+
 void TransferQueue::clear_finished(const std::string& session_id) {
   size_t cleared = 0;
   std::set<std::string> batches_with_jobs;

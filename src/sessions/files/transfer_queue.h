@@ -65,6 +65,8 @@ class TransferQueue {
   std::vector<TransferJob> jobs(const std::string& session_id) const;
   std::vector<TransferBatch> batches(const std::string& session_id) const;
   size_t unfinished() const;
+  /// Whether a session has jobs that aren't finished.
+  bool is_busy(const std::string& session_id) const;
   void clear_finished(const std::string& session_id);
 
   /// For a session that ends: all of its jobs end with it. Gives those that run a moment in which they can

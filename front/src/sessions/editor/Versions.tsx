@@ -1,6 +1,5 @@
 import { Question } from "../../ui/Question"
-import { moment, plain } from "../../ui/text"
-import { sizeText } from "../files/figures"
+import { moment, plain, sizeText } from "../../ui/text"
 import { plainName } from "../files/names"
 
 interface Version {

@@ -93,6 +93,8 @@ export class Editor {
     if (this.scrolled) this.view.dispatch({ effects: this.scrolled })
     return () => {
       this.scrolled = this.view.scrollSnapshot()
+      // The web view doesn't tell when what has the focus is taken away: the cursor would begin at the top again.
+      this.view.contentDOM.blur()
       this.view.dom.remove()
     }
   }

@@ -1,6 +1,6 @@
 import type { FileEntry } from "../../backend"
+import { shortMoment, sizeText } from "../../ui/text"
 import type { Folder } from "./folder"
-import { changeText, sizeText } from "./figures"
 import { NameField } from "./NameField"
 import { plainName } from "./names"
 import type { Column } from "./order"
@@ -54,7 +54,7 @@ export function Cells({ folder, entry, isNamed }: CellsProps) {
         </span>
       )}
       <span className="size">{!isDir && size !== undefined && sizeText(size)}</span>
-      <span className="modified">{modified !== undefined && changeText(modified)}</span>
+      <span className="modified">{modified !== undefined && shortMoment(modified * 1000)}</span>
       <span className="owner">{plainName(owner ?? String(uid ?? ""))}</span>
       <span className="permissions mono">{permissions}</span>
     </>

@@ -8,8 +8,8 @@ const lineEnd = "␤"
 
 interface NameFieldProps {
   entry: FileEntry
-  /** Gets the name that shall be; the old one if nothing shall change. */
-  done: (name: string) => unknown
+  /** Gets the name that shall be; the old one if nothing shall change. Says whether that can be. */
+  done: (name: string) => boolean
 }
 
 /** Changes a name in its place. What comes after the last dot isn't selected. */
@@ -26,8 +26,8 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
   const shown = name.replaceAll("\n", lineEnd)
   const end = (written: string) => {
     if (ended.current) return
-    ended.current = true
-    done(name.includes("\n") ? written.replaceAll(lineEnd, "\n") : written)
+    ended.current = true // taking it may take the focus
+    ended.current = done(name.includes("\n") ? written.replaceAll(lineEnd, "\n") : written)
   }
   const hear = (event: KeyboardEvent) => {
     event.stopPropagation() // all keys are for the text
@@ -45,7 +45,10 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
       spellCheck={false}
       onKeyDown={hear}
       onMouseDown={(event) => event.stopPropagation()}
-      onBlur={() => end(field.current!.value)}
+      onBlur={() => {
+        end(field.current!.value)
+        end(shown)
+      }}
     />
   )
 }

@@ -2,20 +2,21 @@ import { type KeyboardEvent, useState } from "react"
 
 import { giveKeyboard } from "../../ui/keyboard"
 import type { Folder } from "./folder"
-import { meant, plainName, withTilde } from "./names"
+import { exactPath, meant, shownPath, withTilde } from "./names"
 
 /** Where a list is. Who writes another path there goes to it; while that can't be shown, it stays to be mended. */
 export function PathField({ folder, label }: { folder: Folder; label: string }) {
   const { path, home } = folder.use()
   const [typed, setTyped] = useState<string | null>(null)
-  const shown = plainName(withTilde(path ?? "", home), 4096)
+  const exact = withTilde(path ?? "", home)
 
   const hear = async (event: KeyboardEvent) => {
     if (event.key === "Escape") {
       folder.use.setState({ problem: null })
       giveKeyboard()
     } else if (event.key === "Enter") {
-      if (typed === null || (await folder.go(meant(typed, path ?? "/", home)))) giveKeyboard()
+      if (typed === null || (await folder.go(meant(exactPath(typed, exact), path ?? "/", home))))
+        giveKeyboard()
     } else return
     event.preventDefault()
     event.stopPropagation()
@@ -26,7 +27,7 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
       data-path
       aria-label={label}
       spellCheck={false}
-      value={typed ?? shown}
+      value={typed ?? shownPath(exact)}
       onFocus={(event) => event.target.select()}
       onChange={(event) => setTyped(event.target.value)}
       onKeyDown={hear}

@@ -4,14 +4,13 @@ import type { ConflictPolicy } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
 import { ownsKeyboard, useKeyboardAfter } from "../../ui/keyboard"
 import { type StateName, State } from "../../ui/State"
-import { plain } from "../../ui/text"
+import { counted, plain, sizeText } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import { sizeText } from "./figures"
 import { plainName } from "./names"
 import { QueueConflict } from "./QueueConflict"
 import { amount, left } from "./transferTexts"
 import type { Asking, Row, Tally } from "./transferTally"
-import { answer, clearDone, goOn, pause, stop, tryAgain, useTally } from "./transfers"
+import { answer, clear as clearAway, goOn, pause, stop, tryAgain, useTally } from "./transfers"
 
 interface QueueProps {
   sessionId: string
@@ -80,8 +79,11 @@ export function Queue({ sessionId, host, chosen, choose, close }: QueueProps) {
   const frame = useRef<HTMLDivElement>(null)
   const [view, setView] = useState({ top: 0, height: 0 })
   const clear = {
-    label: "Clear done",
-    act: () => run(() => clearDone(sessionId).then(() => places.current.clear())),
+    label:
+      lines.some(({ state }) => state === "failed") && !tally.finished().done.length
+        ? "Clear failed"
+        : "Clear done",
+    act: () => run(() => clearAway(sessionId).then(() => places.current.clear())),
   }
 
   const offered = useActions(() => {
@@ -226,7 +228,8 @@ function Cells({ line: { state, row, asking }, host, actions }: CellsProps) {
 function Files({ row: { isFolder, load } }: { row: Row }) {
   const { files, jobs, skipped, unfinished } = load
   const facts = [
-    isFolder && (unfinished || jobs.failed ? `${jobs.completed} of ${files} files` : `${files} files`),
+    isFolder &&
+      (unfinished || jobs.failed ? `${jobs.completed} of ${counted(files, "file")}` : counted(files, "file")),
     skipped > 0 && (isFolder ? `${skipped} skipped` : "skipped"),
     isFolder && jobs.failed > 0 && `${jobs.failed} failed`,
   ]

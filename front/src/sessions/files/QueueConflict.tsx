@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from "react"
 
 import { type ConflictFile, type ConflictPolicy, type TransferConflict, call } from "../../backend"
 import { Buttons, Check } from "../../ui/Form"
-import { sizeText } from "./figures"
-import { moment } from "./transferTexts"
+import { keepTabInside } from "../../ui/keyboard"
+import { moment, sizeText } from "../../ui/text"
 import type { Asking } from "./transferTally"
 
 interface QueueConflictProps extends Asking {
@@ -31,6 +31,7 @@ export function QueueConflict({ job, host, answer }: QueueConflictProps) {
       <Version place={host} file={there} other={here} />
       <form
         ref={frame}
+        onKeyDown={keepTabInside}
         onSubmit={(event) => {
           event.preventDefault()
           choose("skip")()
@@ -61,7 +62,7 @@ const Version = ({ place, file, other }: VersionProps) => (
       <b>{file && sizeText(file.size)}</b>
     </dd>
     <dd>
-      {file?.modified && moment(file.modified)}{" "}
+      {file?.modified && moment(file.modified * 1000)}{" "}
       {(file?.modified ?? 0) > (other?.modified ?? Infinity) && <span className="quiet">newer</span>}
     </dd>
   </dl>

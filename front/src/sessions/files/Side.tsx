@@ -60,8 +60,10 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
       frame
         .current!.parentElement!.querySelector<HTMLElement>(`[data-side=${otherSide[side]}] .list`)!
         .focus()
-    } else if (key === "Escape" && problem) folder.use.setState({ problem: null })
-    else if (key.length === 1) folder.type(key)
+    } else if (key === "Escape" && (problem || doing)) {
+      folder.stay()
+      folder.use.setState({ problem: null })
+    } else if (key.length === 1) folder.type(key)
     else return
     event.preventDefault()
   }

@@ -1,7 +1,7 @@
-import type { ArchiveCapabilities, ArchiveFormat, FileEntry } from "../../backend"
+import type { ArchiveCapabilities, ArchiveFormat, FileEntry, NewTab, SessionTab } from "../../backend"
 import { create } from "zustand"
 
-import { openTab, tabNow } from "../../window/workspace"
+import { hostOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../window/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import type { Folder } from "./folder"
 import { type SideName, listsOf } from "./lists"
@@ -33,8 +33,17 @@ export async function open(pane: string, side: SideName, entry: FileEntry) {
     return openWith(tabNow(pane)!.sftpSessionId!, entry).catch(fail)
   }
   const tab = tabNow(pane)!
-  return openTab(side === "here" ? localEditorOf(entry.path) : editorOf(tab, tab.sftpSessionId!, entry.path))
+  const editor = side === "here" ? localEditorOf(entry.path) : editorOf(tab, tab.sftpSessionId!, entry.path)
+  const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
+  return old ? show(hostOf(old.id)) : openTab(editor)
 }
+
+/** Whether a pane edits the file that another one would edit. */
+const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>
+  type === "file-editor" &&
+  hostId === (editor.hostId ?? null) &&
+  metadata.remotePath === (editor.metadata.remotePath ?? null) &&
+  (!!hostId || metadata.localCurrentDirectory === editor.metadata.localCurrentDirectory)
 
 /** Copies entries into a folder of the other side, in the same pane or in another one. */
 export async function copyTo(load: Load, pane: string, side: SideName, path?: string) {

@@ -2,9 +2,8 @@ import { expect, test, vi } from "vitest"
 
 import type { FileEntry } from "../../backend"
 import { type Choice, choose, goTo, kept, noChoice } from "./choice"
-import { changeText, sizeText } from "./figures"
 import { Folder } from "./folder"
-import { meant, plainName, withTilde } from "./names"
+import { exactPath, meant, plainName, shownPath, withTilde } from "./names"
 import { arranged } from "./order"
 import type { Place } from "./places"
 
@@ -57,21 +56,28 @@ test.each([
   ["~x", "/srv/a/~x"],
 ])("%s means %s", (typed, path) => expect(meant(typed, "/srv/a", "/home/me")).toBe(path))
 
-test("what is shown of names, sizes and times", () => {
+test("what is shown of names, and what is meant by it", () => {
   expect(plainName("caf\u{10ffe9}\n.txt")).toBe("caf� .txt")
   expect(withTilde("/home/mean", "/home/me")).toBe("/home/mean")
-  expect([0, 999, 999_960, 14_200, 4_900_000].map(sizeText)).toEqual([
-    "0 B",
-    "999 B",
-    "1.0 MB",
-    "14.2 KB",
-    "4.9 MB",
-  ])
-  const now = new Date("2026-12-31T15:00")
-  const shown = ["2026-12-31T13:52", "2026-12-29T09:31", "2026-03-04T10:00", "2024-03-04T10:00"].map((time) =>
-    changeText(new Date(time).getTime() / 1000, now.getTime()),
-  )
-  expect(shown).toEqual(["today 13:52", "29 Dec 09:31", "4 Mar", "4 Mar 2024"])
+  const path = "/srv/caf\u{10ffe9}/ a\nb "
+  expect(shownPath(path)).toBe("/srv/caf�/a b")
+  expect(exactPath("/srv/caf�/a b", path)).toBe(path)
+  expect(exactPath("/srv/caf�/menu/a b", path)).toBe("/srv/caf\u{10ffe9}/menu/a b")
+})
+
+test("a name that is taken is refused at once, and one that is listed twice shows once", async () => {
+  const entries = ["a", "b", "a"].map((name) => file(name))
+  const rename = vi.fn(() => Promise.resolve())
+  const list = (path: string) => Promise.resolve({ path, entries })
+  const folder = new Folder({ list, rename } as Partial<Place> as Place, () => {})
+  await folder.go("/srv")
+  const [a] = folder.rows()
+  expect(folder.rows().map(({ name }) => name)).toEqual(["a", "b"])
+  folder.use.setState({ naming: a! })
+  expect(folder.name("b")).toBe(false)
+  expect(folder.now).toMatchObject({ naming: a, problem: "There is already something named b." })
+  expect(folder.name("c")).toBe(true)
+  expect(rename).toHaveBeenCalledExactlyOnceWith("/srv/a", "/srv/c")
 })
 
 test("letters find a name, and what no name has begins another one", async () => {

@@ -43,6 +43,8 @@ const rest = 1000
 /** What arrives is shown after so long, together with what follows it. */
 const soon = 300
 
+const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
+
 const nothingTyped = { text: "", at: 0 }
 
 /** A folder that is shown, with what is chosen in it. It outlives the page that draws it. */
@@ -52,6 +54,8 @@ export class Folder {
   private typed = nothingTyped
   /** Where somebody is going just now. */
   private goal: string | null = null
+  /** What is being done just now. */
+  private readonly works: string[] = []
   private isStale = false
   private catchingUp = false
   private arrangement: { of: unknown[]; rows: readonly FileEntry[] } = { of: [], rows: [] }
@@ -84,10 +88,13 @@ export class Folder {
   async go(path: string, from?: string): Promise<boolean> {
     const turn = ++this.turn
     this.goal = path
-    const opening = `Opening ${nameOf(path) || "/"}`
-    const patience = setTimeout(() => this.now.doing ?? this.use.setState({ doing: opening }), rest / 2)
+    const patience = setTimeout(() => {
+      if (turn === this.turn && !this.now.doing) this.use.setState({ doing: opening(path) })
+    }, rest / 2)
     try {
-      const { path: realPath, entries } = await this.place.list(path)
+      const { path: realPath, entries: listed } = await this.place.list(path)
+      // A host may list a name twice. All that is done goes by the names.
+      const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
       if (turn !== this.turn) return true // somebody has gone on meanwhile
       const isSame = path === this.now.path
       const before = this.rows()
@@ -105,7 +112,7 @@ export class Folder {
     } finally {
       clearTimeout(patience)
       if (turn === this.turn) this.goal = null
-      if (this.now.doing === opening) this.use.setState({ doing: null })
+      if (this.now.doing === opening(path)) this.use.setState({ doing: null })
     }
   }
 
@@ -114,6 +121,14 @@ export class Folder {
     const { path } = this.now
     if (path === null || (this.goal ?? path) !== path || !(await this.go(path))) return
     if (chosen && this.rows().some(({ name }) => name === chosen)) this.choose(goTo(chosen))
+  }
+
+  /** Waits no longer for a folder that doesn't open. */
+  stay() {
+    if (this.goal === null) return
+    ++this.turn
+    if (this.now.doing === opening(this.goal)) this.use.setState({ doing: null })
+    this.goal = null
   }
 
   up() {
@@ -147,13 +162,15 @@ export class Folder {
 
   /** Does something that may take its time or go wrong. What it has changed shows in any case. */
   async act(doing: string, work: () => Promise<unknown>, chosen?: string) {
+    this.works.push(doing)
     this.use.setState({ doing, problem: null })
     const problem = await work().then(
       () => null,
       (reason) => String(reason),
     )
     await this.refresh(problem === null ? chosen : undefined)
-    this.use.setState({ doing: null, ...(problem !== null && { problem }) })
+    this.works.splice(this.works.indexOf(doing), 1)
+    this.use.setState({ doing: this.works.at(-1) ?? null, ...(problem !== null && { problem }) })
   }
 
   choose(choice: Choice) {
@@ -197,13 +214,24 @@ export class Folder {
     this.use.setState({ naming: { name: "", path: "", isDir, isHidden: false } })
   }
 
-  /** Takes the name that was asked for; without one, all stays as it is. */
-  async name(to: string) {
-    const { naming, realPath } = this.now
-    this.use.setState({ naming: null })
-    if (!naming || !to || to === naming.name) return
-    if (to.includes("/") || to === "." || to === "..")
-      return this.use.setState({ problem: `Nothing can be named ${to}.` })
+  /** Takes the name that was asked for; without one, all stays as it is. Says whether it could be taken. */
+  name(to: string): boolean {
+    const { naming } = this.now
+    const problem = !naming || to === naming.name ? null : this.objection(to)
+    this.use.setState(problem ? { problem } : { naming: null, problem })
+    if (naming && to && to !== naming.name && !problem) this.give(naming, to)
+    return !problem
+  }
+
+  private objection(name: string) {
+    if (name.includes("/") || name === "." || name === "..") return `Nothing can be named ${name}.`
+    return this.now.entries.some((entry) => entry.name === name)
+      ? `There is already something named ${name}.`
+      : null
+  }
+
+  private async give(naming: FileEntry, to: string) {
+    const { realPath } = this.now
     const path = inFolder(realPath, to)
     const { place } = this
     if (naming.name) await this.act(`Renaming ${naming.name}`, () => place.rename(naming.path, path), to)

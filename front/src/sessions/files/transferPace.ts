@@ -22,7 +22,7 @@ export class Pace {
     const weight = this.speed ? 1 - Math.exp(-passed / calm) : 1
     this.speed += (measured - this.speed) * weight
     Object.assign(this, { since: now, done })
-    if (this.speed < 1) return void (this.end = 0)
+    if (this.speed < 1 || done > total) return void (this.end = 0)
     // The end stays where it was said to be unless it's plainly elsewhere: so the seconds count down.
     const end = now + ((total - done) * 1000) / this.speed
     if (Math.abs(end - this.end) > 1000 + (end - now) * 0.15) this.end = end

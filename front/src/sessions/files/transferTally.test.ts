@@ -49,11 +49,12 @@ test("a folder is one line, whatever its files go through", () => {
   expect(row.load).toMatchObject({ state: "failed", files: 3, skipped: 1, copied: 210, endedAt: 5 })
   expect([...row.failures.values()]).toEqual([{ name: "images/3", reason: "No space left on device" }])
 
+  expect(tally.finished()).toEqual({ done: [], failed: [row] })
   tally.hear(job("3", "queued"))
-  tally.clearFinished()
   tally.hear(job("3", "completed", 100))
   expect(row.load).toMatchObject({ state: "done", bytes: 300, copied: 300 })
-  tally.clearFinished()
+  tally.clear(tally.finished().done)
+  tally.hear(job("3", "completed", 100)) // told again by a session made anew
   expect(tally.rows.size).toBe(0)
 })
 

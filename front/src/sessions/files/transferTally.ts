@@ -86,6 +86,9 @@ interface Seen {
 const mostFailures = 100
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
 
+/** By their ids: what was cleared away doesn't come back when a lost session is made anew. */
+const cleared = new Set<string>()
+
 export class Tally {
   readonly rows = new Map<string, Row>()
   /** By the jobs' ids. */
@@ -99,7 +102,7 @@ export class Tally {
   private readonly groups: Partial<Record<Direction, Load>> = {}
 
   addFolder({ batchId, displayName, direction, totalFiles, totalBytes, localRootPath }: TransferBatch) {
-    if (this.rows.has(batchId)) return
+    if (this.rows.has(batchId) || cleared.has(batchId)) return
     this.roots.set(batchId, withoutSlash(localRootPath))
     const row = this.addRow(batchId, displayName, new Load(direction, totalFiles, totalBytes))
     row.isFolder = true
@@ -108,6 +111,7 @@ export class Tally {
 
   /** Takes in how a job is now. Says whether its file has just arrived. */
   hear(job: TransferJob, now?: number): boolean {
+    if (cleared.has(job.parentBatchId ?? job.jobId)) return false
     const seen = this.seen.get(job.jobId) ?? this.begin(job)
     if (seen.status === "completed") return false
     const { row } = seen
@@ -151,8 +155,18 @@ export class Tally {
     this.last = row
   }
 
-  clearFinished() {
-    for (const [id, { load }] of this.rows) if (!load.unfinished) this.rows.delete(id)
+  /** What has ended, with all of its files or not. */
+  finished() {
+    const ended = [...this.rows.values()].filter(({ load }) => !load.unfinished)
+    const hasFailed = ({ load }: Row) => load.jobs.failed > 0
+    return { done: ended.filter((row) => !hasFailed(row)), failed: ended.filter(hasFailed) }
+  }
+
+  clear(rows: Row[]) {
+    for (const { id } of rows) {
+      this.rows.delete(id)
+      cleared.add(id)
+    }
   }
 
   private addRow(id: string, name: string, load: Load, group = load): Row {

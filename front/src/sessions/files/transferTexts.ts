@@ -1,7 +1,4 @@
-import { clock } from "../../ui/text"
-import { sizeText } from "./figures"
-
-const units = ["B", "KB", "MB", "GB", "TB"]
+import { sizeText, sizeUnits as units } from "../../ui/text"
 
 const unitOf = (bytes: number) =>
   Math.min(units.length - 1, bytes < 1000 ? 0 : Math.floor(Math.log10(bytes) / 3 + 1e-9))
@@ -10,9 +7,10 @@ const figure = (bytes: number, unit: number) => {
   return unit && value < 100 ? value.toFixed(1) : String(Math.round(value))
 }
 
-/** "18.4 of 44.9 MB", or the whole alone while nothing is done. */
+/** "18.4 of 44.9 MB", or one figure alone: the whole while nothing is done, and what is done of a file that has
+ *  grown. */
 export function amount(done: number, all: number) {
-  if (!done) return sizeText(all)
+  if (!done || done > all) return sizeText(done || all)
   const unit = unitOf(all)
   const begun = unitOf(done)
   // What would be "0.0" has a unit of its own.
@@ -26,12 +24,4 @@ export function left(seconds: number) {
   const minutes = Math.round(seconds / 60)
   if (minutes < 60) return `${minutes} min left`
   return minutes < 48 * 60 ? `${Math.floor(minutes / 60)} h ${minutes % 60} min left` : "days left"
-}
-
-/** "today 13:52", "29 December 09:31" */
-export function moment(seconds: number, now = new Date()) {
-  const time = new Date(seconds * 1000)
-  if (time.toDateString() === now.toDateString()) return `today ${clock(time)}`
-  const year = time.getFullYear() === now.getFullYear() ? {} : ({ year: "numeric" } as const)
-  return `${time.toLocaleDateString("en-GB", { day: "numeric", month: "long", ...year })} ${clock(time)}`
 }

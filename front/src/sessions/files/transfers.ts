@@ -103,6 +103,10 @@ export function followTransfers() {
 /** How many files the back end is asked to take at once. */
 const handful = 100
 
+/** In milliseconds: who strikes a key twice within so long wants the same once. */
+const twice = 2000
+let last = { copy: "", at: 0 }
+
 /** Copies entries into a folder of the other side. What is in the way is asked about in the queue, and what can't be
  *  copied stands there too. */
 export async function copyEntries(
@@ -111,6 +115,10 @@ export async function copyEntries(
   entries: readonly FileEntry[],
   folder: string,
 ) {
+  const copied = [sessionId, direction, folder, ...entries.map(({ path }) => path)].join("\0")
+  const isAgain = copied === last.copy && Date.now() - last.at < twice
+  last = { copy: copied, at: Date.now() }
+  if (isAgain) return
   for (let first = 0; first < entries.length; first += handful)
     await Promise.all(
       entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
@@ -169,9 +177,13 @@ export async function tryAgain(sessionId: string, { id, again }: Row) {
 export const answer = (jobId: string, policy: ConflictPolicy, wholeBatch: boolean) =>
   call("sftp_resolve_conflict", { jobId, policy, wholeBatch })
 
-export async function clearDone(sessionId: string) {
-  await call("sftp_clear_finished_jobs", { sessionId })
-  tallyOf(sessionId).clearFinished()
+/** Clears away what is done. What has failed can be tried again, and goes only when nothing else is left to clear. */
+export async function clear(sessionId: string) {
+  const tally = tallyOf(sessionId)
+  const { done, failed } = tally.finished()
+  // The back end forgets all that has ended.
+  if (!done.length || !failed.length) await call("sftp_clear_finished_jobs", { sessionId })
+  tally.clear(done.length ? done : failed)
   changed()
 }
 
