@@ -3,6 +3,7 @@
 #include <boost/asio/post.hpp>
 
 #include "sessions/files/transfer_queue.h"
+#include "connect/connection_manager.h"
 #include "sessions/files/watched_copies.h"
 
 namespace vostel::app {
@@ -41,6 +42,7 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
       .close =
           [=, &keys](auto& id) {
             auto scope = keys.scope();
+            scope->get<connect::ConnectionManager>().cancel_session(id);
             if (auto found = terminal(id))
               scope->spawn([](std::shared_ptr<sessions::Terminal> terminal) -> Task<> {
                 (void)co_await terminal->disconnect();
@@ -55,8 +57,10 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
 }
 
 void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) {
+  auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, why); };
   files.watch({.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
-               .lost = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, why); }});
+               .lost = failed,
+               .failed = failed});
 }
 
 ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys,

@@ -71,7 +71,9 @@ class Asker {
   /// Runs a task until it ends or all is cancelled; then nothing comes back.
   template <class T>
   Task<std::optional<T>> run(Task<T> task) const {
-    return cancel_.run(std::move(task));
+    auto result = co_await cancel_.run(std::move(task));
+    if (cancel_.cancelled()) co_return std::nullopt;  // though the task was quicker
+    co_return result;
   }
   void cancel() { cancel_.cancel(); }
 

@@ -75,6 +75,11 @@ Result<void> ConnectionManager::cancel_connection(const std::string& connection_
   return {};
 }
 
+void ConnectionManager::cancel_session(const std::string& session_id) {
+  for (auto& [id, asker] : pending_)
+    if (asker->session_id_ == session_id) asker->cancel();
+}
+
 void ConnectionManager::close() {
   for (auto& [id, asker] : std::exchange(pending_, {})) {
     log.info("[ConnectionManager] cancel_all: Cancelling connection: {}", id);

@@ -43,6 +43,8 @@ class ConnectionManager {
                                    const std::optional<std::string>& question_id, bool accept);
 
   Result<void> cancel_connection(const std::string& connection_id);
+  /// Cancels what is being made for a session that nobody wants any more.
+  void cancel_session(const std::string& session_id);
   void close();  ///< cancels them all
 
  private:

@@ -48,6 +48,11 @@ void session_register_window_bounds(Workspace& workspace, Drags& drags, desk::Sp
 
 // Tabs
 
+template <class Tab>
+std::optional<Text> session_of(const Tab& tab) {
+  return tab.sshSessionId ? tab.sshSessionId : tab.sftpSessionId;
+}
+
 /// A session that is there knows its status better than a page.
 template <class Status>
 void correct(const Workspace& workspace, const std::optional<Text>& session, Status& status) {
@@ -55,13 +60,12 @@ void correct(const Workspace& workspace, const std::optional<Text>& session, Sta
 }
 
 Result<SessionTab> session_create_tab(Workspace& workspace, Window window, CreateTabConfig config) {
-  correct(workspace, config.sshSessionId ? config.sshSessionId : config.sftpSessionId, config.status);
+  correct(workspace, session_of(config), config.status);
   return workspace.change(create_tab, window, std::move(config));
 }
 Result<SessionTab> session_update_tab(Workspace& workspace, Text tab, TabUpdates updates) {
-  auto session = updates.sshSessionId ? updates.sshSessionId : updates.sftpSessionId;
-  if (auto* shown = workspace.state().tab(tab); shown && !session)
-    session = shown->sshSessionId ? shown->sshSessionId : shown->sftpSessionId;
+  auto session = session_of(updates);
+  if (auto* shown = workspace.state().tab(tab); shown && !session) session = session_of(*shown);
   correct(workspace, session, updates.status);
   return workspace.change(update_tab, tab, std::move(updates));
 }
@@ -96,7 +100,7 @@ Nullable<SessionTab> session_get_tab(Workspace& workspace, Text id) {
 Result<SessionTab> session_split_pane(Workspace& workspace, Text tab, SplitOrientation orientation,
                                       std::optional<bool> new_first, CreateTabConfig config) {
   auto id = config.id.value_or(new_id());
-  correct(workspace, config.sshSessionId, config.status);
+  correct(workspace, session_of(config), config.status);
   TRY(workspace.change(split_pane, tab, orientation, new_first.value_or(false),
                        new_tab(id, std::move(config))));
   return *workspace.state().tab(id);

@@ -74,7 +74,7 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag) {
     if (current_ != drag) co_return;
     if (!workspace_.state().tab(drag->dragged.tab)) {  // its page has closed it meanwhile
       leave(*drag, false);
-      close_if_empty(drag->dragged.window);
+      land(*drag);
       co_return end(*drag, false, true);
     }
     // Some desktops tell nobody where the pointer is. They place new windows and move the others by
@@ -173,10 +173,7 @@ void Drags::show(Carried& drag) {
 void Drags::drop(Carried& drag, Point pointer) {
   drag.corner = {pointer.x - drag.dragged.offset.x, pointer.y - drag.dragged.offset.y};
   bool applied = apply(drag);
-  if (applied)
-    close_if_empty(drag.dragged.window);
-  else
-    land(drag);
+  land(drag);
   end(drag, applied, false);
 }
 
@@ -199,7 +196,7 @@ bool Drags::apply(Carried& drag) {
 }
 
 void Drags::land(Carried& drag) {
-  if (drag.dragged.window.is_main()) return;
+  if (drag.dragged.window.is_main() || close_if_empty(drag.dragged.window)) return;
   auto label = drag.dragged.window.label();
   show(drag);
   desk_.tell(label, desk::window::StayOnTop{false});
@@ -215,12 +212,13 @@ void Drags::end(Carried& drag, bool applied, bool cancelled) {
   log.info("[drag::poll] Drag ended: applied={}, cancelled={}", applied, cancelled);
 }
 
-void Drags::close_if_empty(const WindowName& name) {
+bool Drags::close_if_empty(const WindowName& name) {
   auto window = workspace_.state().windows.find(name.key());
   if (name.is_main() || (window != workspace_.state().windows.end() && !window->second.tabIds.empty()))
-    return;
+    return false;
   (void)workspace_.change(close_window, name.key());
   desk_.tell(name.label(), desk::window::Destroy{});
+  return true;
 }
 
 }  // namespace vostel::workspace

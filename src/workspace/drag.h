@@ -56,10 +56,11 @@ class Drags {
   void show(Carried& drag);
   void drop(Carried& drag, Point pointer);
   bool apply(Carried& drag);
-  /// The window becomes one like all others.
+  /// The dragged window becomes one like all others. Without a tab it closes.
   void land(Carried& drag);
   void end(Carried& drag, bool applied, bool cancelled);
-  void close_if_empty(const WindowName& window);
+  /// Whether it closes: not with tabs, and never the main window.
+  bool close_if_empty(const WindowName& window);
 
   rt::Executor back_end_;
   desk::Desk& desk_;

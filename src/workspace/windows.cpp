@@ -74,7 +74,10 @@ Task<> Windows::ask_and_close(std::string label) {
 }
 
 std::optional<desk::Question> Windows::question(const std::string& label) const {
+  bool last = is_last(label);
   auto tabs = tabs_in(label);
+  // Agents open terminals in the main window also while that is closed.
+  if (last && label != "main") std::ranges::move(tabs_in("main"), std::back_inserter(tabs));
   auto busy = titles_where(workspace_, tabs, [this](auto& tab) {
     return tab.sshSessionId && workspace_.sessions().runs_program(*tab.sshSessionId);
   });
@@ -82,7 +85,6 @@ std::optional<desk::Question> Windows::question(const std::string& label) const 
     return tab.sftpSessionId && workspace_.sessions().copies_files(*tab.sftpSessionId);
   });
   auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
-  bool last = is_last(label);
   size_t tunnels = last ? running_tunnels_() : 0;
   std::vector<std::string> losses;
   if (tunnels) losses.push_back(about_tunnels(tunnels));

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "support/inetd.h"
 #include "support/terminal_page.h"
 
 /// What the windows show of an account's sessions.
@@ -74,6 +75,23 @@ TEST_F(ShownSessions, EndWithTheirWindow) {
                        "[Close, Cancel]"));
 }
 
+TEST_F(ShownSessions, AreNotOpenedForAWindowThatHasGone) {
+  test::Inetd silent({"/bin/sleep", "60"});
+  add_host("silent", silent.port());
+  for (json::object tab : {json::object{{"tabType", "ssh"}, {"sshSessionId", "s1"}},
+                           json::object{{"tabType", "sftp"}, {"sftpSessionId", "f1"}}}) {
+    tab.insert({{"title", "silent"}, {"status", "connecting"}, {"metadata", json::object()}});
+    backend.call("session_create_tab", {{"config", tab}});
+  }
+  auto terminal = backend.begin("ssh_connect_with_vault_entry", to_box("s1", {{"hostEntryId", "silent"}}));
+  auto files =
+      backend.begin("sftp_open_session", {{"input", {{"hostEntryId", "silent"}, {"sessionId", "f1"}}}});
+  while (silent.connections() < 2) std::this_thread::sleep_for(5ms);
+  backend.desk().request_close("main");
+  EXPECT_EQ(backend.wait(terminal).error(), "Connection cancelled");
+  EXPECT_THAT(backend.wait(files).error(), testing::EndsWith("Connection cancelled"));
+}
+
 TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
   backend.call("session_create_tab", {{"config",
                                        {{"id", "tab"},
@@ -96,8 +114,22 @@ TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
   json::object updates{{"sftpSessionId", "f2"}, {"status", "connecting"}};
   backend.call("session_update_tab", {{"tabId", "tab"}, {"updates", updates}});
   EXPECT_EQ(tab().at("status"), "connecting");
+  auto missing =
+      backend.error_of("sftp_open_session", {{"input", {{"hostEntryId", "gone"}, {"sessionId", "f2"}}}});
+  auto failed = tab();
+  EXPECT_EQ(failed.at("status"), "error");
+  EXPECT_EQ(failed.at("metadata").at("errorMessage"), json::value(missing));
   backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f2"}}}});
   EXPECT_EQ(tab().at("status"), "connected");
+  auto pane = backend.call("session_split_pane", {{"tabId", "tab"},
+                                                  {"orientation", "row"},
+                                                  {"config",
+                                                   {{"title", "box"},
+                                                    {"tabType", "sftp"},
+                                                    {"status", "connecting"},
+                                                    {"sftpSessionId", "f2"},
+                                                    {"metadata", json::object()}}}});
+  EXPECT_EQ(pane.at("status"), "connected");
   backend.desk().request_close("main");
   while (server.connections() > 0) std::this_thread::sleep_for(5ms);
 }

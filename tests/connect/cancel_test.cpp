@@ -68,6 +68,16 @@ TEST_F(Attempts, EndWhenTheServerHangsUpOverAQuestion) {
   EXPECT_EQ(attempts().confirm_fingerprint("c1", {}, {}, true).error().text, "Connection not found: c1");
 }
 
+/// Who was told that it's cancelled gets no connection, however close that was.
+TEST_F(Attempts, AreCancelledUntilTheyAreOver) {
+  auto attempt = attempts().register_connection(to("box"), "s1");
+  auto made = attempt->run([](ConnectionManager& attempts, std::string id) -> Task<bool> {
+    must(attempts.cancel_connection(id));
+    co_return true;
+  }(attempts(), attempt->id()));
+  EXPECT_FALSE(run(std::move(made)));
+}
+
 TEST_F(Attempts, WithTheSameIdTakeTheOldOnesPlace) {
   auto input = to("box");
   input.connectionId = "c1";

@@ -217,6 +217,41 @@ TEST(Drag, OfAWholeWindowBackIntoAnother) {
   });
 }
 
+// Something may open there while the window is out of sight.
+TEST(Drag, LeavesNoHiddenWindowBehind) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.set_pointer(desk::Pointer{{1050, 20}, true});
+    co_await on.call("detached-w", "drag_start",
+                     R"({"tabId":"x","fromWindowId":"w","cursorX":1050,"cursorY":20,"grabOffsetX":50,
+                         "singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
+    co_await on.move({60, 20});
+    (void)on.workspace.change(create_tab, Key("w"), terminal("y"));
+    co_await on.let_go({60, 20});
+    EXPECT_EQ(picture(on.workspace.state()), "main: *x a b, w: *y");
+    EXPECT_TRUE(on.desk.find("detached-w")->visible);
+
+    co_await on.call("detached-w", "drag_start",
+                     R"({"tabId":"y","fromWindowId":"w","cursorX":1050,"cursorY":20,"grabOffsetX":50,
+                         "singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
+    co_await on.move({60, 20});
+    (void)on.workspace.change(create_tab, Key("w"), terminal("z"));
+    (void)on.workspace.change(close_tab, "y");
+    co_await on.move({60, 20});
+    EXPECT_FALSE(on.drags.under_way());
+    EXPECT_TRUE(on.desk.find("detached-w")->visible);
+  });
+}
+
+TEST(Drag, EndsWithItsAccount) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    co_await on.tear_off("a");
+    on.windows.forget_account();
+    on.drags.cancel();
+    co_await rt::sleep_for(1ms);
+    EXPECT_EQ(on.desk.windows().size(), 1u);
+  });
+}
+
 TEST(Drag, LeavesNoEmptyWindowBehind) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("x");
@@ -315,11 +350,16 @@ TEST(Windows, SayWhatEndsWithThem) {
     EXPECT_FALSE(on.windows.is_last("detached-w"));
 
     co_await close("main");
+    // An agent's terminal, say, opens there all the same.
+    auto behind = terminal("behind");
+    behind.sshSessionId = on.busy;
+    (void)on.workspace.change(create_tab, Key(), behind);
+    on.news();
     on.tunnels = 2;
     on.desk.buttons = {0};
     auto last = co_await close("detached-w");
     EXPECT_THAT(last[0], testing::AllOf(HasSubstr("Quit vostel?: 2 tunnels are running."),
-                                        HasSubstr("still running in x.")));
+                                        HasSubstr("still running in x and behind.")));
     EXPECT_EQ(last.back(), "quit 0");
   });
 }

@@ -103,6 +103,15 @@ Task<> find_shell_folder(std::shared_ptr<connect::Connection> connection, std::s
   if (found && found->starts_with('/')) folder = found->substr(0, found->find_last_not_of('\n') + 1);
 }
 
+/// Asks the host what it tells only by commands.
+Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_terminal) {
+  std::vector<Task<>> questions;
+  questions.push_back(detect_initial_privilege_mode(parts.connection, parts.state.privilegeMode));
+  if (beside_terminal) questions.push_back(find_shell_folder(parts.connection, parts.folder));
+  co_await all_of(std::move(questions));
+  co_return std::move(parts);
+}
+
 }  // namespace
 
 // One session
@@ -228,13 +237,12 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, 
 
 Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Asker& asker,
                                                       vault::SharedHost host, Wish wish) {
-  auto parts = CO_TRY(co_await start(asker, wish));
-  std::vector<Task<>> questions;
-  questions.push_back(detect_initial_privilege_mode(parts.connection, parts.state.privilegeMode));
+  auto started = CO_TRY(co_await start(asker, wish));
   auto terminal = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
-  if (terminal && terminal->connection() == parts.connection)
-    questions.push_back(find_shell_folder(parts.connection, parts.folder));
-  co_await all_of(std::move(questions));
+  bool beside_terminal = terminal && terminal->connection() == started.connection;
+  auto known = co_await asker.run(look_around(std::move(started), beside_terminal));
+  if (!known) co_return invalid_input("Connection cancelled");
+  auto parts = std::move(*known);
   parts.state.sessionId = place.id();
   parts.state.hostname = host->host;
   parts.state.port = host->port;

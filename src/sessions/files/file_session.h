@@ -99,8 +99,14 @@ class FileSessions {
     std::function<void(const std::string& session_id)> began = [](auto&) {};
     /// Nobody here has ended it.
     std::function<void(const std::string& session_id, const std::string& why)> lost = [](auto&, auto&) {};
+    /// There never was one.
+    std::function<void(const std::string& session_id, const std::string& why)> failed = [](auto&, auto&) {};
   };
   void watch(Watcher watcher) { watcher_ = std::move(watcher); }
+  /// A session couldn't be opened: `why` is what its page hears.
+  void note_failure(const std::string& session_id, const std::string& why) const {
+    watcher_.failed(session_id, why);
+  }
 
   struct Wish : connect::ConnectInput {
     std::optional<std::string> sessionId;          ///< a new one unless given

@@ -23,22 +23,33 @@ void take_over_lost(const FileSessions& files, TransferQueue& transfers, Watched
   }
 }
 
+Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates,
+                                            const vault::HostManagerState& hosts, FileSessions& files,
+                                            Place place, connect::Asker& asker, FileSessions::Wish wish) {
+  CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
+  std::string subject = "host " + wish.hostEntryId;
+  log.info("[SFTP] Command: sftp_open_session for {}", subject);
+  constexpr Words words{"sftp_open_session", "Failed to open SFTP session: "};
+  auto host = hosts.find(wish.hostEntryId);
+  if (!host) co_return answer<SftpSessionState>(words, subject, not_found("Host " + wish.hostEntryId));
+  co_return answer(words, subject,
+                   co_await files.open(std::move(place), asker, std::move(host), std::move(wish)));
+}
+
 Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates, Sessions& sessions,
                                                  connect::ConnectionManager& attempts,
                                                  const vault::HostManagerState& hosts, FileSessions& files,
                                                  TransferQueue& transfers, WatchedCopies& copies,
                                                  FileSessions::Wish input) {
   auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
-  auto asker = attempts.register_connection(input, place.id());
-  CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
-  std::string subject = "host " + input.hostEntryId;
-  log.info("[SFTP] Command: sftp_open_session for {}", subject);
-  constexpr Words words{"sftp_open_session", "Failed to open SFTP session: "};
-  auto host = hosts.find(input.hostEntryId);
-  if (!host) co_return answer<SftpSessionState>(words, subject, not_found("Host " + input.hostEntryId));
-  auto opened = co_await files.open(std::move(place), *asker, std::move(host), std::move(input));
-  if (opened) take_over_lost(files, transfers, copies, opened->sessionId);
-  co_return answer(words, subject, std::move(opened));
+  auto id = place.id();
+  auto asker = attempts.register_connection(input, id);
+  auto opened = co_await open_session(updates, hosts, files, std::move(place), *asker, std::move(input));
+  if (opened)
+    take_over_lost(files, transfers, copies, id);
+  else
+    files.note_failure(id, opened.error().text);
+  co_return opened;
 }
 
 Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {

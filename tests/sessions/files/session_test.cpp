@@ -116,6 +116,18 @@ TEST_F(FileSessionsPage, TransfersGoOnOverANewLine) {
   EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
 }
 
+/// It opens its files at once, but a command waits for its shell.
+TEST_F(FileSessionsPage, AreCancelledWhileTheirHostIsSlow) {
+  std::ofstream(server.home() / ".bashrc") << "touch begun; sleep 60";
+  auto opening = backend.begin(
+      "sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"connectionId", "c"}, {"sessionId", "f"}}}});
+  while (!fs::exists(server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  backend.call("ssh_cancel_connection", {{"connectionId", "c"}});
+  auto opened = backend.wait(opening);
+  ASSERT_FALSE(opened);
+  EXPECT_THAT(opened.error(), HasSubstr("Connection cancelled"));
+}
+
 /// A server that gives nobody a shell.
 struct FilesOnly : FileSessionsPage {
   FilesOnly() : FileSessionsPage("ForceCommand internal-sftp") {}
