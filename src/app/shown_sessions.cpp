@@ -2,8 +2,8 @@
 
 #include <boost/asio/post.hpp>
 
-#include "sessions/files/transfer_queue.h"
 #include "connect/connection_manager.h"
+#include "sessions/files/transfer_queue.h"
 #include "sessions/files/watched_copies.h"
 
 namespace vostel::app {
