@@ -144,7 +144,13 @@ const asked: Record<string, () => Approval> = {
     }),
   typed: () => approval("sudo reboot⏎", { kind: "terminalInput" }),
   sudo: () =>
-    approval("/etc/shadow", { kind: "sudoPassword", action: "readFile", username: "deploy", asRoot: true }),
+    approval("/etc/shadow", {
+      kind: "sudoPassword",
+      action: "readFile",
+      username: "deploy",
+      asRoot: true,
+      anyCommand: true,
+    }),
 }
 
 export function agents(emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } {

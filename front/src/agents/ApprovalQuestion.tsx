@@ -42,6 +42,11 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
       <Exactly text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail} />
       {kind === "writeFile" && <Content approval={approval} />}
       {approval.wrongPassword && <p role="alert">sudo refused the last password.</p>}
+      {approval.anyCommand && (
+        <p className="doubt">
+          It may run any command there, so this sudo could be its own work, and learn the password.
+        </p>
+      )}
       <Facts approval={approval} />
       {asksForPassword && (
         <Field label="Password">
@@ -94,24 +99,27 @@ export const Exactly = memo(({ text }: { text: string }) => {
 
 function Facts({ approval }: { approval: Approval }) {
   const state = useAgents(({ state }) => state)!
-  const { hostId, hostName, kind, asRoot, username, expiresAt, rule, size } = approval
+  const { hostId, hostName, kind, asRoot, username, anyCommand, expiresAt, rule, size, append } = approval
   const share = state.resolved[hostId]
-  const user = username ?? share?.label.username
+  const user = plain(username ?? share?.label.username ?? "", 60)
   const shared = share?.folder ? state.folders[share.folder]?.label.name : undefined
   return (
     <dl>
       {size !== undefined && (
         <>
           <dt>Size</dt>
-          <dd>{counted(size, "byte")}</dd>
+          <dd>
+            {counted(size, "byte")},{" "}
+            {append ? "added to what the file holds" : "in place of what the file may hold"}
+          </dd>
         </>
       )}
       <dt>As</dt>
-      <dd>{asRoot ? `root${user ? `, by way of ${plain(user)}` : ""}` : plain(user ?? "the host’s user")}</dd>
+      <dd>{asRoot ? `root${user && `, by way of ${user}`}` : user || "the host’s user"}</dd>
       <dt>{kind === "sudoPassword" ? "Goes to" : "Asks because"}</dt>
       <dd>
         {kind === "sudoPassword"
-          ? `sudo on ${plain(hostName)}, and never to the agent`
+          ? `sudo on ${plain(hostName, 60)}${anyCommand ? "" : ", and never to the agent"}`
           : whyAsked(approval, state)}
       </dd>
       {rule && (

@@ -182,7 +182,10 @@ function Rules({ value, change }: { value: string; change: (value: string) => vo
         onChange={(event) => change(event.target.value)}
       />
       {refusal && <p role="alert">{refusal}</p>}
-      <small>One a line. A * at the end means any arguments.</small>
+      <small>
+        One a line. A * at the end means any arguments, unless they run another program, write elsewhere or
+        turn to another host.
+      </small>
     </>
   )
 }

@@ -89,9 +89,13 @@ export interface Approval {
   /** Whose password that is. */
   username?: string
   wrongPassword?: true
+  /** The agent may run any command there, so that sudo may be its own work. */
+  anyCommand?: true
   /** The beginning of what would be written, if it is text. */
   preview?: string
   size?: number
+  /** It's added to the file, and replaces nothing. */
+  append?: true
   /** What "always" adds to the rules. */
   rule?: string
   reason?: "filesNotShared"

@@ -1,12 +1,24 @@
 #include "agents/access/activity.h"
 
+#include <algorithm>
+
 #include "agents/rules/characters.h"
 
 namespace vostel::agents {
 namespace {
 
 constexpr size_t most_entries = 500;
+constexpr size_t always_kept = 250;  ///< of the newest, whatever they tell of
+
 constexpr size_t longest_detail = 10'000, longest_message = 500;  ///< in characters
+
+/// What was done outlasts what was refused, and that outlasts mere reading: an agent could read 500 times to
+/// be rid of one command.
+int weight(const ActivityEntry& entry) {
+  if (entry.outcome == ActivityOutcome::denied || entry.outcome == ActivityOutcome::refused) return 1;
+  bool reads = entry.kind == ActivityKind::listDirectory || entry.kind == ActivityKind::readFile;
+  return reads ? 0 : 2;
+}
 
 }  // namespace
 
@@ -16,8 +28,8 @@ void ActivityList::add(ActivityEntry entry) {
   entry.detail = std::move(detail);
   if (entry.message) entry.message = shortened(*entry.message, longest_message);
   entries.push_back(std::move(entry));
-  if (entries.size() > most_entries)
-    entries.erase(entries.begin(), entries.end() - static_cast<ptrdiff_t>(most_entries));
+  while (entries.size() > most_entries)
+    entries.erase(std::ranges::min_element(entries.begin(), entries.end() - always_kept, {}, weight));
 }
 
 }  // namespace vostel::agents

@@ -45,7 +45,8 @@ BOOST_DESCRIBE_STRUCT(ActivityEntry, (),
 struct ActivityList {
   OrDefault<std::vector<ActivityEntry>> entries;  ///< the oldest first
 
-  /// Takes an entry, its texts cut to a bearable length, and lets go of the oldest when there are too many.
+  /// Takes an entry, its texts cut to a bearable length. When there are too many, old ones go: first those
+  /// that tell of reading alone.
   void add(ActivityEntry entry);
 };
 BOOST_DESCRIBE_STRUCT(ActivityList, (), (entries))

@@ -26,15 +26,17 @@ struct Approval {
   std::optional<ActivityKind> action;   ///< for which sudo wants its password
   std::optional<std::string> username;  ///< whose password that is
   std::optional<bool> wrongPassword;    ///< only when true: the last one was
+  std::optional<bool> anyCommand;       ///< only when true: it may run any, so sudo may be its own work
   std::optional<std::string> preview;   ///< the beginning of what would be written
   std::optional<uint64_t> size;
+  std::optional<bool> append;       ///< only when true: that is added to the file
   std::optional<std::string> rule;  ///< what "always" adds to the rules
   std::optional<ApprovalReason> reason;
   int64_t createdAt = 0, expiresAt = 0;  ///< filled in when it is asked
 };
 BOOST_DESCRIBE_STRUCT(Approval, (),
                       (id, agentId, agentName, hostId, hostName, kind, detail, asRoot, action, username,
-                       wrongPassword, preview, size, rule, reason, createdAt, expiresAt))
+                       wrongPassword, anyCommand, preview, size, append, rule, reason, createdAt, expiresAt))
 
 /// What a desktop notice says of a question: who wants what kind of thing where, never what exactly.
 struct ApprovalPrompt {

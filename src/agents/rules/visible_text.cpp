@@ -12,6 +12,8 @@ namespace {
 
 constexpr size_t most_marks = 3;        ///< on one letter; no language stacks more
 constexpr size_t most_named_apart = 3;  ///< hidden characters in a row
+constexpr size_t widest_gap = 32;       ///< columns between two words; tables have such
+constexpr size_t tab_width = 8;
 
 std::string code_point(char32_t character) {
   return fmt::format("U+{:04X}", static_cast<uint32_t>(character));
@@ -60,6 +62,28 @@ class HiddenRun {
  private:
   std::u32string characters_;
 };
+
+/// Names gaps so wide that nobody looks for what comes after them. The indentation of a line isn't one.
+std::string without_gaps(std::string_view text) {
+  constexpr std::string_view blanks = " \t";
+  std::string shown;
+  for (size_t at = 0; at < text.size();) {
+    size_t word = std::min(text.find_first_not_of(blanks, at), text.size());
+    auto gap = text.substr(at, word - at);
+    size_t width = gap.size() + (tab_width - 1) * static_cast<size_t>(std::ranges::count(gap, '\t'));
+    bool indents = at == 0 || text[at - 1] == '\n';
+    if (width > widest_gap && !indents) {
+      HiddenRun run;
+      for (char blank : gap) run.add(static_cast<char32_t>(blank));
+      run.end(shown);
+    } else {
+      shown += gap;
+    }
+    at = std::min(text.find_first_of(blanks, word), text.size());
+    shown += text.substr(word, at - word);
+  }
+  return shown;
+}
 
 std::string visible_line(std::string_view line) {
   std::string shown;
@@ -114,7 +138,7 @@ std::string visible_text(std::string_view text) {
     lines.push_back(std::move(line));
   }
   end_blank();
-  return fmt::format("{}", fmt::join(lines, "\n"));
+  return without_gaps(fmt::format("{}", fmt::join(lines, "\n")));
 }
 
 std::string visible_input_text(std::string_view input) {
@@ -131,7 +155,7 @@ std::string visible_input_text(std::string_view input) {
     shown += sign.empty() ? bytes : sign;
   }
   hidden.end(shown);
-  return shown;
+  return without_gaps(shown);
 }
 
 }  // namespace vostel::agents

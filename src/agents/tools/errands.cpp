@@ -20,6 +20,12 @@ std::string refusal(Outcome::Kind outcome) {
   }
 }
 
+/// Whether it's still the server that was decided about. The pages may not know yet who signs in there.
+bool same_place(const HostLabel& one, const HostLabel& other) {
+  bool same_user = !one.username || !other.username || one.username == other.username;
+  return one.hostname == other.hostname && one.port == other.port && same_user;
+}
+
 }  // namespace
 
 Approval Errand::question(ApprovalKind kind) const {
@@ -128,6 +134,8 @@ Result<void> Errands::may_still(const Errand& errand) const {
     return fail(
         "The organization of this server's team lowered what AI agents may do here while the user was asked. "
         "Try again.");
+  if (!same_place(decided.label, now->label))
+    return fail("This server has changed while the user was asked. Try again.");
   return {};
 }
 

@@ -91,6 +91,7 @@ Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args) {
                 args.as_root};
   auto question = errand.question(ApprovalKind::writeFile);
   question.size = content->size();
+  if (args.append) question.append = true;
   if (is_utf8(*content)) question.preview = visible_text(shortened(as_text(*content), longest_preview));
   FileActions::Write write{args.path, std::move(*content), args.append, args.as_root};
   co_return co_await use_files(

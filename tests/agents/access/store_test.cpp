@@ -93,5 +93,30 @@ TEST(Activity, StaysBearable) {
   EXPECT_EQ(list.entries.back().detail, "500");
 }
 
+TEST(Activity, NobodyWashesACommandAway) {
+  using enum ActivityKind;
+  using enum ActivityOutcome;
+  ActivityList list;
+  auto add = [&](int count, ActivityKind kind, ActivityOutcome outcome) {
+    for (int i = 0; i < count; ++i) list.add({.kind = kind, .outcome = outcome});
+  };
+  auto count = [&](ActivityKind kind, ActivityOutcome outcome) {
+    return std::ranges::count_if(list.entries,
+                                 [&](auto& entry) { return entry.kind == kind && entry.outcome == outcome; });
+  };
+  add(1, command, allowed);
+  add(1, command, denied);
+  add(600, readFile, failed);
+  EXPECT_EQ(count(command, allowed), 1);
+  EXPECT_EQ(count(command, denied), 1);
+  add(600, readFile, refused);  // which costs an agent no more
+  EXPECT_EQ(count(command, allowed), 1);
+
+  add(600, writeFile, allowed);
+  add(600, readFile, allowed);
+  EXPECT_EQ(count(writeFile, allowed), 250);
+  EXPECT_EQ(count(readFile, allowed), 250);  // the user still sees what goes on
+}
+
 }  // namespace
 }  // namespace vostel::agents

@@ -176,5 +176,16 @@ TEST(VisibleText, ShowsWhatHides) {
     EXPECT_EQ(visible_input_text(input), shown);
 }
 
+TEST(VisibleText, NamesGapsThatPushTextOutOfSight) {
+  std::string gap(300, ' ');
+  EXPECT_EQ(visible_text("/etc/x" + gap + "y"), "/etc/x⟨U+0020 ×300⟩y");
+  EXPECT_EQ(visible_text("/etc/x" + gap), "/etc/x⟨U+0020 ×300⟩");
+  EXPECT_EQ(visible_text("a\t\t\t\t b"), "a⟨5 invisible characters⟩b");
+  EXPECT_EQ(visible_input_text("ls\r" + gap + "rm x\r"), "ls⏎⟨U+0020 ×300⟩rm x⏎");
+  EXPECT_EQ(visible_input_text("\x1b\t\t\t\t\t"), "^[⇥⇥⇥⇥⇥");
+  std::string script = "if x; then\n" + gap + "a                      # a table\n\tb\t\t\t# of words\nfi";
+  EXPECT_EQ(visible_text(script), script);
+}
+
 }  // namespace
 }  // namespace vostel::agents

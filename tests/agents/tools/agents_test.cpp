@@ -154,6 +154,12 @@ TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
               page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
             },
             "This server's team does not allow AI agents."},
+           {"address",
+            [](auto& page) {
+              json::object label{{"name", "Box"}, {"hostname", "localhost"}, {"port", page.server.port()}};
+              page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
+            },
+            "This server has changed while the user was asked. Try again."},
        }) {
     SCOPED_TRACE(name);
     AgentPage page;
@@ -228,6 +234,15 @@ TEST(Agents, WorkWithFiles) {
   EXPECT_THAT(page.call("write_file", file(" ", {{"content", ""}})).text, "The path is empty.");
   EXPECT_THAT(page.call("read_file", file("notes", {{"as_root", true}})).text,
               HasSubstr("not shared as root"));
+
+  page.share({{"commands", "ask"}, {"files", "readWrite"}});
+  for (bool append : {true, false}) {
+    auto writing = page.begin("write_file", file("notes", {{"content", "x"}, {"append", append}}));
+    auto asked = question(page);
+    EXPECT_EQ(asked.as_object().contains("append"), append);
+    answer(page, asked, "deny");
+    writing.get();
+  }
 }
 
 TEST(Agents, HearOfAServersErrorsInPlainWords) {
@@ -263,6 +278,7 @@ TEST(Agents, WorkAsRootWithAPasswordThatTheyNeverSee) {
     auto asked = question(page);
     EXPECT_EQ(asked.at("kind"), "sudoPassword");
     EXPECT_EQ(asked.at("username"), test::Sshd::user);
+    EXPECT_EQ(asked.at("anyCommand"), true);
     EXPECT_EQ(asked.as_object().contains("wrongPassword"), password == "secret");
     page.backend.call("agents_answer_password", {{"id", asked.at("id")}, {"password", password}});
   }
