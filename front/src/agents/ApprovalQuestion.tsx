@@ -1,7 +1,7 @@
 import { memo, useLayoutEffect, useRef, useState } from "react"
 
 import { type Approval, call } from "../backend"
-import { Field } from "../ui/Form"
+import { Secret } from "../ui/Form"
 import { Question } from "../ui/Question"
 import { clock, counted, plain } from "../ui/text"
 import { countHidden, parts } from "./hidden"
@@ -19,7 +19,7 @@ const wants = {
 export function ApprovalQuestion({ approval }: { approval: Approval }) {
   const { id, agentName, hostName, kind, rule } = approval
   const { title, yes } = wants[kind]
-  const password = useRef("")
+  const [password, setPassword] = useState("")
   const answer = (answer: "once" | "always" | "deny") => () => call("agents_answer_approval", { id, answer })
   const deny = { label: "Deny", act: answer("deny") }
   const asksForPassword = kind === "sudoPassword"
@@ -29,9 +29,7 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
       state="asks"
       here={false}
       main={
-        asksForPassword
-          ? { label: yes, act: () => call("agents_answer_password", { id, password: password.current }) }
-          : deny
+        asksForPassword ? { label: yes, act: () => call("agents_answer_password", { id, password }) } : deny
       }
       others={
         asksForPassword
@@ -49,13 +47,12 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
       )}
       <Facts approval={approval} />
       {asksForPassword && (
-        <Field label="Password">
-          <input
-            type="password"
-            placeholder={plain(`${approval.username}’s on ${hostName}`, 60)}
-            onChange={(event) => (password.current = event.target.value)}
-          />
-        </Field>
+        <Secret
+          label="Password"
+          placeholder={plain(`${approval.username}’s on ${hostName}`, 60)}
+          value={password}
+          change={setPassword}
+        />
       )}
     </Question>
   )

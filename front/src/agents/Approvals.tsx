@@ -3,6 +3,7 @@ import { type MouseEvent, useLayoutEffect, useRef } from "react"
 import { type Approval, call, on } from "../backend"
 import { Question } from "../ui/Question"
 import { closeQuestion, openQuestion } from "../ui/questions"
+import { surprise } from "../ui/surprise"
 import { counted } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { ApprovalQuestion } from "./ApprovalQuestion"
@@ -29,8 +30,6 @@ export function showApprovals() {
 
 /** An agent that asks for more than this at once mustn't bury what its user does. */
 const most = 2
-/** In milliseconds. Who is about to click needs so long to see that something has moved. */
-const surprise = 500
 
 function Approvals() {
   const approvals = useAgents(({ state }) => state?.approvals ?? none)

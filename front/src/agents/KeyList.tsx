@@ -36,7 +36,7 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   ])
   return (
     <>
-      <h2 className="quiet">Keys</h2>
+      <h2 className="list-title">Keys</h2>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}

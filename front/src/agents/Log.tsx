@@ -72,7 +72,7 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
   ])
   return (
     <section className="log" style={columns as CSSProperties}>
-      <h2 className="quiet">Who did what</h2>
+      <h2 className="list-title">Who did what</h2>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}

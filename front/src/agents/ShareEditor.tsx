@@ -4,8 +4,10 @@ import { type AgentsState, type CommandLevel, type FileAccess, type Levels, call
 import { Check, Choice, Group } from "../ui/Form"
 import { Panel } from "../ui/Panel"
 import { plain } from "../ui/text"
+import { useDraft } from "../ui/useDraft"
 import { FindLine } from "../vault/hosts/FindLine"
 import { useHosts } from "../vault/hosts/store"
+import { idOf } from "../vault/hosts/tree"
 import { type Target, folderAround } from "./shares"
 import { take, useAgents } from "./store"
 import { labelOf, userOfIdentity } from "./tree"
@@ -53,8 +55,7 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
   const state = useAgents(({ state }) => state)!
   const { hosts, folders } = useHosts()
   const around = folderAround(target, state, hosts, folders)
-  const [draft, setDraft] = useState(() => draftOf(target, state, around))
-  const set = (change: Partial<Draft>) => setDraft((draft) => ({ ...draft, ...change }))
+  const { draft, change: set } = useDraft(draftOf(target, state, around))
 
   const { kind, id } = target
   const isSet = kind === "host" ? !!state.hosts[id] || state.blockedHosts.includes(id) : !!state.folders[id]
@@ -204,9 +205,7 @@ export function NewShare({ chosen, close }: { chosen: (target: Target) => void; 
         label="Host or folder"
         placeholder="Find a host or a folder"
         offers={() => true}
-        choose={(line) =>
-          chosen({ kind: line.kind, id: line.kind === "host" ? line.host.id : line.folder.id })
-        }
+        choose={(line) => chosen({ kind: line.kind, id: idOf(line) })}
       />
       <p className="quiet">
         Every agent that has a key may use what is shared, in the way that you say next.

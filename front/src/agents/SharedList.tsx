@@ -37,7 +37,7 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
   ])
   return (
     <>
-      <h2 className="quiet">Shared with every agent that has a key</h2>
+      <h2 className="list-title">Shared with every agent that has a key</h2>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}

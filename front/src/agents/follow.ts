@@ -1,4 +1,5 @@
 import { call, on } from "../backend"
+import { oneAtATime } from "../ui/oneAtATime"
 import { showApprovals } from "./Approvals"
 import { followErrands } from "./errands"
 import { forgetAgents, useAgents } from "./store"
@@ -9,25 +10,17 @@ const pause = 250
 
 /** Keeps up with agents, and answers what the back end asks for them, until the function that it gives is called. */
 export function followAgents() {
-  let wanted = false
-  let asking = false
   let ended = false
-  const refresh = async () => {
-    wanted = true
-    if (asking) return
-    asking = true
-    while (wanted && !ended) {
-      wanted = false
-      const news = await call("agents_get_state").then(
-        (state) => ({ state, error: "" }),
-        (reason) => ({ error: String(reason) }),
-      )
-      if (ended) return
-      useAgents.setState(news)
-      await new Promise((resolve) => setTimeout(resolve, pause))
-    }
-    asking = false
-  }
+  const refresh = oneAtATime(async () => {
+    if (ended) return
+    const news = await call("agents_get_state").then(
+      (state) => ({ state, error: "" }),
+      (reason) => ({ error: String(reason) }),
+    )
+    if (ended) return
+    useAgents.setState(news)
+    await new Promise((resolve) => setTimeout(resolve, pause))
+  })
   const stops = [
     on("agents://changed", refresh),
     on("agents://approval-requested", refresh),

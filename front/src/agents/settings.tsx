@@ -1,7 +1,6 @@
 import { type AgentsState, call } from "../backend"
 import { Field } from "../ui/Form"
-import { Question } from "../ui/Question"
-import { ask, closeQuestion, openQuestion } from "../ui/questions"
+import { ask, askToSave } from "../ui/questions"
 import { counted, plain } from "../ui/text"
 import { take } from "./store"
 
@@ -31,22 +30,11 @@ export async function setEnabled(enabled: boolean, state: AgentsState) {
 
 /** Asks at which port agents find vostel. */
 export function askForPort(state: AgentsState) {
-  const id = "agents-port"
-  const close = () => closeQuestion(id)
   let port = state.listenError ? state.port + 1 : state.port
-  const save = async () => {
-    await take(call("agents_set_port", { port }))
-    close()
-  }
-  openQuestion({
-    id,
-    place: "page",
-    show: () => (
-      <Question
-        title="Where do agents find vostel?"
-        main={{ label: "Save", act: save }}
-        others={[{ label: "Cancel", keys: "Escape", act: close }]}
-      >
+  askToSave({
+    title: "Where do agents find vostel?",
+    fields: (
+      <>
         <Field label="Port">
           <input
             type="number"
@@ -61,7 +49,8 @@ export function askForPort(state: AgentsState) {
         <p className="quiet">
           On this computer only. Agents that know the old address have to be told the new one.
         </p>
-      </Question>
+      </>
     ),
+    save: () => take(call("agents_set_port", { port })),
   })
 }

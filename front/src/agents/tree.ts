@@ -1,4 +1,5 @@
 import { type AgentsTree, type HostLabel, call } from "../backend"
+import { oneAtATime } from "../ui/oneAtATime"
 import { type Folder, type Host, useHosts } from "../vault/hosts/store"
 import { useKeys } from "../vault/keys/store"
 
@@ -31,30 +32,21 @@ export function treeOf(
  *  also if that has failed. */
 export function followHosts(told: () => unknown) {
   let last = ""
-  let busy = false
   let first = true
   let ended = false
-  const tell = async () => {
-    if (busy || ended || useHosts.getState().loading) return
-    busy = true
-    for (;;) {
-      const { hosts, folders } = useHosts.getState()
-      const tree = treeOf(hosts.values(), folders.values())
-      const text = JSON.stringify(tree)
-      if (text === last || ended) break
-      last = text
-      const sent = await send(tree).then(
-        () => true,
-        () => false, // agents_get_state refuses for the same reason, and the page says it
+  const tell = oneAtATime(async () => {
+    const { hosts, folders, loading } = useHosts.getState()
+    if (ended || loading) return
+    const tree = treeOf(hosts.values(), folders.values())
+    const text = JSON.stringify(tree)
+    if (text !== last)
+      last = await send(tree).then(
+        () => text,
+        () => "", // agents_get_state refuses for the same reason, and the page says it
       )
-      if (sent) continue
-      last = ""
-      break
-    }
-    busy = false
     if (first && !ended) told()
     first = false
-  }
+  })
   const stops = [useHosts.subscribe(tell), useKeys.subscribe(tell)]
   tell()
   return () => {

@@ -10,11 +10,10 @@ import type {
 import type { AgentEvents } from "./agents"
 import type { FileEvents } from "./files"
 import type { ForwardEvents } from "./forwards"
-import type { UpdateEvents } from "./updates"
 import type { WorkspaceEvents } from "./workspace"
 
 /** The back end's events and what they carry. Names that end with an id concern that one object. */
-export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, AgentEvents, UpdateEvents {
+export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, AgentEvents {
   [output: `ssh-data-${string}`]: Uint8Array
   [end: `ssh-disconnected-${string}`]: SessionEnd | null
   [question: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion

@@ -43,5 +43,3 @@ export interface Updates {
     body: string
   }
 }
-
-export interface UpdateEvents {}

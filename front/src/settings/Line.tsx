@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useState } from "react"
 
 import { call } from "../backend"
+import { withTilde } from "../sessions/files/names"
 import { Group } from "../ui/Form"
 
 interface LineProps {
@@ -29,7 +30,5 @@ export function Path({ path }: { path: string }) {
   useEffect(() => {
     call("local_get_home_dir").then(setHome)
   }, [])
-  return (
-    <code title={path}>{home && path.startsWith(`${home}/`) ? `~${path.slice(home.length)}` : path}</code>
-  )
+  return <code title={path}>{withTilde(path, home)}</code>
 }

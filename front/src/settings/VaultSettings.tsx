@@ -6,13 +6,12 @@ import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { RecoveryWords } from "../start/RecoveryWords"
-import { vaultName } from "../start/Unlock"
-import { provingVault, refreshVaults, useVault } from "../start/store"
+import { provingVault, refreshVaults, useVaultOf, vaultName } from "../start/store"
 import { Line } from "./Line"
 import type { SectionProps } from "./SettingsPage"
 
 export function VaultSettings({ userId, openPanel }: SectionProps) {
-  const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
+  const vault = useVaultOf(userId)
   if (!vault) return null
   const { hasPassword, recoveryConfirmed } = vault
   const panel = { vault, close: () => openPanel(null) }

@@ -3,8 +3,7 @@ import { useState } from "react"
 import { Field } from "../ui/Form"
 import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
 import { Sheet } from "./Sheet"
-import { vaultName } from "./Unlock"
-import { createVault, go, useVault } from "./store"
+import { createVault, go, useVault, vaultName } from "./store"
 
 export function CreateVault() {
   const [name, setName] = useState("")

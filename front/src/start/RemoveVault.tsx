@@ -2,12 +2,11 @@ import { useState } from "react"
 
 import { Field, Secret } from "../ui/Form"
 import { Sheet } from "./Sheet"
-import { vaultName } from "./Unlock"
-import { go, removeVault, useVault } from "./store"
+import { go, removeVault, useVaultOf, vaultName } from "./store"
 
 /** Takes a vault off this computer, for whoever has its password. Of one without, the name has to be typed. */
 export function RemoveVault({ userId }: { userId: string }) {
-  const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
+  const vault = useVaultOf(userId)
   const [typed, setTyped] = useState("")
   if (!vault) return null
   const name = vaultName(vault)

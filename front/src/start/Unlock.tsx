@@ -2,14 +2,11 @@ import { useRef, useState } from "react"
 
 import { Secret } from "../ui/Form"
 import { ownsKeyboard } from "../ui/keyboard"
-import { plain } from "../ui/text"
 import { Sheet } from "./Sheet"
-import { go, provingVault, unlock, useVault } from "./store"
-
-export const vaultName = (vault: { displayName: string | null }) => plain(vault.displayName ?? "Vault")
+import { go, provingVault, unlock, useVault, useVaultOf, vaultName } from "./store"
 
 export function Unlock({ userId }: { userId: string }) {
-  const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
+  const vault = useVaultOf(userId)
   const [password, setPassword] = useState("")
   const field = useRef<HTMLInputElement>(null)
   if (!vault) return null

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import "../../stand-in/backend"
-import { createVault, keptWords, lock, openVault, start, unlock, useVault } from "./store"
+import { createVault, keptWords, lock, start, unlock, useVault, vaultNow } from "./store"
 
 const stage = () => useVault.getState().stage
 
@@ -16,14 +16,14 @@ test("from a new computer to a locked vault and back", async () => {
   expect(shown.words.split(" ")).toHaveLength(24)
 
   await keptWords(shown.userId, true)
-  expect(openVault()).toMatchObject({ displayName: "Work", recoveryConfirmed: true })
+  expect(vaultNow()).toMatchObject({ displayName: "Work", recoveryConfirmed: true })
 
   await lock()
   expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
   await expect(unlock(shown.userId, "wrong")).rejects.toBe("Wrong password")
-  expect(openVault()).toBeUndefined()
+  expect(vaultNow()).toBeUndefined()
   await unlock(shown.userId, "correct horse")
-  expect(openVault()?.displayName).toBe("Work")
+  expect(vaultNow()?.displayName).toBe("Work")
 
   await start() // as after a reload
   expect(stage()).toEqual({ at: "open", userId: shown.userId })

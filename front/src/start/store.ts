@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import { type LocalVault, call, thisWindow } from "../backend"
+import { plain } from "../ui/text"
 import { tellRebuilt } from "./Rebuilt"
 
 /** Where somebody stands on the way to their vault. */
@@ -24,10 +25,16 @@ export const useVault = create<VaultState>(() => ({ stage: { at: "starting" }, v
 
 export const go = (stage: Stage) => useVault.setState({ stage })
 
-export function openVault(): LocalVault | undefined {
+export const useVaultOf = (userId: string) =>
+  useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
+
+/** The one that is open. */
+export function vaultNow(): LocalVault | undefined {
   const { stage, vaults } = useVault.getState()
   return stage.at === "open" ? vaults.find((vault) => vault.userId === stage.userId) : undefined
 }
+
+export const vaultName = ({ displayName }: LocalVault) => plain(displayName ?? "Vault")
 
 /** Goes on with the vault that is open, as after a reload. Else it opens the one that was open last, if that needs
  *  nobody's help and nobody has locked it, or asks what it needs. */
@@ -105,7 +112,7 @@ async function enter(userId: string) {
 }
 
 export async function lock() {
-  const vault = openVault()
+  const vault = vaultNow()
   await call("km_logout")
   if (vault) go({ at: "unlock", userId: vault.userId })
 }

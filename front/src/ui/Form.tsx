@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode, Ref } from "react"
+import type { ComponentProps, KeyboardEvent, ReactNode } from "react"
 
 import type { Action, Actions } from "./actions"
 import { ownsKeyboard } from "./keyboard"
@@ -29,12 +29,10 @@ export function Group({ label, children }: FieldProps) {
   )
 }
 
-interface SecretProps {
+interface SecretProps extends ComponentProps<"input"> {
   label: string
   value: string
   change: (value: string) => void
-  autoFocus?: boolean
-  ref?: Ref<HTMLInputElement>
 }
 
 /** A password, or something like it. */
@@ -67,6 +65,27 @@ export function Choice<Value extends string>({ label, value, options, choose }: 
     </Field>
   )
 }
+
+interface PortProps extends Omit<ComponentProps<"input">, "value"> {
+  label: string
+  /** Null as long as it's no number. */
+  value: number | null
+  change: (value: number | null) => void
+}
+
+/** The field of a port, which stands beside or below others with one label. */
+export const Port = ({ label, value, change, ...rest }: PortProps) => (
+  <input
+    type="number"
+    min={1}
+    max={65535}
+    required
+    aria-label={label}
+    value={value ?? ""}
+    onChange={(event) => change(event.target.valueAsNumber || null)}
+    {...rest}
+  />
+)
 
 interface CheckProps {
   label: string

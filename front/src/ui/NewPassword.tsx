@@ -24,7 +24,7 @@ export function NewPasswordFields({ value, change, label = "Password", autoFocus
         label={label}
         value={value.first}
         change={(first) => change({ ...value, first })}
-        {...(autoFocus && { autoFocus })}
+        autoFocus={autoFocus}
       />
       <Secret label="Once more" value={value.again} change={(again) => change({ ...value, again })} />
     </>

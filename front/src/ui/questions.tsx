@@ -37,6 +37,30 @@ export function Questions({ place, here = true }: { place: string; here?: boolea
   )
 }
 
+interface Wanted {
+  title: string
+  fields: ReactNode
+  save: () => Promise<unknown>
+}
+
+/** Asks for what is typed into some fields. The question stays until that could be saved, or the user gives up. */
+export function askToSave({ title, fields, save }: Wanted) {
+  const close = () => closeQuestion(title)
+  openQuestion({
+    id: title,
+    place: "page",
+    show: () => (
+      <Question
+        title={title}
+        main={{ label: "Save", act: () => save().then(close) }}
+        others={[{ label: "Cancel", keys: "Escape", act: close }]}
+      >
+        {fields}
+      </Question>
+    ),
+  })
+}
+
 interface Doubt {
   title: string
   text?: ReactNode

@@ -1,5 +1,5 @@
-/** In milliseconds. Who is typing or clicking needs so long to see that something has appeared. */
-const surprise = 500
+/** In milliseconds. Who is typing or clicking needs so long to see that something has appeared or moved. */
+export const surprise = 500
 const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
 
 /** Lets no key and no press through to what has just appeared, nor a key that is held down since then. */

@@ -36,7 +36,7 @@ export async function pageWorks() {
 /** Finds out what runs here. The first start of a release notes that it's the one that is installed now. */
 async function loadUpdates() {
   const version = await call("app.version")
-  const taken = await call("update_verify_manifest_signature", {
+  const takesUpdates = await call("update_verify_manifest_signature", {
     message: "",
     signature: "",
     keyId: "",
@@ -44,7 +44,7 @@ async function loadUpdates() {
     () => true,
     () => false,
   )
-  if (!taken) return
+  if (!takesUpdates) return
   const state = await readState(version)
   useUpdates.setState({ version, state })
   if (state.currentVersion === version) return

@@ -96,13 +96,17 @@ function writing(userId: string, { kind, entry, place }: NewRow): SqlStatement {
     createdAt: now,
     ...changing,
   }
+  const changes = Object.keys(changing).map((column) => `${column} = excluded.${column}`)
+  const overOld = `(cacheOwnerUserId, id, source) DO UPDATE SET ${changes.join(", ")}`
+  return inserting(`cache_encrypted_${kind}`, row, overOld)
+}
+
+/** Writes a new row. `onConflict` says what becomes of it when there is one already. */
+export function inserting(table: string, row: Record<string, SqlValue>, onConflict: string): SqlStatement {
   const columns = Object.keys(row)
   return {
-    sql: `INSERT INTO cache_encrypted_${kind} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
-          ON CONFLICT (cacheOwnerUserId, id, source) DO UPDATE SET
-          ${Object.keys(changing)
-            .map((column) => `${column} = excluded.${column}`)
-            .join(", ")}`,
+    sql: `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})
+          ON CONFLICT ${onConflict}`,
     params: Object.values(row),
     method: "run",
   }

@@ -1,12 +1,10 @@
 import { type ComponentType, useEffect } from "react"
 
 import { giveKeyboard } from "../ui/keyboard"
-import { plain } from "../ui/text"
 import { AgentsPage, AgentsState } from "../agents/AgentsPage"
 import { ForwardsPage, LostForwards } from "../sessions/forwards/ForwardsPage"
 import { SettingsPage } from "../settings/SettingsPage"
-import { vaultName } from "../start/Unlock"
-import { useVault } from "../start/store"
+import { useVaultOf, vaultName } from "../start/store"
 import { HostsPage } from "../vault/hosts/HostsPage"
 import { KeysPage } from "../vault/keys/KeysPage"
 import { lockVault, openHost } from "./acts"
@@ -38,7 +36,7 @@ const pages: Record<PageName, Page> = {
 /** Where things are found. */
 export function Home({ userId }: { userId: string }) {
   const { page } = useHome()
-  const vault = useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
+  const vault = useVaultOf(userId)
   const { Page } = pages[page]
   // A panel that has just been opened has it already.
   useEffect(() => void (document.activeElement?.closest(".panel") || giveKeyboard()), [page])
@@ -57,7 +55,7 @@ export function Home({ userId }: { userId: string }) {
           </a>
         ))}
         <footer>
-          {vault && plain(vaultName(vault))}
+          {vault && vaultName(vault)}
           <button className="plain" tabIndex={-1} title="Ctrl+Shift+L" onClick={lockVault}>
             Lock
           </button>

@@ -1,8 +1,7 @@
 import { type SessionTab, call } from "../backend"
 import type { Actions } from "../ui/actions"
 import { Field } from "../ui/Form"
-import { Question } from "../ui/Question"
-import { closeQuestion, openQuestion } from "../ui/questions"
+import { askToSave } from "../ui/questions"
 import { plain } from "../ui/text"
 import { closePane, intoMainWindow, intoOwnWindow, split } from "./acts"
 import { editHost } from "./goHome"
@@ -61,28 +60,17 @@ const join = (tabId: string, target: string) =>
 /** Asks for the name that the tab of a group shows. */
 export function nameGroup({ id, panes, title }: SessionTab) {
   let name = panes?.name ?? ""
-  const close = () => closeQuestion(id)
-  const save = async () => {
-    await call("session_set_pane_name", { tabId: id, name: name.trim() || null })
-    close()
-  }
-  openQuestion({
-    id,
-    place: "page",
-    show: () => (
-      <Question
-        title="Name the group"
-        main={{ label: "Save", act: save }}
-        others={[{ label: "Cancel", keys: "Escape", act: close }]}
-      >
-        <Field label="Name">
-          <input
-            defaultValue={name}
-            placeholder={plain(title)}
-            onChange={(event) => (name = event.target.value)}
-          />
-        </Field>
-      </Question>
+  askToSave({
+    title: "Name the group",
+    fields: (
+      <Field label="Name">
+        <input
+          defaultValue={name}
+          placeholder={plain(title)}
+          onChange={(event) => (name = event.target.value)}
+        />
+      </Field>
     ),
+    save: () => call("session_set_pane_name", { tabId: id, name: name.trim() || null }),
   })
 }

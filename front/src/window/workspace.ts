@@ -11,6 +11,7 @@ import {
   on,
   thisWindow,
 } from "../backend"
+import { oneAtATime } from "../ui/oneAtATime"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
 
@@ -46,20 +47,7 @@ export function followWorkspace() {
   }
 }
 
-let asking = false
-let again = false
-
-/** One question at a time: what changes meanwhile is in the answer to the next one. */
-async function refresh() {
-  again = true
-  if (asking) return
-  asking = true
-  while (again) {
-    again = false
-    useWorkspace.setState(await call("session_get_state"))
-  }
-  asking = false
-}
+const refresh = oneAtATime(async () => useWorkspace.setState(await call("session_get_state")))
 
 const noWindow: SessionWindow = {
   id: here.id,

@@ -50,7 +50,7 @@ export function EditorPane({ tab, inUse }: PaneProps) {
 
   return (
     <section className={`editor ${asRoot ? "as-root" : ""}`} ref={actions} onKeyDown={hear}>
-      <header>
+      <header className="head">
         <b>{(asRoot ? "root on " : "") + plain(file.title)}</b>
         <code title={plainName(file.path, 4000)}>{plainName(file.path, 4000)}</code>
         <News tab={tab} file={file} trouble={trouble} />

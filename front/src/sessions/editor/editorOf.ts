@@ -1,6 +1,5 @@
 import type { NewTab, SessionTab } from "../../backend"
-
-const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1)
+import { nameOf } from "../files/names"
 
 /** A tab that edits a file of a host, through the file session that it was found with. That stays open as long as the
  *  tab does; when it's made anew, the tab's `fileSessionId` is too. */

@@ -146,7 +146,7 @@ export function Queue({ sessionId, host, chosen, choose, close }: QueueProps) {
         step(by)
       }}
     >
-      <header>
+      <header className="head">
         <h2>Queue</h2>
         <span className="quiet">{summary(lines)}</span>
         {error && <span role="alert">{error}</span>}

@@ -76,7 +76,7 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
       onFocus={() => useSide.setState({ [pane]: side })}
       onKeyDown={hear}
     >
-      <header>
+      <header className="head">
         <h2>{plain(title)}</h2>
         <PathField folder={folder} label={`Folder of ${title}`} />
         {buttons}

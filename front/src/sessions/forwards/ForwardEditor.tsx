@@ -4,6 +4,7 @@ import type { ForwardSpec } from "../../backend"
 import { Choice, Field } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
+import { useDraft } from "../../ui/useDraft"
 import { saveForwards, useHosts } from "../../vault/hosts/store"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
 import { type ForwardDraft, blankForward, specOf } from "./draft"
@@ -22,7 +23,7 @@ interface ForwardEditorProps {
 export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEditorProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const [hostId, setHostId] = useState(first)
-  const [draft, setDraft] = useState<ForwardDraft>({ ...blankForward, ...spec })
+  const { draft, change } = useDraft<ForwardDraft>({ ...blankForward, ...spec })
   const taken = useTakenPorts(spec?.localPort)
   const host = hosts.get(hostId)
 
@@ -61,14 +62,9 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
         />
       )}
       <Field label="Name">
-        <input value={draft.name} onChange={(event) => setDraft({ ...draft, name: event.target.value })} />
+        <input value={draft.name} onChange={(event) => change({ name: event.target.value })} />
       </Field>
-      <ForwardFields
-        value={draft}
-        change={(change) => setDraft((draft) => ({ ...draft, ...change }))}
-        hostName={host?.name ?? ""}
-        former={spec?.localPort}
-      />
+      <ForwardFields value={draft} change={change} hostName={host?.name ?? ""} former={spec?.localPort} />
     </Panel>
   )
 }

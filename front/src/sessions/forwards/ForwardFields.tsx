@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react"
 
-import { Group } from "../../ui/Form"
+import { Group, Port } from "../../ui/Form"
 import { useHosts } from "../../vault/hosts/store"
 import { useForwards } from "./store"
 import { type ForwardDraft, meaning, portHere, portsOf } from "./draft"
@@ -16,6 +16,9 @@ interface ForwardFieldsProps {
 /** From where to where a forward leads. */
 export function ForwardFields({ value, change, hostName, former }: ForwardFieldsProps) {
   const taken = useTakenPorts(former)
+  // It's what one wants to type first. A question has just given the keyboard to the field before it.
+  const first = useRef<HTMLInputElement>(null)
+  useEffect(() => first.current!.focus(), [])
   return (
     <>
       <Group label="Port there">
@@ -27,8 +30,8 @@ export function ForwardFields({ value, change, hostName, former }: ForwardFields
             onChange={(event) => change({ targetHost: event.target.value })}
           />
           <Port
+            ref={first}
             label="Port there"
-            first
             value={value.targetPort}
             change={(targetPort) => change({ targetPort })}
           />
@@ -52,31 +55,4 @@ export function useTakenPorts(former?: number) {
   const taken = portsOf(hosts.values(), useForwards().tunnels)
   if (former) taken.delete(former)
   return taken
-}
-
-interface PortProps {
-  label: string
-  value: number | null
-  change: (value: number | null) => void
-  /** Whether it's what one wants to type first. */
-  first?: boolean
-}
-
-function Port({ label, value, change, first }: PortProps) {
-  const field = useRef<HTMLInputElement>(null)
-  useEffect(() => {
-    if (first) field.current!.focus()
-  }, [])
-  return (
-    <input
-      ref={field}
-      type="number"
-      min={1}
-      max={65535}
-      required
-      aria-label={label}
-      value={value ?? ""}
-      onChange={(event) => change(event.target.valueAsNumber || null)}
-    />
-  )
 }

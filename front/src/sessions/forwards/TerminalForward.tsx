@@ -1,8 +1,7 @@
-import { useState } from "react"
-
 import type { SessionTab } from "../../backend"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
+import { useDraft } from "../../ui/useDraft"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
 import { blankForward, specOf } from "./draft"
 import { start } from "./start"
@@ -16,7 +15,7 @@ interface TerminalForwardProps {
 
 /** A forward for as long as a terminal is open. No host keeps it. */
 function TerminalForward({ tab: { id, title, hostId, sshSessionId }, close, here }: TerminalForwardProps) {
-  const [draft, setDraft] = useState(blankForward)
+  const { draft, change } = useDraft(blankForward)
   const taken = useTakenPorts()
   const running = useForwards(({ tunnels }) => tunnels.find((tunnel) => tunnel.hostId === hostId)?.forwards)
 
@@ -34,11 +33,7 @@ function TerminalForward({ tab: { id, title, hostId, sshSessionId }, close, here
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
       <p className="quiet">It ends with this terminal.</p>
-      <ForwardFields
-        value={draft}
-        change={(change) => setDraft((draft) => ({ ...draft, ...change }))}
-        hostName={title}
-      />
+      <ForwardFields value={draft} change={change} hostName={title} />
     </Question>
   )
 }

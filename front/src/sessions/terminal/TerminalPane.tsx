@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
 
-import { AgentTypes, takeOver, useAgentIn } from "../../agents/AgentTypes"
+import { AgentTyping, takeOver, useAgentIn } from "../../agents/AgentTyping"
 import { call, on } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { ownsKeyboard } from "../../ui/keyboard"
@@ -77,7 +77,7 @@ export function TerminalPane(props: PaneProps) {
         }}
       />
       <Notices {...props} />
-      {agent && <AgentTypes agent={agent} />}
+      {agent && <AgentTyping agent={agent} />}
       {status === "connecting" && (
         <Connecting pane={id} title={tab.title} sessionId={sshSessionId} again={noticed} />
       )}

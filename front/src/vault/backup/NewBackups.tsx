@@ -2,7 +2,7 @@ import { useState } from "react"
 
 import { type VaultProof, call } from "../../backend"
 import { Line, Path } from "../../settings/Line"
-import { openVault, provingVault } from "../../start/store"
+import { provingVault, vaultNow } from "../../start/store"
 import { Secret } from "../../ui/Form"
 import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
 import { Panel } from "../../ui/Panel"
@@ -36,7 +36,7 @@ interface PasswordFieldsProps {
 }
 
 function PasswordFields({ value, change }: PasswordFieldsProps) {
-  const asks = openVault()?.hasPassword ?? false
+  const asks = vaultNow()?.hasPassword ?? false
   return (
     <>
       {asks && (

@@ -3,10 +3,9 @@ import {
   type KnownHostKey,
   type SealedEntry,
   type SqlStatement,
-  type SqlValue,
   call,
 } from "../../backend"
-import { type Kind, type NewRow, sealEntry, workspaceOf, writeEntries } from "../entries"
+import { type Kind, type NewRow, inserting, sealEntry, workspaceOf, writeEntries } from "../entries"
 import { loadHosts } from "../hosts/store"
 import { loadKeys } from "../keys/store"
 
@@ -56,18 +55,6 @@ async function writingHostKey(userId: string, key: KnownHostKey): Promise<SqlSta
   const sealed = await call("fingerprint_encrypt", {
     input: { ...key, ...times, id: crypto.randomUUID(), userId },
   })
-  const row: Record<string, SqlValue> = {
-    ...sealed,
-    cacheOwnerUserId: userId,
-    source: "device",
-    createdAt: now,
-    updatedAt: now,
-  }
-  const columns = Object.keys(row)
-  return {
-    sql: `INSERT INTO cache_encrypted_fingerprint (${columns.join(", ")})
-          VALUES (${columns.map(() => "?").join(", ")}) ON CONFLICT DO NOTHING`,
-    params: Object.values(row),
-    method: "run",
-  }
+  const row = { ...sealed, cacheOwnerUserId: userId, source: "device", createdAt: now, updatedAt: now }
+  return inserting("cache_encrypted_fingerprint", row, "DO NOTHING")
 }

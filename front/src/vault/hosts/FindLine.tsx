@@ -3,7 +3,7 @@ import { useMemo, useState } from "react"
 import { plain } from "../../ui/text"
 import { addressOf, foundLines } from "./search"
 import { useHosts } from "./store"
-import { type Line, nameOf, treeLines } from "./tree"
+import { type Line, idOf, nameOf, treeLines } from "./tree"
 
 interface FindLineProps {
   label: string
@@ -70,7 +70,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
         <div className="choice" role="listbox" id="found-lines">
           {found.map((line, index) => (
             <div
-              key={line.kind === "host" ? line.host.id : line.folder.id}
+              key={idOf(line)}
               role="option"
               aria-selected={index === active}
               onMouseDown={(event) => {

@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from "react"
 
 import { makeKey } from "../keys/newKey"
 import { missingFrom } from "../keys/store"
-import { Field, Group } from "../../ui/Form"
+import { Field, Group, Port } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
 import { FolderSelect } from "./FolderSelect"
@@ -92,15 +92,7 @@ export function HostEditor({ id, address = "", close, openHost }: HostEditorProp
             value={draft.username}
             onChange={(event) => set({ username: event.target.value })}
           />
-          <input
-            type="number"
-            min={1}
-            max={65535}
-            required
-            aria-label="Port"
-            value={draft.port || ""}
-            onChange={(event) => set({ port: event.target.valueAsNumber })}
-          />
+          <Port label="Port" value={draft.port || null} change={(port) => set({ port: port ?? 0 })} />
         </div>
       </Group>
       <SignInFields

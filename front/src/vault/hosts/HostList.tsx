@@ -8,15 +8,14 @@ import { ago, counted, plain } from "../../ui/text"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
-import { type Line, treeLines } from "./tree"
+import { type Line, idOf, treeLines } from "./tree"
 import { type ListView, toggleFolder, useClosedFolders } from "./view"
 import "./Hosts.css"
 
 /** The last line of a search makes a host of what was typed. */
 type Row = Line | { kind: "new"; address: string }
 
-const keyOf = (row: Row) =>
-  row.kind === "host" ? row.host.id : row.kind === "folder" ? row.folder.id : "new"
+const keyOf = (row: Row) => (row.kind === "new" ? "new" : idOf(row))
 
 interface HostListProps {
   view: ListView

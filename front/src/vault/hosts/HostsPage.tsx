@@ -10,7 +10,7 @@ import { HostEditor } from "./HostEditor"
 import { HostList } from "./HostList"
 import { removeFolder, removeHost } from "./remove"
 import { useHosts } from "./store"
-import type { Line } from "./tree"
+import { type Line, idOf } from "./tree"
 import { edit, useHostsView } from "./view"
 
 const close = () => edit(null)
@@ -66,5 +66,3 @@ export function HostsPage({ openHost }: PageProps) {
     </div>
   )
 }
-
-const idOf = (line: Line) => (line.kind === "host" ? line.host.id : line.folder.id)

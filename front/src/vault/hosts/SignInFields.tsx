@@ -2,9 +2,9 @@ import type { Dispatch, SetStateAction } from "react"
 
 import { NewKeyFields } from "../keys/NewKeyFields"
 import { type NewKey, blankKey } from "../keys/newKey"
-import { isSecurityKey, missingFrom, useKeys } from "../keys/store"
+import { isSecurityKey, labels, missingFrom, useKeys } from "../keys/store"
 import type { EntrySummary } from "../../backend"
-import { Choice, Field } from "../../ui/Form"
+import { Choice, Secret } from "../../ui/Form"
 import type { HostDraft } from "./store"
 
 export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">
@@ -56,14 +56,12 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
     <>
       <Choice label="Sign in with" value={way} options={ways} choose={chooseWay} />
       {authType === "password" && (
-        <Field label="Password">
-          <input
-            type="password"
-            placeholder={stored ? "•".repeat(Math.min(stored, 24)) : ""}
-            value={value.password ?? ""}
-            onChange={(event) => change({ authType, password: event.target.value || undefined })}
-          />
-        </Field>
+        <Secret
+          label="Password"
+          placeholder={stored ? "•".repeat(Math.min(stored, 24)) : ""}
+          value={value.password ?? ""}
+          change={(password) => change({ authType, password: password || undefined })}
+        />
       )}
       {way === "publicKey" && (
         <Choice
@@ -94,6 +92,3 @@ const ways = { password: "Password", publicKey: "Key", identity: "Identity" }
 /** Where there is no choice, nobody has to make it. */
 const onlyOne = (entries: ReadonlyMap<string, EntrySummary>) =>
   entries.size === 1 ? [...entries.keys()][0]! : null
-
-const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
-  [...entries.values()].map(({ entryId, label }): [string, string] => [entryId, label])

@@ -6,7 +6,7 @@ import { type Line, byName, nameOf } from "./tree"
 const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boolean)
 
 /** "deploy@db-1.example.org:2222" */
-export const addressOf = ({ username, host, port }: Host) =>
+export const addressOf = ({ username, host, port }: Pick<Host, "username" | "host" | "port">) =>
   plain(`${username && `${username}@`}${host}${port === 22 ? "" : `:${port}`}`)
 
 /** What a line is found by: the sooner in the list, the likelier it's what somebody means. */

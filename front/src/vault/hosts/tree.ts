@@ -5,6 +5,7 @@ export type Line =
   | { kind: "folder"; folder: Folder; depth: number; open: boolean; count: number }
   | { kind: "host"; host: Host; depth: number }
 
+export const idOf = (line: Line) => (line.kind === "host" ? line.host.id : line.folder.id)
 export const nameOf = (line: Line) => (line.kind === "host" ? line.host.name : line.folder.name)
 
 export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" }).compare

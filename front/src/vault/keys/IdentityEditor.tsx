@@ -1,9 +1,9 @@
 import { call } from "../../backend"
-import { Choice, Field } from "../../ui/Form"
+import { Choice, Field, Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
 import { removeIdentity } from "./remove"
-import { type IdentityPayload, saveIdentity, useKeys } from "./store"
+import { type IdentityPayload, labels, saveIdentity, useKeys } from "./store"
 
 /** A user name with a password or a key, for hosts that are signed in to in the same way. */
 export function IdentityEditor({ id, close }: { id: string | null; close: () => void }) {
@@ -37,21 +37,16 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
           onChange={(event) => set({ username: event.target.value })}
         />
       </Field>
-      <Field label="Password">
-        <input
-          type="password"
-          placeholder={identity ? "As it is" : ""}
-          value={draft.password ?? ""}
-          onChange={(event) => set({ password: event.target.value || undefined })}
-        />
-      </Field>
+      <Secret
+        label="Password"
+        placeholder={identity ? "As it is" : ""}
+        value={draft.password ?? ""}
+        change={(password) => set({ password: password || undefined })}
+      />
       <Choice
         label="Key"
         value={draft.sshKeyId ?? ""}
-        options={[
-          ["", "None"],
-          ...[...keys.values()].map((key): [string, string] => [key.entryId, key.label]),
-        ]}
+        options={[["", "None"], ...labels(keys)]}
         choose={(sshKeyId) => set({ sshKeyId: sshKeyId || null })}
       />
       {draft.sshKeyId && !keys.has(draft.sshKeyId) && (

@@ -6,6 +6,7 @@ import { enterPanel } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
+import { useDraft } from "../../ui/useDraft"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
 import { NewKeyFields } from "./NewKeyFields"
@@ -44,7 +45,7 @@ export function KeysPage() {
           open={(id) => setShown({ kind: "key", id })}
           remove={(key) => removeKey(key, close)}
         />
-        <h2 className="quiet">Identities</h2>
+        <h2 className="list-title">Identities</h2>
         <Entries
           label="Identities"
           entries={identities}
@@ -120,10 +121,14 @@ function Entries({ label, entries, shown, aside, open, remove }: EntriesProps) {
 }
 
 function AddKey({ added, close }: { added: (id: string) => void; close: () => void }) {
-  const [key, setKey] = useState(blankKey)
+  const { draft, change } = useDraft(blankKey)
   return (
-    <Panel title="New key" close={close} main={{ label: "Add", act: async () => added(await makeKey(key)) }}>
-      <NewKeyFields value={key} change={(change) => setKey((key) => ({ ...key, ...change }))} />
+    <Panel
+      title="New key"
+      close={close}
+      main={{ label: "Add", act: async () => added(await makeKey(draft)) }}
+    >
+      <NewKeyFields value={draft} change={change} />
     </Panel>
   )
 }

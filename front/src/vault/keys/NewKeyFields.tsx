@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
 import { call } from "../../backend"
-import { Choice, Field, Group } from "../../ui/Form"
+import { Choice, Field, Group, Secret } from "../../ui/Form"
 import { useAction } from "../../ui/useAction"
 import { SecurityKeyWish } from "./SecurityKeyWish"
 import { type NewKey, chooseKeyFiles, sources } from "./newKey"
@@ -63,14 +63,12 @@ function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKe
       </Group>
       {(error || format.error) && <p role="alert">{error || format.error}</p>}
       {format.needsPassphrase && (
-        <Field label="Passphrase">
-          <input
-            type="password"
-            autoFocus
-            value={passphrase}
-            onChange={(event) => change({ passphrase: event.target.value })}
-          />
-        </Field>
+        <Secret
+          autoFocus
+          label="Passphrase"
+          value={passphrase}
+          change={(passphrase) => change({ passphrase })}
+        />
       )}
     </>
   )

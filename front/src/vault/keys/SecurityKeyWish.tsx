@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useState } from "react"
 
 import { type PinQuestion, call } from "../../backend"
-import { Field } from "../../ui/Form"
+import { Secret } from "../../ui/Form"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { Wish } from "./securityKey"
@@ -34,16 +34,14 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
       {attemptsRemaining !== null && (
         <p role="alert">That PIN is wrong. The key takes {attemptsRemaining} more before it locks itself.</p>
       )}
-      <Field label="PIN">
-        <input
-          type="password"
-          autoFocus
-          placeholder={plain(deviceName)}
-          value={pin}
-          onChange={(event) => setPin(event.target.value)}
-          onKeyDown={hear}
-        />
-      </Field>
+      <Secret
+        autoFocus
+        label="PIN"
+        placeholder={plain(deviceName)}
+        value={pin}
+        change={setPin}
+        onKeyDown={hear}
+      />
       {error && <p role="alert">{error}</p>}
       <div className="buttons">
         <button type="button" onClick={() => answer()}>

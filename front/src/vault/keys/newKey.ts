@@ -1,4 +1,5 @@
 import { call } from "../../backend"
+import { nameOf } from "../../sessions/files/names"
 import { addKey } from "./store"
 
 export const sources = {
@@ -30,7 +31,7 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
     const text = await call("local_read_text_file", { path })
     if (/^\S+-cert-v01@openssh\.com /.test(text)) chosen.certificate = text.trim()
     else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text))
-      Object.assign(chosen, { privateKey: text, label: path.slice(path.lastIndexOf("/") + 1) })
+      Object.assign(chosen, { privateKey: text, label: nameOf(path) })
   }
   return chosen
 }

@@ -53,6 +53,10 @@ async function openAll(kind: keyof typeof kinds, userId: string) {
 
 export const forgetKeys = () => useKeys.setState(nothing, true)
 
+/** Keys or identities, for a choice among them. */
+export const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
+  [...entries.values()].map(({ entryId, label }): [string, string] => [entryId, label])
+
 export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-") ?? false
 
 /** What a host wants to be signed in to with, but the vault doesn't have. */

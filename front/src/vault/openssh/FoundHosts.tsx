@@ -1,9 +1,11 @@
 import { useState } from "react"
 
+import { nameOf, plainName } from "../../sessions/files/names"
 import { useActions } from "../../ui/actions"
 import { List } from "../../ui/List"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
+import { addressOf } from "../hosts/search"
 import type { FoundHost } from "./plan"
 
 interface FoundHostsProps {
@@ -12,10 +14,7 @@ interface FoundHostsProps {
   toggle: (name: string) => void
 }
 
-const addressOf = ({ username, hostname, port }: FoundHost) =>
-  plain(`${username && `${username}@`}${hostname}${port === 22 ? "" : `:${port}`}`)
-
-const fileName = (path = "") => plain(path.slice(path.lastIndexOf("/") + 1))
+const addressIn = (host: FoundHost) => addressOf({ ...host, host: host.hostname })
 
 /** The hosts that a configuration names, with a tick for each that the vault hasn't got yet. */
 export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
@@ -47,8 +46,8 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
           <>
             <Tick host={host} ticked={!unticked.has(host.name)} toggle={toggle} />
             <span className="name">{plain(host.name)}</span>
-            <code title={addressOf(host)}>{addressOf(host)}</code>
-            <span className="key">{fileName(host.key)}</span>
+            <code title={addressIn(host)}>{addressIn(host)}</code>
+            <span className="key">{plainName(nameOf(host.key ?? ""))}</span>
             <span className="way">{plain(host.jumpHosts.join(", "))}</span>
             {host.known ? (
               <span>already here</span>

@@ -1,7 +1,7 @@
 import { useState } from "react"
 
+import { Line } from "../../settings/Line"
 import type { SectionProps } from "../../settings/SettingsPage"
-import { Group } from "../../ui/Form"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { exportHosts } from "./exportHosts"
@@ -13,21 +13,16 @@ export function OpenSshSettings({ userId }: SectionProps) {
   return (
     <section>
       <h2>OpenSSH</h2>
-      <Group label="Take over">
-        <div className="line">
-          <code>{usualPath}</code>
-          <button onClick={() => run(showTakeOver)}>Look …</button>
-        </div>
-      </Group>
-      <Group label="Export">
-        <div className="line">
-          <span>Hosts as a configuration file</span>
-          <button onClick={() => run(async () => setTold(await exportHosts(userId)))}>Save …</button>
-        </div>
-        {told.map((line, index) => (
-          <small key={index}>{plain(line, 1000)}</small>
-        ))}
-      </Group>
+      <Line label="Take over" buttons={<button onClick={() => run(showTakeOver)}>Look …</button>}>
+        <code>{usualPath}</code>
+      </Line>
+      <Line
+        label="Export"
+        buttons={<button onClick={() => run(async () => setTold(await exportHosts(userId)))}>Save …</button>}
+        note={told.length > 0 && told.map((line, index) => <p key={index}>{plain(line, 1000)}</p>)}
+      >
+        Hosts as a configuration file
+      </Line>
       {error && <p role="alert">{error}</p>}
     </section>
   )

@@ -1,6 +1,5 @@
 import { call } from "../../backend"
-import { vaultName } from "../../start/Unlock"
-import { openVault } from "../../start/store"
+import { vaultName, vaultNow } from "../../start/store"
 import { counted } from "../../ui/text"
 import { type Folder, useHosts } from "../hosts/store"
 
@@ -15,7 +14,7 @@ function pathOf(folderId: string | null, folders: ReadonlyMap<string, Folder>): 
 /** Writes all hosts into a file that OpenSSH reads, and says in a few lines what is in it. */
 export async function exportHosts(userId: string): Promise<string[]> {
   const { hosts, folders } = useHosts.getState()
-  const vault = openVault()
+  const vault = vaultNow()
   const chosen = [...hosts.values()].map(({ id, folderId }) => ({ id, folder: pathOf(folderId, folders) }))
   const made = await call("ssh_config_export", {
     input: { expectedUserId: userId, workspaceName: vault ? vaultName(vault) : "", hosts: chosen },

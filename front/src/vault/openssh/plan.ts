@@ -1,4 +1,5 @@
 import type { ConfigScan, EntrySummary, ScannedHost, ScannedKey } from "../../backend"
+import { nameOf } from "../../sessions/files/names"
 import type { Host } from "../hosts/store"
 
 /** A host of the configuration. */
@@ -53,7 +54,7 @@ export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<E
     keys: scan.keys.flatMap((key) => {
       const users = found.filter((host) => host.key === key.path && (!host.known || lacksKey(host.known)))
       if (!users.length) return []
-      const name = key.path.slice(key.path.lastIndexOf("/") + 1)
+      const name = nameOf(key.path)
       const known = key.fingerprint ? stored.get(key.fingerprint) : undefined
       return { ...key, name, known, hosts: users.map(({ name }) => name) }
     }),

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react"
 
 import { type AgentTerminal, call, on } from "../backend"
 import { plain } from "../ui/text"
-import "./AgentTypes.css"
+import "./AgentTyping.css"
 
 /** The agent that types in a session beside the user, if any does. */
 export function useAgentIn(sessionId: string | null): AgentTerminal | null {
@@ -28,8 +28,8 @@ export function useAgentIn(sessionId: string | null): AgentTerminal | null {
 export const takeOver = ({ sessionId }: AgentTerminal) => call("agents_terminal_take_over", { sessionId })
 
 /** Says who types, over a corner of the terminal: it can't scroll away, and no line moves. */
-export const AgentTypes = ({ agent }: { agent: AgentTerminal }) => (
-  <div className="agent-types" role="status">
+export const AgentTyping = ({ agent }: { agent: AgentTerminal }) => (
+  <div className="agent-typing" role="status">
     <span>
       <b>{plain(agent.agentName, 60)}</b> types here
     </span>
