@@ -97,7 +97,7 @@ if (isExample) {
   state.hosts["db-1"] = { ...levels("ask", "none"), label: { name: "db-1", hostname: "db-1", port: 22 } }
   state.blockedHosts = ["mail"]
 }
-const joined = new Set(isExample ? ["web-2"] : [])
+const joined = new Set(isExample ? ["web-4"] : [])
 
 /** As far as the example needs it: folders share their own hosts. */
 function resolve({ hosts }: AgentsTree) {

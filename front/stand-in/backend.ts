@@ -16,9 +16,10 @@ import { example } from "./example"
 import { files } from "./files"
 import { forwards } from "./forwards"
 import { openssh } from "./openssh"
+import { asking, exampleTabs } from "./tabs"
 import { transfers } from "./transfers"
 import { updates } from "./updates"
-import { follow, workspace } from "./workspace"
+import { follow, state, workspace } from "./workspace"
 
 type Row = Record<string, records.SqlValue>
 
@@ -186,7 +187,6 @@ function end(sessionId: string, end: records.SessionEnd) {
 }
 
 const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
-  local_get_home_dir: () => "/home/me",
   system_os_label: () => "Debian GNU/Linux 12 (bookworm)",
   cache_init_device: () => '"ready"',
   cache_execute_sql: execute,
@@ -261,7 +261,10 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   },
   ssh_get_session_history({ sessionId }) {
     emit(`ssh-history-${sessionId}`, new TextEncoder().encode(histories.get(sessionId) ?? ""))
-    return { chunks: [], ended: null }
+    const { status } = Object.values(state.tabs).find((tab) => tab.sshSessionId === sessionId) ?? {}
+    const ended =
+      status === "error" && sessionId !== asking ? { exitStatus: null, lost: { kind: "timedOut" } } : null
+    return { chunks: [], ended }
   },
   ...workspace(emit),
   ...editor(emit, files(emit)),
@@ -272,7 +275,7 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   ...updates(emit),
   ...agents(emit),
   session_log_folder: () => ({
-    path: "/home/me/.local/share/vostel/session-logs",
+    path: "/home/mira/.local/share/vostel/session-logs",
     custom: false,
     private: true,
   }),
@@ -339,6 +342,9 @@ function fill(count: number) {
     )
 }
 
+/** The connection that the example was making goes on when the page hears of it. */
+const goOnAsking = () => reach("mail", asking).catch(() => became(asking, "error"))
+
 export const bridge = {
   async invoke(command: string, args?: object) {
     const answer = answers[command as keyof Commands] as ((args: object) => unknown) | undefined
@@ -346,6 +352,7 @@ export const bridge = {
   },
   listen(event: string, handler: (payload: unknown) => void) {
     handlers.set(event, (handlers.get(event) ?? new Set()).add(handler))
+    if (event === `ssh-fingerprint-mismatch-${asking}`) setTimeout(goOnAsking)
     return () => void handlers.get(event)?.delete(handler)
   },
 }
@@ -354,8 +361,10 @@ const begin = new URLSearchParams(globalThis.location?.search)
 if (["example", "hosts", "closed"].some((way) => begin.has(way))) {
   const vault = { userId: "me", displayName: "Personal", hasPassword: false, recoveryConfirmed: true }
   vaults.push({ ...vault, createdAt: 0, updatedAt: 0, password: begin.has("closed") ? "correct horse" : "" })
-  if (begin.has("example")) example(put)
-  else fill(Number(begin.get("hosts") ?? 0))
+  if (begin.has("example")) {
+    example(put)
+    exampleTabs().forEach((text, sessionId) => histories.set(sessionId, text))
+  } else fill(Number(begin.get("hosts") ?? 0))
 }
 Object.assign((globalThis.window ??= globalThis as never), {
   __VOSTEL__: bridge,

@@ -45,7 +45,7 @@ const brought = (): BackupImport => {
 const status: BackupStatus = {
   lastBackupAt: new Date().setHours(9, 14),
   autoFolder: "/mnt/nas/mira/vostel backups",
-  defaultFolder: "/home/me/Documents/vostel backups",
+  defaultFolder: "/home/mira/Documents/vostel backups",
 }
 
 export const backup = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({
@@ -61,6 +61,6 @@ export const backup = (_emit: Emit): { [C in keyof Commands]?: (args: any) => un
     if (input.password === "wrong") throw "The backup could not be opened: wrong password?"
     return brought()
   },
-  "dialog.open": () => "/home/me/Documents/vostel-auto-me-2026-12-30.vostel-vault",
-  "dialog.save": () => "/home/me/vostel.vostel-vault",
+  "dialog.open": () => "/home/mira/Documents/vostel-auto-me-2026-12-30.vostel-vault",
+  "dialog.save": () => "/home/mira/vostel.vostel-vault",
 })

@@ -52,6 +52,7 @@ const hosts: ExampleHost[] = [
   { name: "web-1", folder: "Production", address: "deploy@web-1.production.example.org", used: 3 * minute },
   { name: "web-2", folder: "Production", address: "deploy@web-2.production.example.org", used: 4 * minute },
   { name: "web-3", folder: "Production", address: "deploy@web-3.production.example.org", used: 4 * minute },
+  { name: "web-4", folder: "Production", address: "deploy@web-4.production.example.org" },
   { name: "nas", folder: "Office", address: "mira@nas.example.org", used: hour },
   {
     name: "mail",

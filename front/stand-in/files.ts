@@ -9,10 +9,12 @@ const home = "/home/mira"
 const dist = `${home}/projects/shop/dist`
 const shop = "/srv/shop/current/public"
 
-/** When something was changed: "13:52" is today, "29 Dec 09:31" and "12 Nov" are this year. */
+/** When something was changed: "13:52" is today, "29 Dec 09:31" and "12 Nov" are the last ones. */
 function changed(text: string): number {
   const [, date, time = "12:00"] = /^(\d+ \w+)? ?(\d\d:\d\d)?$/.exec(text)!
-  const day = date ? new Date(`${date} ${new Date().getFullYear()}`) : new Date()
+  const now = new Date()
+  const day = date ? new Date(`${date} ${now.getFullYear()}`) : now
+  if (day > now) day.setFullYear(now.getFullYear() - 1)
   const [hours, minutes] = time.split(":").map(Number)
   return day.setHours(hours!, minutes!, 0) / 1000
 }

@@ -3,7 +3,7 @@ import type { Commands } from "../src/backend/commands"
 
 type Emit = (event: string, payload: unknown) => void
 
-const folder = "/home/me/.ssh"
+const folder = "/home/mira/.ssh"
 const address = /^(.+)@([^:]+):?(\d*)$/
 
 const host = (
@@ -89,5 +89,5 @@ export const openssh = (_emit: Emit): { [C in keyof Commands]?: (args: any) => u
     leftOut: [{ name: "mail", reason: "Its address is none that ssh takes." }],
     unreadable: 0,
   }),
-  "dialog.save": ({ options }) => `/home/me/${options.defaultPath}`,
+  "dialog.save": ({ options }) => `/home/mira/${options.defaultPath}`,
 })

@@ -18,10 +18,10 @@ export const transfers = (emit: Emit): { [C in keyof Commands]?: (args: any) => 
   const speed = 6.2 * MB
   const tick = 100
 
-  /** The pictures' transfers belong to the session that asks first. */
+  /** The pictures' transfers belong to the session that asks first, and to none that was there before. */
   function ofSession(sessionId: string) {
     for (const each of [...jobs.values(), ...batches])
-      if (each.sessionId === "example") each.sessionId = sessionId
+      if (each.sessionId === "example" && sessionId !== "nas") each.sessionId = sessionId
     return (each: { sessionId: string }) => each.sessionId === sessionId
   }
 

@@ -21,7 +21,7 @@ const main: SessionWindow = {
 }
 export const state: SessionState = { windows: { main }, tabs: {}, version: 0 }
 
-const noMetadata: TabMetadata = {
+export const noMetadata: TabMetadata = {
   hostname: null,
   username: null,
   port: null,

@@ -16,11 +16,11 @@ test("what is taken over twice is there once, and a key that was locked reaches 
     takeOver(
       plan(),
       { hosts: plan().hosts.filter(({ known }) => !known), keys: plan().keys },
-      { "/home/me/.ssh/id_ed25519": passphrase },
+      { "/home/mira/.ssh/id_ed25519": passphrase },
     )
 
   const refusals = await take("wrong")
-  expect(Object.keys(refusals)).toEqual(["/home/me/.ssh/id_ed25519"])
+  expect(Object.keys(refusals)).toEqual(["/home/mira/.ssh/id_ed25519"])
   expect(useHosts.getState().hosts.size).toBe(13)
   expect(useKeys.getState().keys.size).toBe(2)
 
