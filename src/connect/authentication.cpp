@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <set>
 
 #include "base/log.h"
 #include "rt/threads.h"
@@ -97,7 +98,8 @@ class SignIn {
 
   Task<Answered<void>> run() {
     auto answer = co_await send(wire::ssh::NoProof(), "Failed to initiate authentication");
-    std::vector<std::string> attempted, refused, accepted;
+    std::vector<std::string> attempted;
+    std::set<std::string> refused, accepted;  // two methods may send the same password
     while (answer && !answer->signed_in) {
       auto& offered = answer->remaining;
       log.info("[SSH Auth] Server offers authentication methods: {}", describe_methods(offered));
@@ -120,8 +122,7 @@ class SignIn {
       log.info("[SSH Auth] Trying authentication method: {}", next->name);
       attempted.emplace_back(next->name);
       answer = co_await (this->*next->run)();
-      if (answer && !answer->signed_in)
-        (answer->partial ? accepted : refused).push_back((this->*next->proof)());
+      if (answer && !answer->signed_in) (answer->partial ? accepted : refused).insert((this->*next->proof)());
     }
     if (!answer) co_return std::unexpected(std::move(answer.error()));
     log.info("[SSH Auth] Authentication successful!");

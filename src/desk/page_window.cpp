@@ -216,8 +216,11 @@ void PageWindow::watch_view() {
       }
     g_strfreev(addresses);
   };
-  auto dropped = [](GtkWidget*, GdkDragContext*, int, int, unsigned, PageWindow* self) -> gboolean {
-    if (auto paths = std::exchange(self->dragged_, {}); !paths.empty())
+  auto dropped = [](GtkWidget*, GdkDragContext* drag, int, int, unsigned, PageWindow* self) -> gboolean {
+    // Files that hovered and went away again aren't what a page's own drag brings.
+    auto* files = GDK_ATOM_TO_POINTER(gdk_atom_intern_static_string("text/uri-list"));
+    bool has_files = g_list_find(gdk_drag_context_list_targets(drag), files);
+    if (auto paths = std::exchange(self->dragged_, {}); has_files && !paths.empty())
       self->desk_.dropped(self->label(), std::move(paths));
     return false;
   };

@@ -38,6 +38,11 @@ Loop& next_wire_loop() {
   return loops[next++ % wire_threads];
 }
 
+Task<> carry_out(std::move_only_function<void()> work) {
+  work();
+  co_return;
+}
+
 }  // namespace
 
 Executor new_wire_strand() { return next_wire_loop().executor(); }
@@ -50,33 +55,32 @@ asio::thread_pool& blocking_pool() {
 Task<> detail::run_work(std::move_only_function<void()> work) {
   // A task's cancellation comes to its executor. On the bare pool that might be another thread, in the midst
   // of the work.
-  co_await run_on(asio::make_strand(blocking_pool()), [](std::move_only_function<void()> work) -> Task<> {
-    work();
-    co_return;
-  }(std::move(work)));
+  co_await run_on(asio::make_strand(blocking_pool()), carry_out(std::move(work)));
 }
 
 Task<> detail::run_apart(Executor executor, std::move_only_function<void()> work) {
   struct Waiter {
     Signal ended;
     bool done = false;
+    std::exception_ptr failure = {};
   };
   auto home = co_await asio::this_coro::executor;
   auto waiter = std::make_shared<Waiter>(Waiter{Signal(home)});
   auto door = asio::use_service<Visits>(asio::query(home, asio::execution::context)).door();
-  asio::post(executor, [work = std::move(work), home, door, waiter = std::weak_ptr(waiter)]() mutable {
-    work();
-    work = nullptr;
+  auto tell = [home, door, waiter = std::weak_ptr(waiter)](std::exception_ptr failure) {
     std::lock_guard lock(door->mutex);
     if (!door->open) return;
-    asio::post(home, [waiter] {
+    asio::post(home, [waiter, failure] {
       auto still_there = waiter.lock();
       if (!still_there) return;
       still_there->done = true;
+      still_there->failure = failure;
       still_there->ended.notify_all();
     });
-  });
+  };
+  asio::co_spawn(executor, carry_out(std::move(work)), std::move(tell));
   while (!waiter->done) co_await waiter->ended.wait();
+  if (waiter->failure) std::rethrow_exception(waiter->failure);
 }
 
 void detail::run(Task<> task) {

@@ -72,12 +72,6 @@ Result<crypto::SealedEntry, EntryFault> decode(const EncryptedEntry& entry) {
   };
 }
 
-void put_payload(EncryptedEntry& entry, const crypto::Sealed& payload) {
-  auto text = crypto::to_text(payload);
-  entry.encryptedPayload = std::move(text.ciphertext);
-  entry.payloadNonce = std::move(text.nonce);
-}
-
 }  // namespace
 
 EntryFault::operator Error() const {
@@ -147,10 +141,7 @@ Result<crypto::OpenedEntry, EntryFault> EntryCipher::open(const EncryptedEntry& 
 Result<EncryptedEntry, EntryFault> EntryCipher::seal(EncryptedEntry entry, ByteView payload) const {
   auto sealed = crypto::seal_entry(payload, entry.payloadAad, TRY(owner_of(entry, entry.is_personal())));
   if (!sealed) return fault(At::entry_key, std::move(sealed.error()));
-  auto key = crypto::to_text(sealed->key);
-  entry.encryptedCek = std::move(key.ciphertext);
-  entry.cekNonce = std::move(key.nonce);
-  put_payload(entry, sealed->payload);
+  static_cast<crypto::SealedFields&>(entry) = crypto::to_fields(*sealed, std::move(entry.payloadAad));
   return entry;
 }
 
@@ -160,7 +151,9 @@ Result<EncryptedEntry, EntryFault> EntryCipher::seal_again(EncryptedEntry entry,
   auto owner = TRY(owner_of(entry, entry.is_personal()));
   auto key = owner.unwrap({std::move(wrapped), TRY(read_nonce(nonce, "CEK", At::entry_key_nonce))});
   if (!key) return fault(At::entry_key, std::move(key.error()));
-  put_payload(entry, crypto::seal(payload, *key, entry.payloadAad));
+  auto sealed = crypto::to_text(crypto::seal(payload, *key, entry.payloadAad));
+  entry.encryptedPayload = std::move(sealed.ciphertext);
+  entry.payloadNonce = std::move(sealed.nonce);
   return entry;
 }
 

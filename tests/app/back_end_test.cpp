@@ -60,10 +60,11 @@ TEST(BackEnd, KnowsWhatARestartWouldCutOff) {
 /// As on a network drive whose server is gone.
 TEST(BackEnd, EndsWhateverHangs) {
   using namespace std::chrono_literals;
-  auto begin = std::chrono::steady_clock::now();
+  std::chrono::steady_clock::time_point begin;
   {
     test::Backend backend;
     backend.call("update_report_frontend_ready");
+    begin = std::chrono::steady_clock::now();
     for (int call = 0; call < 64; ++call)
       boost::asio::post(rt::blocking_pool(), [end = begin + 6s] { std::this_thread::sleep_until(end); });
   }

@@ -76,6 +76,8 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
            {"AuthenticationMethods publickey,password", true, identity, "both"},
            {"AuthenticationMethods publickey,password", true, publicKey, "user",
             "The server accepted " + key + ", but wants more. Offered: password"},
+           {"AuthenticationMethods password,keyboard-interactive,publickey", false, password, "",
+            "The server accepted the password, but wants more. Offered: publickey"},
            {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
            {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
        }) {

@@ -137,6 +137,49 @@ TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
   EXPECT_EQ(run.run("if (await invoke('system_os_label') === 3) report('back')"), "back");
 }
 
+/// Another program's window in the corner, from which a file can be dragged.
+gboolean show_file(void*) {
+  auto* window = gtk_window_new(GTK_WINDOW_POPUP);
+  auto get = [](GtkWidget*, GdkDragContext*, GtkSelectionData* data, unsigned, unsigned, void*) {
+    const char* addresses[] = {"file:///a%20b", nullptr};
+    gtk_selection_data_set_uris(data, const_cast<char**>(addresses));
+  };
+  gtk_drag_source_set(window, GDK_BUTTON1_MASK, nullptr, 0, GDK_ACTION_COPY);
+  gtk_drag_source_add_uri_targets(window);
+  g_signal_connect(window, "drag-data-get", G_CALLBACK(+get), nullptr);
+  gtk_window_resize(GTK_WINDOW(window), 50, 50);
+  gtk_widget_show(window);
+  return G_SOURCE_REMOVE;
+}
+
+TEST(GtkDesk, TellsWhichFilesAreDropped) {
+  test::PageRun run;
+  g_idle_add(show_file, nullptr);
+  run.commands.add("system_os_label", all_windows,
+                   +[](test::PageRun& run, std::string moves) {
+                     auto command = "xdotool mousemove " + moves;
+                     for (size_t at; (at = command.find(" > ")) != command.npos;)
+                       command.replace(at, 3, " sleep 0.05 mousemove ");
+                     EXPECT_EQ(std::system(command.c_str()), 0);
+                     return run.dropped;
+                   },
+                   {"moves"});
+  auto seen = run.run(R"js(
+    document.body.innerHTML = "<p draggable=true style='margin: 200px; height: 100px'>text";
+    document.querySelector("p").ondragstart = (event) => event.dataTransfer.setData("text/plain", "text");
+    window.ondragover = (event) => event.preventDefault();
+    const drop = (moves) => new Promise((done) => {
+      window.ondrop = (event) => { event.preventDefault(); done(invoke("system_os_label", { moves: "1 1" })); };
+      invoke("system_os_label", { moves: moves + " sleep 0.2 mouseup 1" });
+      setTimeout(done, 5000, "no drop");
+    });
+    const hover = "20 20 mousedown 1 > 60 60 > 100 100 > 110 110";
+    await invoke("system_os_label", { moves: hover + " > 60 60 > 20 20 mouseup 1 sleep 0.5" });
+    report([await drop("250 250 mousedown 1 > 260 260 > 300 350 > 300 360 > 300 370"), await drop(hover)]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), R"([[],["/a b"]])");
+}
+
 TEST(GtkDesk, APageBeginsAnewInAnotherProcess) {
   test::PageRun run;
   run.commands.add(

@@ -167,5 +167,9 @@ TEST(Compute, HoldsNobodyUp) {
   go_on.set_value();
 }
 
+TEST(Compute, TellsWhoWaitsWhenMemoryIsShort) {
+  EXPECT_THROW(rt::run(rt::compute([]() -> int { throw std::bad_alloc(); })), std::bad_alloc);
+}
+
 }  // namespace
 }  // namespace vostel

@@ -46,10 +46,12 @@ class PageRun {
     commands.share<desk::Desk>(*desk);
     desk->attach(context_.get_executor(),
                  {.may_call = std::bind_front(&desk::Commands::may_call, &commands),
-                  .call = [this](desk::Caller caller, std::string name, SecureString arguments, auto answer) {
-                    rt::spawn(context_.get_executor(), call(std::move(caller), std::move(name),
-                                                            std::move(arguments), std::move(answer)));
-                  }});
+                  .call =
+                      [this](desk::Caller caller, std::string name, SecureString arguments, auto answer) {
+                        rt::spawn(context_.get_executor(), call(std::move(caller), std::move(name),
+                                                                std::move(arguments), std::move(answer)));
+                      },
+                  .dropped = [this](auto&, auto paths) { dropped = std::move(paths); }});
     if (!desk->open(std::move(window))) throw std::logic_error("The window is open already.");
     desk->run();
     return reported_;
@@ -59,6 +61,7 @@ class PageRun {
   std::unique_ptr<desk::GtkDesk> desk;
   TempFolder folder;  ///< the desk's data
   desk::GtkDesk::Revivals revivals;
+  std::vector<std::string> dropped;  ///< the files that were dropped last
 
  private:
   Task<> call(desk::Caller caller, std::string name, SecureString arguments,

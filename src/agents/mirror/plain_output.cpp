@@ -5,11 +5,17 @@
 namespace vostel::agents {
 namespace {
 
-constexpr char32_t bell = 0x07, escape = 0x1B;
+/// Takes what can be read, and nothing that steers a terminal.
+struct Text {
+  std::string text;
 
-bool is_one_of(std::string_view set, char32_t character) {
-  return character < 0x80 && set.contains(static_cast<char>(character));
-}
+  void print(char32_t character) { append_character(text, character); }
+  void control(char character) {
+    if (character == '\n' || character == '\t') text += character;
+  }
+  void escape(char, char) {}
+  void sequence(const Sequence&) {}
+};
 
 }  // namespace
 
@@ -21,45 +27,10 @@ void append_character(std::string& text, char32_t character) {
 }
 
 std::string PlainOutput::convert(ByteView output) {
-  std::string text;
-  text.reserve(output.size());
-  characters_.feed(output, [&](char32_t character) { take(text, character); });
-  return text;
-}
-
-void PlainOutput::take(std::string& text, char32_t character) {
-  // Whoever forgets the end of a string would otherwise never be heard again.
-  if (character == '\n' && (inside_ == Inside::string || inside_ == Inside::string_escape))
-    inside_ = Inside::text;
-  switch (inside_) {
-    case Inside::text:
-      break;
-    case Inside::escape:
-      inside_ = character == '['                    ? Inside::sequence
-                : is_one_of("]PX^_", character)     ? Inside::string
-                : is_one_of("#%()*+-./", character) ? Inside::one_more
-                                                    : Inside::text;
-      return;
-    case Inside::sequence:
-      if (character >= 0x40 && character <= 0x7E) inside_ = Inside::text;
-      return;
-    case Inside::string:
-      if (character == bell) inside_ = Inside::text;
-      if (character == escape) inside_ = Inside::string_escape;
-      return;
-    case Inside::string_escape:
-      inside_ = character == '\\' ? Inside::text : Inside::string;
-      return;
-    case Inside::one_more:
-      inside_ = Inside::text;
-      return;
-  }
-  if (character == escape) {
-    inside_ = Inside::escape;
-  } else if (character == '\n' || character == '\t' ||
-             (character >= 0x20 && (character < 0x7F || character > 0x9F))) {
-    append_character(text, character);
-  }
+  Text plain;
+  plain.text.reserve(output.size());
+  reader_.read(output, plain);
+  return std::move(plain.text);
 }
 
 }  // namespace vostel::agents

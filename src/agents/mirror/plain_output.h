@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agents/mirror/character_stream.h"
+#include "agents/mirror/escape_reader.h"
 
 namespace vostel::agents {
 
@@ -11,11 +11,7 @@ class PlainOutput {
   std::string convert(ByteView output);
 
  private:
-  enum class Inside { text, escape, sequence, string, string_escape, one_more };
-  void take(std::string& text, char32_t character);
-
-  CharacterStream characters_;
-  Inside inside_ = Inside::text;
+  EscapeReader reader_;
 };
 
 }  // namespace vostel::agents

@@ -289,7 +289,6 @@ constexpr std::string_view unseen[] = {
     "ls\u1680id",
 };
 
-// What a "*" lets through although its program can do more than its name says. It means any arguments.
 // What a "*" doesn't stand for: another program, another host, writing where the program reads.
 constexpr std::string_view beyond_any_arguments = R"__(
 systemctl status -H root@other

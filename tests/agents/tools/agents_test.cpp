@@ -356,7 +356,7 @@ TEST(Agents, AreAnsweredWhateverATerminalPrints) {
   auto terminal = parsed(opening.get()).at("terminal_id");
   page.call(
       "terminal_send",
-      {{"terminal_id", terminal}, {"text", "touch begun; timeout 2 yes; touch ended"}, {"enter", true}});
+      {{"terminal_id", terminal}, {"text", "touch begun; timeout 30 yes; touch ended"}, {"enter", true}});
   while (!fs::exists(page.server.home() / "begun")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   page.call("terminal_send", {{"terminal_id", terminal}, {"key", "ctrl_c"}});
