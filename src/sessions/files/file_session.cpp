@@ -125,7 +125,8 @@ FileSession::FileSession(const rt::Executor& back_end, Parts parts, const ForRoo
   auto use = std::make_shared<Use>(parts_.connection, parts_.connection->stay());
   std::shared_ptr<wire::ssh::Connection> shell(use, &use->connection->ssh());
   files_ = std::make_shared<RemoteFiles>(parts_.client, std::move(shell));
-  if (parts_.state.privilegeMode == PrivilegeMode::elevated) files_ = for_root(std::move(files_));
+  if (parts_.state.privilegeMode == PrivilegeMode::elevated)
+    files_ = for_root(std::move(files_), parts_.client);
 }
 
 bool FileSession::is_connected() const {

@@ -34,8 +34,9 @@ class FileSession final : public Session {
     SftpSessionState state;
     std::string folder;  ///< where the page begins
   };
-  /// Makes files safe to work with for root.
-  using ForRoot = std::function<std::shared_ptr<Files>(std::shared_ptr<Files>)>;
+  /// Makes a server's files safe to work with for root.
+  using ForRoot =
+      std::function<std::shared_ptr<Files>(std::shared_ptr<Files>, std::shared_ptr<wire::sftp::Client>)>;
   FileSession(const rt::Executor& back_end, Parts parts, const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }

@@ -8,6 +8,11 @@ namespace vostel::sessions {
 
 /// Ends when all have ended. They run on this task's executor, and a cancellation reaches them all.
 Task<> all_of(std::vector<Task<>> tasks);
+/// Makes a task that gives something one of these.
+template <class T>
+Task<> into(T& place, Task<T> task) {
+  place = co_await std::move(task);
+}
 
 /// Does `work` for each item, several at once and begun in their order, so that a distant host is asked many
 /// things in the time of one. After a failure nothing more is begun, and the first one comes back.

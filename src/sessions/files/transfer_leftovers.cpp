@@ -29,7 +29,7 @@ Task<> clear_away(std::shared_ptr<Files> files, std::string path) {
   for (auto& entry : *entries) {
     if (!is_leftover(entry, arrived->attributes)) continue;
     log.info("[SFTP Queue] Removing what was left of a transfer in {}", folder);
-    files->discard(child_path(folder, entry.name));
+    (void)co_await files->remove(child_path(folder, entry.name));
   }
 }
 

@@ -1,6 +1,10 @@
 #include "sessions/root/careful_files.h"
 
+#include <mutex>
+
 #include "sessions/files/names.h"
+#include "sessions/files/side_by_side.h"
+#include "sessions/root/held_folders.h"
 #include "sessions/root/root_scripts.h"
 
 namespace vostel::sessions {
@@ -14,18 +18,71 @@ std::string_view folder_of(std::string_view path) {
   return without_slashes(path.substr(0, name_begins(path)));
 }
 
+/// All folders on the way from one to another below it, both included.
+std::vector<std::string> steps(const std::string& from, std::string_view below) {
+  std::vector<std::string> folders{from + "/."};
+  for (size_t end = 0; end < below.size();) {
+    end = std::min(below.find('/', end + 1), below.size());
+    folders.push_back(from + std::string(below.substr(0, end)));
+  }
+  return folders;
+}
+
+/// Whether only root can put something else in the place of a folder that is in another one.
+bool is_firm(const Attributes& folder, const Attributes& above) {
+  constexpr uint32_t sticky = 01000, others_write = 0022;
+  auto is_roots = [](const Attributes& found) { return found.owner && found.owner->uid == 0; };
+  if (!folder.is_directory() || !above.is_directory() || !is_roots(above)) return false;
+  if (!(*above.permissions & others_write)) return true;
+  return *above.permissions & sticky && is_roots(folder);
+}
+
+using Clock = std::chrono::steady_clock;
+
+/// What is known of a folder's path.
+struct Known {
+  std::string loose;  ///< the last folder on it that an account other than root can move; empty without one
+  std::weak_ptr<const std::string> way = {};  ///< into that one; all below it was seen to be firm
+  Clock::time_point since = Clock::now();
+};
+
+/// What was found out a moment ago, so that not each file of a transfer asks again. What is firm stays so
+/// unless root gives it away. Any thread may use it.
+class Recent {
+ public:
+  void add(const std::string& folder, Known known) {
+    std::lock_guard lock(mutex_);
+    if (known_.size() == most_) known_.clear();
+    known_[folder] = std::move(known);
+  }
+  std::optional<Known> find(const std::string& folder) {
+    std::lock_guard lock(mutex_);
+    auto known = known_.find(folder);
+    if (known == known_.end() || Clock::now() - known->second.since > std::chrono::seconds(5))
+      return std::nullopt;
+    return known->second;
+  }
+
+ private:
+  static constexpr size_t most_ = 1000;
+  std::mutex mutex_;
+  std::map<std::string, Known> known_;
+};
+
 class CarefulFiles final : public Files {
  public:
-  explicit CarefulFiles(std::shared_ptr<Files> files) : files_(std::move(files)) {}
+  CarefulFiles(std::shared_ptr<Files> files, std::shared_ptr<wire::sftp::Client> client)
+      : files_(std::move(files)), folders_(std::make_shared<HeldFolders>(std::move(client))) {}
 
   Task<FileResult<Attributes>> stat(std::string path) override { return files_->stat(std::move(path)); }
   Task<FileResult<Attributes>> lstat(std::string path) override { return files_->lstat(std::move(path)); }
   Task<FileResult<std::vector<Entry>>> list(std::string folder) override {
-    return files_->list(std::move(folder));
+    return folders_->list(*files_, std::move(folder));
   }
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
     return files_->read(std::move(path), size);
   }
+  /// Only what has a name that nobody else has.
   void discard(const std::string& path) override { files_->discard(path); }
 
   Task<FileResult<std::string>> real_path(std::string path) override {
@@ -39,29 +96,27 @@ class CarefulFiles final : public Files {
   }
 
   Task<FileResult<void>> make_folder(std::string path) override {
-    CO_TRY(co_await check_folder(path));
-    co_return co_await files_->make_folder(std::move(path));
+    auto folder = CO_TRY(co_await enter(path));
+    co_return co_await files_->make_folder(folder.entry(path));
   }
   Task<FileResult<void>> remove_folder(std::string path) override {
-    CO_TRY(co_await check_folder(path));
-    co_return co_await files_->remove_folder(std::move(path));
+    auto folder = CO_TRY(co_await enter(path));
+    co_return co_await files_->remove_folder(folder.entry(path));
   }
   Task<FileResult<void>> remove(std::string path) override {
-    CO_TRY(co_await check_folder(path));
-    co_return co_await files_->remove(std::move(path));
+    auto folder = CO_TRY(co_await enter(path));
+    co_return co_await files_->remove(folder.entry(path));
   }
   Task<FileResult<void>> rename(std::string from, std::string to) override {
-    CO_TRY(co_await check_folders(from, to));
-    co_return co_await files_->rename(std::move(from), std::move(to));
+    return move(std::move(from), std::move(to), &Files::rename);
   }
   Task<FileResult<void>> replace(std::string from, std::string to) override {
-    CO_TRY(co_await check_folders(from, to));
-    co_return co_await files_->replace(std::move(from), std::move(to));
+    return move(std::move(from), std::move(to), &Files::replace);
   }
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override {
-    CO_TRY(co_await check_folder(path));
-    co_return co_await files_->create(std::move(path), attributes, size);
+    auto folder = CO_TRY(co_await enter(path));
+    co_return co_await files_->create(folder.entry(path), attributes, size);
   }
 
   // These would follow a link.
@@ -73,26 +128,95 @@ class CarefulFiles final : public Files {
   }
 
  private:
-  Task<FileResult<void>> check_folder(std::string path) {
-    auto folder = folder_of(path);
+  /// A folder that stays what it is for as long as this is kept.
+  struct Entered {
+    std::string path;  ///< by which it is reached then; empty when its own will do
+    SureWay way;
+    std::string entry(const std::string& path) const {
+      return this->path.empty() ? path : child_path(this->path, name_of(path));
+    }
+  };
+
+  /// Enters the folder that something is in.
+  Task<FileResult<Entered>> enter(std::string path) {
+    std::string folder(folder_of(path));
     // Where a relative path begins, nobody else decides.
-    if (folder.empty()) co_return FileResult<void>();
-    auto real = CO_TRY(co_await files_->real_path(std::string(folder)));
-    if (real != folder) co_return refused(std::string(folder_moved));
+    if (folder.empty()) co_return Entered();
+    auto known = CO_TRY(co_await look_at(folder));
+    if (known.loose.empty()) co_return Entered();
+    auto below = folder.substr(known.loose.size());
+    auto way = known.way.lock();
+    if (!way || !co_await folders_->is_at(way, known.loose)) {
+      way = CO_TRY(co_await folders_->open(known.loose));
+      if (!way) {
+        CO_TRY(co_await check_path(folder));
+        co_return Entered();
+      }
+      // What was said of the folders below may have been said of others.
+      if (!below.empty() && co_await last_loose(steps(*way, below)) > 0) {
+        way = CO_TRY(co_await folders_->open(folder));
+        known.loose = folder;
+        below.clear();
+      }
+      known.way = way;
+      recent_.add(folder, std::move(known));
+    }
+    co_return Entered{*way + below, way};
+  }
+
+  Task<FileResult<void>> move(std::string from, std::string to,
+                              Task<FileResult<void>> (Files::*how)(std::string, std::string)) {
+    auto target = CO_TRY(co_await enter(to));
+    auto source = folder_of(from) == folder_of(to) ? target : CO_TRY(co_await enter(from));
+    co_return co_await (*files_.*how)(source.entry(from), target.entry(to));
+  }
+
+  Task<FileResult<void>> check_path(std::string folder) {
+    if (CO_TRY(co_await files_->real_path(folder)) != folder) co_return refused(std::string(folder_moved));
     co_return FileResult<void>();
   }
-  Task<FileResult<void>> check_folders(std::string from, std::string to) {
-    if (folder_of(from) != folder_of(to)) CO_TRY(co_await check_folder(from));
-    co_return co_await check_folder(std::move(to));
+  /// Fails when the folder's path leads elsewhere already.
+  Task<FileResult<Known>> look_at(const std::string& folder) {
+    if (auto known = recent_.find(folder)) co_return std::move(*known);
+    std::string above(folder_of(folder));
+    auto known = recent_.find(above);
+    auto path = known ? std::vector{above, folder} : steps("", folder);
+    FileResult<void> checked;
+    size_t last;
+    std::vector<Task<>> questions;
+    questions.push_back(into(checked, check_path(folder)));
+    questions.push_back(into(last, last_loose(path)));
+    co_await all_of(std::move(questions));
+    CO_TRY(std::move(checked));
+    if (!known) known.emplace();
+    if (last > 0) known->loose = path[last];
+    known->way.reset();
+    recent_.add(folder, *known);
+    co_return std::move(*known);
+  }
+  /// The last folder that an account other than root can move, as an index; 0 when there is none but perhaps
+  /// the first one. What is said of a folder holds if none above it is loose.
+  Task<size_t> last_loose(const std::vector<std::string>& folders) {
+    std::vector<FileResult<Attributes>> found(folders.size());
+    std::vector<Task<>> questions;
+    for (size_t i = 0; i < folders.size(); ++i)
+      questions.push_back(into(found[i], files_->lstat(folders[i])));
+    co_await all_of(std::move(questions));
+    size_t i = folders.size() - 1;
+    while (i > 0 && found[i - 1] && found[i] && is_firm(*found[i], *found[i - 1])) --i;
+    co_return i;
   }
 
   std::shared_ptr<Files> files_;
+  std::shared_ptr<HeldFolders> folders_;
+  Recent recent_;
 };
 
 }  // namespace
 
-std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files) {
-  return std::make_shared<CarefulFiles>(std::move(files));
+std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files,
+                                      std::shared_ptr<wire::sftp::Client> client) {
+  return std::make_shared<CarefulFiles>(std::move(files), std::move(client));
 }
 
 }  // namespace vostel::sessions

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "sessions/files/files.h"
+#include "wire/sftp/client.h"
 
 namespace vostel::sessions {
 
@@ -9,8 +10,10 @@ namespace vostel::sessions {
 /// the folder's path still leads where it says; no file is written over in place; and links to files are
 /// followed only where root has made them.
 ///
-/// Between that look and the change there remains a moment that SFTP can't close. Rights and whole trees are
-/// therefore not changed here but by scripts on the host; see root_scripts.h.
-std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files);
+/// Where others could change a folder's path between that look and the change, root works in the folder
+/// itself, through HeldFolders. Hosts without Linux's /proc have none, and there that moment remains. Rights
+/// and whole trees are not changed here but by scripts on the host; see root_scripts.h.
+std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files,
+                                      std::shared_ptr<wire::sftp::Client> client);
 
 }  // namespace vostel::sessions

@@ -47,7 +47,7 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
   if (!session->is_open()) co_return fail("SFTP session " + state.sessionId + " not found");
   log.info("[SFTP] enable_elevation: session {} elevated through {}", state.sessionId, root->access.tool);
   session->show_as_root(std::move(root->access),
-                        files_for_root(std::make_shared<RemoteFiles>(std::move(root->client))));
+                        files_for_root(std::make_shared<RemoteFiles>(root->client), root->client));
   co_return Elevated{state};
 }
 

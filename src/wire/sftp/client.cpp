@@ -149,6 +149,10 @@ Task<Result<std::string, Failure>> Client::real_path(std::string path) {
   return ask(session_, {packet(Type::realpath, path)}, read_one_name);
 }
 
+Task<Result<std::string, Failure>> Client::read_link(std::string path) {
+  return ask(session_, {packet(Type::readlink, path)}, read_one_name);
+}
+
 Task<Result<void, Failure>> Client::posix_rename(std::string from, std::string to) {
   return ask_extended(session_, sftp::posix_rename, read_ok, std::move(from), std::move(to));
 }

@@ -76,6 +76,8 @@ class Client {
   /// With most servers this fails when there is something at `to`.
   Task<Result<void, Failure>> rename(std::string from, std::string to);
   Task<Result<std::string, Failure>> real_path(std::string path);
+  /// Where a link says that it leads.
+  Task<Result<std::string, Failure>> read_link(std::string path);
 
   // Extensions of OpenSSH. Each fails with Status::unsupported when the server did not offer it.
   /// Puts `from` in the place of what is at `to`.

@@ -30,6 +30,7 @@ enum class Type : uint8_t {
   realpath = 16,
   stat = 17,
   rename = 18,
+  readlink = 19,
   status = 101,
   handle = 102,
   data = 103,

@@ -3,6 +3,7 @@
 
 #include "private_host.h"
 #include "support/terminal_page.h"
+#include "swapper.h"
 
 namespace vostel {
 namespace {
@@ -10,6 +11,11 @@ namespace {
 using testing::HasSubstr;
 
 constexpr uid_t alice = 5001;
+
+std::string content(const fs::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator(file), {}};
+}
 
 class RootView : public testing::Test {
  protected:
@@ -135,6 +141,47 @@ TEST_F(RootView, ChangesWhatBelongsToRoot) {
   host->write("shadow", "alice:*:19000:0:99999:7:::\n");
   EXPECT_THAT(error_of("sftp_delete", {{"path", home + "/roots"}}),
               HasSubstr("sudo no longer accepts the password this session was elevated with."));
+}
+
+TEST_F(RootView, IsNotLedElsewhereByWhoSwapsAFolderForALink) {
+  allow_without_password();
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  fs::path folder = home + "/folder", link = home + "/link", outside = home + "/outside";
+  auto give = [](const fs::path& path) { ASSERT_EQ(lchown(path.c_str(), alice, alice), 0); };
+  fs::create_directory(folder);
+  fs::create_directory(outside);
+  std::ofstream(outside / "file") << "kept";
+  fs::create_directory_symlink(outside, link);
+  give(folder);
+  give(link);
+  std::string inside = folder.string() + "/";
+  std::optional<test::Swapper> swapper(std::in_place, alice, folder, link);
+  for (int i = 0; i < 25; ++i) {
+    auto number = std::to_string(i);
+    for (auto begun :
+         {page->backend.begin("sftp_write_file", with({{"path", inside + "file"}, {"content", "alice's"}})),
+          page->backend.begin("sftp_mkdir", with({{"path", inside + "made" + number}})),
+          page->backend.begin("sftp_create_file", with({{"path", inside + "new" + number}}))})
+      page->backend.wait(begun);
+  }
+  swapper.reset();
+  EXPECT_EQ(content(outside / "file"), "kept");
+  EXPECT_EQ(std::distance(fs::directory_iterator(outside), {}), 1);
+
+  auto real = (fs::is_symlink(folder) ? link : folder) / "file";
+  call("sftp_write_file", {{"path", real.string()}, {"content", "new"}});
+  EXPECT_EQ(content(real), "new");
+}
+
+TEST_F(RootView, SavesWhereTheHostHoldsNoFolders) {
+  allow_without_password();
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  fs::create_directory(home + "/folder");
+  test::TempFolder nothing;
+  host->cover(nothing.path(), "/proc");
+  call("sftp_write_file", {{"path", home + "/folder/file"}, {"content", "new"}});
+  host->uncover();
+  EXPECT_EQ(content(home + "/folder/file"), "new");
 }
 
 TEST_F(RootView, WorksWhereThereIsOnlyBusybox) {

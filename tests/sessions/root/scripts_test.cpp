@@ -2,11 +2,11 @@
 #include "sessions/root/root_scripts.h"
 
 #include <gmock/gmock.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
 
 #include "host_tools.h"
 #include "support/must.h"
+#include "swapper.h"
 
 namespace vostel::sessions {
 namespace {
@@ -144,25 +144,6 @@ TEST_P(RootScripts, ChangeTheNineBitsOfWhatWasListed) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 7) << "something was left behind";
 }
 
-/// Somebody who puts a link in the place of an entry and takes it away again, as fast as it goes.
-class Swapper {
- public:
-  Swapper(const fs::path& entry, const fs::path& link) {
-    process_ = fork();
-    if (process_ > 0) return;
-    prctl(PR_SET_PDEATHSIG, SIGKILL);
-    if (setgid(alice) || setuid(alice)) _exit(1);
-    while (true) renameat2(AT_FDCWD, entry.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
-  }
-  ~Swapper() {
-    kill(process_, SIGKILL);
-    waitpid(process_, nullptr, 0);
-  }
-
- private:
-  pid_t process_;
-};
-
 TEST_P(RootScripts, AreNotLedElsewhereByWhoSwapsFilesForLinks) {
   make_file(outside / "file", 0);
   make_folder(outside / "sub", 0);
@@ -176,8 +157,8 @@ TEST_P(RootScripts, AreNotLedElsewhereByWhoSwapsFilesForLinks) {
       fs::create_symlink(outside / name, folder / "tree" / (name + std::string(".link")));
       own(folder / "tree" / (name + std::string(".link")), alice);
     }
-    Swapper files(folder / "tree/file", folder / "tree/file.link");
-    Swapper folders(folder / "tree/sub", folder / "tree/sub.link");
+    test::Swapper files(alice, folder / "tree/file", folder / "tree/file.link");
+    test::Swapper folders(alice, folder / "tree/sub", folder / "tree/sub.link");
     chmod(folder / "tree/file", 0777);
     chmod(folder / "tree/sub", 0777);
     remove(folder / "tree/sub");

@@ -167,6 +167,7 @@ TEST(SftpServer, PathsAndExtensions) {
     fs::create_directory_symlink(home, server.folder / "link");
     EXPECT_TRUE((co_await client->stat("link"))->is_directory());
     EXPECT_TRUE((co_await client->lstat("link"))->is_symlink());
+    EXPECT_EQ(co_await client->read_link("link"), home);
     auto system = (co_await client->file_system(".")).value();
     EXPECT_EQ(system.blocks * system.fragment_size, fs::space(home).capacity);
 

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
+#include <filesystem>
+
+namespace vostel::test {
+
+/// An account that puts a link in the place of an entry and takes it away again, as fast as it goes.
+class Swapper {
+ public:
+  Swapper(uid_t account, const std::filesystem::path& entry, const std::filesystem::path& link) {
+    process_ = fork();
+    if (process_ > 0) return;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (setgid(account) || setuid(account)) _exit(1);
+    while (true) renameat2(AT_FDCWD, entry.c_str(), AT_FDCWD, link.c_str(), RENAME_EXCHANGE);
+  }
+  ~Swapper() {
+    kill(process_, SIGKILL);
+    waitpid(process_, nullptr, 0);
+  }
+
+ private:
+  pid_t process_;
+};
+
+}  // namespace vostel::test
