@@ -22,13 +22,20 @@ const become = (app: App, wanted: Record<string, string[]>) =>
     return { done: state === JSON.stringify(wanted), state }
   })
 
-/** Drags with the real pointer, by way of some points. */
+/** Drags with the real pointer, by way of some points. A window that has just come needs a moment before. */
 async function drag(app: App, ...way: Point[]) {
+  app.xdotool("sleep", 0.7)
   for (const [index, [x, y]] of way.entries()) {
     app.xdotool("mousemove", Math.round(x), Math.round(y), "sleep", 0.05)
     if (index === 0) app.xdotool("mousedown", 1)
   }
   app.xdotool("sleep", 0.3, "mouseup", 1)
+}
+
+/** Types with the real keyboard, into whatever has it. */
+function type(app: App, text: string) {
+  app.xdotool("type", "--delay", 10, text)
+  app.xdotool("key", "Return")
 }
 
 test("a tab is torn off, dropped back into the strip and beside another, and nothing of it is lost", async () => {
@@ -64,6 +71,17 @@ test("a tab is torn off, dropped back into the strip and beside another, and not
     await drag(app, [left, top], [left + 8, top], [left + 300, top + 200], [left + 700, top + 300])
     await become(app, { main: [`${last}+`] })
     await app.sees("42 things")
+
+    // From a window of its own into a pane: it has the keyboard there.
+    await app.strike([keys.control, keys.shift, "n"])
+    await become(app, { other: [last], main: [last] })
+    app.xdotool("sleep", 0.7, "mousemove", 300, 300, "click", 1)
+    type(app, "place=dropped")
+    const [right, bottom] = await app.run<Point>("return [screenX + innerWidth, screenY + innerHeight]")
+    await drag(app, [120, 18], [130, 18], [right - 300, bottom - 300], [right - 290, bottom - 300])
+    type(app, "echo it was $place")
+    await become(app, { main: [`${last}+`] })
+    await app.sees("it was dropped")
   } finally {
     manager.kill()
   }

@@ -87,3 +87,30 @@ test.concurrent("a terminal that was resized while it was hidden still shows wha
     return { done: after > before, state: await app.text() }
   })
 })
+
+test.concurrent(
+  "what is typed is for where one is going, and not for a question that comes meanwhile",
+  async () => {
+    await using server = await Sshd.start()
+    await using app = await App.start()
+    await createVault(app)
+    await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
+    await app.press("Connect")
+    await app.sees("Password for")
+    await app.answer("Cancel")
+    await app.sees("Failed at")
+    const field = () => app.run("return document.activeElement.value")
+    app.xdotool("mousemove", 500, 600, "click", 1, "key", "Return")
+    app.xdotool("type", "--delay", 100, "a command that takes its time")
+    expect(await field()).toBe("")
+    app.xdotool("sleep", 0.6, "type", "secret")
+    expect(await field()).toBe("secret")
+
+    await app.answer("Cancel")
+    app.xdotool("key", "ctrl+shift+t", "type", "--delay", 5, "Web-é")
+    await until("the new tab hasn't got it all", async () => {
+      const state = String(await field())
+      return { done: state === "Web-é", state }
+    })
+  },
+)

@@ -28,6 +28,7 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
       title={`${plain(agentName, 60)} ${title} ${plain(hostName, 60)}`}
       state="asks"
       here={false}
+      cameByItself
       main={
         asksForPassword ? { label: yes, act: () => call("agents_answer_password", { id, password }) } : deny
       }

@@ -1,8 +1,8 @@
 import { useState } from "react"
 
-import { call } from "../backend"
 import { HostList } from "../vault/hosts/HostList"
 import { goHome } from "../window/goHome"
+import { turnInto } from "../window/workspace"
 import type { PaneProps } from "./kinds"
 import { filesOf } from "./files/filesOf"
 import { terminalOn } from "./terminal/terminalOn"
@@ -10,8 +10,7 @@ import { terminalOn } from "./terminal/terminalOn"
 /** A new tab: the chosen host opens in it. */
 export function Welcome({ tab }: PaneProps) {
   const [view, setView] = useState({ query: "", chosen: "" })
-  const open = (config: (hostId: string) => object) => (hostId: string) =>
-    call("session_update_tab", { tabId: tab.id, updates: config(hostId) })
+  const open = (config: (hostId: string) => object) => (hostId: string) => turnInto(tab.id, config(hostId))
   return (
     <HostList
       view={view}

@@ -16,6 +16,8 @@ interface QuestionProps extends Answers {
   warns?: boolean
   /** Whether it's about what the user is doing now. Only then it takes the keyboard. */
   here?: boolean
+  /** It comes by itself, maybe while somebody types. */
+  cameByItself?: boolean
   children?: ReactNode
 }
 
@@ -23,7 +25,15 @@ const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
 
 /** Everything that vostel asks looks like this. The main answer is the safe one, or the one that the fields are for.
  *  Keys press the answers that name them. */
-export function Question({ title, state, warns, here = true, children, ...answers }: QuestionProps) {
+export function Question({
+  title,
+  state,
+  warns,
+  here = true,
+  cameByItself,
+  children,
+  ...answers
+}: QuestionProps) {
   const { run, busy, error } = useAction()
   const actions = useActions(() => {
     const { main, others = [], apart, danger } = answers
@@ -31,7 +41,7 @@ export function Question({ title, state, warns, here = true, children, ...answer
     return [[main, ...others, apart, danger], [!here && later]]
   })
   const frame = useCallback((element: HTMLFormElement) => {
-    const stops = [actions(element), guard(element)]
+    const stops = [actions(element), guard(element, cameByItself)]
     if (here) element.querySelector<HTMLElement>("input, .main")!.focus()
     return () => stops.forEach((stop) => stop?.())
   }, [])

@@ -3,6 +3,8 @@
 
 import { type KeyboardEvent, useEffect } from "react"
 
+import { holdKey } from "./heldKeys"
+
 /** For the element that has the keyboard when nobody else wants it. Of several that show, the last one gets it. */
 export const ownsKeyboard = { "data-keyboard": "" }
 
@@ -38,6 +40,7 @@ const takesPress = (place: Element) =>
   place.closest(fields) || place.closest("label") || getComputedStyle(place).userSelect === "text"
 
 export function watchKeyboard() {
+  window.addEventListener("keydown", holdKey, true)
   window.addEventListener(
     "mousedown",
     (event) => takesPress(event.target as Element) || event.preventDefault(),

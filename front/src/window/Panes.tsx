@@ -85,7 +85,7 @@ function Head({
   const typeHere = () => call("session_set_pane_broadcast", { tabId: host.id, enabled: false })
   return (
     <header>
-      <State is={state} />
+      {state && <State is={state} />}
       <span className="name">{plain(pane.title)}</span>
       {word && <span className={warns ? "warns" : state}>{word}</span>}
       <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>

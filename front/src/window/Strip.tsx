@@ -82,7 +82,7 @@ function Tab({ tab, active }: { tab: SessionTab; active: boolean }) {
       }}
       onDoubleClick={() => tab.panes && nameGroup(tab)}
     >
-      <State is={state} />
+      {state && <State is={state} />}
       {shortened(name)}
       {tab.panes?.broadcast ? (
         <small className="all">types to all</small>

@@ -1,4 +1,5 @@
 import { type NewTab, type SessionTab, call } from "../backend"
+import { holdKeys } from "../ui/heldKeys"
 import { ask } from "../ui/questions"
 import { counted, plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
@@ -7,7 +8,7 @@ import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
 import { askMainWindow } from "./goHome"
 import { takePane } from "./paneInUse"
-import { here, openTab, panesOf, show, tabNow, thisWindowNow, told, useWorkspace } from "./workspace"
+import { here, openTab, panesOf, show, tabNow, thisWindowNow, update, useWorkspace } from "./workspace"
 
 export const openHost = (hostId: string) => openTab(terminalOn(hostId))
 
@@ -53,12 +54,15 @@ export async function closePane(id: string) {
 }
 
 /** A second terminal on the same host, beside the first one. */
-export async function split({ id, hostId }: SessionTab, side: "right" | "bottom") {
+export function split({ id, hostId }: SessionTab, side: "right" | "bottom") {
   const orientation = side === "right" ? "row" : "column"
   const config = hostId ? terminalOn(hostId) : blankTab
-  const pane = await call("session_split_pane", { tabId: id, orientation, config })
-  await told(({ tabs }) => pane.id in tabs)
-  takePane(pane.id)
+  const divide = async () => {
+    const pane = await call("session_split_pane", { tabId: id, orientation, config })
+    await update()
+    takePane(pane.id)
+  }
+  return holdKeys(divide())
 }
 
 /** Gives a tab, or one of its panes, a window of its own. */

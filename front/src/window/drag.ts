@@ -2,10 +2,11 @@ import type { MouseEvent as Press } from "react"
 import { create } from "zustand"
 
 import { type PanePlacement, type SessionTab, call, on } from "../backend"
+import { holdKeys } from "../ui/heldKeys"
 import { currentPalette } from "../ui/theme"
 import { paneInUse, takePane } from "./paneInUse"
 import { type Area, type Pane, placementAt } from "./placement"
-import { here, show, thisWindowNow, told } from "./workspace"
+import { here, show, thisWindowNow, update } from "./workspace"
 
 interface Drag {
   /** A tab of another window that hovers over this one's strip, and where it would go. */
@@ -105,11 +106,15 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   await show(tab.id)
 }
 
-/** Puts a tab beside what another one shows. It keeps the keyboard, so that nobody goes on typing somewhere else. */
-async function drop(tab: SessionTab, placement: PanePlacement) {
+/** Puts a tab beside what another one shows. */
+function drop(tab: SessionTab, placement: PanePlacement) {
   const pane = paneInUse(tab)
-  await call("session_place_pane", { tabId: tab.id, placement })
-  await told(() => !thisWindowNow().tabIds.includes(tab.id))
+  return holdKeys(call("session_place_pane", { tabId: tab.id, placement }).then(() => landed(pane)))
+}
+
+/** A tab that was dropped among panes has the keyboard, so that nobody goes on typing somewhere else. */
+async function landed(pane: string) {
+  await update()
   takePane(pane)
 }
 
@@ -137,17 +142,29 @@ export function hearDrags() {
     call("drag_set_pane_placement", { placement: hoverPanes(windowX, windowY) })
   const nothing = () => useDrag.setState({ ghost: null, area: null })
   const last = () => thisWindowNow().tabIds.length
+  // What is typed once the tab has been dropped is for it, also before we hear of the drop.
+  let left = () => {}
+  const enter = () => void holdKeys(new Promise<void>((resolve) => (left = resolve)))
+  const leave = (then: Promise<unknown>) => {
+    nothing()
+    holdKeys(then)
+    left()
+  }
   const stops = [
-    on("drag-ghost-enter", ({ tabData, insertIndex }) =>
-      useDrag.setState({ ghost: { tab: tabData, index: insertIndex ?? last() } }),
-    ),
+    on("drag-ghost-enter", ({ tabData, insertIndex }) => {
+      enter()
+      useDrag.setState({ ghost: { tab: tabData, index: insertIndex ?? last() } })
+    }),
     on("drag-ghost-update", ({ insertIndex }) =>
       useDrag.setState(({ ghost }) => ({ ghost: ghost && { ...ghost, index: insertIndex ?? last() } })),
     ),
-    on("drag-ghost-exit", nothing),
-    on("drag-pane-enter", hoverPane),
+    on("drag-ghost-exit", () => leave(update())),
+    on("drag-pane-enter", (hover) => {
+      enter()
+      hoverPane(hover)
+    }),
     on("drag-pane-update", hoverPane),
-    on("drag-pane-exit", nothing),
+    on("drag-pane-exit", ({ dropped, tabId }) => leave(dropped && tabId ? landed(tabId) : update())),
     on("drag-end", nothing),
   ]
   return () => stops.forEach((stop) => stop())

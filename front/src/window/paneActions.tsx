@@ -1,10 +1,11 @@
-import { type SessionTab, call } from "../backend"
+import { type PaneSide, type SessionTab, call } from "../backend"
 import type { Actions } from "../ui/actions"
 import { Field } from "../ui/Form"
 import { askToSave } from "../ui/questions"
 import { plain } from "../ui/text"
 import { closePane, intoMainWindow, intoOwnWindow, split } from "./acts"
 import { editHost } from "./goHome"
+import { areaOfPane, canSplit } from "./placement"
 import { here, tabNow, thisWindowNow } from "./workspace"
 
 /** What can be done with a pane, whatever it shows. */
@@ -12,10 +13,21 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
   const { id, hostId } = pane
   const { panes } = host
   const neighbour = !panes && neighbourOf(id)
+  const whole = { left: 0, top: 0, width: innerWidth, height: innerHeight - 36 }
+  const area = panes ? areaOfPane(panes.root, id, whole) : whole
+  const hasRoom = (side: PaneSide) => !!area && canSplit(area, side)
   return [
     [
-      { label: "Split to the right", keys: "Ctrl+Shift+R", act: () => split(pane, "right") },
-      { label: "Split below", keys: "Ctrl+Shift+B", act: () => split(pane, "bottom") },
+      hasRoom("right") && {
+        label: "Split to the right",
+        keys: "Ctrl+Shift+R",
+        act: () => split(pane, "right"),
+      },
+      hasRoom("bottom") && {
+        label: "Split below",
+        keys: "Ctrl+Shift+B",
+        act: () => split(pane, "bottom"),
+      },
       { label: "Into a window of its own", keys: "Ctrl+Shift+N", act: () => intoOwnWindow(pane) },
       here.id && { label: "Into the main window", act: () => intoMainWindow(host) },
       neighbour && { label: `Beside ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },

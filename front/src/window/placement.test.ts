@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { placementAt } from "./placement"
+import { areaOfPane, canSplit, placementAt } from "./placement"
 
 const whole = { left: 0, top: 36, width: 1200, height: 600 }
 const panes = [
@@ -22,6 +22,17 @@ test.each([
   const found = placementAt(panes, whole, x, y)!
   expect(found.placement).toEqual(placement)
   for (const [key, value] of Object.entries(area)) expect(found.area[key as "left"]).toBeCloseTo(value)
+})
+
+test("a pane is split as long as its halves can hold something", () => {
+  const leaf = (tabId: string) => ({ kind: "leaf", tabId }) as const
+  const split = { kind: "split", id: "", orientation: "row" } as const
+  const quarter = { ...split, ratio: 0.5, first: leaf("b"), second: leaf("c") }
+  const root = { ...split, ratio: 0.5, first: leaf("a"), second: quarter }
+  const area = areaOfPane(root, "c", whole)!
+  expect(area).toEqual({ ...whole, left: 900, width: 300 })
+  expect(canSplit(area, "right")).toBe(false)
+  expect(canSplit(area, "bottom")).toBe(true)
 })
 
 test("nothing is dropped beside the panes", () => expect(placementAt(panes, whole, 100, 20)).toBeNull())

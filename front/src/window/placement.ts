@@ -1,4 +1,4 @@
-import type { PanePlacement, PaneSide } from "../backend"
+import type { PaneNode, PanePlacement, PaneSide } from "../backend"
 
 export interface Area {
   left: number
@@ -11,6 +11,26 @@ export interface Pane {
   id: string
   area: Area
 }
+
+/** What a pane needs to hold something: its head, some lines, and some letters in each. */
+const least = { width: 200, height: 100 }
+
+const isRoomy = ({ width, height }: Area) => width >= least.width && height >= least.height
+
+const isAcross = (side: PaneSide) => side === "left" || side === "right"
+
+/** The area that a pane has in a tab with this one. */
+export function areaOfPane(node: PaneNode, id: string, whole: Area): Area | null {
+  if (node.kind === "leaf") return node.tabId === id ? whole : null
+  const sides: [PaneSide, PaneSide] = node.orientation === "row" ? ["left", "right"] : ["top", "bottom"]
+  return (
+    areaOfPane(node.first, id, along(whole, sides[0], node.ratio)) ??
+    areaOfPane(node.second, id, along(whole, sides[1], 1 - node.ratio))
+  )
+}
+
+/** Whether both halves could hold something, if another pane came to this side of one. */
+export const canSplit = (area: Area, side: PaneSide) => isRoomy(along(area, side, 1 / 2))
 
 /** So near to the edge of all panes, a drop goes along that edge. */
 const border = 20
@@ -30,7 +50,7 @@ const contains = (area: Area, x: number, y: number) =>
 
 /** The part of an area that lies along a side. */
 function along({ left, top, width, height }: Area, side: PaneSide, share: number): Area {
-  if (side === "left" || side === "right")
+  if (isAcross(side))
     return { left: side === "left" ? left : left + width * (1 - share), top, width: width * share, height }
   return { left, top: side === "top" ? top : top + height * (1 - share), width, height: height * share }
 }
@@ -50,6 +70,7 @@ export function placementAt(panes: Pane[], whole: Area, x: number, y: number) {
   const nearest = Math.min(...shares)
   if (nearest > 1 / 3 && panes.length > 1) return place({ kind: "swap", target: pane.id }, pane.area)
   const side = sides[shares.indexOf(nearest)]!
+  if (!canSplit(pane.area, side)) return null
   return place({ kind: "beside", target: pane.id, side }, along(pane.area, side, 1 / 2))
 }
 

@@ -1,7 +1,6 @@
 import type { SessionTab, TabStatus } from "../backend"
 import type { StateName } from "../ui/State"
 import { useQuestions } from "../ui/questions"
-import { useNotices } from "../sessions/terminal/notices"
 import { type Said, useSaid } from "./said"
 import { panesOf, useWorkspace } from "./workspace"
 
@@ -21,26 +20,32 @@ const words: Partial<Record<StateName, string>> = {
   stopped: "ended",
 }
 
+/** What has never been there isn't lost. */
+const neverWas = ({ type, metadata }: SessionTab) =>
+  type === "ssh"
+    ? !!metadata.errorMessage
+    : type === "sftp" && !metadata.remoteHome && !metadata.fileSessionId
+
+/** How the session of a pane fares, if it's there to have one. */
+function stateOf(pane: SessionTab): StateName[] {
+  if (pane.type === "welcome") return []
+  const isOver = pane.status === "disconnected" || pane.status === "error"
+  return [isOver && neverWas(pane) ? "failed" : states[pane.status]]
+}
+
 const unsaved: Said = { word: "not saved", state: "unsaved" }
 
 /** The state of a tab, which is the worst of its panes', with its word unless all is well. Then a pane may say more. */
 export function useTabState(tab: SessionTab) {
   const tabs = useWorkspace(({ tabs }) => tabs)
-  const notices = useNotices()
   const { questions } = useQuestions()
   const said = useSaid()
   const panes = panesOf(tab)
-  const all = panes.map((id) => {
-    if (questions.some(({ place }) => place === id)) return "asks"
-    const { status, type, metadata } = tabs[id] ?? tab
-    const over = status === "disconnected" || status === "error"
-    // Files that have never been there aren't lost.
-    const failed = type === "sftp" && !metadata.remoteHome && !metadata.fileSessionId && "failed"
-    return (over && (notices[id]?.at(-1)?.state ?? failed)) || states[status]
-  })
-  const state = order.find((state) => all.includes(state))!
-  const more = words[state]
-    ? undefined
-    : panes.flatMap((id) => (tabs[id]?.unsaved ? unsaved : (said[id] ?? [])))[0]
-  return { state: more?.state ?? state, word: more?.word ?? words[state], warns: !!more && !more.state }
+  const all = panes.flatMap((id) =>
+    questions.some(({ place }) => place === id) ? "asks" : stateOf(tabs[id] ?? tab),
+  )
+  const state = order.find((state) => all.includes(state))
+  const word = state && words[state]
+  const more = word ? undefined : panes.flatMap((id) => (tabs[id]?.unsaved ? unsaved : (said[id] ?? [])))[0]
+  return { state: more?.state ?? state, word: more?.word ?? word, warns: !!more && !more.state }
 }

@@ -11,6 +11,7 @@ import {
   on,
   thisWindow,
 } from "../backend"
+import { holdKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
@@ -47,7 +48,9 @@ export function followWorkspace() {
   }
 }
 
-const refresh = oneAtATime(async () => useWorkspace.setState(await call("session_get_state")))
+/** Learns at once how things stand, for who can't wait until it's told. */
+export const update = async () => useWorkspace.setState(await call("session_get_state"))
+const refresh = oneAtATime(update)
 
 const noWindow: SessionWindow = {
   id: here.id,
@@ -81,14 +84,22 @@ export const hostOf = (paneId: string) =>
     ({ panes }) => panes && leaves(panes.root).includes(paneId),
   )?.id ?? paneId
 
-/** Shows a tab of this window, or home. */
-export const show = (tabId: string | null) => call("session_set_active_tab", { windowId: here.id, tabId })
+/** Shows a tab of this window, or home. What is typed from now on is for that. */
+export const show = (tabId: string | null) =>
+  holdKeys(call("session_set_active_tab", { windowId: here.id, tabId }).then(update))
+
+/** Makes another thing of a tab that is shown. What is typed from now on is for that. */
+export const turnInto = (tabId: string, updates: TabUpdates) =>
+  holdKeys(call("session_update_tab", { tabId, updates }).then(update))
 
 /** Opens a tab in this window, and shows it. */
-export async function openTab(config: NewTab): Promise<string> {
-  const { id } = await call("session_create_tab", { windowId: here.id, config })
-  await show(id)
-  return id
+export function openTab(config: NewTab): Promise<string> {
+  const open = async () => {
+    const { id } = await call("session_create_tab", { windowId: here.id, config })
+    await show(id)
+    return id
+  }
+  return holdKeys(open())
 }
 
 let changes: Promise<unknown> = Promise.resolve()

@@ -10,27 +10,34 @@ interface EndNoticeProps {
   connecting: boolean
   /** Whether Enter connects. */
   inUse: boolean
-  close: () => unknown
-  connect: () => unknown
+  /** What can be done about it, if it's still the last word. */
+  close?: () => unknown
+  connect?: () => unknown
 }
+
+/** The back end says in each sentence what has failed, which stands here before it. */
+const known = /^(Failed to connect( to SSH server)?: )+/
 
 /** Says in a pane that its session has ended, and how it can go on. */
 export function EndNotice({ state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
+  const reason = plain(why.replace(known, ""), 1000)
   return (
     <div className={`notice ${state}`} role="status" onMouseDown={(event) => event.stopPropagation()}>
       <State is={connecting ? "running" : state} />
       <b>{what}</b>
-      <span className="why" title={plain(why, 1000)}>
-        {plain(why, 1000)}
+      <span className="why" title={reason}>
+        {reason}
       </span>
-      <div className="buttons">
-        <button tabIndex={-1} onClick={close}>
-          Close
-        </button>
-        <button tabIndex={-1} className={inUse ? "main" : ""} disabled={connecting} onClick={connect}>
-          Connect again {inUse && <small>Enter</small>}
-        </button>
-      </div>
+      {connect && (
+        <div className="buttons">
+          <button tabIndex={-1} onClick={close}>
+            Close
+          </button>
+          <button tabIndex={-1} className={inUse ? "main" : ""} disabled={connecting} onClick={connect}>
+            Connect again {inUse && <small>Enter</small>}
+          </button>
+        </div>
+      )}
     </div>
   )
 }

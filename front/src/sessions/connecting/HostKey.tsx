@@ -16,6 +16,7 @@ export function HostKey({ question, here }: { question: HostKeyQuestion; here: b
       state={changed ? "changed" : "asks"}
       warns={changed}
       here={here}
+      cameByItself
       main={{ label: "Don’t connect", keys: "Escape", act: answer(false) }}
       {...(changed ? { danger: trust } : { apart: trust })}
     >

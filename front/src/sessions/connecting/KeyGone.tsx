@@ -18,6 +18,7 @@ export function KeyGone({ host, what, giveUp, here }: KeyGoneProps) {
       title={`The ${what} of ${host.name} is missing`}
       state="asks"
       here={here}
+      cameByItself
       main={{ label: "Choose another", act: choose }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >

@@ -36,6 +36,7 @@ export function SignIn({ secret, steps, connect, giveUp, here }: SignInProps) {
       title={`${what} for ${whose}`}
       state="asks"
       here={here}
+      cameByItself
       main={{ label: "Connect", act: signIn }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
       apart={{ label: "Edit host", act: () => editHost(host.id) }}

@@ -87,6 +87,7 @@ function showWishes({ hostId, place }: Start, connectionId: string) {
           title={`Connecting to ${name}`}
           state="asks"
           here={here}
+          cameByItself
           main={{ label: "Cancel", keys: "Escape", act: () => cancelConnecting(connectionId) }}
         >
           <SecurityKeyWish wish={wish} />

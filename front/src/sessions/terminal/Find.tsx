@@ -1,24 +1,36 @@
-import type { SearchAddon } from "@xterm/addon-search"
-import { type KeyboardEvent, useEffect, useState } from "react"
+import type { ISearchResultChangeEvent, SearchAddon } from "@xterm/addon-search"
+import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 
 import { useKeyboardAfter } from "../../ui/keyboard"
 import { currentPalette } from "../../ui/theme"
 import "../../ui/Find.css"
 
+/** In milliseconds. A search through all that is kept takes long, and who types on doesn't want each one. */
+const pause = 150
+
+/** The first ones are counted, and the one that is shown may lie behind them. */
+function sayCount({ resultIndex, resultCount }: ISearchResultChangeEvent) {
+  if (!resultCount) return "nothing"
+  return resultIndex < 0 ? `more than ${resultCount}` : `${resultIndex + 1} of ${resultCount}`
+}
+
 /** Finds text in what a terminal has printed. */
 export function Find({ search, close }: { search: SearchAddon; close: () => void }) {
   const [text, setText] = useState("")
-  const [found, setFound] = useState({ resultIndex: -1, resultCount: 0 })
+  const [found, setFound] = useState<ISearchResultChangeEvent | null>(null)
+  const later = useRef(0)
   useKeyboardAfter()
   useEffect(() => {
     const results = search.onDidChangeResults(setFound)
     return () => {
+      clearTimeout(later.current)
       results.dispose()
       search.clearDecorations()
     }
   }, [search])
 
   const look = (text: string, back: boolean, incremental: boolean) => {
+    clearTimeout(later.current)
     const [, , , yellow] = currentPalette().ansi
     const marks = { matchOverviewRuler: yellow!, activeMatchColorOverviewRuler: yellow! }
     const options = {
@@ -28,13 +40,18 @@ export function Find({ search, close }: { search: SearchAddon; close: () => void
     if (back) search.findPrevious(text, options)
     else search.findNext(text, options)
   }
+  const type = (text: string) => {
+    setText(text)
+    setFound(null)
+    clearTimeout(later.current)
+    later.current = window.setTimeout(() => look(text, true, true), pause)
+  }
   const hear = (event: KeyboardEvent) => {
     if (event.key === "Escape") close()
     else if (event.key === "Enter") look(text, !event.shiftKey, false)
     else return
     event.preventDefault()
   }
-  const { resultIndex, resultCount } = found
   return (
     <div className="find" role="search">
       <input
@@ -43,14 +60,9 @@ export function Find({ search, close }: { search: SearchAddon; close: () => void
         placeholder="Find"
         value={text}
         onKeyDown={hear}
-        onChange={(event) => {
-          setText(event.target.value)
-          look(event.target.value, true, true)
-        }}
+        onChange={(event) => type(event.target.value)}
       />
-      <small className="figures">
-        {text && (resultCount ? `${resultIndex + 1} of ${resultCount}` : "nothing")}
-      </small>
+      <small className="figures">{text && found && sayCount(found)}</small>
     </div>
   )
 }

@@ -35,19 +35,16 @@ export function TerminalPane(props: PaneProps) {
     () =>
       on("ssh-session-log", ({ sessionId, state, error }) => {
         if (sessionId === sshSessionId && state === "failed")
-          notify(id, { state: "failed", what: "Log stopped", why: error ?? "", place: screenOf(id).lines(3) })
+          notify(id, { state: "failed", what: "Log stopped", why: error ?? "", place: screenOf(id).lines() })
       }),
     [sshSessionId],
   )
 
-  const copy = async () => {
-    const text = screenOf(id).selection()
-    if (text) await call("clipboard-manager.write_text", { text })
-  }
+  const copy = () => call("clipboard-manager.write_text", { text: screenOf(id).selection() })
   const paste = async () => pasteInto(id, await call("clipboard-manager.read_text"))
   const actions = useActions(() => [
     [
-      { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
+      screenOf(id).selection() && { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
       agent && { label: "Take over from the agent", act: () => takeOver(agent) },

@@ -45,7 +45,7 @@ export function Notices(props: PaneProps) {
           {notice.what} at {clock(notice.at)}, connected again at {clock(notice.again)}
         </p>
       ) : (
-        <Now {...notice} {...props} />
+        <Now {...notice} {...props} isLast={index === notices.length - 1} />
       ),
       notice.place,
       String(index),
@@ -53,12 +53,22 @@ export function Notices(props: PaneProps) {
   )
 }
 
-const Now = ({ state, what, at, why, tab, inUse, close }: Notice & PaneProps) => (
+/** Only the last one can be answered, and only where no session goes on. */
+const Now = ({
+  state,
+  what,
+  at,
+  why,
+  tab,
+  inUse,
+  close,
+  isLast,
+}: Notice & PaneProps & { isLast: boolean }) => (
   <EndNotice
-    {...{ state, why, inUse, close }}
+    {...{ state, why, inUse }}
     what={`${what} at ${clock(at)}`}
-    connecting={tab.status === "connecting"}
-    connect={() => connect(tab.id)}
+    connecting={isLast && tab.status === "connecting"}
+    {...(isLast && tab.status !== "connected" && { close, connect: () => connect(tab.id) })}
   />
 )
 

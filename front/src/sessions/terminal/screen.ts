@@ -18,6 +18,9 @@ const fontReady = document.fonts.load(`13px ${fontFamily}`)
 /** The page can answer a key between two pieces, also while it draws a long history. Short lines take the longest. */
 const piece = 32 * 1024
 
+/** In fewer columns a notice needs more lines. */
+const narrow = 72
+
 interface Listener {
   /** Somebody has typed this here. */
   typed: (text: string) => void
@@ -31,7 +34,7 @@ interface Listener {
 
 /** A terminal's screen: what the host prints, and what is typed back. It lives on while its tab is hidden. */
 export class Screen {
-  readonly search = new SearchAddon({ highlightLimit: 1000 })
+  readonly search = new SearchAddon({ highlightLimit: 500 })
   private readonly terminal = new Terminal({
     allowProposedApi: true,
     fontFamily,
@@ -150,8 +153,9 @@ export class Screen {
     else call("ssh_ack_output", { sessionId, bytes: 0 })
   }
 
-  /** Lines of the screen for something that isn't the host's. They scroll with it. */
-  lines(height: number): HTMLElement {
+  /** Lines of the screen for a notice, which isn't the host's. They scroll with it. */
+  lines(): HTMLElement {
+    const height = this.size.cols < narrow ? 6 : 3
     const place = document.createElement("div")
     place.className = "notice-place"
     const { terminal } = this

@@ -16,7 +16,7 @@ export function screenOf(pane: string): Screen {
     typed: (text) => group(pane).forEach((id) => typeInto(id, text)),
     send: (bytes) => send(pane, bytes),
     resized: () => tellSize(pane),
-    ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines(3) }),
+    ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
   })
   screens.set(pane, screen)
@@ -88,7 +88,7 @@ export async function connect(pane: string) {
 
 /** A screen that hasn't been drawn yet says it when it is. */
 function tellFailure(pane: string, why: string) {
-  const place = screens.get(pane)?.lines(3)
+  const place = screens.get(pane)?.lines()
   if (place) notify(pane, { state: "failed", what: "Failed", why, place })
 }
 
