@@ -22,8 +22,7 @@ export default defineConfig({
     include: ["src/**/*.test.ts", "e2e/**/*.test.ts"],
     setupFiles: ["stand-in/node.ts"],
     testTimeout: 120_000,
-    // The real windows share the machine with a whole build: who fails beside that gets another try, and the report
-    // says so.
+    // Real windows depend on the machine's mood: who fails gets another try, and the report says so.
     retry: 1,
   },
 })

@@ -29,14 +29,15 @@ collect("programs.json", (text) => {
 collect("types", (status) =>
   add("types of the pages", { passed: status.trim() === "0" ? 1 : 0 }, status.trim() === "0"),
 )
-collect("vitest.json", (text) => {
-  const report = JSON.parse(text)
-  add(
-    "pages",
-    { passed: report.numPassedTests, failed: report.numFailedTests, skipped: report.numPendingTests },
-    report.success,
-  )
-})
+for (const name of ["pages", "windows"])
+  collect(`${name}.json`, (text) => {
+    const report = JSON.parse(text)
+    add(
+      name,
+      { passed: report.numPassedTests, failed: report.numFailedTests, skipped: report.numPendingTests },
+      report.success,
+    )
+  })
 
 console.log(
   `${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ""}`,

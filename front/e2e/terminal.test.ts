@@ -100,17 +100,20 @@ test.concurrent(
     await app.answer("Cancel")
     await app.sees("Failed at")
     const field = () => app.run("return document.activeElement.value")
+    const becomes = (text: string) =>
+      until(`what was typed never became ${text}`, async () => {
+        const state = String(await field())
+        return { done: state === text, state }
+      })
     app.xdotool("mousemove", 500, 600, "click", 1, "key", "Return")
     app.xdotool("type", "--delay", 100, "a command that takes its time")
     expect(await field()).toBe("")
-    app.xdotool("sleep", 0.6, "type", "secret")
-    expect(await field()).toBe("secret")
+    await app.run("await new Promise((resolve) => setTimeout(resolve, 1000))") // of the page's own time
+    app.xdotool("type", "secret")
+    await becomes("secret")
 
     await app.answer("Cancel")
     app.xdotool("key", "ctrl+shift+t", "type", "--delay", 5, "Web-é")
-    await until("the new tab hasn't got it all", async () => {
-      const state = String(await field())
-      return { done: state === "Web-é", state }
-    })
+    await becomes("Web-é")
   },
 )

@@ -1,8 +1,8 @@
-import { execFileSync } from "node:child_process"
+import { spawnSync } from "node:child_process"
 import { mkdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 
-import { test } from "vitest"
+import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
@@ -10,6 +10,9 @@ import { connect, createVault } from "./vault"
 import { until } from "./wait"
 
 const f5 = "\uE035"
+
+const differences = (one: string, other: string) =>
+  spawnSync("diff", ["-rq", one, other], { encoding: "utf8" }).stdout
 
 /** Opens the files of a host in a folder there, beside the home folder of this computer. */
 async function openFiles(app: App, server: Sshd, folder: string) {
@@ -44,14 +47,14 @@ test.concurrent("a folder travels up, over a lost line too, and down again as it
   await app.press("1 asks")
   await app.press("Replace")
   await app.sees(/Copied to 127.0.0.1\s+images, 300 files/)
-  execFileSync("diff", ["-r", images, theirs])
+  expect(differences(images, theirs)).toBe("")
 
   await app.strike(keys.escape)
   await app.strike("again", keys.enter)
   await app.sees("nothing here")
   await app.strike(keys.tab, "images", f5)
   await app.sees(/Copied to this computer\s+images, 300 files/)
-  execFileSync("diff", ["-r", images, join(app.home, "again/images")])
+  expect(differences(images, join(app.home, "again/images"))).toBe("")
 })
 
 test.concurrent("what a program saves reaches the host, unless somebody has been there", async () => {

@@ -103,7 +103,7 @@ Task<std::optional<Bytes>> read_small(Files& files, std::string path) {
 /// Whether a run before this one has put the file there, and was ended before it heard of that.
 Task<bool> has_arrived_before(const Transfer& transfer, const Attributes& source, const Attributes& old) {
   bool asks = transfer.policy.value_or(ConflictPolicy::ask) == ConflictPolicy::ask;
-  if (transfer.leftover.empty() || !asks || !old.is_regular()) co_return false;
+  if (transfer.leftovers.empty() || !asks || !old.is_regular()) co_return false;
   if (!source.size || source.size != old.size || *source.size > small_file) co_return false;
   auto content = co_await read_small(*transfer.from, transfer.source);
   co_return content&& content == co_await read_small(*transfer.to, transfer.target);
@@ -169,7 +169,7 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
 }  // namespace
 
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress) {
-  if (!transfer.leftover.empty()) transfer.to->discard(transfer.leftover);
+  for (auto& leftover : transfer.leftovers) transfer.to->discard(leftover);
   if (!transfer.source_attributes) {
     // When it can't be looked at, opening it tells why.
     if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;

@@ -14,9 +14,9 @@ struct Transfer {
   std::string source, target;
   std::optional<ConflictPolicy> policy;
   std::optional<Attributes> source_attributes = {};  ///< as a listing told them; saves a question
-  bool target_is_new = false;  ///< its folder was just made: there is nothing to look for
-  std::string leftover = {};   ///< the sibling of a run before, which may still be there
-  std::string sibling = {};    ///< see NewFile
+  bool target_is_new = false;               ///< its folder was just made: there is nothing to look for
+  std::vector<std::string> leftovers = {};  ///< the siblings of the runs before, which may still be there
+  std::string sibling = {};                 ///< see NewFile
 };
 
 /// How a run ended that nobody cancelled.

@@ -406,6 +406,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
   job.folder_was_made |= job.file.target_is_new;
   auto &source = uploads ? record.localPath : record.remotePath,
        &target = uploads ? record.remotePath : record.localPath;
+  auto leftovers = job.siblings;
+  job.siblings.push_back(sibling_of(target.bytes));
   return {.from = uploads ? local : remote,
           .to = uploads ? remote : local,
           .direction = record.direction,
@@ -414,8 +416,8 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .policy = record.conflictPolicy,
           .source_attributes = std::exchange(job.file.source, std::nullopt),
           .target_is_new = std::exchange(job.file.target_is_new, false),
-          .leftover = std::exchange(job.sibling, sibling_of(target.bytes)),
-          .sibling = job.sibling};
+          .leftovers = std::move(leftovers),
+          .sibling = job.siblings.back()};
 }
 
 /// A program that was killed may have left something beside what has just arrived.
@@ -448,6 +450,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   } else if (auto* copied = std::get_if<Copied>(&*outcome)) {
     auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
     target.bytes = std::move(copied->target);
+    job->siblings.clear();
     set_status(job, JobStatus::completed);
     tidy_beside(*job);
     log.debug("[SFTP Queue] {} job {} completed ({} bytes)",

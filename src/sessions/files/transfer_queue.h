@@ -104,10 +104,10 @@ class TransferQueue {
     QueuedFile file;
     uint64_t place;  ///< in the order of all jobs
     std::optional<TransferConflict> conflict;
-    std::string sibling;           ///< what its last run wrote to: it may have been left behind
-    std::shared_ptr<Run> run;      ///< null while none is under way
-    bool cut_off = false;          ///< it failed because the line was lost
-    bool folder_was_made = false;  ///< for it: nobody can have left anything there
+    std::vector<std::string> siblings;  ///< what its runs wrote to: a lost line may have left them behind
+    std::shared_ptr<Run> run;           ///< null while none is under way
+    bool cut_off = false;               ///< it failed because the line was lost
+    bool folder_was_made = false;       ///< for it: nobody can have left anything there
   };
   using SharedJob = std::shared_ptr<Job>;
   struct SessionJobs {

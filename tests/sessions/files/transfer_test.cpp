@@ -338,7 +338,7 @@ TEST_F(TransferTest, WhatAnEarlierRunHasBroughtIsNotInTheWay) {
                       .direction = TransferDirection::upload,
                       .source = here("file"),
                       .target = there("file"),
-                      .leftover = sibling_of(there("file")),
+                      .leftovers = {sibling_of(there("file"))},
                       .sibling = sibling_of(there("file"))};
     return with_files(run_transfer(transfer, std::make_shared<Progress>()));
   };

@@ -103,9 +103,9 @@ export function followTransfers() {
 /** How many files the back end is asked to take at once. */
 const handful = 100
 
-/** In milliseconds: who strikes a key twice within so long wants the same once. */
+/** In milliseconds: who strikes a key again before a copy has begun, or so soon after it, wants the same once. */
 const twice = 2000
-let last = { copy: "", at: 0 }
+let last = { copy: "", until: 0 }
 
 /** Copies entries into a folder of the other side. What is in the way is asked about in the queue, and what can't be
  *  copied stands there too. */
@@ -116,13 +116,13 @@ export async function copyEntries(
   folder: string,
 ) {
   const copied = [sessionId, direction, folder, ...entries.map(({ path }) => path)].join("\0")
-  const isAgain = copied === last.copy && Date.now() - last.at < twice
-  last = { copy: copied, at: Date.now() }
-  if (isAgain) return
+  if (copied === last.copy && Date.now() < last.until) return
+  const begun = (last = { copy: copied, until: Infinity })
   for (let first = 0; first < entries.length; first += handful)
     await Promise.all(
       entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
     )
+  begun.until = Date.now() + twice
 }
 
 async function copy(sessionId: string, direction: Direction, entry: FileEntry, folder: string) {
