@@ -1,50 +1,204 @@
-// How the window bears what a host pours out: `npx vite-node bench/window.ts` (needs build/release/vostel).
-import { spawn } from "node:child_process"
-import { writeFileSync } from "node:fs"
-import { join } from "node:path"
+// The window beside other terminals, each with a shell on the same server and the same display, in turns:
+// `npx vite-node bench/window.ts [ROUNDS]`. Needs build/release/vostel, build/release/bench/screen, bash on this
+// computer, and xterm and alacritty; one that isn't installed is left out.
+import { execFile, execFileSync, spawn, spawnSync } from "node:child_process"
+import { once } from "node:events"
+import { readdirSync, readFileSync, writeFileSync } from "node:fs"
+import { join, resolve } from "node:path"
+import { setTimeout as sleep } from "node:timers/promises"
+import { promisify } from "node:util"
 
-import { App, keys } from "../front/e2e/app"
+import { App, program } from "../front/e2e/app"
 import { Sshd } from "../front/e2e/sshd"
-import { connect, createVault } from "../front/e2e/vault"
+import { createVault, password } from "../front/e2e/vault"
 
-const megabytes = 50
+const rounds = Number(process.argv[2] ?? 2)
+const screen = resolve(import.meta.dirname, "../build/release/bench/screen")
+
+// What the eye looks for: a line of this colour above each prompt, and the ring around vostel's password.
+const promptColour = "ff00ff"
+const prompt = "\x1b[48;5;201m\x1b[K\x1b[0m\n$ "
+const ringColour = "7fb0f0"
 
 const server = await Sshd.start()
 const app = await App.start()
+const env = {
+  PATH: process.env.PATH,
+  LANG: "C.UTF-8",
+  DISPLAY: app.display,
+  GDK_BACKEND: "x11",
+  NO_AT_BRIDGE: "1",
+  DBUS_SESSION_BUS_ADDRESS: "disabled:",
+  HOME: app.home,
+  XDG_RUNTIME_DIR: join(app.home, "run"),
+}
+const output = join(server.folder, "output")
+
+const words = (text: string) => text.split(/\s+/)
+const ssh = words(`ssh -F none -i ${join(server.folder, "key")} -p ${server.port} -o StrictHostKeyChecking=no
+  -o UserKnownHostsFile=/dev/null -o LogLevel=ERROR ${server.user}@127.0.0.1`)
+
+interface Terminal {
+  command: string[]
+  /** The colour that says that it has started. */
+  content: string
+  /** The way from there to the prompt. */
+  open?: () => Promise<void>
+}
+
+/** The others show as many letters as vostel, and keep as many lines. */
+const terminals: Record<string, Terminal> = {
+  vostel: { command: [program], content: ringColour, open: openHost },
+  xterm: { command: [...words("xterm -geometry 157x44 -sl 10000 -e"), ...ssh], content: promptColour },
+  alacritty: {
+    command: [
+      ...words("alacritty -o window.dimensions.columns=157 window.dimensions.lines=44 font.size=10 -e"),
+      ...ssh,
+    ],
+    content: promptColour,
+  },
+}
+
+async function openHost() {
+  app.xdotool("type", password)
+  app.xdotool("key", "Return")
+  await sleep(1500)
+  app.xdotool("type", "127.0.0.1")
+  await untilPrompt("Return")
+}
+
+interface Running {
+  pid: number
+  /** Milliseconds until it showed its content. */
+  start: number
+}
+
+/** Each takes the terminal as the one before has left it. */
+const measurements: Record<string, [unit: string, measure: (terminal: Running) => Promise<number>]> = {
+  start_until_content: ["ms", async ({ start }) => start],
+  memory_of_a_fresh_terminal: ["MB", memory],
+  key_until_drawn_median: ["ms", () => key(0.5)],
+  key_until_drawn_95_percent: ["ms", () => key(0.95)],
+  processor_time_in_20_s_of_idle_prompt: ["ms", idle],
+  print_50_mb_until_last_line_drawn: ["s", print],
+  memory_after_150_mb_of_output: ["MB", memory],
+  ctrl_c_in_output_until_prompt: ["ms", interrupt],
+}
+
+async function key(part: number) {
+  const { stdout } = await promisify(execFile)(screen, ["keys", "200"], { env })
+  const times = stdout.trim().split("\n").map(Number)
+  return times.sort((one, other) => one - other)[times.length * part]!
+}
+
+async function idle({ pid }: Running) {
+  await sleep(10_000) // a page tidies up after its start and after typing
+  const before = processorTime(pid)
+  await sleep(20_000)
+  return processorTime(pid) - before
+}
+
+async function print() {
+  const times = []
+  for (let i = 0; i < 3; ++i) {
+    app.xdotool("type", `cat ${output}`)
+    times.push(await untilPrompt("Return"))
+  }
+  return Math.min(...times) / 1000
+}
+
+async function interrupt() {
+  app.xdotool("type", "yes The quick brown fox jumps over the lazy dog")
+  app.xdotool("key", "Return")
+  await sleep(1000)
+  return untilPrompt("ctrl+c")
+}
+
+/** Milliseconds from now until a colour comes to the screen. */
+async function untilSeen(colour: string) {
+  const start = performance.now()
+  await promisify(execFile)(screen, ["comes", colour], { env, timeout: 120_000 })
+  return performance.now() - start
+}
+
+/** Strikes a key, and gives the milliseconds from there to the next prompt. */
+function untilPrompt(key: string) {
+  const seen = untilSeen(promptColour)
+  app.xdotool("key", key)
+  return seen
+}
+
+/** A process and all that it has started. */
+function family(pid: number): number[] {
+  const children = readdirSync(`/proc/${pid}/task`).flatMap((thread) =>
+    readFileSync(`/proc/${pid}/task/${thread}/children`, "utf8").split(" ").filter(Boolean).map(Number),
+  )
+  return [pid, ...children.flatMap(family)]
+}
+
+/** In MB; what processes share is counted once. vostel's has its spare window in it. */
+async function memory({ pid }: Running) {
+  await sleep(3000)
+  const sizes = family(pid).map((pid) =>
+    /^Pss: *(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8")),
+  )
+  return sizes.reduce((sum, size) => sum + Number(size![1]) / 1000, 0)
+}
+
+/** In milliseconds. */
+const processorTime = (pid: number) =>
+  Number(execFileSync(screen, ["worked", ...family(pid).map(String)], { encoding: "utf8" }))
+
+type Values = Record<string, number>
+
+/** Starts a terminal, takes all its measures and ends it. */
+async function measureAll({ command, content, open }: Terminal): Promise<Values> {
+  const seen = untilSeen(content)
+  const child = spawn(command[0]!, command.slice(1), { env, stdio: "ignore" })
+  const running = { pid: child.pid!, start: await seen }
+  await open?.()
+  const values: Values = {}
+  for (const [name, [, measure]] of Object.entries(measurements)) values[name] = await measure(running)
+  const ended = once(child, "exit")
+  child.kill()
+  await ended
+  return values
+}
+
+/** Each one's least counts, since whatever else the machine does only adds to it. */
+function report({ vostel, ...peers }: Record<string, Values[]>) {
+  for (const [name, [unit]] of Object.entries(measurements)) {
+    const least = (rounds: Values[]) => Math.min(...rounds.map((values) => values[name]!))
+    const shown = (value: number) => `${value.toFixed(value < 100 ? 1 : 0)} ${unit}`
+    const ours = least(vostel!)
+    for (const [peer, rounds] of Object.entries(peers)) {
+      const theirs = least(rounds)
+      const ratio = (theirs / ours).toFixed(2)
+      console.log(`${name} vostel ${shown(ours)} ${peer} ${shown(theirs)} ratio ${ratio}`)
+    }
+  }
+}
+
 try {
-  const file = join(server.folder, "output")
+  writeFileSync(join(server.folder, ".profile"), `PS1='${prompt}'\n`)
   const line = "The quick brown fox jumps over the lazy dog, 0123456789 times, and on to the next line.\n"
-  writeFileSync(file, line.repeat((megabytes * 1e6) / line.length) + "the very end\n")
+  writeFileSync(output, line.repeat(50e6 / line.length))
 
   await createVault(app)
-  await connect(app, server)
+  await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
+  await app.choose("Sign in with", "Key")
+  await app.paste("Private key", server.key)
+  await app.press("Save")
+  await sleep(1000)
+  await app.press("Close").catch(() => {}) // the driver goes, the display stays
+  await sleep(1000)
 
-  await app.run(`
-  const frame = () => new Promise(requestAnimationFrame)
-  const measured = (window.measured = { begin: 0, longest: 0, strokes: 0 })
-  addEventListener("keydown", async ({ key, timeStamp }) => {
-    if (key === "Enter") measured.begin = timeStamp
-    if (key !== "Control") return
-    await frame()
-    measured.longest = Math.max(measured.longest, performance.now() - timeStamp)
-    ++measured.strokes
-  }, true)
-`)
-  await app.strike(`cat ${file}`, [keys.enter])
-  // No shell minds this key, and the page hears it like any other.
-  const striking = spawn("xdotool", ["key", "--delay", "100", ...Array(2000).fill("Control_L")], {
-    env: { ...process.env, DISPLAY: app.display },
-  })
-  const { total, longest, strokes } = await app.run<Record<string, number>>(`
-  const frame = () => new Promise(requestAnimationFrame)
-  while (!document.querySelector(".xterm-rows").textContent.includes("the very end")) await frame()
-  await frame()
-  return { total: performance.now() - measured.begin, ...measured }
-`)
-  striking.kill()
-  if (strokes! < 10) throw new Error(`only ${strokes} key presses reached the page`)
-  console.log(`cat_${megabytes}_mb_until_last_line_drawn vostel ${(total! / 1000).toFixed(2)} s`)
-  console.log(`longest_unanswered_key_press vostel ${longest!.toFixed(0)} ms`)
+  const all: Record<string, Values[]> = {}
+  for (let round = 0; round < rounds; ++round)
+    for (const [name, terminal] of Object.entries(terminals))
+      if (!spawnSync("which", terminal.command.slice(0, 1)).status)
+        (all[name] ??= []).push(await measureAll(terminal))
+  report(all)
 } finally {
   await app[Symbol.asyncDispose]()
   await server[Symbol.asyncDispose]()
