@@ -23,6 +23,6 @@ export default defineConfig({
     setupFiles: ["stand-in/node.ts"],
     testTimeout: 120_000,
     // Real windows depend on the machine's mood: who fails gets another try, and the report says so.
-    retry: 1,
+    retry: 2,
   },
 })

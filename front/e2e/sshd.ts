@@ -59,7 +59,7 @@ export class Sshd {
 
   async [Symbol.asyncDispose]() {
     await this.stop()
-    rmSync(this.folder, { recursive: true, force: true })
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 20 }) // its shells may still write
   }
 
   /** Ends the server. Its connections go on unless they are cut. */
