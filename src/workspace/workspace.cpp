@@ -54,7 +54,8 @@ std::vector<std::string> Workspace::sessions_of(const std::string& tab) const {
 bool Workspace::is_used(const std::string& session) const {
   return std::ranges::any_of(state_.tabs, [&](auto& entry) {
     auto& tab = entry.second;
-    return is_of(tab, session) || tab.metadata.fileSessionId == session;
+    return tab.sshSessionId == session || tab.sftpSessionId == session ||
+           tab.metadata.fileSessionId == session;
   });
 }
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
 import { type LocalVault, call } from "../backend"
-import { Check, Field, Group, Secret } from "../ui/Form"
+import { Check, Group, NameOf, Secret } from "../ui/Form"
 import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
@@ -86,14 +86,7 @@ function Name({ vault: { userId, displayName }, close }: PanelProps) {
   }
   return (
     <Panel title="Name of the vault" close={close} main={{ label: "Rename", act: rename }}>
-      <Field label="Name">
-        <input
-          autoFocus
-          onFocus={(event) => event.target.select()}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </Field>
+      <NameOf value={name} change={setName} />
     </Panel>
   )
 }

@@ -145,3 +145,26 @@ function walk({ key, target, currentTarget }: KeyboardEvent<HTMLElement>) {
   const buttons = [...currentTarget.querySelectorAll("button")]
   if (step) buttons[buttons.indexOf(target as HTMLButtonElement) + step]?.focus()
 }
+
+interface TextProps {
+  value: string
+  change: (value: string) => void
+}
+
+/** The name of something that has one already, most of the time. */
+export const NameOf = ({ value, change }: TextProps) => (
+  <Field label="Name">
+    <input
+      autoFocus
+      onFocus={(event) => event.target.select()}
+      value={value}
+      onChange={(event) => change(event.target.value)}
+    />
+  </Field>
+)
+
+export const Notes = ({ value, change }: TextProps) => (
+  <Field label="Notes">
+    <textarea rows={3} value={value} onChange={(event) => change(event.target.value)} />
+  </Field>
+)

@@ -67,7 +67,7 @@ function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
 }
 
 /** Hears what a connection tells and asks while it's being made. */
-export function follow({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
+export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
   const progress = (news: (before: Progress) => Partial<Progress>) =>
     useProgress.setState((all) => {
       const before = all[sessionId] ?? { steps: [], wish: null, wanted: null }
@@ -108,7 +108,7 @@ export function followConnections(kind: Kind) {
     for (const tab of ours) {
       const sessionId = kind.sessionOf(tab)
       if (tab.status === "connecting" && sessionId && !followed.has(sessionId))
-        followed.set(sessionId, follow(tab, sessionId))
+        followed.set(sessionId, followConnection(tab, sessionId))
     }
     for (const [sessionId, stop] of followed) {
       const tab = ours.find((tab) => kind.sessionOf(tab) === sessionId)

@@ -5,7 +5,7 @@ import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { useHosts } from "../../vault/hosts/store"
 import { KeyGone } from "../connecting/KeyGone"
 import { SignIn } from "../connecting/SignIn"
-import { cancelConnecting, follow, useProgress } from "../connecting/connections"
+import { cancelConnecting, followConnection, useProgress } from "../connecting/connections"
 import { type Gone, type Secret, keyGone, missingSecret, sayGone } from "../connecting/secrets"
 
 export interface Start {
@@ -22,7 +22,7 @@ export interface Start {
 export async function start(wish: Start) {
   const { hostId, place, ...rest } = wish
   const connectionId = crypto.randomUUID()
-  const stops = [follow({ id: place, hostId }, connectionId), showWishes(wish, connectionId)]
+  const stops = [followConnection({ id: place, hostId }, connectionId), showWishes(wish, connectionId)]
   const end = () => stops.splice(0).forEach((stop) => stop())
   try {
     const { failed } = await call("tunnel_start", { input: { hostEntryId: hostId, connectionId, ...rest } })

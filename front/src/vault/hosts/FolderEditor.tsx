@@ -1,6 +1,6 @@
 import { useState } from "react"
 
-import { Field } from "../../ui/Form"
+import { Field, NameOf } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { FolderSelect } from "./FolderSelect"
 import { removeFolder } from "./remove"
@@ -23,14 +23,7 @@ export function FolderEditor({ id, close }: { id: string | null; close: () => vo
       main={{ label: "Save", act: save }}
       danger={folder && { label: "Delete", act: () => removeFolder(folder) }}
     >
-      <Field label="Name">
-        <input
-          autoFocus
-          onFocus={(event) => event.target.select()}
-          value={name}
-          onChange={(event) => setName(event.target.value)}
-        />
-      </Field>
+      <NameOf value={name} change={setName} />
       <Field label="In">
         <FolderSelect value={parentId} change={setParentId} except={id} />
       </Field>

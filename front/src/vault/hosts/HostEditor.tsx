@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from "react"
 
 import { makeKey } from "../keys/newKey"
 import { missingFrom } from "../keys/store"
-import { Field, Group, Port } from "../../ui/Form"
+import { Field, Group, Notes, Port } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
 import { FolderSelect } from "./FolderSelect"
@@ -122,13 +122,7 @@ export function HostEditor({ id, address = "", close, openHost }: HostEditorProp
           onBlur={() => set({ tags: draft.tags.filter(Boolean) })}
         />
       </Field>
-      <Field label="Notes">
-        <textarea
-          rows={3}
-          value={draft.notes ?? ""}
-          onChange={(event) => set({ notes: event.target.value })}
-        />
-      </Field>
+      <Notes value={draft.notes ?? ""} change={(notes) => set({ notes })} />
       {error && <p role="alert">{error}</p>}
     </Panel>
   )

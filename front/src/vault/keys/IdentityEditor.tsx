@@ -1,5 +1,5 @@
 import { call } from "../../backend"
-import { Choice, Field, Secret } from "../../ui/Form"
+import { Choice, Field, Notes, Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
 import { removeIdentity } from "./remove"
@@ -59,13 +59,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
           onChange={(event) => set({ label: event.target.value })}
         />
       </Field>
-      <Field label="Notes">
-        <textarea
-          rows={3}
-          value={draft.notes ?? ""}
-          onChange={(event) => set({ notes: event.target.value })}
-        />
-      </Field>
+      <Notes value={draft.notes ?? ""} change={(notes) => set({ notes })} />
       {error && <p role="alert">{error}</p>}
     </Panel>
   )
