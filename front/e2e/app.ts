@@ -14,11 +14,14 @@ export const keys = {
   escape: "\uE00C",
   tab: "\uE004",
   backspace: "\uE003",
+  remove: "\uE017",
   up: "\uE013",
   down: "\uE015",
   control: "\uE009",
   shift: "\uE008",
   alt: "\uE00A",
+  f2: "\uE032",
+  f5: "\uE035",
 } as const
 
 interface Options {

@@ -7,8 +7,6 @@ import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
 import { until } from "./wait"
 
-const [f2, f5, remove] = ["\uE032", "\uE035", "\uE017"]
-
 const becomes = (what: string, is: () => boolean) =>
   until(`${what} didn't happen`, async () => ({ done: is(), state: "" }))
 
@@ -33,17 +31,17 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   await app.strike(keys.backspace)
   await app.sees("notes.txt")
 
-  await app.strike("notes", f2)
+  await app.strike("notes", keys.f2)
   await app.strike("read me", keys.enter) // in place of what stands before the ending
   await app.sees("read me.txt")
   expect(readdirSync(shop)).toContain("read me.txt")
 
-  await app.strike("draft", remove)
+  await app.strike("draft", keys.remove)
   await app.sees("Deletes one file on 127.0.0.1")
   await app.answer("Delete")
   await becomes("the deletion", () => !existsSync(join(shop, "draft.txt")))
 
-  await app.strike("it's", f5)
+  await app.strike("it's", keys.f5)
   const copy = Buffer.concat([Buffer.from(`${app.home}/`), hurts.subarray(shop.length + 1)])
   await becomes("the copy", () => existsSync(copy))
   expect(readFileSync(copy, "utf8")).toBe("hello")

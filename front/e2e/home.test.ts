@@ -14,7 +14,7 @@ test("what somebody types in home stays until they are done, and Enter takes no 
   await app.press("Hosts")
   await app.press("Save")
   await app.sees("deploy@web-1.example.org")
-  await app.strike("\uE032")
+  await app.strike(keys.f2)
   const notes = () => app.run("return document.querySelector('.panel textarea')?.value")
   await expect.poll(notes, { timeout: 5000 }).toBe("Never reboot it")
 

@@ -9,8 +9,6 @@ import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
 import { until } from "./wait"
 
-const f5 = "\uE035"
-
 const differences = (one: string, other: string) =>
   spawnSync("diff", ["-rq", one, other], { encoding: "utf8" }).stdout
 
@@ -37,7 +35,7 @@ test.concurrent("a folder travels up, over a lost line too, and down again as it
 
   await openFiles(app, server, server.folder)
   await app.sees(/images[^]*images/)
-  await app.strike(keys.tab, "images", f5, f5) // in haste
+  await app.strike(keys.tab, "images", keys.f5, keys.f5) // in haste
   await app.strike([keys.control, "j"])
   await app.press("Pause")
   await app.press("Go on")
@@ -52,7 +50,7 @@ test.concurrent("a folder travels up, over a lost line too, and down again as it
   await app.strike(keys.escape)
   await app.strike("again", keys.enter)
   await app.sees("nothing here")
-  await app.strike(keys.tab, "images", f5)
+  await app.strike(keys.tab, "images", keys.f5)
   await app.sees(/Copied to this computer\s+images, 300 files/)
   expect(differences(images, join(app.home, "again/images"))).toBe("")
 })

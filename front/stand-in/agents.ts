@@ -6,9 +6,7 @@ import type {
   EffectiveShare,
   Levels,
 } from "../src/backend/agents"
-import type { Commands } from "../src/backend/commands"
-
-type Emit = (event: string, payload: unknown) => void
+import type { Answers, Emit } from "./part"
 
 const minute = 60_000
 const isExample = new URLSearchParams(globalThis.location?.search).has("example")
@@ -153,7 +151,7 @@ const asked: Record<string, () => Approval> = {
     }),
 }
 
-export function agents(emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } {
+export function agents(emit: Emit): Answers {
   let tree: AgentsTree = { hosts: {}, folders: {} }
   const changed = () => {
     resolve(tree)

@@ -9,6 +9,7 @@
 import type * as records from "../src/backend/records"
 import type { Commands } from "../src/backend/commands"
 import type { TabStatus } from "../src/backend/workspace"
+import type { Answers } from "./part"
 import { agents } from "./agents"
 import { backup } from "./backup"
 import { editor } from "./editor"
@@ -186,8 +187,7 @@ function end(sessionId: string, end: records.SessionEnd) {
   emit(`ssh-disconnected-${sessionId}`, end)
 }
 
-const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
-  system_os_label: () => "Debian GNU/Linux 12 (bookworm)",
+const answers: Answers = {
   cache_init_device: () => '"ready"',
   cache_execute_sql: execute,
   cache_execute_sql_batch: ({ statements }) => statements.map(execute),
@@ -223,12 +223,6 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
   folder_decrypt_batch: ({ encryptedEntries }) => encryptedEntries.map(openFolder),
   host_list_cached: () => [],
   host_load: ({ encryptedHost }) => (open(encryptedHost), hostInfo(encryptedHost.id)),
-  host_get_encrypted: ({ hostId, personalWorkspaceId }) => ({
-    id: hostId,
-    teamId: null,
-    personalWorkspaceId,
-    ...seal(JSON.stringify(entries.get(hostId))),
-  }),
   host_get_data: ({ hostId }) => ({ metadata: hostInfo(hostId), notes: entries.get(hostId).notes }),
   host_update_and_encrypt({ hostId, updatesJson }) {
     const payload = { ...entries.get(hostId), ...JSON.parse(updatesJson) }
@@ -267,12 +261,12 @@ const answers: { [C in keyof Commands]?: (args: any) => unknown } = {
     return { chunks: [], ended }
   },
   ...workspace(emit),
-  ...editor(emit, files(emit)),
+  ...editor(emit, files()),
   ...transfers(emit),
   ...forwards(emit, reach),
-  ...openssh(emit),
-  ...backup(emit),
-  ...updates(emit),
+  ...openssh,
+  ...backup,
+  ...updates,
   ...agents(emit),
   session_log_folder: () => ({
     path: "/home/mira/.local/share/vostel/session-logs",

@@ -1,7 +1,5 @@
-import type { Commands } from "../src/backend/commands"
 import type { BackupImport, BackupStatus } from "../src/backend/backup"
-
-type Emit = (event: string, payload: unknown) => void
+import type { Answers } from "./part"
 
 const seal = { encryptedCek: "", cekNonce: "", payloadNonce: "", payloadAad: "" }
 const place = { favorite: false, folder: null, sortOrder: null, fromTeam: false }
@@ -48,7 +46,7 @@ const status: BackupStatus = {
   defaultFolder: "/home/mira/Documents/vostel backups",
 }
 
-export const backup = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({
+export const backup: Answers = {
   vault_backup_status: () => status,
   vault_backup_auto_enable: ({ input }) => Object.assign(status, { autoFolder: input.folder }),
   vault_backup_auto_disable: () => Object.assign(status, { autoFolder: null }),
@@ -63,4 +61,4 @@ export const backup = (_emit: Emit): { [C in keyof Commands]?: (args: any) => un
   },
   "dialog.open": () => "/home/mira/Documents/vostel-auto-me-2026-12-30.vostel-vault",
   "dialog.save": () => "/home/mira/vostel.vostel-vault",
-})
+}

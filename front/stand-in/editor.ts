@@ -1,9 +1,6 @@
 import type { FileEntry } from "../src/backend"
-import type { Commands } from "../src/backend/commands"
+import type { Answers, Emit } from "./part"
 import { state } from "./workspace"
-
-type Emit = (event: string, payload: unknown) => void
-type Answers = { [C in keyof Commands]?: (args: any) => unknown }
 
 const shop = `# The shop, behind the balancer. Deployed by hand on 18 December.
 upstream shop_app {

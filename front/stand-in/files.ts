@@ -1,7 +1,6 @@
 import type { FileEntry, FileSession } from "../src/backend"
-import type { Commands } from "../src/backend/commands"
-
-type Emit = (event: string, payload: unknown) => void
+import { folderOf, inFolder, nameOf } from "../src/ui/paths"
+import type { Answers } from "./part"
 
 // Plays files of this computer and of a host. Those of the pictures; "/many" on the host has 100,000 entries.
 
@@ -31,7 +30,7 @@ function entry(folder: string, line: string, user: string): FileEntry {
   const [count, unit] = size.split(" ")
   return {
     name,
-    path: `${folder === "/" ? "" : folder}/${name}`,
+    path: inFolder(folder, name),
     isDir,
     ...(!isDir && { size: Number(count) * sizes[unit!]! }),
     modified: changed(when),
@@ -111,7 +110,7 @@ class Tree {
   list(path: string) {
     const entries = this.folders.get(path)
     if (path.endsWith("/private")) throw "Failed to list directory: IO error: Permission denied"
-    const folders = path.slice(0, path.lastIndexOf("/")) || "/"
+    const folders = folderOf(path)
     const isEmpty = this.folders.get(folders)?.some((entry) => entry.path === path && entry.isDir)
     if (!entries && !isEmpty) throw "Failed to list directory: IO error: No such file"
     return { path, entries: entries ?? [] }
@@ -123,7 +122,7 @@ class Tree {
 
   make(path: string, isDir: boolean) {
     if (this.look(path)) throw "Failed to create: IO error: Failure"
-    const name = path.slice(path.lastIndexOf("/") + 1)
+    const name = nameOf(path)
     const made = entry("", name + (isDir ? "/" : ""), this.user)
     this.put({ ...made, path, modified: Date.now() / 1000 })
   }
@@ -132,7 +131,7 @@ class Tree {
     const old = this.look(from)
     if (!old || this.look(to)) throw "Failed to rename: IO error: Failure"
     this.remove(from)
-    this.put({ ...old, path: to, name: to.slice(to.lastIndexOf("/") + 1) })
+    this.put({ ...old, path: to, name: nameOf(to) })
   }
 
   remove(path: string) {
@@ -144,7 +143,7 @@ class Tree {
   }
 
   private siblings(path: string) {
-    return this.ensure(path.slice(0, path.lastIndexOf("/")) || "/")
+    return this.ensure(folderOf(path))
   }
 
   private put(made: FileEntry) {
@@ -158,15 +157,9 @@ class Tree {
     if (known) return known
     const made: FileEntry[] = []
     this.folders.set(path, made)
-    const parent = this.ensure(path.slice(0, path.lastIndexOf("/")) || "/")
+    const parent = this.ensure(folderOf(path))
     if (!parent.some((entry) => entry.path === path))
-      parent.push(
-        entry(
-          path.slice(0, path.lastIndexOf("/")) || "/",
-          `${path.slice(path.lastIndexOf("/") + 1)}/`,
-          this.user,
-        ),
-      )
+      parent.push(entry(folderOf(path), `${nameOf(path)}/`, this.user))
     return made
   }
 }
@@ -174,7 +167,7 @@ class Tree {
 const many = () =>
   Array.from({ length: 100_000 }, (_, index) => `file ${String(index).padStart(6, "0")}|${index} B`)
 
-export const files = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => {
+export const files = (): Answers => {
   const here = new Tree("mira", { [dist]: site("13:52", ""), [`${home}/projects/shop/server`]: server })
   const there = new Tree("deploy", {
     [shop]: site("29 Dec 09:31", "then"),

@@ -1,7 +1,5 @@
 import type { ForwardSpec, Tunnel } from "../src/backend"
-import type { Commands } from "../src/backend/commands"
-
-type Emit = (event: string, payload: unknown) => void
+import type { Answers, Emit } from "./part"
 
 const forward = (
   name: string,
@@ -55,7 +53,7 @@ const running = (forwards: ForwardSpec[]) =>
 export function forwards(
   emit: Emit,
   reach: (hostId: string, connectionId: string) => Promise<void>,
-): { [C in keyof Commands]?: (args: any) => unknown } {
+): Answers {
   const isExample = new URLSearchParams(globalThis.location?.search).has("example")
   let tunnels = isExample ? exampleTunnels() : []
   const change = (hostId: string, change: (tunnel: Tunnel) => Tunnel | null) => {

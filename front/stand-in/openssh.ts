@@ -1,7 +1,5 @@
 import type { ConfigScan, ScannedHost } from "../src/backend"
-import type { Commands } from "../src/backend/commands"
-
-type Emit = (event: string, payload: unknown) => void
+import type { Answers } from "./part"
 
 const folder = "/home/mira/.ssh"
 const address = /^(.+)@([^:]+):?(\d*)$/
@@ -59,7 +57,7 @@ const scan: ConfigScan = {
 }
 
 /** The passphrase is "secret". */
-export const openssh = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({
+export const openssh: Answers = {
   ssh_config_scan({ path }) {
     if (path && path !== scan.path) throw `${path} can't be read: No such file or directory`
     return scan
@@ -90,4 +88,4 @@ export const openssh = (_emit: Emit): { [C in keyof Commands]?: (args: any) => u
     unreadable: 0,
   }),
   "dialog.save": ({ options }) => `/home/mira/${options.defaultPath}`,
-})
+}

@@ -125,7 +125,7 @@ export function exampleTabs(): Map<string, string> {
     ),
     terminal("database", "db-1", database, { status: "error" }),
     tab("files", "nas", { type: "sftp", sshSessionId: null, sftpSessionId: "nas" }),
-    tab(asking, "mail", { status: "connecting" }),
+    tab("mail", "mail", { status: "connecting", sshSessionId: asking }),
   ]
   const inside = [
     terminal(

@@ -1,7 +1,5 @@
 import type { ConflictPolicy, Direction, JobStatus, TransferBatch, TransferJob } from "../src/backend"
-import type { Commands } from "../src/backend/commands"
-
-type Emit = (event: string, payload: unknown) => void
+import type { Answers, Emit } from "./part"
 
 // Plays transfers: with `?example` those that the pictures show.
 
@@ -11,7 +9,7 @@ const MB = 1e6
 const today = new Date().setHours(13, 52, 0) / 1000
 const earlier = new Date("2026-12-29T09:31:00").getTime() / 1000
 
-export const transfers = (emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => {
+export const transfers = (emit: Emit): Answers => {
   const jobs = new Map<string, TransferJob>()
   const batches: TransferBatch[] = []
   /** Bytes a second. */

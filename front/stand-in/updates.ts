@@ -1,6 +1,4 @@
-import type { Commands } from "../src/backend/commands"
-
-type Emit = (event: string, payload: unknown) => void
+import type { Answers } from "./part"
 
 const manifest = {
   release: {
@@ -10,7 +8,7 @@ const manifest = {
   artifacts: [{ sha256: "0".repeat(64) }],
 }
 
-export const updates = (_emit: Emit): { [C in keyof Commands]?: (args: any) => unknown } => ({
+export const updates: Answers = {
   "app.version": () => "1.4.0",
   cloud_fetch: () => ({
     status: 200,
@@ -30,4 +28,4 @@ export const updates = (_emit: Emit): { [C in keyof Commands]?: (args: any) => u
     activeSftpWatchers: 0,
     activeTunnels: 3,
   }),
-})
+}

@@ -8,6 +8,7 @@ import type {
   TabMetadata,
 } from "../src/backend"
 import type { Workspace } from "../src/backend/workspace"
+import type { Emit } from "./part"
 
 // Plays the back end's windows, tabs and panes, as far as one page can see them.
 
@@ -187,7 +188,7 @@ const changes: Changes = {
 }
 
 /** The commands. Each change is told to the page, by one event for all of them. */
-export const workspace = (emit: (event: string, payload: unknown) => void): Changes => ({
+export const workspace = (emit: Emit): Changes => ({
   session_get_state: () => state,
   session_get_window: ({ windowId }) => windowOf(windowId),
   session_get_tab: ({ tabId }) => state.tabs[tabId] ?? null,

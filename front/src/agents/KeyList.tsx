@@ -51,7 +51,7 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
       >
         {(key) => (
           <>
-            <span className="key-name">{plain(key.name)}</span>
+            <span>{plain(key.name)}</span>
             <span className="says">{sayUse(key.lastUsedAt)}</span>
             <button
               className="plain"

@@ -1,13 +1,9 @@
-import { useEffect, useState } from "react"
-
 import { type AgentsState, type CommandLevel, type FileAccess, type Levels, call } from "../backend"
 import { Check, Choice, Group } from "../ui/Form"
 import { Panel } from "../ui/Panel"
-import { plain } from "../ui/text"
 import { useDraft } from "../ui/useDraft"
-import { FindLine } from "../vault/hosts/FindLine"
 import { useHosts } from "../vault/hosts/store"
-import { idOf } from "../vault/hosts/tree"
+import { Rules, linesOf } from "./Rules"
 import { type Target, folderAround } from "./shares"
 import { take, useAgents } from "./store"
 import { labelOf, userOfIdentity } from "./tree"
@@ -115,8 +111,6 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
   )
 }
 
-const linesOf = (rules: string) => rules.split("\n").filter((rule) => rule.trim())
-
 function store({ kind, id }: Target, { blocked, rules, ...levels }: Draft, name: string) {
   const share = { ...levels, rules: linesOf(rules) }
   if (kind === "folder")
@@ -146,70 +140,3 @@ const Radio = ({ label, checked, choose }: RadioProps) => (
     {label}
   </label>
 )
-
-/** In milliseconds, from the last key. */
-const pause = 300
-
-/** The list of commands, with what the back end says of one that can't be a rule. */
-function Rules({ value, change }: { value: string; change: (value: string) => void }) {
-  const [refusal, setRefusal] = useState("")
-  useEffect(() => {
-    let current = true
-    const check = async () => {
-      const answers = await Promise.all(
-        linesOf(value).map((rule) =>
-          call("agents_normalize_rule", { rule }).then(
-            () => "",
-            (reason) => `“${plain(rule, 60)}”: ${reason}`,
-          ),
-        ),
-      )
-      if (current) setRefusal(answers.find(Boolean) ?? "")
-    }
-    const waiting = setTimeout(check, pause)
-    return () => {
-      current = false
-      clearTimeout(waiting)
-    }
-  }, [value])
-  return (
-    <>
-      <textarea
-        className="mono rules"
-        aria-label="These commands"
-        spellCheck={false}
-        rows={Math.min(17, Math.max(3, value.split("\n").length))}
-        value={value}
-        onChange={(event) => change(event.target.value)}
-      />
-      {refusal && <p role="alert">{refusal}</p>}
-      <small>
-        One a line. A * at the end means any arguments, unless they run another program, write elsewhere or
-        turn to another host.
-      </small>
-    </>
-  )
-}
-
-/** Whoever has chosen is past this question. */
-const choose = () => {
-  throw "Choose a host or a folder."
-}
-
-/** Asks what to share. */
-export function NewShare({ chosen, close }: { chosen: (target: Target) => void; close: () => void }) {
-  return (
-    <Panel title="Share" close={close} main={{ label: "Next", act: choose }}>
-      <FindLine
-        autoFocus
-        label="Host or folder"
-        placeholder="Find a host or a folder"
-        offers={() => true}
-        choose={(line) => chosen({ kind: line.kind, id: idOf(line) })}
-      />
-      <p className="quiet">
-        Every agent that has a key may use what is shared, in the way that you say next.
-      </p>
-    </Panel>
-  )
-}

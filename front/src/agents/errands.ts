@@ -2,6 +2,7 @@
 
 import { type AgentErrand, type AgentEvents, type SessionState, call, on } from "../backend"
 import { useQuestions } from "../ui/questions"
+import { until } from "../ui/stores"
 import { useHosts } from "../vault/hosts/store"
 import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
@@ -19,16 +20,7 @@ async function find({ hostId }: AgentErrand) {
 }
 
 /** Right after an unlock, the hosts come one after the other. */
-const loaded = () =>
-  new Promise<void>((resolve) => {
-    const look = ({ loading }: { loading: boolean }) => {
-      if (loading) return
-      stop()
-      resolve()
-    }
-    const stop = useHosts.subscribe(look)
-    look(useHosts.getState())
-  })
+const loaded = () => until(useHosts, ({ loading }) => !loading)
 
 /** Opens a tab without taking the user away from what they do. */
 async function openBehind(hostId: string) {

@@ -1,6 +1,6 @@
 import type { AgentsState } from "../backend"
 import type { Folder, Host } from "../vault/hosts/store"
-import { byName } from "../vault/hosts/tree"
+import { byName, pathOf } from "../vault/hosts/tree"
 
 /** A host or a folder for which something is set. */
 export interface Target {
@@ -40,12 +40,6 @@ export function folderAround(
   hosts: ReadonlyMap<string, Host>,
   folders: ReadonlyMap<string, Folder>,
 ): string | undefined {
-  const passed = new Set<string>()
-  let at = kind === "host" ? hosts.get(id)?.folderId : folders.get(id)?.parentId
-  while (at && !passed.has(at)) {
-    if (state.folders[at]) return at
-    passed.add(at)
-    at = folders.get(at)?.parentId
-  }
-  return undefined
+  const innermost = kind === "host" ? hosts.get(id)?.folderId : folders.get(id)?.parentId
+  return pathOf(innermost, folders).find((folder) => state.folders[folder.id])?.id
 }

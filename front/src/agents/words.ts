@@ -1,5 +1,5 @@
 import type { Activity, AgentsState, Approval, Levels } from "../backend"
-import { clock, counted, plain } from "../ui/text"
+import { clock, counted, isSameDay, plain, shortDay } from "../ui/text"
 
 const files = { none: "no files", read: "reads files", readWrite: "reads and writes files" }
 
@@ -20,11 +20,9 @@ export const notShared = "not shared, whatever its folder says"
 const minute = 60_000
 const hour = 60 * minute
 
-const day = (time: number) => new Date(time).toLocaleDateString("en-GB", { day: "numeric", month: "short" })
-
 /** "14:06", or the day if that was another one. */
 export const clockOrDay = (time: number, now = Date.now()) =>
-  new Date(time).toDateString() === new Date(now).toDateString() ? clock(time) : day(time)
+  isSameDay(time, now) ? clock(time) : shortDay(time)
 
 /** "used 2 minutes ago" */
 export function sayUse(time: number | undefined, now = Date.now()): string {

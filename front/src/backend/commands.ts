@@ -109,7 +109,6 @@ interface Hosts {
   /** Those that have been loaded. */
   host_list_cached(): HostInfo[]
   host_load(args: { encryptedHost: SealedEntry }): HostInfo
-  host_get_encrypted(args: { hostId: string; personalWorkspaceId: string }): SealedEntry
   host_unload(args: { hostId: string }): boolean
   host_get_data(args: { hostId: string; includePassword: boolean }): HostData
   host_update_and_encrypt(args: {
@@ -156,7 +155,6 @@ interface FileDialog {
 }
 
 interface Shell {
-  system_os_label(): string
   "store.get"(args: { file: string; key: string }): unknown
   "store.set"(args: { file: string; values: object }): null
   "window.show"(): null

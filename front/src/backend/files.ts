@@ -132,9 +132,8 @@ export interface Files {
   /** With the id of a terminal on the host it begins in the folder of that shell. */
   sftp_open_session(args: { input: ConnectInput & { terminalSessionId?: string } }): FileSession
   sftp_close_session(args: OfSession): null
-  /** Where its page stands, for a page that is drawn anew. */
+  /** The folder that it began in. */
   sftp_get_session_state(args: OfSession): string
-  sftp_set_current_directory(args: AtPath): null
 
   sftp_list_dir(args: AtPath): Listing
   /** Follows links. Null when there is nothing that the user may see. */
@@ -192,10 +191,7 @@ export interface Files {
   sftp_stop_file_watcher(args: { watchId: string }): null
 
   // This computer's side. "~" is the home folder.
-  local_canonicalize(args: { path: string }): string
   local_get_home_dir(): string
-  /** Only for the main window. */
-  local_get_downloads_dir(): string
   local_get_drives(): { name: string; path: string }[]
   local_list_dir(args: { path: string }): Listing
   local_get_path_info(args: { path: string }): FileEntry | null
@@ -221,7 +217,6 @@ export interface FileEvents {
   "files-dropped": string[]
   /** All jobs that have changed within a frame, as they are now. */
   "sftp-jobs-changed": TransferJob[]
-  [conflict: `sftp-job-conflict-${string}`]: TransferConflict
   /** A program has saved a copy: the page uploads it, if the user wants that. */
   "sftp://file-watcher-changed": CopyChange & {
     /** Somebody else may have changed the host's file since. */

@@ -17,6 +17,13 @@ export interface RunningForward extends ForwardSpec {
   error: string | null
 }
 
+/** One whose port couldn't be had. */
+export interface FailedForward {
+  id: string
+  message: string
+  localPort: number
+}
+
 /** The forwards of a host that run, over one connection of their own. */
 export interface Tunnel {
   hostId: string
@@ -39,7 +46,7 @@ export interface Forwards {
     }
   }): {
     tunnels: Tunnel[]
-    failed: { id: string; message: string; localPort: number }[]
+    failed: FailedForward[]
     /** Whether the host was connected to for this. */
     opened: boolean
   }

@@ -194,13 +194,6 @@ export interface SessionLog {
   error: string | null
 }
 
-/** What `ssh_connect_with_vault_entry` answers, as JSON text. */
-export interface Connected {
-  connectionId: string
-  sessionId: string
-  sessionLog: SessionLog | null
-}
-
 export interface Hop {
   index: number
   count: number

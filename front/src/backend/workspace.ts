@@ -146,11 +146,7 @@ export interface DetachTab {
 export interface Workspace {
   session_get_state(): SessionState
   session_get_window(args: { windowId?: string | null }): SessionWindow
-  session_get_window_tabs(args: { windowId?: string | null }): SessionTab[]
   session_create_window(args: { windowType?: WindowType }): string
-  /** Forgets a window and its tabs. It closes neither the real window nor the sessions. */
-  session_close_window(args: { windowId: string }): null
-  session_set_window_type(args: { windowId?: string | null; windowType: WindowType }): null
   /** Needed after each change of the size or of the tabs. Where the window stands is known without it. */
   session_register_window_bounds(args: { windowId?: string | null; bounds: WindowBounds }): null
 
@@ -212,14 +208,6 @@ export interface Workspace {
 
   /** Opens a real window for a window of `session_create_window`; its id goes in as `tabId`. */
   create_detached_window(args: { tabId: string; backgroundColor?: Colour }): string
-  open_file_editor_window(args: {
-    windowId: string
-    sourceX?: number
-    sourceY?: number
-    sourceWidth?: number
-    sourceHeight?: number
-    backgroundColor?: Colour
-  }): null
   /** At once, without a question: for a detached window whose last tab has gone. "window.close" is for users. */
   close_detached_window(): null
   focus_detached_window(args: { windowId: string }): null
@@ -268,8 +256,6 @@ export interface WorkspaceEvents {
     cancelled: boolean
     dropTarget: { windowId: string | null; isOverTabBar: boolean; insertIndex: number | null } | null
   }
-  /** The drag took a window's last tab. A detached window closes by itself when the drag ends. */
-  "drag-source-empty": { windowId: string }
   /** The spare window is now the window of its id: it asks for its tabs. */
   "spare-adopted": null
 

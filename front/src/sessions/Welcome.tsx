@@ -16,11 +16,13 @@ export function Welcome({ tab }: PaneProps) {
       view={view}
       change={(change) => setView((view) => ({ ...view, ...change }))}
       open={open(terminalOn)}
-      more={(line) =>
-        line?.kind === "host"
-          ? [{ label: "Open files", keys: "Ctrl+Shift+O", act: () => open(filesOf)(line.host.id) }]
-          : []
-      }
+      more={(line) => [
+        line?.kind === "host" && {
+          label: "Open files",
+          keys: "Ctrl+Shift+O",
+          act: () => open(filesOf)(line.host.id),
+        },
+      ]}
       create={(address) => goHome("hosts", { kind: "host", id: null, address })}
     />
   )

@@ -5,9 +5,9 @@ import { Check, Group, NameOf, Secret } from "../ui/Form"
 import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
+import { Line } from "../ui/Line"
 import { RecoveryWords } from "../start/RecoveryWords"
 import { provingVault, refreshVaults, useVaultOf, vaultName } from "../start/store"
-import { Line } from "./Line"
 import type { SectionProps } from "./SettingsPage"
 
 export function VaultSettings({ userId, openPanel }: SectionProps) {
@@ -126,7 +126,7 @@ function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
   }
   if (words)
     return (
-      <div className="panel on-top words">
+      <div className="panel on-top">
         <RecoveryWords words={words} done={done} />
       </div>
     )

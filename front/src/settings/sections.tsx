@@ -5,7 +5,7 @@ import { Check, Choice, Group } from "../ui/Form"
 import { type PaletteName, type Theme, palettes } from "../ui/palettes"
 import { chooseTheme, currentTheme } from "../ui/theme"
 import { useAction } from "../ui/useAction"
-import { Line, Path } from "./Line"
+import { Line, Path } from "../ui/Line"
 import type { SectionProps } from "./SettingsPage"
 import { type Settings, changeSettings, useSettings } from "./store"
 

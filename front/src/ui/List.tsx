@@ -35,7 +35,9 @@ interface ListProps<Row> {
   aside?: boolean
   foot?: ReactNode
   className?: string
-  rowHeight?: number
+  /** In pixels. */
+  rowHeight?: number | ((row: Row) => number)
+  rowClass?: (row: Row) => string
 }
 
 const page = 15
@@ -45,12 +47,31 @@ const ends: Record<string, number> = { Home: -Infinity, End: Infinity }
 
 export const rowId = (list: string, key: string) => `${list}-${key}`
 
-/** Rows of one height, of which one or several are chosen by pointer or keys. Only those in view exist. */
+/** Where each row begins, and where the last one ends. */
+function topsOf<Row>(rows: readonly Row[], height: number | ((row: Row) => number)): number[] {
+  let top = 0
+  return [0, ...rows.map((row) => (top += typeof height === "number" ? height : height(row)))]
+}
+
+/** The row that is at a height. */
+function rowAt(tops: readonly number[], height: number): number {
+  let [first, end] = [0, tops.length - 1]
+  while (end - first > 1) {
+    const middle = (first + end) >> 1
+    if (tops[middle]! > height) end = middle
+    else first = middle
+  }
+  return first
+}
+
+/** Rows of which one or several are chosen by pointer or keys. Only those in view exist. */
 export function List<Row>(props: ListProps<Row>) {
   const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
   const frame = useRef<HTMLDivElement>(null)
   const [view, setView] = useState({ top: 0, height: 0 })
   const active = useMemo(() => rows.findIndex((row) => keyOf(row) === chosen), [rows, chosen])
+  const tops = useMemo(() => topsOf(rows, rowHeight), [rows, rowHeight])
+  const height = tops.at(-1)!
 
   useLayoutEffect(() => {
     const list = frame.current!
@@ -63,13 +84,15 @@ export function List<Row>(props: ListProps<Row>) {
       resized.disconnect()
       list.removeEventListener("scroll", look)
     }
-  }, [rows.length])
+  }, [height])
 
+  // Both are 0 while nothing is chosen.
+  const top = tops[active] ?? 0
+  const bottom = tops[active + 1]!
   useLayoutEffect(() => {
     const list = frame.current!
-    const top = Math.max(0, active) * rowHeight
-    list.scrollTop = Math.min(top, Math.max(list.scrollTop, top + rowHeight - list.clientHeight))
-  }, [active, rowHeight])
+    if (bottom) list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
+  }, [top, bottom])
 
   const hear = (event: KeyboardEvent) => {
     const step = steps[event.key] ?? (head ? undefined : ends[event.key])
@@ -79,8 +102,8 @@ export function List<Row>(props: ListProps<Row>) {
   }
 
   const spare = 8
-  const first = Math.max(0, Math.floor(view.top / rowHeight) - spare)
-  const shown = rows.slice(first, Math.ceil((view.top + view.height) / rowHeight) + spare)
+  const first = Math.max(0, rowAt(tops, view.top) - spare)
+  const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
 
   return (
     <div
@@ -98,16 +121,16 @@ export function List<Row>(props: ListProps<Row>) {
         aria-label={props.label}
         aria-multiselectable={!!all}
       >
-        <div style={{ height: rows.length * rowHeight }}>
-          <div style={{ transform: `translateY(${first * rowHeight}px)` }}>
-            {shown.map((row) => {
+        <div style={{ height }}>
+          <div style={{ transform: `translateY(${tops[first]}px)` }}>
+            {shown.map((row, index) => {
               const key = keyOf(row)
               return (
                 <div
                   key={key}
                   id={rowId(id, key)}
-                  className="row"
-                  style={{ height: rowHeight }}
+                  className={`row ${props.rowClass?.(row) ?? ""}`}
+                  style={{ height: tops[first + index + 1]! - tops[first + index]! }}
                   role="option"
                   aria-selected={all ? all.has(key) : key === chosen}
                   aria-current={!!all && key === chosen}

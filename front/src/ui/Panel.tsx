@@ -16,7 +16,7 @@ interface PanelProps extends Omit<Answers, "apart"> {
 
 /** What stands beside a list: the one thing of it that is looked at or changed. */
 export function Panel({ title, close, main, others, danger, children }: PanelProps) {
-  const { run, busy, error } = useAction()
+  const { run, sends, error } = useAction()
   const cancel = { label: "Cancel", keys: "Escape", act: close }
   const form = useRef<HTMLFormElement>(null)
   const actions = useActions(() => [[cancel]])
@@ -27,16 +27,7 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
     (action) => action && { ...action, act: () => form.current!.reportValidity() && action.act() },
   )
   return (
-    <form
-      ref={form}
-      className="panel on-top"
-      aria-label={title}
-      aria-busy={busy}
-      onSubmit={(event) => {
-        event.preventDefault()
-        run(main.act)
-      }}
-    >
+    <form ref={form} className="panel on-top" aria-label={title} {...sends(main)}>
       <header>
         <h2>{plain(title)}</h2>
         <Buttons main={main} others={checked ?? [cancel]} run={run} />

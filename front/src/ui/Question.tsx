@@ -2,7 +2,7 @@ import { type ReactNode, useCallback } from "react"
 
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
-import { giveKeyboard, keepTabInside, useKeyboardAfter } from "./keyboard"
+import { enterQuestion, giveKeyboard, keepTabInside, ownsKeyboard, useKeyboardAfter } from "./keyboard"
 import { type StateName, State } from "./State"
 import { guard } from "./surprise"
 import { plain } from "./text"
@@ -34,7 +34,7 @@ export function Question({
   children,
   ...answers
 }: QuestionProps) {
-  const { run, busy, error } = useAction()
+  const { run, sends, error } = useAction()
   const actions = useActions(() => {
     const { main, others = [], apart, danger } = answers
     // Who was called away from their work finds back to it, and the question stays.
@@ -42,7 +42,7 @@ export function Question({
   })
   const frame = useCallback((element: HTMLFormElement) => {
     const stops = [actions(element), guard(element, cameByItself)]
-    if (here) element.querySelector<HTMLElement>("input, .main")!.focus()
+    if (here) enterQuestion(element)
     return () => stops.forEach((stop) => stop?.())
   }, [])
   useKeyboardAfter()
@@ -51,13 +51,10 @@ export function Question({
       ref={frame}
       role="alertdialog"
       aria-label={title}
-      aria-busy={busy}
       className={`question on-top ${warns ? "warns" : ""}`}
       onKeyDown={keepTabInside}
-      onSubmit={(event) => {
-        event.preventDefault()
-        run(answers.main.act)
-      }}
+      {...sends(answers.main)}
+      {...(here && ownsKeyboard)}
     >
       <h1>
         {state && <State is={state} />}
@@ -66,7 +63,7 @@ export function Question({
       {children}
       {error && <p role="alert">{error}</p>}
       {!here && <small className="call">Ctrl+Shift+A to answer</small>}
-      <Buttons {...answers} run={run} owner={here} />
+      <Buttons {...answers} run={run} />
     </form>
   )
 }

@@ -12,10 +12,16 @@ const fields = "input, textarea, select, [tabindex='0'], [contenteditable]"
 
 const hasKeyboard = () => document.activeElement !== null && document.activeElement !== document.body
 
+/** Gives the keyboard to the first field of a question, or else to its main button. */
+export const enterQuestion = (question: HTMLElement) =>
+  question.querySelector<HTMLElement>("input, .main")!.focus({ preventScroll: true })
+
 /** Gives the keyboard to what is shown. */
 export function giveKeyboard() {
   const owners = [...document.querySelectorAll<HTMLElement>("[data-keyboard]")]
-  owners.findLast((owner) => owner.checkVisibility())?.focus({ preventScroll: true })
+  const owner = owners.findLast((owner) => owner.checkVisibility())
+  if (owner?.matches(".question")) enterQuestion(owner)
+  else owner?.focus({ preventScroll: true })
 }
 
 /** Gives the keyboard to the panel that opens beside a list. */

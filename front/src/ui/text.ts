@@ -30,29 +30,38 @@ export const clock = (time: number | Date) =>
 
 const day = 86_400_000
 
+export const isSameDay = (time: number, other: number) =>
+  new Date(time).toDateString() === new Date(other).toDateString()
+
 /** "today 14:02", "yesterday 14:02", "4 March 14:02" */
 export function moment(time: number, now = Date.now()): string {
   const then = new Date(time)
-  const isDay = (other: number) => then.toDateString() === new Date(other).toDateString()
   const sameYear = then.getFullYear() === new Date(now).getFullYear()
   const date = then.toLocaleDateString("en-GB", {
     day: "numeric",
     month: "long",
     ...(!sameYear && { year: "numeric" }),
   })
-  return `${isDay(now) ? "today" : isDay(now - day) ? "yesterday" : date} ${clock(then)}`
+  const named = isSameDay(time, now) ? "today" : isSameDay(time, now - day) ? "yesterday" : date
+  return `${named} ${clock(then)}`
 }
 
 const months = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec".split(" ")
+
+/** "29 Dec" */
+export function shortDay(time: number): string {
+  const then = new Date(time)
+  return `${then.getDate()} ${months[then.getMonth()]}`
+}
 
 /** In a column: "today 13:52", "29 Dec 09:31", "12 Nov", "4 Mar 2024". The older, the less it matters when it was
  *  exactly. */
 export function shortMoment(time: number, now = Date.now()): string {
   const then = new Date(time)
   const today = new Date(now)
-  if (then.toDateString() === today.toDateString()) return `today ${clock(then)}`
+  if (isSameDay(time, now)) return `today ${clock(then)}`
   const past = now - time
-  const date = `${then.getDate()} ${months[then.getMonth()]}`
+  const date = shortDay(time)
   if (past >= 0 && past < 7 * day) return `${date} ${clock(then)}`
   const isNear = then.getFullYear() === today.getFullYear() || Math.abs(past) < 180 * day
   return isNear ? date : `${date} ${then.getFullYear()}`
@@ -72,3 +81,16 @@ export function sizeText(bytes: number): string {
 
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${count} ${count === 1 ? one : many}`
+
+const list = new Intl.ListFormat("en-GB")
+
+/** "2 terminals, 1 forward and 3 transfers", without those of which there are none. */
+export const countedAll = (...things: [count: number, one: string][]) =>
+  list.format(things.flatMap(([count, one]) => (count ? counted(count, one) : [])))
+
+/** "db-1, db-2 and 4 more" */
+export function firstOf(names: readonly string[], most = 6): string {
+  const first = names.slice(0, most).map((name) => plain(name, 60))
+  const rest = names.length - first.length
+  return first.join(", ") + (rest ? ` and ${rest} more` : "")
+}

@@ -1,4 +1,6 @@
-import { useRef, useState } from "react"
+import { type FormEvent, useRef, useState } from "react"
+
+import type { Action } from "./actions"
 
 /** Runs what a page does: one thing at a time, with the back end's sentence if it refuses. */
 export function useAction() {
@@ -18,5 +20,13 @@ export function useAction() {
     running.current = false
     setState({ busy: false, error })
   }
-  return { run, ...state }
+  /** For a form: what it does when it's sent, by its main button or by Enter in a field. */
+  const sends = ({ act }: Pick<Action, "act">) => ({
+    "aria-busy": state.busy,
+    onSubmit(event: FormEvent) {
+      event.preventDefault()
+      run(act)
+    },
+  })
+  return { run, sends, ...state }
 }

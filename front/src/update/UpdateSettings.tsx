@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
 import { call } from "../backend"
-import { Line } from "../settings/Line"
+import { Line } from "../ui/Line"
 import { Group } from "../ui/Form"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"

@@ -5,7 +5,7 @@ const key = "updateState"
 
 /** An update that is downloaded, or has been installed. It stays until the next one: while it is known, the back end
  *  can go back to the release before it. Times are in milliseconds. */
-export interface PendingUpdate {
+interface PendingUpdate {
   releaseId: string
   targetVersion: string
   downloadedArtifactPath: string | null
@@ -19,7 +19,7 @@ export interface PendingUpdate {
   notes?: string
 }
 
-export interface Installed {
+interface Installed {
   version: string
   installedAt: number
   confirmedAt: number | null

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import { type Running, call, thisWindow } from "../backend"
-import { counted } from "../ui/text"
+import { countedAll } from "../ui/text"
 import { endpointOf, findRelease } from "./release"
 import { type UpdateState, changeState, readState } from "./state"
 import { isNewer } from "./version"
@@ -133,8 +133,6 @@ const kinds: [keyof Running, string][] = [
 
 /** "2 terminals and 3 forwards would end." */
 export function losses(activity: Running): string {
-  const ending = kinds.flatMap(([kind, name]) => (activity[kind] ? counted(activity[kind], name) : []))
-  const last = ending.pop()
-  if (!last) return "Nothing would end."
-  return `${ending.length ? `${ending.join(", ")} and ` : ""}${last} would end.`
+  const ending = countedAll(...kinds.map(([kind, name]): [number, string] => [activity[kind], name]))
+  return `${ending || "Nothing"} would end.`
 }

@@ -8,7 +8,7 @@ import { useVaultOf, vaultName } from "../start/store"
 import { HostsPage } from "../vault/hosts/HostsPage"
 import { KeysPage } from "../vault/keys/KeysPage"
 import { lockVault, openHost } from "./acts"
-import { type PageName, useHome } from "./goHome"
+import { type PageName, pageKeys, useHome } from "./goHome"
 import "./Home.css"
 
 export interface PageProps {
@@ -19,18 +19,17 @@ export interface PageProps {
 
 interface Page {
   title: string
-  keys?: string
   Page: ComponentType<PageProps>
   /** What is to be known of it from elsewhere. */
   Note?: ComponentType
 }
 
 const pages: Record<PageName, Page> = {
-  hosts: { title: "Hosts", keys: "Ctrl+Shift+H", Page: HostsPage },
-  keys: { title: "Keys", keys: "Ctrl+Shift+K", Page: KeysPage },
+  hosts: { title: "Hosts", Page: HostsPage },
+  keys: { title: "Keys", Page: KeysPage },
   forwards: { title: "Forwards", Page: ForwardsPage, Note: LostForwards },
   agents: { title: "Agents", Page: AgentsPage, Note: AgentsState },
-  settings: { title: "Settings", keys: "Ctrl+,", Page: SettingsPage },
+  settings: { title: "Settings", Page: SettingsPage },
 }
 
 /** Where things are found. */
@@ -43,12 +42,12 @@ export function Home({ userId }: { userId: string }) {
   return (
     <main className="home">
       <nav>
-        {Object.entries(pages).map(([name, { title, keys, Note }]) => (
+        {Object.entries(pages).map(([name, { title, Note }]) => (
           <a
             key={name}
             role="button"
             aria-current={name === page && "page"}
-            title={keys}
+            title={pageKeys[name as PageName]}
             onMouseDown={() => useHome.setState({ page: name as PageName })}
           >
             {title} {Note && <Note />}

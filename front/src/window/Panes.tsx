@@ -3,6 +3,7 @@ import { type KeyboardEvent, type MouseEvent, useEffect } from "react"
 import { type PaneNode, type SessionTab, call } from "../backend"
 import { useActions } from "../ui/actions"
 import { giveKeyboard } from "../ui/keyboard"
+import { followPointer } from "../ui/pointer"
 import { Questions } from "../ui/questions"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
@@ -113,11 +114,9 @@ function Divider({ split, host }: { split: Split; host: SessionTab }) {
 
   const drag = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     const { left, top, width, height } = currentTarget.parentElement!.getBoundingClientRect()
-    const end = new AbortController()
-    const move = ({ clientX, clientY }: globalThis.MouseEvent) =>
-      set(sideBySide ? (clientX - left) / width : (clientY - top) / height)
-    window.addEventListener("mousemove", move, { signal: end.signal })
-    window.addEventListener("mouseup", () => end.abort(), { signal: end.signal })
+    followPointer({
+      move: ({ clientX, clientY }) => set(sideBySide ? (clientX - left) / width : (clientY - top) / height),
+    })
   }
   const hear = (event: KeyboardEvent<HTMLElement>) => {
     const steps: Record<string, number> = sideBySide

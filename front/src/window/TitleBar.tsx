@@ -2,6 +2,7 @@ import { type MouseEvent, type ReactNode, useEffect, useState } from "react"
 
 import { call } from "../backend"
 import { toggleMenu } from "../ui/Menu"
+import { followPointer, isDrag } from "../ui/pointer"
 import "./TitleBar.css"
 
 interface TitleBarProps {
@@ -62,15 +63,12 @@ function moveWindow(press: MouseEvent) {
     call("window.toggle_maximize")
     return
   }
-  const end = new AbortController()
-  const { signal } = end
   const move = (event: globalThis.MouseEvent) => {
-    if (Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) < 3) return
-    end.abort()
+    if (!isDrag(press, event)) return
+    stop()
     call("window.start_dragging")
   }
-  window.addEventListener("mousemove", move, { signal })
-  window.addEventListener("mouseup", () => end.abort(), { signal })
+  const stop = followPointer({ move })
 }
 
 function useMaximised() {

@@ -1,7 +1,7 @@
 import { type NewTab, type SessionTab, call } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { ask } from "../ui/questions"
-import { counted, plain } from "../ui/text"
+import { countedAll, plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
 import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
@@ -92,9 +92,8 @@ export async function lockVault() {
   const tabs = Object.values(useWorkspace.getState().tabs)
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
-  const open = [sessions && counted(sessions, "session"), forwards && counted(forwards, "forward")]
-  const losses = lossesOf(tabs)
-  if (open.some(Boolean)) losses.unshift(`${open.filter(Boolean).join(" and ")} would end.`)
+  const open = countedAll([sessions, "session"], [forwards, "forward"])
+  const losses = [...(open ? [`${open} would end.`] : []), ...lossesOf(tabs)]
   if (!losses.length || (await ask({ title: "Lock the vault?", text: losses.join(" "), yes: "Lock" })))
     await lock()
 }

@@ -3,6 +3,7 @@ import { create } from "zustand"
 
 import { type PanePlacement, type SessionTab, call, on } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
+import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
 import { paneInUse, takePane } from "./paneInUse"
 import { type Area, type Pane, placementAt } from "./placement"
@@ -16,9 +17,6 @@ interface Drag {
 }
 
 export const useDrag = create<Drag>(() => ({ ghost: null, area: null }))
-
-/** So far the pointer moves before a press is a drag. */
-const slack = 5
 
 export function areaOf(element: Element): Area {
   const { left, top, width, height } = element.getBoundingClientRect()
@@ -55,23 +53,23 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   const at = tabIds.indexOf(tab.id)
   // What a tab can be dropped into is what was shown before it, or its neighbour.
   const below = activeTabId !== tab.id ? activeTabId : (tabIds[at + 1] ?? tabIds[at - 1] ?? null)
-  const end = new AbortController()
-  const { signal } = end
   let dragged = false
   let index = at
   let placement: PanePlacement | null = null
 
-  const move = ({ clientX, clientY, screenX, screenY }: MouseEvent) => {
-    dragged ||= Math.hypot(clientX - press.clientX, clientY - press.clientY) > slack
+  const move = (event: MouseEvent) => {
+    const { clientX, clientY, screenX, screenY } = event
+    dragged ||= isDrag(press, event)
     if (!dragged) return
     const point = { cursorX: screenX, cursorY: screenY }
     const offset = { tabOffsetX: clientX, tabOffsetY: clientY }
     if (here.id && tabIds.length === 1) {
-      finish()
+      stop()
       const whole = { ...point, ...offset, grabOffsetX: grab, allowMixedTabs: true, singleTabWindow: true }
       call("drag_start", { tabId: tab.id, fromWindowId: here.id, ...whole })
     } else if (clientX < 0 || clientY < 0 || clientX > innerWidth || clientY > innerHeight) {
-      finish()
+      stop()
+      noArea()
       detach(tab, { x: screenX, y: screenY }, grab, press.clientY)
     } else if (clientY > 36) {
       if (below && thisWindowNow().activeTabId === tab.id) show(below)
@@ -84,25 +82,18 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
       call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: index })
     }
   }
-  const finish = () => {
-    end.abort()
-    useDrag.setState({ area: null })
-  }
+  const noArea = () => useDrag.setState({ area: null })
   const release = () => {
-    finish()
+    noArea()
     if (placement) drop(tab, placement)
     else if (dragged) show(tab.id)
   }
-  const giveUp = (event: KeyboardEvent) => {
-    if (event.key !== "Escape") return
-    event.stopPropagation()
-    finish()
+  const giveUp = () => {
+    noArea()
     if (index !== at) call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: at })
     show(tab.id)
   }
-  window.addEventListener("mousemove", move, { signal })
-  window.addEventListener("mouseup", release, { signal })
-  window.addEventListener("keydown", giveUp, { signal, capture: true })
+  const stop = followPointer({ move, release, giveUp })
   await show(tab.id)
 }
 

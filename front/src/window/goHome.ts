@@ -6,6 +6,13 @@ import { here, show } from "./workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
 
+/** They lead to a page from anywhere. */
+export const pageKeys: Partial<Record<PageName, string>> = {
+  hosts: "Ctrl+Shift+H",
+  keys: "Ctrl+Shift+K",
+  settings: "Ctrl+,",
+}
+
 /** Which page of home was shown last. */
 export const useHome = create<{ page: PageName }>(() => ({ page: "hosts" }))
 

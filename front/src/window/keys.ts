@@ -3,7 +3,7 @@ import { openMenu } from "../ui/Menu"
 import { useQuestions } from "../ui/questions"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault, newTab } from "./acts"
-import { goHome } from "./goHome"
+import { type PageName, goHome, pageKeys } from "./goHome"
 import { takePane } from "./paneInUse"
 import { hostOf, show, thisWindowNow } from "./workspace"
 
@@ -57,9 +57,6 @@ const everywhere: Record<string, () => unknown> = {
   "Ctrl+Shift+ArrowUp": () => goTo(0, -1),
   "Ctrl+Shift+ArrowDown": () => goTo(0, 1),
   "Ctrl+Shift+T": newTab,
-  "Ctrl+Shift+H": () => goHome("hosts"),
-  "Ctrl+Shift+K": () => goHome("keys"),
-  "Ctrl+,": () => goHome("settings"),
   "Ctrl+Shift+L": lockVault,
   "Ctrl+Shift+A": answer,
   "Ctrl++": () => changeTextSize(1),
@@ -67,6 +64,7 @@ const everywhere: Record<string, () => unknown> = {
   "Ctrl+-": () => changeTextSize(-1),
   "Ctrl+0": () => changeTextSize(0),
 }
+for (const [page, keys] of Object.entries(pageKeys)) everywhere[keys] = () => goHome(page as PageName)
 for (let digit = 1; digit <= 9; ++digit)
   everywhere[`Alt+${digit}`] = () => {
     const tab = thisWindowNow().tabIds[digit - 1]

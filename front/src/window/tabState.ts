@@ -1,8 +1,7 @@
 import type { SessionTab, TabStatus } from "../backend"
 import type { StateName } from "../ui/State"
 import { useQuestions } from "../ui/questions"
-import { type Said, useSaid } from "./said"
-import { panesOf, useWorkspace } from "./workspace"
+import { isRoot, panesOf, useWorkspace } from "./workspace"
 
 const states: Record<TabStatus, StateName> = {
   connecting: "running",
@@ -33,19 +32,22 @@ function stateOf(pane: SessionTab): StateName[] {
   return [isOver && neverWas(pane) ? "failed" : states[pane.status]]
 }
 
-const unsaved: Said = { word: "not saved", state: "unsaved" }
+/** What there is to know of a pane beside how its session fares. Without a state it's a warning. */
+function moreOf(pane: SessionTab): { word: string; state?: StateName }[] {
+  if (pane.unsaved) return [{ word: "not saved", state: "unsaved" }]
+  return isRoot(pane) ? [{ word: "as root" }] : []
+}
 
 /** The state of a tab, which is the worst of its panes', with its word unless all is well. Then a pane may say more. */
 export function useTabState(tab: SessionTab) {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const { questions } = useQuestions()
-  const said = useSaid()
-  const panes = panesOf(tab)
-  const all = panes.flatMap((id) =>
-    questions.some(({ place }) => place === id) ? "asks" : stateOf(tabs[id] ?? tab),
+  const panes = panesOf(tab).map((id) => tabs[id] ?? tab)
+  const all = panes.flatMap((pane) =>
+    questions.some(({ place }) => place === pane.id) ? "asks" : stateOf(pane),
   )
   const state = order.find((state) => all.includes(state))
   const word = state && words[state]
-  const more = word ? undefined : panes.flatMap((id) => (tabs[id]?.unsaved ? unsaved : (said[id] ?? [])))[0]
+  const more = word ? undefined : panes.flatMap(moreOf)[0]
   return { state: more?.state ?? state, word: more?.word ?? word, warns: !!more && !more.state }
 }

@@ -13,6 +13,7 @@ import {
 } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
+import { until } from "../ui/stores"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
 
@@ -72,6 +73,9 @@ export const leaves = (node: PaneNode): string[] =>
 /** The tab itself, or all panes of a split one. */
 export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) : [tab.id])
 
+/** Whether a pane shows a host as root sees it. */
+export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"
+
 /** All panes of this window. */
 export function panesHere(state: SessionState): SessionTab[] {
   const tabs = (ids: string[]) => ids.flatMap((id) => state.tabs[id] ?? [])
@@ -117,13 +121,4 @@ export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): 
 }
 
 /** Waits until the back end has said something. */
-export const told = (test: (state: SessionState) => boolean) =>
-  new Promise<void>((resolve) => {
-    const look = (state: SessionState) => {
-      if (!test(state)) return
-      stop()
-      resolve()
-    }
-    const stop = useWorkspace.subscribe(look)
-    look(useWorkspace.getState())
-  })
+export const told = (test: (state: SessionState) => boolean) => until(useWorkspace, test)

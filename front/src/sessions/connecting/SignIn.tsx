@@ -10,7 +10,7 @@ import type { Secret } from "./secrets"
 interface SignInProps {
   secret: Secret
   steps: readonly JumpProgress[]
-  connect: () => Promise<unknown>
+  connect: () => unknown
   giveUp: () => void
   here: boolean
 }

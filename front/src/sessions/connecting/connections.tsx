@@ -8,7 +8,8 @@ import {
   call,
   on,
 } from "../../backend"
-import { closeQuestion, openQuestion } from "../../ui/questions"
+import { type OpenQuestion, closeQuestion, openQuestion } from "../../ui/questions"
+import { watch } from "../../ui/stores"
 import { keepHostKey, useHosts } from "../../vault/hosts/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { panesHere, useWorkspace } from "../../window/workspace"
@@ -32,38 +33,36 @@ export const useProgress = create<Record<string, Progress>>(() => ({}))
 export const cancelConnecting = (sessionId: string) =>
   call("ssh_cancel_connection", { connectionId: sessionId })
 
-/** Panes that connect to hosts. */
-interface Kind {
-  sessionOf: (tab: SessionTab) => string | null
-  connect: (pane: string) => Promise<unknown>
-  connected?: (pane: string) => void
-  /** It couldn't be, and nothing that one can type would help. */
-  failed: (pane: string, why: string) => void
+/** A connection that couldn't be made. */
+interface Refusal {
+  connectionId: string
+  hostId: string
+  /** In the back end's words. */
+  why: string
+  /** The id and the place of the question that it leads to: see `OpenQuestion`. */
+  id: string
+  place: string
+  connect: () => unknown
+  /** Nothing that one can type or choose would help, or nobody wants to. Gets the reason for the user. */
+  giveUp: (why: string) => unknown
 }
 
-/** A connection couldn't be made: asks for what would have helped, or says why. */
-function refused({ sessionOf, connect, failed }: Kind, tab: SessionTab) {
-  const pane = tab.id
-  const errorMessage = tab.metadata.errorMessage ?? ""
-  const { steps = [], wanted = null } = useProgress.getState()[sessionOf(tab)!] ?? {}
-  const gone = keyGone(tab.hostId!, errorMessage)
-  const giveUp = () => {
-    closeQuestion(pane)
-    failed(pane, gone ? sayGone(gone) : errorMessage)
+/** Asks for what would have let the user in. */
+export function askWhatHelps({ connectionId, hostId, why, id, place, connect, giveUp }: Refusal) {
+  const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
+  const closing = (then: () => unknown) => () => {
+    closeQuestion(id)
+    return then()
   }
+  const gone = keyGone(hostId, why)
   if (gone)
-    return openQuestion({
-      id: pane,
-      place: pane,
-      show: (here) => <KeyGone {...{ ...gone, giveUp, here }} />,
-    })
+    return ask((here) => <KeyGone {...{ ...gone, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
+  const { steps = [], wanted = null } = useProgress.getState()[connectionId] ?? {}
   const secret = wanted && missingSecret(wanted)
-  if (!secret) return failed(pane, errorMessage)
-  openQuestion({
-    id: pane,
-    place: pane,
-    show: (here) => <SignIn {...{ secret, steps, giveUp, here }} connect={() => connect(pane)} />,
-  })
+  if (!secret) return giveUp(why)
+  ask((here) => (
+    <SignIn {...{ secret, steps, here }} connect={closing(connect)} giveUp={closing(() => giveUp(why))} />
+  ))
 }
 
 /** Hears what a connection tells and asks while it's being made. */
@@ -97,30 +96,49 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
   return () => {
     stops.forEach((stop) => stop())
     closeQuestion(sessionId)
+    useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
   }
 }
 
+/** Panes that connect to hosts. */
+interface Kind {
+  sessionOf: (tab: SessionTab) => string | null
+  connect: (pane: string) => Promise<unknown>
+  connected?: (pane: string) => void
+  /** It couldn't be, and nothing that one can type would help. */
+  failed: (pane: string, why: string) => void
+}
+
 /** Keeps to the connections that this window's panes of a kind make, until the function that it gives is called. */
-export function followConnections(kind: Kind) {
+export function followConnections({ sessionOf, connect, connected, failed }: Kind) {
   const followed = new Map<string, () => void>()
+  const refused = ({ id: pane, hostId, metadata }: SessionTab, connectionId: string) =>
+    askWhatHelps({
+      connectionId,
+      hostId: hostId!,
+      why: metadata.errorMessage ?? "",
+      id: pane,
+      place: pane,
+      connect: () => connect(pane),
+      giveUp: (why) => failed(pane, why),
+    })
   const look = (state: SessionState) => {
     const ours = panesHere(state)
     for (const tab of ours) {
-      const sessionId = kind.sessionOf(tab)
+      const sessionId = sessionOf(tab)
       if (tab.status === "connecting" && sessionId && !followed.has(sessionId))
         followed.set(sessionId, followConnection(tab, sessionId))
     }
     for (const [sessionId, stop] of followed) {
-      const tab = ours.find((tab) => kind.sessionOf(tab) === sessionId)
+      const tab = ours.find((tab) => sessionOf(tab) === sessionId)
       if (tab?.status === "connecting") continue
-      stop()
       followed.delete(sessionId)
-      if (tab?.status === "connected") kind.connected?.(tab.id)
-      if (tab?.status === "error") refused(kind, tab)
+      if (tab?.status === "connected") connected?.(tab.id)
+      if (tab?.status === "error") refused(tab, sessionId)
+      stop()
     }
   }
-  look(useWorkspace.getState())
-  const stop = useWorkspace.subscribe(look)
+  const stop = watch(useWorkspace, look)
   return () => {
     stop()
     followed.forEach((stop) => stop())

@@ -1,6 +1,6 @@
 import { type SessionTab, call } from "../../backend"
 import { changeTab, tabNow, told } from "../../window/workspace"
-import { releaseFiles } from "../files/sessions"
+import { releaseFiles, replaceSession } from "../files/sessions"
 
 /** Makes an editor's lost session anew, also for other editors that worked with it. Says whether that was possible;
  *  what would have helped is asked for. */
@@ -21,11 +21,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
     await changeTab(pane, { status: "error", metadata: { errorMessage: String(reason) } })
     return false
   }
-  const { tabs } = await call("session_get_state")
-  for (const { id, type, metadata } of Object.values(tabs))
-    if (type === "file-editor" && metadata.fileSessionId === lost)
-      await changeTab(id, { status: "connected", metadata: { fileSessionId: sessionId } })
-  await releaseFiles(lost)
+  await replaceSession(lost, sessionId)
   await told(({ tabs }) => tabs[pane]?.status !== "connecting")
   return true
 }

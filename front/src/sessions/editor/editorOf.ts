@@ -1,5 +1,5 @@
 import type { NewTab, SessionTab } from "../../backend"
-import { nameOf } from "../files/names"
+import { nameOf } from "../../ui/paths"
 
 /** A tab that edits a file of a host, through the file session that it was found with. That stays open as long as the
  *  tab does; when it's made anew, the tab's `fileSessionId` is too. */

@@ -3,10 +3,9 @@ import { create } from "zustand"
 import { type FileEntry, type SessionState, type SessionTab, call } from "../../backend"
 import { ask, closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
-import { say, useSaid } from "../../window/said"
+import { nameOf, plainName } from "../../ui/paths"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../window/workspace"
 import { followConnections } from "../connecting/connections"
-import { nameOf, plainName } from "../files/names"
 import { releaseFiles } from "../files/sessions"
 import { connectAgain } from "./connectAgain"
 import { Versions } from "./Versions"
@@ -169,8 +168,6 @@ function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
   })
 }
 
-export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"
-
 export const unsavedChanges = ({ unsaved, title }: SessionTab) =>
   unsaved ? `What you have changed in ${plain(title)} isn’t saved. It would be lost.` : undefined
 
@@ -198,11 +195,7 @@ function forget(pane: string) {
 export function followEditors() {
   const follow = (state: SessionState) => {
     const ours = panesHere(state).filter(({ type }) => type === "file-editor")
-    for (const tab of ours) {
-      const asRoot = isRoot(tab)
-      if (asRoot !== !!useSaid.getState()[tab.id]) say(tab.id, asRoot ? { word: "as root" } : undefined)
-      followView(tab, state.tabs)
-    }
+    for (const tab of ours) followView(tab, state.tabs)
     for (const pane of editors.keys()) if (!ours.some(({ id }) => id === pane)) forget(pane)
   }
   const stops = [

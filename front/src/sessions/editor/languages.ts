@@ -2,10 +2,11 @@ import { type LanguageSupport, LanguageDescription, type StreamLanguage } from "
 import { languages } from "@codemirror/language-data"
 import type { Text } from "@codemirror/state"
 
+import { nameOf } from "../../ui/paths"
 import { configuration, nginx } from "./directives"
 
 /** What a text is written in. */
-export interface Writing {
+interface Writing {
   name: string
   load: () => Promise<LanguageSupport | StreamLanguage<unknown> | null>
 }
@@ -47,9 +48,9 @@ const byFirstLine: [RegExp, string][] = [
 ]
 
 export function writingOf(path: string, firstLine: string): Writing {
-  const file = path.slice(path.lastIndexOf("/") + 1)
   const writing =
-    byPath.find(([pattern]) => pattern.test(path))?.[1] ?? LanguageDescription.matchFilename(languages, file)
+    byPath.find(([pattern]) => pattern.test(path))?.[1] ??
+    LanguageDescription.matchFilename(languages, nameOf(path))
   if (writing) return writing
   const told = byFirstLine.find(([pattern]) => pattern.test(firstLine))
   if (told) return known(told[1])

@@ -2,7 +2,7 @@ import { useState } from "react"
 
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
-import { nameOf, plainName } from "./names"
+import { nameOf, plainName } from "../../ui/paths"
 
 /** Hands a file to the program that the desktop has for it. */
 const desktopsOwn = "xdg-open"

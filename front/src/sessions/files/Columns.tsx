@@ -1,8 +1,8 @@
 import type { FileEntry } from "../../backend"
 import { shortMoment, sizeText } from "../../ui/text"
+import { plainName } from "../../ui/paths"
 import type { Folder } from "./folder"
 import { NameField } from "./NameField"
-import { plainName } from "./names"
 import type { Column } from "./order"
 
 const columns: [Column, string][] = [
@@ -17,7 +17,7 @@ const columns: [Column, string][] = [
 export function Heads({ folder }: { folder: Folder }) {
   const { order, choice } = folder.use()
   return (
-    <div className="file-row heads" role="row">
+    <div className="heads" role="row">
       {columns.map(([column, title]) => (
         <span
           key={column}

@@ -3,6 +3,7 @@ import { useEffect } from "react"
 import type { SessionTab } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
 import { plain } from "../../ui/text"
+import { isRoot } from "../../window/workspace"
 import { Connecting } from "../connecting/Connecting"
 import { cancelConnecting } from "../connecting/connections"
 import type { PaneProps } from "../kinds"
@@ -46,7 +47,9 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
         />
         <HostSide {...{ tab, side, inUse, isConnected, isKnown, close }} />
       </div>
-      {sftpSessionId && <TransferLine sessionId={metadata.fileSessionId ?? sftpSessionId} host={title} />}
+      {sftpSessionId && (
+        <TransferLine sessionId={metadata.fileSessionId ?? sftpSessionId} host={title} inUse={inUse} />
+      )}
       {status === "connecting" && (
         <Connecting pane={id} title={title} sessionId={sftpSessionId} again={isKnown} />
       )}
@@ -54,8 +57,9 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
   )
 }
 
-function rootAction({ id, metadata }: SessionTab): Action | false {
+function rootAction(tab: SessionTab): Action | false {
+  const { id, metadata } = tab
   if (metadata.elevatedVia)
     return { label: `Back to ${plain(metadata.username ?? "")}`, act: () => leaveRoot(id) }
-  return metadata.privilegeMode !== "elevated" && { label: "Files as root", act: () => becomeRoot(id) }
+  return !isRoot(tab) && { label: "Files as root", act: () => becomeRoot(id) }
 }

@@ -1,6 +1,7 @@
 import type { SessionTab } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
+import { isRoot } from "../../window/workspace"
 import { EndNotice } from "../connecting/EndNotice"
 import { copyTo } from "./acts"
 import { listActions } from "./listActions"
@@ -23,7 +24,7 @@ interface HostSideProps {
 /** The host's list. Without a way to the host it stays as it was, and says why. */
 export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: HostSideProps) {
   const { id, title, status, metadata } = tab
-  const isRoot = metadata.privilegeMode === "elevated"
+  const asRoot = isRoot(tab)
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
   const isConnecting = status === "connecting"
   const isOver = status === "error" || status === "disconnected"
@@ -34,9 +35,9 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
     <Side
       tab={tab}
       side="there"
-      title={isRoot ? `root on ${title}` : title}
+      title={asRoot ? `root on ${title}` : title}
       owner={owner}
-      className={`${isRoot ? "as-root" : ""} ${isConnected ? "" : "away"}`}
+      className={`${asRoot ? "as-root" : ""} ${isConnected ? "" : "away"}`}
       actions={() => (isConnected ? listActions(tab, "there", true) : again)}
       buttons={
         <>

@@ -1,8 +1,9 @@
 import { type KeyboardEvent, useState } from "react"
 
 import { giveKeyboard } from "../../ui/keyboard"
+import { withTilde } from "../../ui/paths"
 import type { Folder } from "./folder"
-import { exactPath, meant, shownPath, withTilde } from "./names"
+import { exactPath, meant, shownPath } from "./typedPath"
 
 /** Where a list is. Who writes another path there goes to it; while that can't be shown, it stays to be mended. */
 export function PathField({ folder, label }: { folder: Folder; label: string }) {

@@ -1,15 +1,15 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react"
+import { useEffect, useRef } from "react"
 
 import type { ConflictPolicy } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
-import { ownsKeyboard, useKeyboardAfter } from "../../ui/keyboard"
-import { type StateName, State } from "../../ui/State"
-import { counted, plain, sizeText } from "../../ui/text"
+import { giveKeyboard, useKeyboardAfter } from "../../ui/keyboard"
+import { List } from "../../ui/List"
+import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import { plainName } from "./names"
 import { QueueConflict } from "./QueueConflict"
-import { amount, left } from "./transferTexts"
-import type { Asking, Row, Tally } from "./transferTally"
+import { Failures, QueueCells } from "./QueueCells"
+import { type Line, inPlace, linesOf, summary } from "./queueLines"
+import type { Row } from "./transferTally"
 import { answer, clear as clearAway, goOn, pause, stop, tryAgain, useTally } from "./transfers"
 
 interface QueueProps {
@@ -19,47 +19,14 @@ interface QueueProps {
   /** The id of the line that has been chosen. */
   chosen: string | undefined
   choose: (id: string | undefined) => void
+  /** Whether its pane has the keyboard. */
+  inUse: boolean
   close: () => void
-}
-
-/** A line that is shown: a file or a folder, or one file of a folder that asks. */
-interface Line {
-  id: string
-  state: StateName
-  row?: Row
-  asking?: Asking
-}
-
-const order: StateName[] = ["asks", "running", "paused", "failed", "waiting", "stopped", "done"]
-
-function linesOf({ rows, asking }: Tally): Line[] {
-  const asks = [...asking].map(([id, asking]): Line => ({ id, state: "asks", asking }))
-  const others = [...rows.values()].filter(({ id }) => !asking.has(id))
-  const lines = others.map((row): Line => ({ id: row.id, state: row.load.state, row }))
-  return [...asks, ...lines.sort((a, b) => order.indexOf(a.state) - order.indexOf(b.state))]
-}
-
-/** Of a folder that waits for answers, the files count that ask. */
-const isCounted = ({ state, asking }: Line) => state !== "asks" || !!asking
-
-/** "1 asks, 2 running, 1 paused, 1 failed" */
-const summary = (lines: Line[]) =>
-  (["asks", "running", "paused", "failed"] as const)
-    .map((state) => [lines.filter((line) => line.state === state && isCounted(line)).length, state] as const)
-    .filter(([count]) => count)
-    .map(([count, state]) => `${count} ${state === "asks" && count > 1 ? "ask" : state}`)
-    .join(", ")
-
-/** Nothing moves while it's looked at: what is new comes last. */
-function inPlace(lines: Line[], places: Map<string, number>): Line[] {
-  for (const { id } of lines) if (!places.has(id)) places.set(id, places.size)
-  return lines.sort((a, b) => places.get(a.id)! - places.get(b.id)!)
 }
 
 const rowHeight = 28
 /** A chosen line that asks or has failed shows more below itself. */
 const moreHeight = 87
-const spare = 8
 /** More letters than there may be room for. */
 const longReason = 40
 
@@ -69,15 +36,12 @@ function hasMore({ asking, row }: Line) {
 }
 
 /** All that is copied. It lies over the lists. */
-export function Queue({ sessionId, host, chosen, choose, close }: QueueProps) {
+export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueueProps) {
   const tally = useTally(sessionId)
   const places = useRef(new Map<string, number>())
   const lines = inPlace(linesOf(tally), places.current)
+  const line = lines.find(({ id }) => id === chosen)
   const { run, error } = useAction()
-  const at = lines.findIndex(({ id }) => id === chosen)
-  const line = lines[at]
-  const frame = useRef<HTMLDivElement>(null)
-  const [view, setView] = useState({ top: 0, height: 0 })
   const clear = {
     label:
       lines.some(({ state }) => state === "failed") && !tally.finished().done.length
@@ -95,57 +59,19 @@ export function Queue({ sessionId, host, chosen, choose, close }: QueueProps) {
     ]
   })
   useKeyboardAfter()
-  useEffect(() => {
-    // A question that is chosen has it already.
-    if (!frame.current!.contains(document.activeElement)) frame.current!.focus()
-  }, [])
-
-  useLayoutEffect(() => {
-    const rows = frame.current!
-    const look = () => setView({ top: rows.scrollTop, height: rows.clientHeight })
-    const resized = new ResizeObserver(look)
-    resized.observe(rows)
-    rows.addEventListener("scroll", look, { passive: true })
-    return () => resized.disconnect()
-  }, [])
-
-  const more = line && hasMore(line) ? moreHeight : 0
-  useLayoutEffect(() => {
-    const rows = frame.current!
-    if (at < 0) return
-    const top = at * rowHeight
-    const bottom = top + rowHeight + more
-    rows.scrollTop = Math.min(top, Math.max(rows.scrollTop, bottom - rows.clientHeight))
-  }, [at, more])
-
-  const step = (by: number) => {
-    const next = lines[Math.max(0, at + by)]
-    if (next) choose(next.id)
-    frame.current!.focus()
-  }
+  // A question that is chosen has it already.
+  useEffect(() => void (document.activeElement?.closest(".queue") || giveKeyboard()), [])
 
   /** The next question follows at once. */
   const answerWith = (id: string) => (policy: ConflictPolicy, whole: boolean) =>
     run(async () => {
       await answer(id, policy, whole)
-      frame.current!.focus()
+      giveKeyboard()
       choose([...tally.asking.keys()].find((other) => other !== id))
     })
 
-  const first = Math.max(0, Math.floor((view.top - more) / rowHeight) - spare)
-  const end = Math.ceil((view.top + view.height) / rowHeight) + spare
   return (
-    <section
-      ref={offered}
-      className="queue on-top"
-      aria-label="Queue"
-      onKeyDown={(event) => {
-        const by = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-        if (!by || event.ctrlKey || event.altKey) return
-        event.preventDefault()
-        step(by)
-      }}
-    >
+    <section ref={offered} className="queue on-top" aria-label="Queue">
       <header className="head">
         <h2>Queue</h2>
         <span className="quiet">{summary(lines)}</span>
@@ -154,29 +80,30 @@ export function Queue({ sessionId, host, chosen, choose, close }: QueueProps) {
           {clear.label}
         </button>
       </header>
-      <div className="rows" role="listbox" aria-label="Transfers" tabIndex={0} ref={frame} {...ownsKeyboard}>
-        {!lines.length && <p className="quiet">Nothing is being copied.</p>}
-        <div style={{ height: lines.length * rowHeight + more }}>
-          <div style={{ transform: `translateY(${first * rowHeight + (at < first ? more : 0)}px)` }}>
-            {lines.slice(first, end).map((each) => (
-              <div
-                key={each.id}
-                role="option"
-                aria-selected={each === line}
-                aria-label={plainName(each.asking?.name ?? each.row!.name)}
-                className="transfer"
-                onMouseDown={() => choose(each.id)}
-              >
-                <Cells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />
-                {each === line && each.asking && (
-                  <QueueConflict {...each.asking} host={plain(host)} answer={answerWith(each.id)} />
-                )}
-                {each === line && each.row && more > 0 && <Failures row={each.row} />}
-              </div>
-            ))}
-          </div>
-        </div>
-      </div>
+      <List
+        id={`queue-${sessionId}`}
+        label="Transfers"
+        rows={lines}
+        keyOf={({ id }) => id}
+        chosen={chosen ?? null}
+        choose={({ id }, press) => {
+          choose(id)
+          if (!("button" in press)) giveKeyboard() // the buttons of a question may have had it
+        }}
+        rowHeight={(each) => (each === line && hasMore(each) ? rowHeight + moreHeight : rowHeight)}
+        aside={!inUse}
+        foot={!lines.length && <p className="quiet none">Nothing is being copied.</p>}
+      >
+        {(each) => (
+          <>
+            <QueueCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />
+            {each === line && each.asking && (
+              <QueueConflict {...each.asking} host={plain(host)} answer={answerWith(each.id)} />
+            )}
+            {each === line && each.row && hasMore(each) && <Failures row={each.row} />}
+          </>
+        )}
+      </List>
     </section>
   )
 }
@@ -191,83 +118,3 @@ function actionsOf(sessionId: string, { state, row }: Line, run: (act: () => unk
   const hold = { running: does("Pause", pause), waiting: does("Pause", pause), paused: does("Go on", goOn) }
   return [hold[state as keyof typeof hold], does("Stop", stop)].filter((action) => !!action)
 }
-
-interface CellsProps {
-  line: Line
-  host: string
-  actions: Action[]
-}
-
-function Cells({ line: { state, row, asking }, host, actions }: CellsProps) {
-  const direction = asking?.job.direction ?? row!.load.direction
-  const owner = direction === "upload" ? host : "This computer"
-  return (
-    <div className="cells">
-      <State is={state} />
-      <span className="word">{state}</span>
-      <span className="name">
-        {plainName(asking?.name ?? row!.name)} {row && <Files row={row} />}
-      </span>
-      <span className="quiet way">
-        {direction === "upload" ? "to" : "from"} {host}
-      </span>
-      {asking && <span className="wide">{owner} has a file of this name.</span>}
-      {row && <Amounts row={row} state={state} />}
-      {/* A button that goes when it's pressed mustn't take the keyboard along. */}
-      <span className="acts" onMouseDown={(event) => event.preventDefault()}>
-        {actions.map(({ label, act }) => (
-          <button key={label} className="plain" tabIndex={-1} onClick={act}>
-            {label}
-          </button>
-        ))}
-      </span>
-    </div>
-  )
-}
-
-function Files({ row: { isFolder, load } }: { row: Row }) {
-  const { files, jobs, skipped, unfinished } = load
-  const facts = [
-    isFolder &&
-      (unfinished || jobs.failed ? `${jobs.completed} of ${counted(files, "file")}` : counted(files, "file")),
-    skipped > 0 && (isFolder ? `${skipped} skipped` : "skipped"),
-    isFolder && jobs.failed > 0 && `${jobs.failed} failed`,
-  ]
-  return <span className="quiet">{facts.filter(Boolean).join(", ")}</span>
-}
-
-function Amounts({ row, state }: { row: Row; state: StateName }) {
-  const { copied, bytes, pace } = row.load
-  const [failure] = row.failures.values()
-  if (state === "failed" && failure)
-    return (
-      <span className="wide failed" title={plain(failure.reason, 1000)}>
-        {plain(failure.reason, 1000)}
-      </span>
-    )
-  const time = state === "running" && pace.left()
-  const over = state === "done"
-  return (
-    <>
-      <span className={over || state === "stopped" ? "" : `bar ${state}`}>
-        <i style={{ width: `${bytes ? (100 * copied) / bytes : 0}%` }} />
-      </span>
-      <span className="quiet figures">
-        {over ? sizeText(bytes) : amount(copied, bytes)}
-        {time && `, ${left(time)}`}
-      </span>
-    </>
-  )
-}
-
-/** The files of a folder that couldn't be copied, with the reasons. */
-const Failures = ({ row }: { row: Row }) => (
-  <ul className="failures">
-    {[...row.failures].map(([id, { name, reason }]) => (
-      <li key={id}>
-        {plainName(name)} <span className="failed">{plain(reason, 1000)}</span>
-      </li>
-    ))}
-    {row.load.jobs.failed > row.failures.size && <li>and {row.load.jobs.failed - row.failures.size} more</li>}
-  </ul>
-)

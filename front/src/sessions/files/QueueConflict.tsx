@@ -1,9 +1,9 @@
 import { useEffect, useRef, useState } from "react"
 
-import { type ConflictFile, type ConflictPolicy, type TransferConflict, call } from "../../backend"
+import { type ConflictPolicy, type TransferConflict, call } from "../../backend"
 import { Buttons, Check } from "../../ui/Form"
 import { keepTabInside } from "../../ui/keyboard"
-import { moment, sizeText } from "../../ui/text"
+import { Version } from "./Version"
 import type { Asking } from "./transferTally"
 
 interface QueueConflictProps extends Asking {
@@ -27,8 +27,8 @@ export function QueueConflict({ job, host, answer }: QueueConflictProps) {
   const choose = (policy: ConflictPolicy) => () => answer(policy, whole)
   return (
     <div className="conflict">
-      <Version place="this computer" file={here} other={there} />
-      <Version place={host} file={there} other={here} />
+      <Version where="On this computer" file={here} other={there} />
+      <Version where={`On ${host}`} file={there} other={here} />
       <form
         ref={frame}
         onKeyDown={keepTabInside}
@@ -48,22 +48,3 @@ export function QueueConflict({ job, host, answer }: QueueConflictProps) {
     </div>
   )
 }
-
-interface VersionProps {
-  place: string
-  file: ConflictFile | undefined
-  other: ConflictFile | undefined
-}
-
-const Version = ({ place, file, other }: VersionProps) => (
-  <dl>
-    <dt>On {place}</dt>
-    <dd>
-      <b>{file && sizeText(file.size)}</b>
-    </dd>
-    <dd>
-      {file?.modified && moment(file.modified * 1000)}{" "}
-      {(file?.modified ?? 0) > (other?.modified ?? Infinity) && <span className="quiet">newer</span>}
-    </dd>
-  </dl>
-)

@@ -1,6 +1,6 @@
 import type { FileEntry } from "../../backend"
 import { counted } from "../../ui/text"
-import { plainName } from "./names"
+import { plainName } from "../../ui/paths"
 
 /** Whose files they are. */
 export interface Owner {

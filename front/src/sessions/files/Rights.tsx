@@ -3,7 +3,7 @@ import { useState } from "react"
 import { type FileEntry, call } from "../../backend"
 import { Question } from "../../ui/Question"
 import { counted } from "../../ui/text"
-import { plainName } from "./names"
+import { plainName } from "../../ui/paths"
 import { type Owner, Reach } from "./Reach"
 
 interface RightsProps {
@@ -17,7 +17,7 @@ interface RightsProps {
 const whose = ["Owner", "Group", "Others"]
 const what = ["Read", "Write", "Run"]
 
-export const modeOf = (permissions = "") =>
+const modeOf = (permissions = "") =>
   [...permissions].reduce((mode, sign) => mode * 2 + Number(sign !== "-"), 0)
 const octal = (mode: number) => mode.toString(8).padStart(3, "0")
 

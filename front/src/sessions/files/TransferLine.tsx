@@ -3,8 +3,8 @@ import { type ReactNode, useState } from "react"
 import { useActions } from "../../ui/actions"
 import { State } from "../../ui/State"
 import { clock, counted, plain, sizeText } from "../../ui/text"
+import { plainName } from "../../ui/paths"
 import { Queue } from "./Queue"
-import { plainName } from "./names"
 import { amount, left } from "./transferTexts"
 import type { Row, Tally } from "./transferTally"
 import { useTally } from "./transfers"
@@ -14,10 +14,12 @@ interface TransferLineProps {
   sessionId: string
   /** The host's name. */
   host: string
+  /** Whether its pane has the keyboard. */
+  inUse: boolean
 }
 
 /** What is being copied, in the line at the bottom. It opens into the queue. */
-export function TransferLine({ sessionId, host }: TransferLineProps) {
+export function TransferLine({ sessionId, host, inUse }: TransferLineProps) {
   const tally = useTally(sessionId)
   const [open, setOpen] = useState(false)
   const [chosen, choose] = useState<string>()
@@ -33,7 +35,7 @@ export function TransferLine({ sessionId, host }: TransferLineProps) {
   const asks = tally.asking.size
   return (
     <>
-      {open && <Queue {...{ sessionId, host, chosen, choose }} close={() => setOpen(false)} />}
+      {open && <Queue {...{ sessionId, host, chosen, choose, inUse }} close={() => setOpen(false)} />}
       <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
         <Now tally={tally} host={plain(host)} open={ask}>
           {asks > 0 && <Count is="asks" word={asks === 1 ? "asks" : "ask"} count={asks} open={ask} />}
@@ -120,7 +122,7 @@ function Copying({ row, word, host, buttons }: CopyingProps) {
       <span className="rest">{plainName(row.current)}</span>
       {buttons}
       <span className="figures">{amount(copied, bytes)}</span>
-      {pace.speed >= 1 && <span className="figures speed">{sizeText(Math.round(pace.speed))}/s</span>}
+      {pace.speed >= 1 && <span className="figures">{sizeText(Math.round(pace.speed))}/s</span>}
       {time && <b className="figures">{left(time)}</b>}
     </>
   )

@@ -1,11 +1,10 @@
-import type { ArchiveCapabilities, ArchiveFormat, FileEntry, NewTab, SessionTab } from "../../backend"
 import { create } from "zustand"
 
+import type { FileEntry, NewTab, SessionTab } from "../../backend"
+import { inFolder } from "../../ui/paths"
 import { hostOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../window/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
-import type { Folder } from "./folder"
 import { type SideName, listsOf } from "./lists"
-import { inFolder } from "./names"
 import { openWith } from "./openWith"
 import { copyEntries } from "./transfers"
 
@@ -60,60 +59,3 @@ export async function copyTo(load: Load, pane: string, side: SideName, path?: st
 
 /** What was copied with Ctrl+C, until the next time. */
 export const useCopied = create<{ load: Load | null }>(() => ({ load: null }))
-
-const endings: [RegExp, keyof ArchiveCapabilities][] = [
-  [/\.(tar\.gz|tgz)$/i, "canExtractTarGz"],
-  [/\.(tar\.bz2|tbz2)$/i, "canExtractTarBz2"],
-  [/\.(tar\.xz|txz)$/i, "canExtractTarXz"],
-  [/\.tar$/i, "canExtractTar"],
-  [/\.zip$/i, "canExtractZip"],
-]
-
-/** A name that nothing in the folder has yet. */
-function free(folder: Folder, name: string, ending = "") {
-  const names = new Set(folder.now.entries.map((entry) => entry.name))
-  let free = name + ending
-  for (let number = 2; names.has(free); ++number) free = `${name} ${number}${ending}`
-  return free
-}
-
-/** What can be done with archives in a list now. */
-export function archiving(folder: Folder) {
-  const { archives, realPath } = folder.now
-  const targets = folder.targets()
-  if (!archives || !targets.length) return []
-  const [first] = targets
-  const stem = targets.length > 1 ? realPath.slice(realPath.lastIndexOf("/") + 1) || "files" : first!.name
-  const pack = (format: ArchiveFormat) => {
-    const outputName = free(folder, stem, `.${format}`)
-    const act = () =>
-      folder.act(
-        `Packing ${outputName}`,
-        () =>
-          folder.place.pack({
-            baseDir: realPath,
-            sourceNames: targets.map(({ name }) => name),
-            outputName,
-            format,
-          }),
-        outputName,
-      )
-    return { name: outputName, act }
-  }
-  const [ending, can] = endings.find(([ending]) => ending.test(first!.name)) ?? []
-  const unpack = () => {
-    const name = free(folder, first!.name.replace(ending!, ""))
-    return folder.act(
-      `Unpacking ${first!.name}`,
-      () => folder.place.unpack({ archivePath: first!.path, destinationDir: inFolder(realPath, name) }),
-      name,
-    )
-  }
-  const packs = [archives.canCreateTarGz && pack("tar.gz"), archives.canCreateZip && pack("zip")]
-  return [
-    ...packs.flatMap((made) => (made ? [{ label: `Pack as ${made.name}`, act: made.act }] : [])),
-    ...(targets.length === 1 && !first!.isDir && can && archives[can]
-      ? [{ label: "Unpack here", act: unpack }]
-      : []),
-  ]
-}

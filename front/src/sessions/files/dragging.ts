@@ -1,12 +1,10 @@
 import { call, on } from "../../backend"
 import { rowId } from "../../ui/List"
+import { followPointer, isDrag } from "../../ui/pointer"
 import { areaOf, useDrag } from "../../window/drag"
 import type { Area } from "../../window/placement"
 import { type Load, copyTo } from "./acts"
 import { type SideName, listsOf } from "./lists"
-
-/** So far the pointer moves before a press is a drag. */
-const slack = 5
 
 interface Target {
   pane: string
@@ -17,7 +15,7 @@ interface Target {
 }
 
 /** Where something would go that is dropped at a point of the window. */
-export function targetAt(x: number, y: number): Target | null {
+function targetAt(x: number, y: number): Target | null {
   const place = document.elementFromPoint(x, y)
   const side = place?.closest<HTMLElement>("[data-side]")?.dataset.side as SideName | undefined
   const pane = place?.closest<HTMLElement>("[data-pane]")?.dataset.pane
@@ -29,34 +27,26 @@ export function targetAt(x: number, y: number): Target | null {
   return { pane, side, area: areaOf(place!.closest("[data-side]")!.querySelector(".list")!) }
 }
 
-export const showTarget = (target: Target | null) => useDrag.setState({ area: target?.area ?? null })
+const showTarget = (target: Target | null) => useDrag.setState({ area: target?.area ?? null })
 
 /** Follows a press on a row. What is chosen there goes where it's dropped; `click` is for who drags nothing. */
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
-  const end = new AbortController()
-  const { signal } = end
   let load: Load | null = null
   let target: Target | null = null
 
-  const move = ({ clientX, clientY }: MouseEvent) => {
-    if (!load && Math.hypot(clientX - press.clientX, clientY - press.clientY) < slack) return
+  const move = (event: MouseEvent) => {
+    if (!load && !isDrag(press, event)) return
     load ??= { pane, side, entries: listsOf(pane)[side].targets() }
-    const found = targetAt(clientX, clientY)
+    const found = targetAt(event.clientX, event.clientY)
     target = found?.side === side ? null : found
     showTarget(target)
   }
-  const finish = () => {
-    end.abort()
-    showTarget(null)
-  }
   const release = () => {
-    finish()
+    showTarget(null)
     if (!load) click()
     else if (target) copyTo(load, target.pane, target.side, target.path)
   }
-  window.addEventListener("mousemove", move, { signal })
-  window.addEventListener("mouseup", release, { signal })
-  window.addEventListener("keydown", (event) => event.key === "Escape" && finish(), { signal, capture: true })
+  followPointer({ move, release, giveUp: () => showTarget(null) })
 }
 
 /** In milliseconds: what belongs to one drop comes within so long. */

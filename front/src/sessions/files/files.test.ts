@@ -1,9 +1,10 @@
 import { expect, test, vi } from "vitest"
 
 import type { FileEntry } from "../../backend"
+import { plainName, withTilde } from "../../ui/paths"
 import { type Choice, choose, goTo, kept, noChoice } from "./choice"
 import { Folder } from "./folder"
-import { exactPath, meant, plainName, shownPath, withTilde } from "./names"
+import { exactPath, meant, shownPath } from "./typedPath"
 import { arranged } from "./order"
 import type { Place } from "./places"
 

@@ -1,8 +1,8 @@
 import { create } from "zustand"
 
 import type { ArchiveCapabilities, FileEntry } from "../../backend"
+import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "./choice"
-import { folderOf, inFolder, nameOf } from "./names"
 import { type Order, arranged, byName, useHidden } from "./order"
 import type { Place } from "./places"
 

@@ -5,18 +5,20 @@ import type { Actions } from "../../ui/actions"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { counted, plain } from "../../ui/text"
-import { archiving, copyTo, open, useCopied } from "./acts"
+import { plainName } from "../../ui/paths"
+import { isRoot } from "../../window/workspace"
+import { copyTo, open, useCopied } from "./acts"
+import { archiving } from "./archiving"
 import { type SideName, listsOf, otherSide } from "./lists"
-import { plainName } from "./names"
 import { openWith } from "./openWith"
 import { toggleHidden, useHidden } from "./order"
 import { type Owner, Reach } from "./Reach"
 import { Rights } from "./Rights"
 
-const ownerOf = ({ title, metadata }: SessionTab, side: SideName): Owner => ({
-  host: side === "there" ? plain(title) : null,
-  user: plain(metadata.username ?? ""),
-  isRoot: side === "there" && metadata.privilegeMode === "elevated",
+const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
+  host: side === "there" ? plain(tab.title) : null,
+  user: plain(tab.metadata.username ?? ""),
+  isRoot: side === "there" && isRoot(tab),
 })
 
 /** Opens a question below the row that it's about. */

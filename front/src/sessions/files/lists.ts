@@ -5,11 +5,11 @@ import { closeQuestion } from "../../ui/questions"
 import { shared } from "../../ui/shared"
 import { changeTab, tabNow } from "../../window/workspace"
 import { Folder } from "./folder"
-import { meant } from "./names"
-import { hostOf, thisComputer } from "./places"
+import { meant } from "./typedPath"
+import { otherEnd, thisComputer } from "./places"
 
 export type SideName = "here" | "there"
-export type Lists = Record<SideName, Folder>
+type Lists = Record<SideName, Folder>
 
 export const otherSide = { here: "there", there: "here" } as const
 
@@ -30,7 +30,7 @@ export function listsOf(pane: string): Lists {
       return changeTab(pane, { metadata: { localCurrentDirectory: path } })
     }),
     there: new Folder(
-      hostOf(() => tabNow(pane)!.sftpSessionId!),
+      otherEnd(() => tabNow(pane)!.sftpSessionId!),
       (path) => changeTab(pane, { metadata: { currentDirectory: path } }),
     ),
   }

@@ -56,18 +56,18 @@ export const thisComputer: Place = {
 }
 
 /** The host at the other end of a session, whichever that is now. */
-export function hostOf(session: () => string): Place {
-  const with_ = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
+export function otherEnd(session: () => string): Place {
+  const there = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
   return {
-    list: (path) => call("sftp_list_dir", with_({ path })),
-    look: (path) => call("sftp_check_exists", with_({ path })),
-    makeFolder: (path) => call("sftp_mkdir", with_({ path })),
-    makeFile: (path) => call("sftp_create_file", with_({ path })),
-    rename: (from, to) => call("sftp_rename", with_({ from, to })),
-    remove: (path) => call("sftp_delete", with_({ path })),
-    readText: (path) => call("sftp_read_file", with_({ path })),
-    archives: () => call("sftp_archive_probe_capabilities", with_({})),
-    pack: (packing) => call("sftp_create_archive", with_(packing)),
-    unpack: (unpacking) => call("sftp_extract_archive", with_(unpacking)),
+    list: (path) => call("sftp_list_dir", there({ path })),
+    look: (path) => call("sftp_check_exists", there({ path })),
+    makeFolder: (path) => call("sftp_mkdir", there({ path })),
+    makeFile: (path) => call("sftp_create_file", there({ path })),
+    rename: (from, to) => call("sftp_rename", there({ from, to })),
+    remove: (path) => call("sftp_delete", there({ path })),
+    readText: (path) => call("sftp_read_file", there({ path })),
+    archives: () => call("sftp_archive_probe_capabilities", there({})),
+    pack: (packing) => call("sftp_create_archive", there(packing)),
+    unpack: (unpacking) => call("sftp_extract_archive", there(unpacking)),
   }
 }

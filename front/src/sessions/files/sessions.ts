@@ -1,7 +1,7 @@
 import { type SessionState, type SessionTab, call } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
+import { watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/store"
-import { say, useSaid } from "../../window/said"
 import { changeTab, openTab, panesHere, tabNow, told, useWorkspace } from "../../window/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
 import { hearDrops } from "./dragging"
@@ -61,10 +61,14 @@ async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost 
   await changeTab(pane, {
     metadata: { remoteHome, username, privilegeMode, elevatedVia: null, fileSessionId: null },
   })
-  if (!lost) return
+  if (lost) await replaceSession(lost, sessionId)
+}
+
+/** The editors that worked with a lost file session go on with the one that was made in its place. */
+export async function replaceSession(lost: string, sessionId: string) {
   const { tabs } = await call("session_get_state")
-  for (const { id, metadata } of Object.values(tabs))
-    if (metadata.fileSessionId === lost)
+  for (const { id, type, metadata } of Object.values(tabs))
+    if (type === "file-editor" && metadata.fileSessionId === lost)
       await changeTab(id, { status: "connected", metadata: { fileSessionId: sessionId } })
   await releaseFiles(lost)
 }
@@ -90,24 +94,21 @@ export function followFiles() {
   const look = (state: SessionState) => {
     const ours = panesHere(state).filter(({ type }) => type === "sftp")
     for (const tab of ours) {
-      const { id, status, sftpSessionId, metadata } = tab
+      const { status, sftpSessionId, metadata } = tab
       if (status === "connected" && sftpSessionId && !metadata.remoteHome && !entered.has(sftpSessionId)) {
         entered.add(sftpSessionId)
         enter(tab).catch(() => entered.delete(sftpSessionId))
       }
-      const asRoot = metadata.privilegeMode === "elevated"
-      if (asRoot !== !!useSaid.getState()[id]) say(id, asRoot ? { word: "as root" } : undefined)
     }
     keepLists(ours)
   }
-  look(useWorkspace.getState())
   const stops = [
+    watch(useWorkspace, look),
     followConnections({
       sessionOf: ({ type, sftpSessionId }) => (type === "sftp" ? sftpSessionId : null),
       connect: connectFiles,
       failed: () => {}, // the pane says why
     }),
-    useWorkspace.subscribe(look),
     onArrived(showArrival),
     hearDrops(),
   ]

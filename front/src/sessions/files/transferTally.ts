@@ -3,7 +3,7 @@
 
 import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import type { StateName } from "../../ui/State"
-import { nameOf } from "./names"
+import { nameOf } from "../../ui/paths"
 import { Pace } from "./transferPace"
 
 /** How far some files are. */

@@ -10,9 +10,10 @@ import {
   call,
   on,
 } from "../../backend"
+import { watch } from "../../ui/stores"
 import { counted, plain } from "../../ui/text"
+import { inFolder } from "../../ui/paths"
 import { useWorkspace } from "../../window/workspace"
-import { inFolder } from "./names"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
@@ -88,10 +89,9 @@ export function followTransfers() {
     for (const id of tallies.keys()) if (!used.includes(id)) tallies.delete(id)
     for (const id of used) if (id) tallyOf(id)
   }
-  look(useWorkspace.getState())
   const stops = [
+    watch(useWorkspace, look),
     on("sftp-jobs-changed", (jobs) => void (heard = heard.then(() => hear(jobs)))),
-    useWorkspace.subscribe(look),
     followCopies(),
   ]
   return () => {

@@ -1,8 +1,6 @@
-import { type KeyboardEvent, useEffect, useRef } from "react"
-
 import { type ForwardSpec, call } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
-import { ownsKeyboard } from "../../ui/keyboard"
+import { List } from "../../ui/List"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
@@ -44,107 +42,84 @@ function forwardActs({ hostId, spec, runs }: ForwardLine): Action[] {
   ]
 }
 
-const steps: Record<string, (index: number, last: number) => number> = {
-  ArrowDown: (index, last) => Math.min(index + 1, last),
-  ArrowUp: (index) => Math.max(index - 1, 0),
-  Home: () => 0,
-  End: (_, last) => last,
-}
+const rowHeight = 28
+/** Between a host and the forwards above it. */
+const gap = 10
+
+const classOf = (line: Line) => (line.kind === "host" && line.state === "lost" ? "host is-lost" : line.kind)
 
 export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListProps) {
-  const rows = useRef<HTMLDivElement>(null)
   const { run, error } = useAction()
-  useEffect(
-    () => rows.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" }),
-    [chosen?.key],
-  )
-
-  const forward = chosen?.kind === "forward" && chosen
+  const forward = chosen?.kind === "forward" && chosen.kept && chosen
   const actions = useActions(() => [
     chosen ? actsOf(chosen) : [],
     [
-      forward && forward.kept && { label: "Edit", keys: "F2", act: () => edit(forward) },
+      forward && { label: "Edit", keys: "F2", act: () => edit(forward) },
       { label: "New forward", act: add },
-      forward &&
-        forward.kept && {
-          label: "Delete",
-          keys: "Delete",
-          act: () => removeForward(forward.hostId, forward.spec),
-        },
+      forward && {
+        label: "Delete",
+        keys: "Delete",
+        act: () => removeForward(forward.hostId, forward.spec),
+      },
     ],
   ])
-  const hear = (event: KeyboardEvent) => {
-    const step = steps[event.key]
-    if (!step || !chosen || event.ctrlKey || event.altKey) return
-    event.preventDefault()
-    choose(lines[step(lines.indexOf(chosen), lines.length - 1)]!)
-  }
-
   return (
     <div className="forwards">
       <header className="head">
         <h2>Forwards</h2>
-        <span className="quiet">What hosts serve, reachable on this computer</span>
+        <span className="about">What hosts serve, reachable on this computer</span>
         <button className="main" onClick={add}>
           New forward
         </button>
       </header>
       {error && <p role="alert">{error}</p>}
-      <div ref={actions} className="list" tabIndex={0} {...ownsKeyboard} onKeyDown={hear}>
-        <div className="rows" role="listbox" aria-label="Forwards" ref={rows}>
-          {lines.map((line) => (
-            <Row
-              key={line.key}
-              line={line}
-              chosen={line === chosen}
-              choose={() => choose(line)}
-              open={() => line.kind === "forward" && line.kept && edit(line)}
-              run={run}
-            />
-          ))}
-        </div>
-        {!lines.length && <p className="empty">No forwards yet.</p>}
-      </div>
+      <List
+        ref={actions}
+        id="forwards"
+        label="Forwards"
+        rows={lines}
+        keyOf={({ key }) => key}
+        chosen={chosen?.key ?? null}
+        choose={choose}
+        open={(line) => line.kind === "forward" && line.kept && edit(line)}
+        rowHeight={(line) => (line.kind === "host" && line !== lines[0] ? rowHeight + gap : rowHeight)}
+        rowClass={classOf}
+        foot={!lines.length && <p className="empty">No forwards yet.</p>}
+      >
+        {(line) => (
+          <>
+            {line.kind === "host" ? <HostCells {...line} /> : <ForwardCells {...line} />}
+            <Acts line={line} chosen={line === chosen} run={run} />
+          </>
+        )}
+      </List>
     </div>
   )
 }
 
-interface RowProps {
+interface ActsProps {
   line: Line
   chosen: boolean
-  choose: () => void
-  open: () => void
   run: (act: () => unknown) => void
 }
 
-/** All that can be done with it shows when it's chosen, and for a host always the first of it. */
-function Row({ line, chosen, choose, open, run }: RowProps) {
+/** All that can be done with a line shows when it's chosen, and for a host always the first of it. */
+function Acts({ line, chosen, run }: ActsProps) {
+  if (line.kind === "forward" && !chosen) return null
   const isLost = line.kind === "host" && line.state === "lost"
+  const acts = actsOf(line)
   return (
-    <div
-      className={`row ${line.kind} ${isLost ? "is-lost" : ""}`}
-      role="option"
-      aria-selected={chosen}
-      onMouseDown={choose}
-      onDoubleClick={open}
-    >
-      {line.kind === "host" ? <HostCells {...line} /> : <ForwardCells {...line} />}
-      {(line.kind === "host" || chosen) && (
-        <div className="buttons" onDoubleClick={(event) => event.stopPropagation()}>
-          {actsOf(line)
-            .slice(0, chosen ? undefined : 1)
-            .map(({ label, act }) => (
-              <button
-                key={label}
-                tabIndex={-1}
-                className={chosen || isLost ? "" : "plain"}
-                onClick={() => run(act)}
-              >
-                {label}
-              </button>
-            ))}
-        </div>
-      )}
+    <div className="buttons" onDoubleClick={(event) => event.stopPropagation()}>
+      {(chosen ? acts : acts.slice(0, 1)).map(({ label, act }) => (
+        <button
+          key={label}
+          tabIndex={-1}
+          className={chosen || isLost ? "" : "plain"}
+          onClick={() => run(act)}
+        >
+          {label}
+        </button>
+      ))}
     </div>
   )
 }

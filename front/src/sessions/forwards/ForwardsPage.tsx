@@ -5,7 +5,7 @@ import { useHosts } from "../../vault/hosts/store"
 import { ForwardEditor } from "./ForwardEditor"
 import { ForwardList } from "./ForwardList"
 import { linesOf } from "./lines"
-import { placeOf, useForwards } from "./store"
+import { forwardKey, useForwards } from "./store"
 
 /** What stands in the panel: a forward of a host, or a new one. */
 interface Editing {
@@ -36,7 +36,7 @@ export function ForwardsPage() {
         <ForwardEditor
           key={`${editing.hostId} ${editing.spec?.id}`}
           {...editing}
-          saved={(made, hostId) => setLast(placeOf(hostId, made))}
+          saved={(made, hostId) => setLast(forwardKey(hostId, made))}
           close={() => edit(null)}
         />
       )}

@@ -2,7 +2,7 @@ import type { ForwardSpec, RunningForward, Tunnel } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { plain } from "../../ui/text"
 import type { Host } from "../../vault/hosts/store"
-import { placeOf, type useForwards } from "./store"
+import { forwardKey, type useForwards } from "./store"
 
 /** A host that has forwards, and how its connection for them fares. */
 export interface HostLine {
@@ -47,25 +47,32 @@ const states = {
 
 type Running = Pick<ReturnType<typeof useForwards.getState>, "tunnels" | "refusals">
 
+/** A host, and what it forwards or could. */
+interface Group {
+  hostId: string
+  name: string
+  /** Those that it keeps. */
+  kept: readonly ForwardSpec[]
+  tunnel: Tunnel | undefined
+  way: string
+}
+
 /** Every host that keeps forwards or has some that run, each with them below it. */
 export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }: Running): Line[] {
   const running = new Map(tunnels.map((tunnel) => [tunnel.hostId, tunnel]))
-  const gone = tunnels.filter(({ hostId }) => !hosts.has(hostId))
-  return [
-    ...[...hosts.values()].flatMap((host) =>
-      host.portForwards?.length || running.has(host.id)
-        ? groupOf(
-            host.id,
-            host.name,
-            host.portForwards ?? [],
-            running.get(host.id),
-            refusals,
-            wayTo(host, hosts),
-          )
-        : [],
-    ),
-    ...gone.flatMap((tunnel) => groupOf(tunnel.hostId, tunnel.hostName, [], tunnel, refusals, "")),
-  ]
+  const groups = [...hosts.values()].map((host): Group => ({
+    hostId: host.id,
+    name: host.name,
+    kept: host.portForwards ?? [],
+    tunnel: running.get(host.id),
+    way: wayTo(host, hosts),
+  }))
+  for (const tunnel of tunnels)
+    if (!hosts.has(tunnel.hostId))
+      groups.push({ hostId: tunnel.hostId, name: tunnel.hostName, kept: [], tunnel, way: "" })
+  return groups
+    .filter(({ kept, tunnel }) => kept.length || tunnel)
+    .flatMap((group) => linesIn(group, refusals))
 }
 
 function wayTo({ jumpHostIds }: Host, hosts: ReadonlyMap<string, Host>) {
@@ -73,14 +80,7 @@ function wayTo({ jumpHostIds }: Host, hosts: ReadonlyMap<string, Host>) {
   return names.length ? `through ${names.join(", ")}` : ""
 }
 
-function groupOf(
-  hostId: string,
-  name: string,
-  kept: readonly ForwardSpec[],
-  tunnel: Tunnel | undefined,
-  refusals: Running["refusals"],
-  way: string,
-): Line[] {
+function linesIn({ hostId, name, kept, tunnel, way }: Group, refusals: Running["refusals"]): Line[] {
   const refusal = refusals[hostId]
   const stopped = refusal
     ? ({ state: "failed", word: "failed" } as const)
@@ -89,7 +89,7 @@ function groupOf(
   const others = [...running.values()].filter(({ id }) => !kept.some((forward) => forward.id === id))
   const line = (spec: ForwardSpec | RunningForward, isKept: boolean): ForwardLine => ({
     kind: "forward",
-    key: placeOf(hostId, spec),
+    key: forwardKey(hostId, spec),
     hostId,
     hostName: name,
     spec,
@@ -97,7 +97,7 @@ function groupOf(
     runs: running.has(spec.id),
     stopped: !!tunnel && !running.has(spec.id),
     sticks: running.get(spec.id)?.sticksToSession ?? false,
-    error: running.get(spec.id)?.error ?? refusals[placeOf(hostId, spec)],
+    error: running.get(spec.id)?.error ?? refusals[forwardKey(hostId, spec)],
   })
   return [
     {

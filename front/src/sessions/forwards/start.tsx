@@ -1,12 +1,9 @@
-import { type ForwardSpec, type JumpProgress, call } from "../../backend"
+import { type FailedForward, type ForwardSpec, call } from "../../backend"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { useHosts } from "../../vault/hosts/store"
-import { KeyGone } from "../connecting/KeyGone"
-import { SignIn } from "../connecting/SignIn"
-import { cancelConnecting, followConnection, useProgress } from "../connecting/connections"
-import { type Gone, type Secret, keyGone, missingSecret, sayGone } from "../connecting/secrets"
+import { askWhatHelps, cancelConnecting, followConnection, useProgress } from "../connecting/connections"
 
 export interface Start {
   hostId: string
@@ -19,58 +16,30 @@ export interface Start {
 
 /** Starts forwards beside those of their host that run already, and connects the host, with the user's help. Tells which
  *  ports couldn't be had. */
-export async function start(wish: Start) {
+export async function start(wish: Start): Promise<FailedForward[]> {
   const { hostId, place, ...rest } = wish
   const connectionId = crypto.randomUUID()
   const stops = [followConnection({ id: place, hostId }, connectionId), showWishes(wish, connectionId)]
-  const end = () => stops.splice(0).forEach((stop) => stop())
   try {
     const { failed } = await call("tunnel_start", { input: { hostEntryId: hostId, connectionId, ...rest } })
     return failed
   } catch (reason) {
-    end()
-    const gone = keyGone(hostId, String(reason))
-    if (gone) {
-      tellGone(gone, place)
-      throw sayGone(gone)
-    }
-    const { steps = [], wanted = null } = useProgress.getState()[connectionId] ?? {}
-    const secret = wanted && missingSecret(wanted)
-    if (!secret || !(await askFor(secret, steps, place))) throw reason
-    return start(wish)
+    // What it asks stays, though nobody follows the connection any more.
+    return new Promise((resolve, giveUp) =>
+      askWhatHelps({
+        connectionId,
+        hostId,
+        why: String(reason),
+        id: `${connectionId}-refused`,
+        place,
+        connect: () => resolve(start(wish)),
+        giveUp,
+      }),
+    )
   } finally {
-    end()
+    stops.forEach((stop) => stop())
   }
 }
-
-function tellGone(gone: Gone, place: string) {
-  const id = crypto.randomUUID()
-  const giveUp = () => closeQuestion(id)
-  openQuestion({ id, place, show: (here) => <KeyGone {...{ ...gone, giveUp, here }} /> })
-}
-
-/** Asks for a password or a passphrase. Says whether there is one now. */
-const askFor = (secret: Secret, steps: readonly JumpProgress[], place: string) =>
-  new Promise<boolean>((resolve) => {
-    const id = crypto.randomUUID()
-    const answer = (given: boolean) => {
-      closeQuestion(id)
-      resolve(given)
-    }
-    openQuestion({
-      id,
-      place,
-      show: (here) => (
-        <SignIn
-          secret={secret}
-          steps={steps}
-          connect={async () => answer(true)}
-          giveUp={() => answer(false)}
-          here={here}
-        />
-      ),
-    })
-  })
 
 /** Shows what a security key waits for. */
 function showWishes({ hostId, place }: Start, connectionId: string) {

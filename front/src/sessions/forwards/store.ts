@@ -7,13 +7,13 @@ import { start } from "./start"
 interface Forwards {
   /** What runs, as the back end has last told it. */
   tunnels: readonly Tunnel[]
-  /** Why the last start came to nothing: of a host by its id, of one forward by `placeOf`. */
+  /** Why the last start came to nothing: of a host by its id, of one forward by its `forwardKey`. */
   refusals: Readonly<Record<string, string>>
 }
 
 export const useForwards = create<Forwards>(() => ({ tunnels: [], refusals: {} }))
 
-export const placeOf = (hostId: string, { id }: Pick<ForwardSpec, "id">) => `${hostId}/${id}`
+export const forwardKey = (hostId: string, { id }: Pick<ForwardSpec, "id">) => `${hostId}/${id}`
 
 /** Where their connections ask, unless they belong to a terminal. */
 export const place = "forwards"
@@ -39,7 +39,7 @@ const refuse = (refusals: Record<string, string>) =>
   useForwards.setState((state) => ({ refusals: { ...state.refusals, ...refusals } }))
 
 function forget(hostId: string, forwards: readonly ForwardSpec[]) {
-  const gone = new Set([hostId, ...forwards.map((forward) => placeOf(hostId, forward))])
+  const gone = new Set([hostId, ...forwards.map((forward) => forwardKey(hostId, forward))])
   useForwards.setState(({ refusals }) => ({
     refusals: Object.fromEntries(Object.entries(refusals).filter(([place]) => !gone.has(place))),
   }))
@@ -52,7 +52,7 @@ export async function startForwards(hostId: string, forwards: ForwardSpec[]) {
   forget(hostId, forwards)
   try {
     const failed = await start({ hostId, forwards, place })
-    refuse(Object.fromEntries(failed.map((forward) => [placeOf(hostId, forward), forward.message])))
+    refuse(Object.fromEntries(failed.map((forward) => [forwardKey(hostId, forward), forward.message])))
   } catch (reason) {
     if (starts.get(hostId) === attempt) refuse({ [hostId]: String(reason) })
   }

@@ -1,11 +1,11 @@
 import { useState } from "react"
 
 import { type VaultProof, call } from "../../backend"
-import { Line, Path } from "../../settings/Line"
-import { provingVault, vaultNow } from "../../start/store"
+import { Line, Path } from "../../ui/Line"
 import { Secret } from "../../ui/Form"
 import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
 import { Panel } from "../../ui/Panel"
+import { provingVault, vaultNow } from "../../start/store"
 import { vaultContents } from "./contents"
 import { backUp, loadBackups, useBackups } from "./daily"
 

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react"
 
 import { Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
-import { moment, plain } from "../../ui/text"
+import { firstOf, moment } from "../../ui/text"
 import { goHome } from "../../window/goHome"
 import { edit } from "../hosts/view"
 import { type OpenBackup, readBackup, restore } from "./restore"
@@ -71,22 +71,11 @@ function Contents({ exportedAt, entries, folders }: OpenBackup) {
   )
 }
 
-const shown = 30
-
-function Fact({ title, names }: { title: string; names: string[] }) {
-  const rest = names.length - shown
-  return (
-    <>
-      <dt>{title}</dt>
-      <dd>
-        <b>{names.length}</b>
-        {names.length > 0 &&
-          ` ${names
-            .slice(0, shown)
-            .map((name) => plain(name, 60))
-            .join(", ")}`}
-        {rest > 0 && ` and ${rest} more`}
-      </dd>
-    </>
-  )
-}
+const Fact = ({ title, names }: { title: string; names: string[] }) => (
+  <>
+    <dt>{title}</dt>
+    <dd>
+      <b>{names.length}</b> {firstOf(names, 30)}
+    </dd>
+  </>
+)

@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import { type BackupStatus, call } from "../../backend"
+import { isSameDay } from "../../ui/text"
 import { vaultContents } from "./contents"
 
 interface Backups {
@@ -22,11 +23,9 @@ const pauseAtStart = minute / 2
 const pause = minute
 const pauseAfterFailure = 60 * minute
 
-const dayOf = (time: number) => new Date(time).toDateString()
-
 /** Whether today has no backup yet. */
-export const isDue = ({ autoFolder, lastBackupAt }: BackupStatus, now = Date.now()) =>
-  autoFolder !== null && dayOf(lastBackupAt ?? 0) !== dayOf(now)
+const isDue = ({ autoFolder, lastBackupAt }: BackupStatus, now = Date.now()) =>
+  autoFolder !== null && !isSameDay(lastBackupAt ?? 0, now)
 
 /** Backs the vault up once a day until the function that it gives is called. */
 export function followBackups(userId: string) {

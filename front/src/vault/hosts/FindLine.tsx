@@ -4,6 +4,7 @@ import { plain } from "../../ui/text"
 import { addressOf, foundLines } from "./search"
 import { useHosts } from "./store"
 import { type Line, idOf, nameOf, treeLines } from "./tree"
+import "./FindLine.css"
 
 interface FindLineProps {
   label: string

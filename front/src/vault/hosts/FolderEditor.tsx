@@ -3,8 +3,9 @@ import { useState } from "react"
 import { Field, NameOf } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { FolderSelect } from "./FolderSelect"
+import { saveFolder } from "./folders"
 import { removeFolder } from "./remove"
-import { saveFolder, useHosts } from "./store"
+import { useHosts } from "./store"
 
 export function FolderEditor({ id, close }: { id: string | null; close: () => void }) {
   const folder = useHosts(({ folders }) => (id ? folders.get(id) : undefined))

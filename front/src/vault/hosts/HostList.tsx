@@ -1,7 +1,6 @@
 import { type ReactNode, useMemo } from "react"
 
-import type { Action } from "../../ui/actions"
-import { useActions } from "../../ui/actions"
+import { type Actions, useActions } from "../../ui/actions"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
 import { ago, counted, plain } from "../../ui/text"
@@ -24,7 +23,7 @@ interface HostListProps {
   /** Makes a host of an address. */
   create: (address: string) => unknown
   /** What else can be done with a line. */
-  more?: (line: Line | undefined) => Action[]
+  more?: (line: Line | undefined) => Actions
   /** Stands beside the field. */
   beside?: ReactNode
   /** What helps who has no host yet. */

@@ -1,5 +1,6 @@
 import { useEffect } from "react"
 
+import type { Actions } from "../../ui/actions"
 import { openFiles } from "../../sessions/files/sessions"
 import type { PageProps } from "../../window/Home"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
@@ -26,22 +27,20 @@ export function HostsPage({ openHost }: PageProps) {
     if (!loading && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
-  const more = (line: Line | undefined) => [
-    ...(line?.kind === "host"
-      ? [{ label: "Open files", keys: "Ctrl+Shift+O", act: () => openFiles(line.host.id) }]
-      : []),
-    ...(line ? [{ label: "Edit", keys: "F2", act: () => edit({ kind: line.kind, id: idOf(line) }) }] : []),
+  const more = (line: Line | undefined): Actions => [
+    line?.kind === "host" && {
+      label: "Open files",
+      keys: "Ctrl+Shift+O",
+      act: () => openFiles(line.host.id),
+    },
+    line && { label: "Edit", keys: "F2", act: () => edit({ kind: line.kind, id: idOf(line) }) },
     { label: "New host", act: () => create() },
     { label: "New folder", act: () => edit({ kind: "folder", id: null }) },
-    ...(line
-      ? [
-          {
-            label: "Delete",
-            ...(!view.query && { keys: "Delete" }), // which else belongs to the text
-            act: () => (line.kind === "host" ? removeHost(line.host) : removeFolder(line.folder)),
-          },
-        ]
-      : []),
+    line && {
+      label: "Delete",
+      ...(!view.query && { keys: "Delete" }), // which else belongs to the text
+      act: () => (line.kind === "host" ? removeHost(line.host) : removeFolder(line.folder)),
+    },
   ]
   if (takingOver && !editing) return <TakeOver />
   return (

@@ -1,21 +1,11 @@
 import type { Dispatch, SetStateAction } from "react"
 
-import { NewKeyFields } from "../keys/NewKeyFields"
-import { type NewKey, blankKey } from "../keys/newKey"
-import { isSecurityKey, labels, missingFrom, useKeys } from "../keys/store"
 import type { EntrySummary } from "../../backend"
 import { Choice, Secret } from "../../ui/Form"
-import type { HostDraft } from "./store"
-
-export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">
-
-/** How to sign in with a key of the vault, or with one that is still to be chosen. */
-export function signInWithKey(id: string | null): SignIn {
-  const key = id ? useKeys.getState().keys.get(id) : undefined
-  return key && isSecurityKey(key)
-    ? { authType: "fido2Key", fido2KeyId: id, sshKeyId: null }
-    : { authType: "publicKey", sshKeyId: id, fido2KeyId: null }
-}
+import { NewKeyFields } from "../keys/NewKeyFields"
+import { type NewKey, blankKey } from "../keys/newKey"
+import { labels, missingFrom, useKeys } from "../keys/store"
+import { type SignIn, signInWithKey } from "./signIn"
 
 interface SignInFieldsProps {
   value: SignIn

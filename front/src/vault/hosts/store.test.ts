@@ -2,16 +2,8 @@ import { expect, test } from "vitest"
 
 import "../../../stand-in/backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
-import {
-  type HostDraft,
-  deleteFolder,
-  deleteHost,
-  loadHosts,
-  readHost,
-  saveFolder,
-  saveHost,
-  useHosts,
-} from "./store"
+import { deleteFolder, saveFolder } from "./folders"
+import { type HostDraft, deleteHost, loadHosts, readHost, saveHost, useHosts } from "./store"
 
 const draft: HostDraft = {
   name: "web",

@@ -43,15 +43,16 @@ export function treeLines(
   return lines
 }
 
-/** Whether a folder lies somewhere in another one. */
-export function isInside(id: string, outer: string, folders: ReadonlyMap<string, Folder>): boolean {
-  const passed = new Set<string>()
-  for (let at = folders.get(id)?.parentId; at && !passed.has(at); at = folders.get(at)?.parentId) {
-    if (at === outer) return true
-    passed.add(at)
-  }
-  return false
+/** A folder and those around it, the innermost first. Each is there once, also if they lie in each other. */
+export function pathOf(id: string | null | undefined, folders: ReadonlyMap<string, Folder>): Folder[] {
+  const path = new Set<Folder>()
+  for (let at = folders.get(id ?? ""); at && !path.has(at); at = folders.get(at.parentId ?? "")) path.add(at)
+  return [...path]
 }
+
+/** Whether a folder lies somewhere in another one. */
+export const isInside = (id: string, outer: string, folders: ReadonlyMap<string, Folder>) =>
+  pathOf(folders.get(id)?.parentId, folders).some((folder) => folder.id === outer)
 
 function group<T>(items: Iterable<T>, key: (item: T) => string | null): Map<string | null, T[]> {
   const groups = new Map<string | null, T[]>()

@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { useState } from "react"
 
 import type { EntrySummary } from "../../backend"
 import { useActions } from "../../ui/actions"
@@ -15,21 +15,28 @@ import { removeIdentity, removeKey } from "./remove"
 import { useKeys } from "./store"
 import "./Keys.css"
 
+type Kind = "key" | "identity"
 /** What the panel shows: a key or an identity by its id, or a new one. */
-type Shown = { kind: "key" | "identity"; id: string | null } | null
+type Shown = { kind: Kind; id: string | null } | null
 
 export function KeysPage() {
   const { keys, identities, unreadable } = useKeys()
   const [shown, setShown] = useState<Shown>(null)
+  /** What was chosen last in each list. */
+  const [last, setLast] = useState({ key: "", identity: "" })
   const close = () => setShown(null)
-  const add = (kind: "key" | "identity") => () => setShown({ kind, id: null })
+  const add = (kind: Kind) => () => setShown({ kind, id: null })
+  const show = (kind: Kind) => (id: string) => {
+    setShown({ kind, id })
+    setLast({ ...last, [kind]: id })
+  }
 
   return (
     <div className="page">
       <div className="keys">
         <header className="head">
           <h2>Keys</h2>
-          <span className="quiet">What hosts let you in with</span>
+          <span className="about">What hosts let you in with</span>
           <div className="buttons">
             <button onClick={add("identity")}>New identity</button>
             <button className="main" onClick={add("key")}>
@@ -41,23 +48,21 @@ export function KeysPage() {
         <Entries
           label="Keys"
           entries={keys}
-          shown={shown?.id}
-          open={(id) => setShown({ kind: "key", id })}
+          last={last.key}
+          open={show("key")}
           remove={(key) => removeKey(key, close)}
         />
         <h2 className="list-title">Identities</h2>
         <Entries
           label="Identities"
           entries={identities}
-          shown={shown?.id}
+          last={last.identity}
           aside
-          open={(id) => setShown({ kind: "identity", id })}
+          open={show("identity")}
           remove={(identity) => removeIdentity(identity, close)}
         />
       </div>
-      {shown?.kind === "key" && !shown.id && (
-        <AddKey added={(id) => setShown({ kind: "key", id })} close={close} />
-      )}
+      {shown?.kind === "key" && !shown.id && <AddKey added={show("key")} close={close} />}
       {shown?.kind === "key" && shown.id && keys.has(shown.id) && (
         <KeyDetails key={shown.id} id={shown.id} close={close} />
       )}
@@ -69,19 +74,15 @@ export function KeysPage() {
 interface EntriesProps {
   label: string
   entries: ReadonlyMap<string, EntrySummary>
-  /** What the panel shows is the chosen one. */
-  shown: string | null | undefined
+  /** The id of the one that was chosen last. */
+  last: string
   /** The other list has the keyboard when nobody wants it. */
   aside?: boolean
   open: (id: string) => void
   remove: (entry: EntrySummary) => unknown
 }
 
-function Entries({ label, entries, shown, aside, open, remove }: EntriesProps) {
-  const [last, setLast] = useState("")
-  useEffect(() => {
-    if (shown && entries.has(shown)) setLast(shown)
-  }, [shown, entries])
+function Entries({ label, entries, last, aside, open, remove }: EntriesProps) {
   const rows = [...entries.values()]
   const chosen = entries.get(last) ?? rows[0]
   const edit = (id: string) => {

@@ -1,5 +1,5 @@
 import { call } from "../../backend"
-import { nameOf } from "../../sessions/files/names"
+import { nameOf } from "../../ui/paths"
 import { addKey } from "./store"
 
 export const sources = {

@@ -1,13 +1,11 @@
 import { type EntrySummary, call } from "../../backend"
 import { ask } from "../../ui/questions"
-import { names } from "../hosts/remove"
-import { type Host, useHosts } from "../hosts/store"
+import { hostsThat, namesOf } from "../hosts/remove"
+import type { Host } from "../hosts/store"
 import { deleteIdentity, deleteKey, useKeys } from "./store"
 
-const hostsThat = (use: (host: Host) => boolean) => [...useHosts.getState().hosts.values()].filter(use)
-
 async function sure({ label }: EntrySummary, hosts: Host[]) {
-  const text = hosts.length ? `You can’t sign in to ${names(hosts)} without it.` : undefined
+  const text = hosts.length ? `You can’t sign in to ${namesOf(hosts)} without it.` : undefined
   return ask({ title: `Delete ${label}?`, text, yes: "Delete" })
 }
 
@@ -33,13 +31,8 @@ export async function removeKey(key: EntrySummary, done: () => void) {
 
 export async function removeIdentity(identity: EntrySummary, done: () => void) {
   const { entryId } = identity
-  if (
-    !(await sure(
-      identity,
-      hostsThat((host) => host.identityId === entryId),
-    ))
-  )
-    return
+  const hosts = hostsThat(({ identityId }) => identityId === entryId)
+  if (!(await sure(identity, hosts))) return
   await deleteIdentity(entryId)
   done()
 }

@@ -75,7 +75,7 @@ export function missingFrom(
 }
 
 /** What a key's sealed entry says. What a change leaves out stays as it is stored. */
-export interface KeyPayload extends Partial<SecurityKey> {
+interface KeyPayload extends Partial<SecurityKey> {
   label: string
   keyType: string
   publicKey: string

@@ -1,6 +1,6 @@
 import { useState } from "react"
 
-import { nameOf, plainName } from "../../sessions/files/names"
+import { nameOf, plainName } from "../../ui/paths"
 import { useActions } from "../../ui/actions"
 import { List } from "../../ui/List"
 import { State } from "../../ui/State"
@@ -47,8 +47,8 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
             <Tick host={host} ticked={!unticked.has(host.name)} toggle={toggle} />
             <span className="name">{plain(host.name)}</span>
             <code title={addressIn(host)}>{addressIn(host)}</code>
-            <span className="key">{plainName(nameOf(host.key ?? ""))}</span>
-            <span className="way">{plain(host.jumpHosts.join(", "))}</span>
+            <span>{plainName(nameOf(host.key ?? ""))}</span>
+            <span>{plain(host.jumpHosts.join(", "))}</span>
             {host.known ? (
               <span>already here</span>
             ) : (

@@ -1,9 +1,9 @@
 import { useState } from "react"
 
-import { Line } from "../../settings/Line"
-import type { SectionProps } from "../../settings/SettingsPage"
+import { Line } from "../../ui/Line"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
+import type { SectionProps } from "../../settings/SettingsPage"
 import { exportHosts } from "./exportHosts"
 import { showTakeOver, usualPath } from "./view"
 

@@ -4,7 +4,7 @@ import type { ConfigScan } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { Buttons } from "../../ui/Form"
 import { useKeyboardAfter } from "../../ui/keyboard"
-import { counted } from "../../ui/text"
+import { countedAll } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { useHosts } from "../hosts/store"
 import { useKeys } from "../keys/store"
@@ -31,7 +31,7 @@ export function TakeOver() {
   const [unticked, setUnticked] = useState(none)
   const [passphrases, setPassphrases] = useState<Record<string, string>>({})
   const [refusals, setRefusals] = useState<Record<string, string>>({})
-  const { run, busy, error } = useAction()
+  const { run, sends, error } = useAction()
 
   const { hosts } = useHosts()
   const { keys } = useKeys()
@@ -67,32 +67,20 @@ export function TakeOver() {
     if (!Object.keys(refusals).length) closeTakeOver()
   }
   const cancel = { label: "Cancel", keys: "Escape", act: closeTakeOver }
-  const newKeys = wanted.keys.filter(({ known }) => !known).length
-  const counts = [
-    wanted.hosts.length && counted(wanted.hosts.length, "host"),
-    newKeys && counted(newKeys, "key"),
-  ].filter(Boolean)
+  const newKeys = wanted.keys.filter(({ known }) => !known)
+  const taken = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
   const main =
     path !== found.path
       ? { label: "Look", act: look }
-      : counts.length
-        ? { label: `Take over ${counts.join(" and ")}`, act: take }
+      : taken
+        ? { label: `Take over ${taken}`, act: take }
         : { label: "Done", act: closeTakeOver }
 
   const actions = useActions(() => [[cancel]])
   useEffect(() => actions(form.current) as () => void, [])
   useKeyboardAfter()
   return (
-    <form
-      ref={form}
-      className="take-over"
-      aria-label="Take over"
-      aria-busy={busy}
-      onSubmit={(event) => {
-        event.preventDefault()
-        run(main.act)
-      }}
-    >
+    <form ref={form} className="take-over" aria-label="Take over" {...sends(main)}>
       <header className="head">
         <h2>Take over</h2>
         <input

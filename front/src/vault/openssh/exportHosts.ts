@@ -1,21 +1,19 @@
 import { call } from "../../backend"
-import { vaultName, vaultNow } from "../../start/store"
 import { counted } from "../../ui/text"
-import { type Folder, useHosts } from "../hosts/store"
-
-/** The names of the folders around something, the outermost first. */
-function pathOf(folderId: string | null, folders: ReadonlyMap<string, Folder>): string[] {
-  const around: Folder[] = []
-  for (let at = folders.get(folderId ?? ""); at && !around.includes(at); at = folders.get(at.parentId ?? ""))
-    around.unshift(at)
-  return around.map(({ name }) => name)
-}
+import { vaultName, vaultNow } from "../../start/store"
+import { useHosts } from "../hosts/store"
+import { pathOf } from "../hosts/tree"
 
 /** Writes all hosts into a file that OpenSSH reads, and says in a few lines what is in it. */
 export async function exportHosts(userId: string): Promise<string[]> {
   const { hosts, folders } = useHosts.getState()
   const vault = vaultNow()
-  const chosen = [...hosts.values()].map(({ id, folderId }) => ({ id, folder: pathOf(folderId, folders) }))
+  const chosen = [...hosts.values()].map(({ id, folderId }) => ({
+    id,
+    folder: pathOf(folderId, folders)
+      .map(({ name }) => name)
+      .reverse(),
+  }))
   const made = await call("ssh_config_export", {
     input: { expectedUserId: userId, workspaceName: vault ? vaultName(vault) : "", hosts: chosen },
   })

@@ -1,5 +1,5 @@
 import type { ConfigScan, EntrySummary, ScannedHost, ScannedKey } from "../../backend"
-import { nameOf } from "../../sessions/files/names"
+import { nameOf } from "../../ui/paths"
 import type { Host } from "../hosts/store"
 
 /** A host of the configuration. */

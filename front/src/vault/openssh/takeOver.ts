@@ -1,7 +1,7 @@
 import { call } from "../../backend"
 import { workspaceOf } from "../entries"
 import { type HostDraft, saveHosts } from "../hosts/store"
-import { signInWithKey } from "../hosts/SignInFields"
+import { signInWithKey } from "../hosts/signIn"
 import { keepKey, useKeys } from "../keys/store"
 import { type FoundHost, type FoundKey, type Plan, lacksKey } from "./plan"
 

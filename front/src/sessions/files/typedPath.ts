@@ -1,18 +1,4 @@
-import { plain } from "../../ui/text"
-
-/** A name or path as it can be shown: what isn't text in it is "�". Commands get the exact one. */
-export const plainName = (name: string, most?: number) =>
-  plain(name.replace(/[\u{10ff00}-\u{10ffff}]/gu, "�"), most)
-
-export const inFolder = (folder: string, name: string) => `${folder === "/" ? "" : folder}/${name}`
-export const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/")) || "/"
-export const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1)
-
-/** "/home/mira/shop" as "~/shop". */
-export const withTilde = (path: string, home: string | null) =>
-  home && home !== "/" && (path === home || path.startsWith(`${home}/`))
-    ? `~${path.slice(home.length)}`
-    : path
+import { inFolder, plainName } from "../../ui/paths"
 
 /** A path as it's shown in a field, name by name. */
 export const shownPath = (path: string) =>

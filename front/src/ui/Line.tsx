@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from "react"
 
 import { call } from "../backend"
-import { withTilde } from "../sessions/files/names"
-import { Group } from "../ui/Form"
+import { withTilde } from "./paths"
+import { Group } from "./Form"
 
 interface LineProps {
   label: string

@@ -1,0 +1,51 @@
+import { useEffect, useState } from "react"
+
+import { call } from "../backend"
+import { plain } from "../ui/text"
+
+/** The rules that are written, one a line. */
+export const linesOf = (rules: string) => rules.split("\n").filter((rule) => rule.trim())
+
+/** In milliseconds, from the last key. */
+const pause = 300
+
+/** The list of commands, with what the back end says of one that can't be a rule. */
+export function Rules({ value, change }: { value: string; change: (value: string) => void }) {
+  const [refusal, setRefusal] = useState("")
+  useEffect(() => {
+    let current = true
+    const check = async () => {
+      const answers = await Promise.all(
+        linesOf(value).map((rule) =>
+          call("agents_normalize_rule", { rule }).then(
+            () => "",
+            (reason) => `“${plain(rule, 60)}”: ${reason}`,
+          ),
+        ),
+      )
+      if (current) setRefusal(answers.find(Boolean) ?? "")
+    }
+    const waiting = setTimeout(check, pause)
+    return () => {
+      current = false
+      clearTimeout(waiting)
+    }
+  }, [value])
+  return (
+    <>
+      <textarea
+        className="mono rules"
+        aria-label="These commands"
+        spellCheck={false}
+        rows={Math.min(17, Math.max(3, value.split("\n").length))}
+        value={value}
+        onChange={(event) => change(event.target.value)}
+      />
+      {refusal && <p role="alert">{refusal}</p>}
+      <small>
+        One a line. A * at the end means any arguments, unless they run another program, write elsewhere or
+        turn to another host.
+      </small>
+    </>
+  )
+}

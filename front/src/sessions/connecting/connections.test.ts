@@ -1,0 +1,33 @@
+import type { ReactElement } from "react"
+import { expect, test, vi } from "vitest"
+
+import "../../../stand-in/backend"
+import { useQuestions } from "../../ui/questions"
+import { useHosts } from "../../vault/hosts/store"
+import { askWhatHelps, followConnection, useProgress } from "./connections"
+
+declare const standIn: { emit: (event: string, payload: unknown) => void }
+
+test("who isn't let in is asked for what would have helped, and the question goes with its answer", () => {
+  const host = { id: "mail", name: "mail", host: "mail", port: 22, username: "me", createdAt: 0 }
+  const rest = { authType: "password", folderId: null, lastUsedAt: null } as const
+  useHosts.setState({ hosts: new Map([["mail", { ...host, ...rest }]]) })
+  const connect = vi.fn()
+  const giveUp = vi.fn()
+  const refusal = { connectionId: "way", hostId: "mail", why: "Authentication failed", connect, giveUp }
+  const refuse = () => askWhatHelps({ ...refusal, id: "pane", place: "pane" })
+
+  const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
+  standIn.emit("ssh-secret-wanted", { connectionId: "way", hostId: "mail", secret: "password", keyId: null })
+  refuse()
+  stop()
+  const [question] = useQuestions.getState().questions
+  const { props } = question!.show(true) as ReactElement<typeof refusal>
+  props.connect()
+  expect(connect).toHaveBeenCalledOnce()
+  expect(useQuestions.getState().questions).toEqual([])
+
+  expect(useProgress.getState()).toEqual({}) // nobody knows any more what was wanted
+  refuse()
+  expect(giveUp).toHaveBeenCalledExactlyOnceWith("Authentication failed")
+})

@@ -1,0 +1,88 @@
+import type { Action } from "../../ui/actions"
+import { plainName } from "../../ui/paths"
+import { type StateName, State } from "../../ui/State"
+import { counted, plain, sizeText } from "../../ui/text"
+import type { Line } from "./queueLines"
+import { amount, left } from "./transferTexts"
+import type { Row } from "./transferTally"
+
+interface QueueCellsProps {
+  line: Line
+  host: string
+  actions: Action[]
+}
+
+/** A line of the queue. */
+export function QueueCells({ line: { state, row, asking }, host, actions }: QueueCellsProps) {
+  const direction = asking?.job.direction ?? row!.load.direction
+  const owner = direction === "upload" ? host : "This computer"
+  return (
+    <div className="cells">
+      <State is={state} />
+      <span className="word">{state}</span>
+      <span className="name">
+        {plainName(asking?.name ?? row!.name)} {row && <Files row={row} />}
+      </span>
+      <span className="quiet way">
+        {direction === "upload" ? "to" : "from"} {host}
+      </span>
+      {asking && <span className="wide">{owner} has a file of this name.</span>}
+      {row && <Amounts row={row} state={state} />}
+      {/* A button that goes when it's pressed mustn't take the keyboard along. */}
+      <span className="acts" onMouseDown={(event) => event.preventDefault()}>
+        {actions.map(({ label, act }) => (
+          <button key={label} className="plain" tabIndex={-1} onClick={act}>
+            {label}
+          </button>
+        ))}
+      </span>
+    </div>
+  )
+}
+
+function Files({ row: { isFolder, load } }: { row: Row }) {
+  const { files, jobs, skipped, unfinished } = load
+  const facts = [
+    isFolder &&
+      (unfinished || jobs.failed ? `${jobs.completed} of ${counted(files, "file")}` : counted(files, "file")),
+    skipped > 0 && (isFolder ? `${skipped} skipped` : "skipped"),
+    isFolder && jobs.failed > 0 && `${jobs.failed} failed`,
+  ]
+  return <span className="quiet">{facts.filter(Boolean).join(", ")}</span>
+}
+
+function Amounts({ row, state }: { row: Row; state: StateName }) {
+  const { copied, bytes, pace } = row.load
+  const [failure] = row.failures.values()
+  if (state === "failed" && failure)
+    return (
+      <span className="wide failed" title={plain(failure.reason, 1000)}>
+        {plain(failure.reason, 1000)}
+      </span>
+    )
+  const time = state === "running" && pace.left()
+  const over = state === "done"
+  return (
+    <>
+      <span className={over || state === "stopped" ? "" : `bar ${state}`}>
+        <i style={{ width: `${bytes ? (100 * copied) / bytes : 0}%` }} />
+      </span>
+      <span className="quiet figures">
+        {over ? sizeText(bytes) : amount(copied, bytes)}
+        {time && `, ${left(time)}`}
+      </span>
+    </>
+  )
+}
+
+/** The files of a folder that couldn't be copied, with the reasons. */
+export const Failures = ({ row }: { row: Row }) => (
+  <ul className="failures">
+    {[...row.failures].map(([id, { name, reason }]) => (
+      <li key={id}>
+        {plainName(name)} <span className="failed">{plain(reason, 1000)}</span>
+      </li>
+    ))}
+    {row.load.jobs.failed > row.failures.size && <li>and {row.load.jobs.failed - row.failures.size} more</li>}
+  </ul>
+)

@@ -1,0 +1,36 @@
+import type { StateName } from "../../ui/State"
+import type { Asking, Row, Tally } from "./transferTally"
+
+/** A line that is shown: a file or a folder, or one file of a folder that asks. */
+export interface Line {
+  id: string
+  state: StateName
+  row?: Row
+  asking?: Asking
+}
+
+const order: StateName[] = ["asks", "running", "paused", "failed", "waiting", "stopped", "done"]
+
+export function linesOf({ rows, asking }: Tally): Line[] {
+  const asks = [...asking].map(([id, asking]): Line => ({ id, state: "asks", asking }))
+  const others = [...rows.values()].filter(({ id }) => !asking.has(id))
+  const lines = others.map((row): Line => ({ id: row.id, state: row.load.state, row }))
+  return [...asks, ...lines.sort((a, b) => order.indexOf(a.state) - order.indexOf(b.state))]
+}
+
+/** Of a folder that waits for answers, the files count that ask. */
+const isCounted = ({ state, asking }: Line) => state !== "asks" || !!asking
+
+/** "1 asks, 2 running, 1 paused, 1 failed" */
+export const summary = (lines: Line[]) =>
+  (["asks", "running", "paused", "failed"] as const)
+    .map((state) => [lines.filter((line) => line.state === state && isCounted(line)).length, state] as const)
+    .filter(([count]) => count)
+    .map(([count, state]) => `${count} ${state === "asks" && count > 1 ? "ask" : state}`)
+    .join(", ")
+
+/** Nothing moves while it's looked at: what is new comes last. */
+export function inPlace(lines: Line[], places: Map<string, number>): Line[] {
+  for (const { id } of lines) if (!places.has(id)) places.set(id, places.size)
+  return lines.sort((a, b) => places.get(a.id)! - places.get(b.id)!)
+}

@@ -1,0 +1,42 @@
+import { changeEntry, deleteEntry, placeEntries, sealEntry, workspaceOf, writeEntry } from "../entries"
+import { useHosts } from "./store"
+
+/** Gives the id of the folder, which is new without one. */
+export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
+  const { userId, folders } = useHosts.getState()
+  const folderId = id ?? crypto.randomUUID()
+  const createdAt = folders.get(folderId)?.createdAt || Date.now()
+  const entry = id
+    ? await changeEntry("folder", userId, id, { name })
+    : await sealEntry(userId, folderId, { name, createdAt, schemaVersion: 1 }, workspaceOf(userId, parentId))
+  await writeEntry("folder", userId, entry, { parentId })
+  useHosts.setState(({ folders }) => ({
+    folders: new Map(folders).set(folderId, { id: folderId, name, createdAt, parentId }),
+  }))
+  return folderId
+}
+
+const idsOf = (entries: { id: string }[]) => entries.map(({ id }) => id)
+
+/** What was in the folder moves to where the folder was. */
+export async function deleteFolder(id: string) {
+  const { userId, hosts, folders } = useHosts.getState()
+  const parentId = folders.get(id)?.parentId ?? null
+  const inside = [...hosts.values()].filter((host) => host.folderId === id)
+  const below = [...folders.values()].filter((folder) => folder.parentId === id)
+  await placeEntries("host", userId, idsOf(inside), { folderId: parentId })
+  await placeEntries("folder", userId, idsOf(below), { parentId })
+  await deleteEntry("folder", userId, id)
+
+  useHosts.setState(({ hosts, folders }) => {
+    const rest = [...folders.values()].filter((folder) => folder.id !== id)
+    return {
+      folders: new Map(
+        rest.map((folder) => [folder.id, folder.parentId === id ? { ...folder, parentId } : folder]),
+      ),
+      hosts: new Map(
+        [...hosts].map(([key, host]) => [key, host.folderId === id ? { ...host, folderId: parentId } : host]),
+      ),
+    }
+  })
+}

@@ -1,0 +1,12 @@
+import { isSecurityKey, useKeys } from "../keys/store"
+import type { HostDraft } from "./store"
+
+export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">
+
+/** How to sign in with a key of the vault, or with one that is still to be chosen. */
+export function signInWithKey(id: string | null): SignIn {
+  const key = id ? useKeys.getState().keys.get(id) : undefined
+  return key && isSecurityKey(key)
+    ? { authType: "fido2Key", fido2KeyId: id, sshKeyId: null }
+    : { authType: "publicKey", sshKeyId: id, fido2KeyId: null }
+}
