@@ -61,8 +61,9 @@ export class App {
   }
 
   /** Ends the program and starts it again in the same home folder. */
-  async restart() {
+  async restart(env: Record<string, string> = {}) {
     await this.close()
+    Object.assign(this.options.env, env)
     await this.open()
   }
 

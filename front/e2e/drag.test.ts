@@ -82,6 +82,22 @@ test("a tab is torn off, dropped back into the strip and beside another, and not
     type(app, "echo it was $place")
     await become(app, { main: [`${last}+`] })
     await app.sees("it was dropped")
+
+    // Joined again from its own window, as its menu does: the main one draws the tab before it has the keyboard.
+    await app.strike([keys.control, keys.shift, "n"])
+    await become(app, { other: [last], main: [last] })
+    app.xdotool("sleep", 0.7, "mousemove", 300, 300, "click", 1, "sleep", 0.3)
+    await app.run(`
+      const { windows } = await __VOSTEL__.invoke("session_get_state")
+      const tabId = Object.values(windows).find(({ id }) => id).tabIds[0]
+      await __VOSTEL__.invoke("session_move_tab", { tabId })
+    `)
+    await become(app, { other: [], main: [last, last] })
+    await app.sees("it was dropped")
+    await app.run("await __VOSTEL__.invoke('show_main_window')")
+    app.xdotool("sleep", 0.3)
+    type(app, "echo and $place again")
+    await app.sees("and dropped again")
   } finally {
     manager.kill()
   }

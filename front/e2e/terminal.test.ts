@@ -66,6 +66,31 @@ test.concurrent("a page that is drawn anew has its terminal back", async () => {
   await app.sees("still here é.")
 })
 
+test.concurrent("what an input method composes reaches the host once, however fast it comes", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+
+  await app.restart({ GTK_IM_MODULE: "viqr" }) // GTK's own, for Vietnamese
+  await app.sees("Unlock")
+  const type = (text: string) => {
+    app.xdotool("type", "--delay", 2, text)
+    app.xdotool("key", "Return")
+  }
+  app.xdotool("mousemove", 640, 200, "click", 1)
+  type(password)
+  await app.sees("just now")
+  type("127")
+  await app.sees(/[$#]\s*$/)
+  type("cat")
+  type("tie^'ng Vie^.t, Vie^.t Nam.")
+  await until("the host never got it", async () => {
+    const state = await app.text()
+    return { done: state.split("tiếng Việt, Việt Nam.").length === 3, state } // typed, and given back
+  })
+})
+
 test.concurrent("a terminal that was resized while it was hidden still shows what comes", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -37,7 +37,8 @@ GtkWidget* new_dialog(const Question& question, GtkWindow* parent) {
                                         question.warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_QUESTION,
                                         GTK_BUTTONS_NONE, "%s", question.title.c_str());
   gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.text.c_str());
-  gtk_window_set_title(GTK_WINDOW(dialog), question.title.c_str());
+  // Not the question, which would stand there twice where GTK draws the frame.
+  gtk_window_set_title(GTK_WINDOW(dialog), g_get_application_name());
   // GTK puts the last button where the first one is expected.
   for (auto i = question.buttons.size(); i-- > 0;)
     gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
@@ -79,6 +80,13 @@ GtkWidget* new_dialog(const FileQuestion& question, GtkWindow* parent) {
   return dialog;
 }
 
+/// None where a Wayland desktop has neither keyboard nor pointer: the clipboard belongs to those, and GTK
+/// would crash.
+GtkClipboard* clipboard() {
+  auto* display = gdk_display_get_default();
+  return gdk_display_get_default_seat(display) ? gtk_clipboard_get(GDK_SELECTION_CLIPBOARD) : nullptr;
+}
+
 std::vector<fs::path> chosen_files(GtkFileChooser* chooser) {
   std::vector<fs::path> files;
   auto* names = gtk_file_chooser_get_filenames(chooser);
@@ -110,20 +118,19 @@ Task<std::vector<fs::path>> GtkDesk::ask(FileQuestion question) {
 
 Task<std::string> GtkDesk::clipboard_text() {
   return main_thread_->result_of<std::string>([](MainThread::Report<std::string> report) {
+    if (!clipboard()) return report("");
     auto received = [](GtkClipboard*, const char* text, void* to) {
       std::unique_ptr<MainThread::Report<std::string>> report(
           static_cast<MainThread::Report<std::string>*>(to));
       (*report)(text ? text : "");
     };
-    gtk_clipboard_request_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), received,
-                               new MainThread::Report<std::string>(std::move(report)));
+    gtk_clipboard_request_text(clipboard(), received, new MainThread::Report<std::string>(std::move(report)));
   });
 }
 
 void GtkDesk::set_clipboard_text(SecureString text) {
   main_thread_->post([text = std::move(text)] {
-    gtk_clipboard_set_text(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), text.view().data(),
-                           static_cast<int>(text.size()));
+    if (auto* to = clipboard()) gtk_clipboard_set_text(to, text.view().data(), static_cast<int>(text.size()));
   });
 }
 
@@ -146,14 +153,15 @@ void GtkDesk::set_clipboard_secret(SecureString text) {
     secret->on_clipboard = false;
   };
   main_thread_->post([this, text = std::move(text), give, gone]() mutable {
+    if (!clipboard()) return;
     auto* forms = gtk_target_list_new(nullptr, 0);
     gtk_target_list_add_text_targets(forms, plain);
     gtk_target_list_add(forms, gdk_atom_intern_static_string("x-kde-passwordManagerHint"), 0, hint);
     int count = 0;
     auto* table = gtk_target_table_new_from_list(forms, &count);
     auto* secret = new Secret{std::move(text), secret_on_clipboard_};
-    secret_on_clipboard_ = gtk_clipboard_set_with_data(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD), table,
-                                                       unsigned(count), give, gone, secret);
+    secret_on_clipboard_ =
+        gtk_clipboard_set_with_data(clipboard(), table, unsigned(count), give, gone, secret);
     if (!secret_on_clipboard_) delete secret;
     gtk_target_table_free(table, count);
     gtk_target_list_unref(forms);
@@ -165,7 +173,7 @@ void GtkDesk::take_back_secret() {
 }
 
 void GtkDesk::clear_secret() {
-  if (secret_on_clipboard_) gtk_clipboard_clear(gtk_clipboard_get(GDK_SELECTION_CLIPBOARD));
+  if (secret_on_clipboard_ && clipboard()) gtk_clipboard_clear(clipboard());
 }
 
 namespace {

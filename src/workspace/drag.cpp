@@ -50,8 +50,8 @@ void Drags::start(Dragged dragged, Point pointer) {
   if (current_) cancel();
   auto drag = std::make_shared<Carried>(std::move(dragged));
   current_ = drag;
-  step(*drag, pointer, Clock::now());
-  rt::spawn(back_end_, follow(std::move(drag)));
+  drag->corner = drag->hanging_at(pointer);
+  rt::spawn(back_end_, follow(std::move(drag), pointer));
 }
 
 void Drags::cancel() {
@@ -68,7 +68,7 @@ void Drags::set_placement(const WindowName& window, std::optional<PanePlacement>
     current_->placement = std::move(placement);
 }
 
-Task<> Drags::follow(std::shared_ptr<Carried> drag) {
+Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) {
   for (auto next = Clock::now(); current_ == drag;) {
     auto pointer = co_await desk_.pointer();
     if (current_ != drag) co_return;
@@ -86,6 +86,7 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag) {
       if (!new_window) desk_.tell(drag->dragged.window.label(), desk::window::Drag{});
       co_return end(*drag, false, false);
     }
+    if (begin) step(*drag, *std::exchange(begin, {}), Clock::now());  // counts, however short the drag is
     if (pointer->escape) co_return cancel();
     if (!pointer->pressed) co_return drop(*drag, pointer->at);
     step(*drag, pointer->at, Clock::now());
@@ -99,7 +100,7 @@ void Drags::step(Carried& drag, Point pointer, Clock::time_point now) {
   auto windows = workspace_.landings(desk_.windows(), dragged.window);
   drag.target = drag.gap.find(windows, pointer, dragged.grab_offset, now);
   auto hover_now = hover(windows, drag.target, pointer, can_be_docked(workspace_.state(), dragged.tab));
-  drag.corner = {pointer.x - dragged.offset.x, pointer.y - dragged.offset.y};
+  drag.corner = drag.hanging_at(pointer);
 
   if (!hover_now.same_place(drag.hover)) {
     leave(drag, false);
@@ -171,7 +172,7 @@ void Drags::show(Carried& drag) {
 }
 
 void Drags::drop(Carried& drag, Point pointer) {
-  drag.corner = {pointer.x - drag.dragged.offset.x, pointer.y - drag.dragged.offset.y};
+  drag.corner = drag.hanging_at(pointer);
   bool applied = apply(drag);
   land(drag);
   end(drag, applied, false);

@@ -46,9 +46,13 @@ class Drags {
     Point corner;  ///< where the window would hang at the pointer now
     std::optional<Clock::time_point> outside_since;
     std::optional<Point> shown_at;
+
+    Point hanging_at(Point pointer) const {
+      return {pointer.x - dragged.offset.x, pointer.y - dragged.offset.y};
+    }
   };
 
-  Task<> follow(std::shared_ptr<Carried> drag);
+  Task<> follow(std::shared_ptr<Carried> drag, std::optional<Point> begin);
   void step(Carried& drag, Point pointer, Clock::time_point now);
   void enter(Carried& drag);
   void leave(Carried& drag, bool dropped);

@@ -132,6 +132,7 @@ TEST(Drag, FromOneWindowOverAnotherIntoItsTabs) {
     auto id = co_await on.tear_off("a");
     auto label = "detached-" + id;
     EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
+    co_await on.move({500, 300});
     // It's still over the window that it comes from, which could show it beside b.
     EXPECT_THAT(on.news(),
                 ElementsAre("session-window-created", "session-tab-moved", "session-active-tab-changed",
@@ -287,6 +288,15 @@ TEST(Drag, WhereNobodyTellsThePointer) {
     on.desk.set_pointer({});
     for (int i = 0; on.drags.under_way() && i < 100; i++) co_await rt::sleep_for(1ms);
     EXPECT_TRUE(on.desk.find("detached-" + id)->visible);
+
+    on.news();
+    co_await on.call("detached-w", "drag_start",
+                     R"({"tabId":"x","fromWindowId":"w","cursorX":50,"cursorY":20,"grabOffsetX":50,
+                         "singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
+    for (int i = 0; on.drags.under_way() && i < 100; i++) co_await rt::sleep_for(1ms);
+    auto news = on.news();
+    EXPECT_THAT(news, testing::Contains("detached-w: drag"));
+    EXPECT_THAT(news, testing::Not(testing::Contains("detached-w: hide")));
   });
 }
 

@@ -24,6 +24,12 @@ export function giveKeyboard() {
   else owner?.focus({ preventScroll: true })
 }
 
+/** For a place whose keys are for something inside of it. React wouldn't hear of a window that gets the keyboard after
+ *  the place has asked for it. */
+export function passKeyboardOn(place: HTMLElement, focus: () => void) {
+  place.onfocus = focus
+}
+
 /** Gives the keyboard to the panel that opens beside a list. */
 export const enterPanel = () =>
   void setTimeout(() => document.querySelector<HTMLElement>(`.panel :is(${fields})`)?.focus())

@@ -13,6 +13,7 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
   const { id, hostId } = pane
   const { panes } = host
   const neighbour = !panes && neighbourOf(id)
+  const hasOwnWindow = here.id && !panes && thisWindowNow().tabIds.length === 1
   const whole = { left: 0, top: 0, width: innerWidth, height: innerHeight - 36 }
   const area = panes ? areaOfPane(panes.root, id, whole) : whole
   const hasRoom = (side: PaneSide) => !!area && canSplit(area, side)
@@ -28,7 +29,11 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
         keys: "Ctrl+Shift+B",
         act: () => split(pane, "bottom"),
       },
-      { label: "Into a window of its own", keys: "Ctrl+Shift+N", act: () => intoOwnWindow(pane) },
+      !hasOwnWindow && {
+        label: "Into a window of its own",
+        keys: "Ctrl+Shift+N",
+        act: () => intoOwnWindow(pane),
+      },
       here.id && { label: "Into the main window", act: () => intoMainWindow(host) },
       neighbour && { label: `Beside ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
     ],

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef } from "react"
 
 import { call } from "../../backend"
 import { useActions } from "../../ui/actions"
-import { ownsKeyboard } from "../../ui/keyboard"
+import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"
 import { useTextSize } from "../terminal/textSize"
 import { editorOn } from "./editors"
 
@@ -21,6 +21,7 @@ export function TextPlace({ pane, inUse, locked }: TextPlaceProps) {
   const place = useRef<HTMLDivElement>(null)
   const fontSize = useTextSize(({ value }) => value)
   useLayoutEffect(() => editor.show(place.current!), [editor])
+  useLayoutEffect(() => passKeyboardOn(place.current!, () => view.focus()), [view])
   useEffect(() => view.requestMeasure(), [view, fontSize])
 
   const copy = async () => {
@@ -50,7 +51,6 @@ export function TextPlace({ pane, inUse, locked }: TextPlaceProps) {
         style={{ fontSize }}
         tabIndex={-1}
         {...(inUse && ownsKeyboard)}
-        onFocus={(event) => event.target === place.current && view.focus()}
       />
     </div>
   )

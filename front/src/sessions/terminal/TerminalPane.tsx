@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { AgentTyping, takeOver, useAgentIn } from "../../agents/AgentTyping"
 import { call, on } from "../../backend"
 import { useActions } from "../../ui/actions"
-import { ownsKeyboard } from "../../ui/keyboard"
+import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
 import { plain } from "../../ui/text"
 import { Connecting } from "../connecting/Connecting"
@@ -26,6 +26,7 @@ export function TerminalPane(props: PaneProps) {
 
   useLayoutEffect(() => {
     const screen = screenOf(id)
+    passKeyboardOn(place.current!, () => screen.focus())
     screen.show(place.current!).then(() => place.current?.matches(":focus") && screen.focus())
     return hearPastes(id, place.current!)
   }, [id])
@@ -66,7 +67,6 @@ export function TerminalPane(props: PaneProps) {
         ref={place}
         tabIndex={-1}
         {...(inUse && ownsKeyboard)}
-        onFocus={(event) => event.target === place.current && screenOf(id).focus()}
         onContextMenu={(event) => {
           event.preventDefault()
           if (event.shiftKey || !screenOf(id).givesMouseAway())

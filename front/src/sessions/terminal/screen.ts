@@ -6,6 +6,7 @@ import "@xterm/xterm/css/xterm.css"
 import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
+import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
 import { boundWork, coreOf, countCells } from "./output"
 import { reportedFolder } from "./folder"
@@ -58,19 +59,19 @@ export class Screen {
   private stopListening = () => {}
   private unacknowledged = 0
   private redrawing = false
+  /** Whether the session has printed, and with it got a cursor. From then on that's the host's. */
+  private begun = false
   private typedTo = false
 
   constructor(private readonly tell: Listener) {
     this.element.className = "terminal-screen"
-    // The library has sent the sign, and what stays in its field it would send once more with the next sign that is
-    // composed of several keys.
-    this.element.addEventListener("keypress", (event) => event.preventDefault())
     const { terminal } = this
     terminal.loadAddon(this.fit)
     terminal.loadAddon(this.search)
     terminal.write("\x1b[?25l") // no cursor before there is something to type into
     boundWork(terminal)
     countCells(terminal)
+    sendCompositions(terminal, this.element)
     openLinks(terminal)
     reportedFolder(terminal, tell.movedTo)
 
@@ -122,14 +123,9 @@ export class Screen {
   listen(sessionId: string) {
     this.stopListening()
     this.sessionId = sessionId
-    let begun = false
-    const print = (bytes: Uint8Array) => {
-      if (!begun) this.terminal.write("\x1b[?25h")
-      begun = true
-      this.print(bytes)
-    }
+    this.begun = false
     const stops = [
-      on(`ssh-data-${sessionId}`, (bytes) => (bytes.length ? print(bytes) : this.redraw(sessionId))),
+      on(`ssh-data-${sessionId}`, (bytes) => (bytes.length ? this.print(bytes) : this.redraw(sessionId))),
       on(`ssh-disconnected-${sessionId}`, (end) => this.end(end)),
     ]
     this.stopListening = () => stops.forEach((stop) => stop())
@@ -228,6 +224,8 @@ export class Screen {
   }
 
   private print(bytes: Uint8Array, done = () => this.acknowledge(bytes.length)) {
+    if (!this.begun) this.terminal.write("\x1b[?25h")
+    this.begun = true
     for (let at = 0; at < bytes.length; at += piece) this.terminal.write(bytes.subarray(at, at + piece))
     this.terminal.write("", done)
   }
