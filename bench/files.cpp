@@ -59,9 +59,8 @@ class Session {
       TransferQueue queue({back_end, events, spawn, [&](auto&) { return self.files_; }});
       bool uploads = direction == TransferDirection::upload;
       if (fs::is_directory(uploads ? local : remote)) {
-        auto folder = co_await rt::on(file_strand(),
-                                      uploads ? prepare_folder_upload(self.files_, "s", local, remote)
-                                              : prepare_folder_download(self.files_, "s", remote, local));
+        auto folder =
+            co_await rt::on(file_strand(), prepare_folder(self.files_, {"s", direction, local, remote}));
         if (!folder) throw std::runtime_error(folder.error().text());
         co_await queue.add(std::move(folder->batch), std::move(folder->files));
       } else {

@@ -32,6 +32,10 @@ Result<std::optional<json::value>> SealedFile::read() {
   return contents;
 }
 
+Result<json::value> SealedFile::open(const fs::path& path) const {
+  return document_.open(TRY(read_file(path, largest_file)));
+}
+
 Result<void> SealedFile::write(const json::value& contents) {
   if (!path_.has_parent_path()) return fail("store has no directory");
   TRY(make_private_folder(path_.parent_path()));

@@ -32,6 +32,17 @@ class SealedFile {
     return std::move(*value);
   }
 
+  /// What can be read again of the files that were left beside: the disk may have been out of reach then, or
+  /// the credential store may have had another key.
+  template <class T>
+  std::vector<std::pair<fs::path, T>> load_set_aside() const {
+    std::vector<std::pair<fs::path, T>> found;
+    for (auto& path : files_set_aside(path_))
+      if (auto contents = open(path))
+        if (auto value = record::from_json<T>(*contents)) found.emplace_back(path, std::move(*value));
+    return found;
+  }
+
   /// Whether the last load could read the file but not what is in it. Another try won't help then.
   bool is_broken() const { return seen_ == Seen::broken; }
 
@@ -44,6 +55,7 @@ class SealedFile {
   enum class Seen { nothing, readable, unreadable, broken };
 
   Result<std::optional<json::value>> read();
+  Result<json::value> open(const fs::path& path) const;
   Result<void> write(const json::value& contents);
 
   fs::path path_;

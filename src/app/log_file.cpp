@@ -123,21 +123,18 @@ void set_up_log(Log::Level level, const fs::path& folder, const std::string& fil
 }
 
 void prune_old_logs(const fs::path& folder, std::string_view current_file) {
-  std::vector<std::string> names;
-  std::error_code error;
-  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    std::string name = entry->path().filename();
+  auto logs = paths_in(folder);
+  std::erase_if(logs, [&](auto& path) {
+    auto name = path.filename().string();
     std::error_code unreadable;
-    if (entry->symlink_status(unreadable).type() == fs::file_type::regular && name.size() >= 7 &&
-        name.starts_with("vostel_") && name.ends_with(".log") && name != current_file)
-      names.push_back(std::move(name));
-  }
+    return fs::symlink_status(path, unreadable).type() != fs::file_type::regular ||
+           !name.starts_with("vostel_") || !name.ends_with(".log") || name == current_file;
+  });
   // Their names carry the time at which they began.
-  std::ranges::sort(names, std::greater());
-  for (size_t i = logs_kept; i < names.size(); ++i) {
+  for (auto& old : std::span(logs).first(logs.size() - std::min(logs.size(), logs_kept))) {
     std::error_code failed;
-    if (!fs::remove(folder / names[i], failed) && failed)
-      log.warn("[Setup] Failed to prune old log file {}: {}", names[i], failed.message());
+    if (!fs::remove(old, failed) && failed)
+      log.warn("[Setup] Failed to prune old log file {}: {}", old.filename().string(), failed.message());
   }
 }
 

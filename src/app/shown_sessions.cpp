@@ -49,8 +49,8 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
               }(std::move(found)));
             if (files(id))
               scope->spawn([](account::Scope& scope, std::string id) -> Task<> {
-                (void)co_await end_session(scope.get<sessions::FileSessions>(),
-                                           scope.get<sessions::WatchedCopies>(), std::move(id));
+                auto& copies = scope.get<sessions::WatchedCopies>();
+                (void)co_await scope.get<sessions::FileSessions>().end(std::move(id), copies);
               }(*scope, id));
           },
   };

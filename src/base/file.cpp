@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <thread>
@@ -21,6 +22,12 @@ FileError from_errno(int error = errno) {
                                                   : FileError::Kind::other;
   return {kind, std::strerror(error)};
 }
+
+/// What write_file() writes to has this behind its name, and something random.
+constexpr std::string_view unfinished = ".new-";
+
+/// A file that was set aside has this behind its name, and a number.
+constexpr std::string_view broken = ".broken-";
 
 bool write_all(int fd, ByteView content) {
   while (!content.empty()) {
@@ -58,9 +65,19 @@ Result<Bytes, FileError> read_file(const fs::path& path, size_t limit) {
   return content;
 }
 
+std::vector<fs::path> paths_in(const fs::path& folder) {
+  std::vector<fs::path> paths;
+  std::error_code error;
+  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    paths.push_back(entry->path());
+  std::ranges::sort(paths, {}, &fs::path::native);
+  return paths;
+}
+
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode) {
   fs::path beside = path;
-  beside += ".new-" + to_hex(random_array<6>());
+  beside += unfinished;
+  beside += to_hex(random_array<6>());
   Descriptor file(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
   if (file < 0) return std::unexpected(from_errno());
   if (!write_all(file, content) || ::fsync(file) != 0 || file.close() != 0 ||
@@ -76,10 +93,16 @@ Result<void, FileError> write_file(const fs::path& path, ByteView content, unsig
   return {};
 }
 
+std::optional<fs::path> target_of_unfinished(const fs::path& left) {
+  auto name = left.filename().native();
+  size_t end = name.rfind(unfinished);
+  if (end == name.npos) return std::nullopt;
+  return left.parent_path() / name.substr(0, end);
+}
+
 void remove_unfinished_files(const fs::path& folder) {
-  std::error_code error;
-  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-    if (entry->path().filename().native().contains(".new-")) ::unlink(entry->path().c_str());
+  for (auto& path : paths_in(folder))
+    if (target_of_unfinished(path)) ::unlink(path.c_str());
 }
 
 std::optional<FolderLock> FolderLock::take(const fs::path& folder, std::chrono::milliseconds patience) {
@@ -101,13 +124,21 @@ FolderLock::~FolderLock() {
 Result<fs::path, FileError> set_aside(const fs::path& path) {
   for (int number = 1;; ++number) {
     fs::path aside = path;
-    aside += ".broken-" + std::to_string(number);
+    aside += broken;
+    aside += std::to_string(number);
     // Renaming with RENAME_NOREPLACE would be one step, but not every file system can.
     struct stat taken;
     if (::lstat(aside.c_str(), &taken) == 0) continue;
     if (::rename(path.c_str(), aside.c_str()) != 0) return std::unexpected(from_errno());
     return aside;
   }
+}
+
+std::vector<fs::path> files_set_aside(const fs::path& path) {
+  auto files = paths_in(path.parent_path());
+  auto begin = path.filename().native() + std::string(broken);
+  std::erase_if(files, [&](auto& file) { return !file.filename().native().starts_with(begin); });
+  return files;
 }
 
 Result<void, FileError> make_private_folder(const fs::path& path) {

@@ -28,10 +28,17 @@ inline constexpr size_t no_limit = SIZE_MAX;
 /// like a file: a pipe or a device may never end.
 Result<Bytes, FileError> read_file(const fs::path& path, size_t limit = no_limit);
 
+/// What is in a folder, by name; nothing when it can't be read.
+std::vector<fs::path> paths_in(const fs::path& folder);
+
 /// Puts a whole new file in place of the old one, or leaves the old one as it was: written beside, flushed,
 /// renamed, the folder flushed. The folder must exist. Only the owner may read the file unless `mode` says
 /// more.
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode = 0600);
+
+/// The file that an interrupted call of write_file() was to write, by what it has left beside it. Nothing for
+/// another file.
+std::optional<fs::path> target_of_unfinished(const fs::path& left);
 
 /// Removes what interrupted calls of write_file() have left in a folder. For who alone writes there.
 void remove_unfinished_files(const fs::path& folder);
@@ -54,6 +61,8 @@ class FolderLock {
 /// Renames a file that can't be used to a free name beside it (`name.broken-1`, …), so that nothing saves
 /// over it. Gives the new name.
 Result<fs::path, FileError> set_aside(const fs::path& path);
+/// What set_aside() has put beside a file.
+std::vector<fs::path> files_set_aside(const fs::path& path);
 
 /// Makes a folder, and those above it, that only the owner can enter; an existing one must be the owner's and
 /// closed to writes of others.

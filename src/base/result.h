@@ -20,6 +20,17 @@ inline std::unexpected<Error> fail(std::string text, std::string detail = {}) {
   return std::unexpected(Error{std::move(text), std::move(detail)});
 }
 
+/// The same result with what `change` makes of its error.
+template <class T, class E, class Change>
+auto with_error(std::expected<T, E> result, Change change)
+    -> std::expected<T, std::invoke_result_t<Change, E>> {
+  if (!result) return std::unexpected(change(std::move(result.error())));
+  if constexpr (std::is_void_v<T>)
+    return {};
+  else
+    return std::move(*result);
+}
+
 }  // namespace vostel
 
 /// `auto value = TRY(expression);` gives the value of a Result, or returns its error from this function.

@@ -39,15 +39,12 @@ void move_journals(const fs::path& from, const fs::path& to) {
 /// wanted.
 std::vector<fs::path> files_set_aside(const fs::path& db, auto wanted) {
   std::vector<fs::path> found;
-  std::error_code error;
   std::string prefix = db.filename().string() + ".set-aside-";
-  for (fs::directory_iterator entry(db.parent_path(), error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::string name = entry->path().filename().string();
+  for (auto& path : paths_in(db.parent_path())) {
+    std::string name = path.filename().string();
     if (name.starts_with(prefix) && wanted(std::string_view(name).substr(prefix.size())))
-      found.push_back(entry->path());
+      found.push_back(path);
   }
-  std::ranges::sort(found, {}, &fs::path::native);
   return found;
 }
 

@@ -79,13 +79,31 @@ bool KnownHosts::forget_endpoint(std::string_view host, uint16_t port) {
          std::erase_if(approvals, [&](auto& approval) { return approval.second.endpoint == endpoint; });
 }
 
+void KnownHosts::learn(KnownHosts others) {
+  pins.merge(others.pins);
+  approvals.merge(others.approvals);
+}
+
 KnownHosts KnownHostsStore::File::load() {
   auto read = sealed.load<KnownHosts>();
   if (read)
     last_read = read->value_or(KnownHosts());
   else
     log.warn("[KnownHosts] Ignoring unreadable store: {}", read.error().text);
+  if ((read || sealed.is_broken()) && !std::exchange(has_looked_aside, true)) learn_from_set_aside();
   return last_read;
+}
+
+/// Without this the user would have to confirm all of these hosts again, and a changed key could pass for a
+/// new one.
+void KnownHostsStore::File::learn_from_set_aside() {
+  auto found = sealed.load_set_aside<KnownHosts>();
+  if (found.empty()) return;
+  for (auto& [path, known] : found) last_read.learn(std::move(known));
+  if (!sealed.save(last_read)) return;  // the next start finds them again
+  std::error_code ignored;
+  for (auto& [path, known] : found) fs::remove(path, ignored);
+  log.info("[KnownHosts] {} stores that could not be read are known again", found.size());
 }
 
 Result<void> KnownHostsStore::require_open() const {

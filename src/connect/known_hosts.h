@@ -49,6 +49,9 @@ struct KnownHosts {
 
   /// Drops the pin and the approvals of an address.
   bool forget_endpoint(std::string_view host, uint16_t port);
+
+  /// Takes over what isn't known yet.
+  void learn(KnownHosts others);
 };
 BOOST_DESCRIBE_STRUCT(KnownHosts, (), (pins, approvals))
 
@@ -60,8 +63,8 @@ class KnownHostsStore {
                   account::CachedDeviceKeys& device_keys)
       : scope_(scope), folder_(data_folder / "known-hosts"), device_keys_(device_keys) {}
 
-  /// What is known. A file that can't be read counts as what it held when it last could be. Fails only when
-  /// the account has changed.
+  /// What is known. A file that can't be read counts as what it held when it last could be; once it can be
+  /// read again, what it held is known again. Fails only when the account has changed.
   Task<Result<KnownHosts>> load();
 
   /// Changes the file as a whole: no other change gets in between. `change` runs on another thread and says
@@ -80,10 +83,12 @@ class KnownHostsStore {
   struct File {
     explicit File(account::SealedFile file) : sealed(std::move(file)) {}
     KnownHosts load();
+    void learn_from_set_aside();
 
     std::mutex mutex;  ///< held while the file is worked on, by threads that may wait for it
     account::SealedFile sealed;
     KnownHosts last_read;
+    bool has_looked_aside = false;
   };
   Result<void> require_open() const;
   /// Null when there is none.

@@ -35,20 +35,21 @@ StoreFile::StoreFile(fs::path path, const rt::Executor& executor, json::object i
 }
 
 Task<Result<void>> StoreFile::change(json::object changes) {
+  auto turn = co_await saving_.lock();
+  auto changed = members_;
   for (auto& [key, value] : changes) {
     if (value.is_null())
-      members_.erase(key);
+      changed.erase(key);
     else
-      members_.insert_or_assign(key, value);
+      changed.insert_or_assign(key, value);
   }
-  // Later changes are in the text of whoever saves last, so one at a time is enough.
-  auto turn = co_await saving_.lock();
-  auto saved = co_await rt::run_blocking([path = path_, text = json::serialize(members_)] {
+  auto saved = co_await rt::run_blocking([path = path_, text = json::serialize(changed)] {
     std::error_code ignored;
     fs::create_directories(path.parent_path(), ignored);
     return write_file(path, as_bytes(text));
   });
   if (!saved) co_return fail("The settings could not be saved: " + saved.error().reason);
+  members_ = std::move(changed);
   co_return Result<void>();
 }
 

@@ -6,8 +6,8 @@
 
 namespace vostel::settings {
 
-/// A JSON object in a file, whose members the pages keep. All of it is in memory; every change is saved at
-/// once.
+/// A JSON object in a file, whose members the pages keep. All of it is in memory, as it is on disk: a change
+/// counts once it is saved.
 class StoreFile {
  public:
   /// Loads the file, or begins empty where there is none. A file that can't be used is set aside, with a
@@ -18,7 +18,8 @@ class StoreFile {
   /// Nothing for an absent key. The pointer is good until the next change.
   const json::value* find(std::string_view key) const { return members_.if_contains(key); }
 
-  /// Sets the members of `changes`; a null removes its key. Answers when the file is safe on disk.
+  /// Sets the members of `changes`; a null removes its key. Answers when the file is safe on disk, or says
+  /// why nothing has changed.
   Task<Result<void>> change(json::object changes);
 
  private:

@@ -13,11 +13,8 @@ namespace {
 
 /// Removes what installs have left that were cut off: each is as large as a program.
 void remove_unfinished(const fs::path& beside) {
-  std::error_code error;
-  auto name = beside.filename().native() + ".new-";  // see write_file()
-  for (fs::directory_iterator entry(beside.parent_path(), error), end; !error && entry != end;
-       entry.increment(error))
-    if (entry->path().filename().native().starts_with(name)) ::unlink(entry->path().c_str());
+  for (auto& path : paths_in(beside.parent_path()))
+    if (target_of_unfinished(path) == beside) ::unlink(path.c_str());
 }
 
 }  // namespace

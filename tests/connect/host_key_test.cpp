@@ -176,6 +176,30 @@ TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
   EXPECT_EQ(kind_asked(), "firstUse");
 }
 
+TEST_F(HostKeys, AreKnownAgainOnceTheirFileCanBeRead) {
+  auto see = [&](KnownHostsStore& store, std::string host, std::string key) {
+    must(run(store.change([=](KnownHosts& known) { return known.pin_confirmed(host, 22, key); })));
+  };
+  see(known_hosts(), "old", "a");
+  see(known_hosts(), "both", "a");
+  fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
+  fs::rename(file, folder / "away");
+  fs::create_directory(file);  // there, but not to be read
+  KnownHostsStore without(*keys.scope(), folder.path(), device_keys);
+  see(without, "both", "b");
+  fs::remove(file.native() + ".broken-1");
+  fs::rename(folder / "away", file.native() + ".broken-1");
+
+  for (int start = 0; start < 2; ++start) {
+    KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
+    auto known = must(run(again.load()));
+    EXPECT_EQ(known.pin_is_confirmed("old", 22, "a"), start == 0);
+    EXPECT_TRUE(known.pin_is_confirmed("both", 22, "b"));
+    // What is forgotten now doesn't come back.
+    must(run(again.change([](KnownHosts& known) { return known.forget_endpoint("old", 22); })));
+  }
+}
+
 TEST_F(HostKeys, AreForgottenForAnEndpoint) {
   add_connection_commands(commands);
   auto add_known = [&](std::string name, std::string address, std::optional<std::string> team = {}) {

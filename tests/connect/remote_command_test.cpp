@@ -9,26 +9,18 @@
 namespace vostel::connect {
 namespace {
 
-using wire::ssh::connect_and_sign_in;
 using wire::ssh::Connection;
+using wire::ssh::with_connection;
 using namespace std::chrono_literals;
 using test::must;
 using test::Sshd;
 using testing::HasSubstr;
 using Kind = RemoteFailure::Kind;
 
-void with_host(std::function<Task<>(Connection&, Sshd&)> body) {
-  Sshd server;
-  rt::run([](Sshd& server, auto& body) -> Task<> {
-    auto connection = co_await connect_and_sign_in(server);
-    co_await body(*connection, server);
-  }(server, body));
-}
-
 constexpr ScriptLimits plenty{1 << 20, 20s};
 
 TEST(RemoteCommand, ValuesReachAScriptAsTheyAre) {
-  with_host([](Connection& connection, Sshd&) -> Task<> {
+  with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     for (std::string value :
          {"", "plain", "it's", "'; touch evil; '", "$(id) `id` \\", "two\nlines", "-n", "Ä ★"}) {
       auto script = must(with_values("printf %s \"$value\"", {{"value", value}}));
@@ -39,7 +31,7 @@ TEST(RemoteCommand, ValuesReachAScriptAsTheyAre) {
 }
 
 TEST(RemoteCommand, OnlyTheScriptsOwnOutputCounts) {
-  with_host([](Connection& connection, Sshd& server) -> Task<> {
+  with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     std::ofstream(server.home() / ".bashrc") << "echo welcome; echo a warning >&2\n";
     auto result = must(co_await run_script(connection, "echo out; echo err >&2; exit 3", plenty));
     EXPECT_EQ(result.output, "out\nerr\n");
@@ -48,7 +40,7 @@ TEST(RemoteCommand, OnlyTheScriptsOwnOutputCounts) {
 }
 
 TEST(RemoteCommand, StopsWhatTakesOrPrintsTooMuch) {
-  with_host([](Connection& connection, Sshd&) -> Task<> {
+  with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     auto endless = co_await run_script(connection, "yes", {.output = 2048, .time = 20s});
     EXPECT_EQ(endless.error().kind, Kind::too_much_output);
     EXPECT_EQ(endless.error().text, "The remote command printed more than 2 KiB and was stopped.");
@@ -71,7 +63,7 @@ exit 1
 )";
 
 TEST(RemoteCommand, AnswersAPasswordPromptOnce) {
-  with_host([](Connection& connection, Sshd& server) -> Task<> {
+  with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     auto path = server.home() / "asker";
     std::ofstream(path) << asker;
     fs::permissions(path, fs::perms::owner_all);
@@ -87,7 +79,7 @@ TEST(RemoteCommand, AnswersAPasswordPromptOnce) {
 }
 
 TEST(RemoteCommand, TellsWhyNothingRan) {
-  with_host([](Connection& connection, Sshd& server) -> Task<> {
+  with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     auto refused = co_await run_script(connection, "echo", plenty, {"sh -c 'echo not you >&2; exit 1'"});
     EXPECT_EQ(refused.error().kind, Kind::ended_early);
     EXPECT_EQ(refused.error().text, "not you");

@@ -26,6 +26,19 @@ TEST(StoreFile, KeepsWhatWasChanged) {
   }(path));
 }
 
+TEST(StoreFile, ForgetsWhatCouldNotBeSaved) {
+  test::TempFolder folder;
+  rt::run([](fs::path path) -> Task<> {
+    StoreFile store(path, co_await rt::asio::this_coro::executor);
+    EXPECT_TRUE(co_await store.change({{"theme", "dark"}, {"size", 12}}));
+    fs::remove(path);
+    fs::create_directories(path / "in the way");
+    EXPECT_FALSE(co_await store.change({{"theme", "light"}, {"size", nullptr}}));
+    EXPECT_EQ(store.find("theme")->get_string(), "dark");
+    EXPECT_NE(store.find("size"), nullptr);
+  }(folder / "settings.local.json"));
+}
+
 TEST(StoreFile, SetsABrokenFileAsideBeforeItSaves) {
   test::TempFolder folder;
   auto path = folder / "settings.local.json";

@@ -124,6 +124,12 @@ interface OfSession {
 interface AtPath extends OfSession {
   path: string
 }
+interface OfFolders extends OfSession {
+  localPath: string
+  remotePath: string
+  /** What can't be read in it is a job that has failed, and stops nothing else. */
+  partsMayFail?: boolean
+}
 interface OfJob {
   jobId: string
 }
@@ -169,8 +175,8 @@ export interface Files {
   sftp_enqueue_download(
     args: OfSession & { remotePath: string; localPath: string; parentBatchId?: string },
   ): string
-  sftp_enqueue_directory_upload(args: OfSession & { localPath: string; remotePath: string }): TransferBatch
-  sftp_enqueue_directory_download(args: OfSession & { remotePath: string; localPath: string }): TransferBatch
+  sftp_enqueue_directory_upload(args: OfFolders): TransferBatch
+  sftp_enqueue_directory_download(args: OfFolders): TransferBatch
   sftp_list_jobs(args: OfSession): TransferJob[]
   sftp_list_transfer_batches(args: OfSession): TransferBatch[]
   sftp_clear_finished_jobs(args: OfSession): null

@@ -73,11 +73,7 @@ Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::strin
 
 template <class T>
 Result<T> told(SftpResult<T> done) {
-  if (!done) return std::unexpected(archive_error(done.error()));
-  if constexpr (std::is_void_v<T>)
-    return {};
-  else
-    return std::move(*done);
+  return with_error(std::move(done), archive_error);
 }
 
 Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath archivePath) {

@@ -193,7 +193,7 @@ SftpResult<void> unpack_here(const Reader& reader) {
   if (!done) {
     // Now, as closing gives folders the rights that they had, and some can't be emptied then.
     std::error_code ignored;
-    for (auto& entry : fs::directory_iterator(".", ignored)) fs::remove_all(entry.path(), ignored);
+    for (auto& path : paths_in(".")) fs::remove_all(path, ignored);
   }
   return done;
 }

@@ -14,16 +14,12 @@ struct Words {
 /// What a command answers for a result. `subject` is what it worked on, for the log.
 template <class T>
 Result<T> answer(const Words& words, std::string_view subject, SftpResult<T> result) {
-  if (result) {
-    if constexpr (std::is_void_v<T>)
-      return {};
-    else
-      return std::move(*result);
-  }
-  constexpr Log log{"vostel_lib::sftp::commands"};
-  std::string why = Error(result.error()).text;
-  log.error("[SFTP] Command: {} failed for {}: {}", words.command, subject, why);
-  return fail(std::string(words.failure) + why);
+  return with_error(std::move(result), [&](const SftpError& error) {
+    constexpr Log log{"vostel_lib::sftp::commands"};
+    std::string why = Error(error).text;
+    log.error("[SFTP] Command: {} failed for {}: {}", words.command, subject, why);
+    return Error{std::string(words.failure) + why, {}};
+  });
 }
 
 /// Has `work(files)` done with a session's files, and answers what comes of it.

@@ -19,14 +19,10 @@ constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
 /// The outcome in words: `tried` stands before the reason. `operation` is for the log.
 template <class T>
 SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResult<T> result) {
-  if (!result) {
-    log.error("[SFTP] {}: {}{}", operation, tried, result.error().reason);
-    return io_error(std::string(tried) + result.error().reason);
-  }
-  if constexpr (std::is_void_v<T>)
-    return {};
-  else
-    return std::move(*result);
+  return with_error(std::move(result), [&](const FileFailure& failure) {
+    log.error("[SFTP] {}: {}{}", operation, tried, failure.reason);
+    return SftpError(SftpError::Kind::io, std::string(tried) + failure.reason);
+  });
 }
 
 Task<SftpResult<void>> remove_file(Files& files, std::string path) {

@@ -120,14 +120,13 @@ void remove_edit_copy(const fs::path& copy) {
 }
 
 void clear_edit_copies(const std::vector<fs::path>& session_folders) {
-  std::error_code error;
   for (auto& session : session_folders)
-    for (auto& copy : fs::directory_iterator(session, error))
-      for (auto& file : fs::directory_iterator(copy.path(), error)) {
-        auto key = copy.path().filename().string();
-        auto content = checksum_of(file.path());
+    for (auto& copy : paths_in(session))
+      for (auto& file : paths_in(copy)) {
+        auto key = copy.filename().string();
+        auto content = checksum_of(file);
         if (key.size() == key_digits && content && key.starts_with(checksum_key(*content)))
-          remove_edit_copy(file.path());
+          remove_edit_copy(file);
       }
 }
 

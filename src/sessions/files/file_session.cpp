@@ -5,6 +5,7 @@
 #include "connect/host_words.h"
 #include "connect/remote_command.h"
 #include "sessions/files/side_by_side.h"
+#include "sessions/files/watched_copies.h"
 #include "sessions/terminal/terminal.h"
 
 namespace vostel::sessions {
@@ -290,8 +291,9 @@ std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
   return lost;
 }
 
-Task<SftpResult<void>> FileSessions::end(std::string id) {
+Task<SftpResult<void>> FileSessions::end(std::string id, WatchedCopies& copies) {
   log.info("[SFTP] close_session: Closing SFTP session {}", id);
+  co_await copies.end_session(id, files_of(sessions_)(id));
   auto session = find(id);
   if (!session) {
     log.warn("[SFTP] close_session: Session {} not found", id);

@@ -10,6 +10,8 @@
 
 namespace vostel::sessions {
 
+class WatchedCopies;
+
 enum class PrivilegeMode { standard, elevated };
 BOOST_DESCRIBE_ENUM(PrivilegeMode, standard, elevated)
 
@@ -121,8 +123,8 @@ class FileSessions {
   std::vector<std::string> lost_like(const std::string& id) const;
   size_t count() const { return sessions_.all<FileSession>().size(); }
 
-  /// Ends a session with its transfers.
-  Task<SftpResult<void>> end(std::string id);
+  /// Ends a session with its transfers and the copies of its files.
+  Task<SftpResult<void>> end(std::string id, WatchedCopies& copies);
 
   void close() { places_.clear(); }
 

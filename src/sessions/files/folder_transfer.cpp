@@ -25,27 +25,36 @@ struct Found {
 };
 struct Tree {
   std::vector<Found> folders, files;  ///< without the root; a folder stands before what is in it
+  std::map<std::string, SftpError> unreadable = {};  ///< other folders, and why they can't be read
 
   void sort() {
+    std::erase_if(folders, [&](auto& folder) { return unreadable.contains(folder.path); });
     auto path = [](const Found& found) -> std::string_view { return found.path; };
     sort_by_name(std::span(folders), path);
     sort_by_name(std::span(files), path);
   }
 };
 
-TransferBatch describe(const Tree& tree, TransferDirection direction, std::string session_id,
-                       const std::string& local_root, const std::string& remote_root) {
-  std::string_view source = direction == TransferDirection::upload ? local_root : remote_root;
+/// Takes down that a folder can't be read, unless that ends the walk.
+SftpResult<void> leave_out(Tree& tree, const FolderToCopy& root, const std::string& folder, SftpError why) {
+  if (folder.empty() || !root.parts_may_fail) return std::unexpected(std::move(why));
+  tree.unreadable.emplace(folder, std::move(why));
+  return {};
+}
+
+TransferBatch describe(const Tree& tree, FolderToCopy folder) {
+  std::string_view source =
+      folder.direction == TransferDirection::upload ? folder.local_path : folder.remote_path;
   auto name = name_of(without_slashes(source));
   uint64_t bytes = 0;
   for (auto& file : tree.files) bytes += file.attributes.size.value_or(0);
   return {.batchId = new_id(),
-          .sessionId = std::move(session_id),
-          .direction = direction,
+          .sessionId = std::move(folder.session_id),
+          .direction = folder.direction,
           .displayName = {std::string(name.empty() ? source : name)},
-          .localRootPath = {local_root},
-          .remoteRootPath = {remote_root},
-          .totalFiles = tree.files.size(),
+          .localRootPath = {folder.local_path},
+          .remoteRootPath = {folder.remote_path},
+          .totalFiles = tree.files.size() + tree.unreadable.size(),
           .totalDirectories = tree.folders.size() + 1,
           .totalBytes = bytes,
           .createdAt = now_ms()};
@@ -60,15 +69,23 @@ std::string folder_of(const std::string& path) {
 /// The files as jobs. `new_folders` are those that were just made, by their paths below the root; "" is the
 /// root itself.
 std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& new_folders,
-                                 const std::string& local_root, const std::string& remote_root,
-                                 const std::shared_ptr<Files>& local) {
+                                 const FolderToCopy& root) {
   std::vector<QueuedFile> files;
-  files.reserve(tree.files.size());
+  files.reserve(tree.files.size() + tree.unreadable.size());
+  auto add = [&](const std::string& path) -> QueuedFile& {
+    return files.emplace_back(QueuedFile{.local_path = child_path(root.local_path, path),
+                                         .remote_path = child_path(root.remote_path, path),
+                                         .local = root.local});
+  };
+  for (auto& [path, why] : tree.unreadable) {
+    QueuedFile& folder = add(path);
+    folder.is_folder = true;
+    folder.unsuitable = Error(why).text;
+  }
   for (auto& [path, attributes] : tree.files) {
-    QueuedFile& file = files.emplace_back(child_path(local_root, path), child_path(remote_root, path));
+    QueuedFile& file = add(path);
     file.target_is_new = new_folders.contains(folder_of(path));
     file.source = attributes;
-    file.local = local;
     if (attributes.permissions && !attributes.is_regular()) file.unsuitable = not_a_file;
   }
   return files;
@@ -81,7 +98,9 @@ SftpResult<void> refuse_link(const std::string& path, const Attributes& attribut
   return invalid_input("Folder upload does not support symbolic links: " + path);
 }
 
-Task<SftpResult<Tree>> walk_local(Files& local, std::string root) {
+Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
+  Files& local = *wish.local;
+  auto& root = wish.local_path;
   auto found = co_await local.lstat(root);
   if (!found) co_return io_error(fmt::format("Failed to inspect '{}': {}", root, found.error().reason));
   CO_TRY(refuse_link(root, *found));
@@ -94,7 +113,12 @@ Task<SftpResult<Tree>> walk_local(Files& local, std::string root) {
     unread.pop_back();
     std::string path = folder.empty() ? root : child_path(root, folder);
     auto entries = co_await local.list(path);
-    if (!entries) co_return io_error(fmt::format("Failed to read '{}': {}", path, entries.error().reason));
+    if (!entries) {
+      SftpError why(SftpError::Kind::io,
+                    fmt::format("Failed to read '{}': {}", path, entries.error().reason));
+      CO_TRY(leave_out(tree, wish, folder, std::move(why)));
+      continue;
+    }
     for (auto& entry : *entries) {
       CO_TRY(refuse_link(child_path(path, entry.name), entry.attributes));
       Found item{folder.empty() ? entry.name : child_path(folder, entry.name), entry.attributes};
@@ -157,14 +181,16 @@ SftpResult<void> check_name(const std::string& path, const std::string& name) {
   return invalid_input("Rejected unsafe remote path segment outside download directory: " + path);
 }
 
-Task<SftpResult<Tree>> walk_remote(Files& remote, std::string root) {
+Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy wish) {
+  auto& root = wish.remote_path;
   Tree tree;
   std::vector<std::string> level{""};
   auto read_folder = [&](const std::string& folder) -> Task<SftpResult<void>> {
     std::string full_path = folder.empty() ? root : child_path(root, folder);
-    auto entries = CO_TRY(co_await list_dir_guarded(remote, full_path, "collect_remote_tree"));
+    auto entries = co_await list_dir_guarded(remote, full_path, "collect_remote_tree");
+    if (!entries) co_return leave_out(tree, wish, folder, std::move(entries.error()));
     std::vector<Found> links;
-    for (auto& [name, attributes, owner] : entries) {
+    for (auto& [name, attributes, owner] : *entries) {
       if (tree.folders.size() + tree.files.size() + 1 >= most_entries)
         co_return invalid_input(
             fmt::format("Folder download stopped: more than {} entries in {}", most_entries, root));
@@ -190,6 +216,9 @@ Task<SftpResult<Tree>> walk_remote(Files& remote, std::string root) {
     level.clear();
     for (auto& folder : std::span(tree.folders).subspan(known)) level.push_back(folder.path);
   }
+  // Without a line to the host nothing can be read, and nothing copied.
+  if (!tree.unreadable.empty() && !co_await remote.stat(root))
+    co_return std::unexpected(std::move(tree.unreadable.begin()->second));
   tree.sort();
   co_return tree;
 }
@@ -228,27 +257,22 @@ Task<SftpResult<std::set<std::string>>> prepare_download_folders(Files& local, s
 
 }  // namespace
 
-Task<SftpResult<FolderTransfer>> prepare_folder_upload(std::shared_ptr<Files> remote, std::string session_id,
-                                                       std::string local_root, std::string remote_root) {
-  auto local = std::make_shared<LocalFiles>();
-  auto tree = CO_TRY(co_await walk_local(*local, local_root));
-  auto created = CO_TRY(co_await create_upload_dirs(*remote, remote_root, tree));
-  co_return FolderTransfer{
-      describe(tree, TransferDirection::upload, std::move(session_id), local_root, remote_root),
-      to_queue(tree, created, local_root, remote_root, local)};
-}
-
-Task<SftpResult<FolderTransfer>> prepare_folder_download(std::shared_ptr<Files> remote,
-                                                         std::string session_id, std::string remote_root,
-                                                         std::string local_root) {
-  CO_TRY(reject_parent_traversal(local_root));
-  CO_TRY(co_await check_download_root(*remote, remote_root));
-  auto tree = CO_TRY(co_await walk_remote(*remote, remote_root));
-  auto local = std::make_shared<LocalFiles>(local_root);
-  auto created = CO_TRY(co_await prepare_download_folders(*local, local_root, tree));
-  co_return FolderTransfer{
-      describe(tree, TransferDirection::download, std::move(session_id), local_root, remote_root),
-      to_queue(tree, created, local_root, remote_root, local)};
+Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, FolderToCopy folder) {
+  Tree tree;
+  std::set<std::string> created;
+  if (folder.direction == TransferDirection::upload) {
+    if (!folder.local) folder.local = std::make_shared<LocalFiles>();
+    tree = CO_TRY(co_await walk_local(folder));
+    created = CO_TRY(co_await create_upload_dirs(*remote, folder.remote_path, tree));
+  } else {
+    CO_TRY(reject_parent_traversal(folder.local_path));
+    CO_TRY(co_await check_download_root(*remote, folder.remote_path));
+    tree = CO_TRY(co_await walk_remote(*remote, folder));
+    if (!folder.local) folder.local = std::make_shared<LocalFiles>(folder.local_path);
+    created = CO_TRY(co_await prepare_download_folders(*folder.local, folder.local_path, tree));
+  }
+  auto files = to_queue(tree, created, folder);
+  co_return FolderTransfer{describe(tree, std::move(folder)), std::move(files)};
 }
 
 SftpResult<void> reject_parent_traversal(const std::string& destination) {

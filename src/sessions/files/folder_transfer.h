@@ -10,17 +10,20 @@ struct FolderTransfer {
   std::vector<QueuedFile> files;
 };
 
-// Each looks through the whole source first and then makes the folders on the other side, so that the files
-// only need to be copied. When one fails, nothing was made or only folders. They run on a file_strand().
+struct FolderToCopy {
+  std::string session_id;
+  TransferDirection direction;
+  std::string local_path, remote_path;
+  /// A folder in it that can't be read is a file of the transfer that has failed. Otherwise it stops all.
+  bool parts_may_fail = false;
+  std::shared_ptr<Files> local = {};  ///< this computer's files, if not all may be used
+};
 
-/// Refuses a tree with links in it.
-Task<SftpResult<FolderTransfer>> prepare_folder_upload(std::shared_ptr<Files> remote, std::string session_id,
-                                                       std::string local_root, std::string remote_root);
-
-/// Follows links to files, and no others.
-Task<SftpResult<FolderTransfer>> prepare_folder_download(std::shared_ptr<Files> remote,
-                                                         std::string session_id, std::string remote_root,
-                                                         std::string local_root);
+/// Looks through the whole source first and then makes the folders on the other side, so that the files only
+/// need to be copied. When it fails, nothing was made or only folders. It runs on a file_strand().
+///
+/// An upload refuses a tree with links in it; a download follows links to files, and no others.
+Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, FolderToCopy folder);
 
 /// Fails when a destination climbs out of a folder by "..".
 SftpResult<void> reject_parent_traversal(const std::string& destination);

@@ -10,8 +10,8 @@ struct Progress {
   std::atomic<uint64_t> copied = 0;  ///< bytes
   /// Grows with every sign that the copy still goes on, also while no bytes travel.
   std::atomic<uint64_t> signs_of_life = 0;
-  /// A disk is taking in what was written. That may last, and shows no signs.
-  std::atomic<bool> flushing = false;
+  /// A disk is taking in what was written, or a folder is looked through. That may last, and shows no signs.
+  std::atomic<bool> is_silent = false;
 };
 
 }  // namespace vostel::sessions

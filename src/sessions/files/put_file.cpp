@@ -30,11 +30,7 @@ std::string hidden_name(std::string_view path, std::string_view kind) {
 
 template <class T>
 Result<T, PutError> at(Step step, FileResult<T> result) {
-  if (!result) return std::unexpected(PutError{step, std::move(result.error())});
-  if constexpr (std::is_void_v<T>)
-    return {};
-  else
-    return std::move(*result);
+  return with_error(std::move(result), [&](FileFailure cause) { return PutError{step, std::move(cause)}; });
 }
 
 /// A file that goes again unless it is kept.
@@ -70,9 +66,9 @@ Task<Done> pour(const NewFile& file, Source& from, Sink& to, Progress& progress)
     co_await pause();
   }
   if (file.wait_for_disk || file.replaces) {
-    progress.flushing = true;
+    progress.is_silent = true;
     auto flushed = co_await to.flush();
-    progress.flushing = false;
+    progress.is_silent = false;
     CO_TRY(at(Step::flush, std::move(flushed)));
   }
   if (!CO_TRY(at(Step::check, co_await to.holds(checksum.finish(), progress))))

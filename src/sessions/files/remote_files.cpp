@@ -30,11 +30,8 @@ FileFailure::Kind kind_of(const Failure& failure) {
 /// What the SFTP client gives, in the words of all files.
 template <class T>
 FileResult<T> told(std::expected<T, Failure> result) {
-  if (!result) return std::unexpected(FileFailure{kind_of(result.error()), result.error().text()});
-  if constexpr (std::is_void_v<T>)
-    return {};
-  else
-    return std::move(*result);
+  return with_error(std::move(result),
+                    [](const Failure& failure) { return FileFailure{kind_of(failure), failure.text()}; });
 }
 
 class RemoteSource final : public Source {
@@ -80,9 +77,9 @@ class RemoteSink final : public Sink {
     CO_TRY(co_await with_reason(co_await file_.settle()));
     // A host's shell may see other files than its SFTP server does. Only agreement proves something.
     if (checksum_) {
-      progress.flushing = true;
+      progress.is_silent = true;
       auto found = co_await checksum_->finish();
-      progress.flushing = false;
+      progress.is_silent = false;
       if (found == sha256) co_return true;
     }
     if (early_ && co_await early_->finish(progress) == sha256) co_return true;

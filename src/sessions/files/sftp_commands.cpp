@@ -55,7 +55,7 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
 Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {
   log.info("[SFTP] Command: sftp_close_session for {}", sessionId);
   co_return answer({"sftp_close_session", "Failed to close SFTP session: "}, sessionId,
-                   co_await end_session(files, copies, sessionId));
+                   co_await files.end(sessionId, copies));
 }
 
 Result<PagePath> sftp_get_session_state(const FileSessions& files, std::string sessionId) {

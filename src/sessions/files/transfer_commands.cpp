@@ -53,37 +53,40 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
 }
 
 /// Prepares a folder for the queue and hands it over.
-template <class Prepare>
 Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, TransferQueue& transfers,
-                                               std::string session_id, Prepare prepare) {
+                                               FolderToCopy wish) {
+  auto session_id = wish.session_id;
   auto files = CO_TRY(sessions.find(session_id))->files();
-  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare(std::move(files))));
+  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(std::move(files), std::move(wish))));
   CO_TRY(sessions.find(session_id));  // it may have ended meanwhile
   TransferBatch batch = folder.batch;
   co_await transfers.add(std::move(folder.batch), std::move(folder.files));
   co_return batch;
 }
 
+/// With `partsMayFail` a folder in it that can't be read doesn't stop the rest.
 Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::MandatoryGate& updates,
                                                           const FileSessions& sessions,
                                                           TransferQueue& transfers, std::string sessionId,
-                                                          PagePath localPath, PagePath remotePath) {
+                                                          PagePath localPath, PagePath remotePath,
+                                                          std::optional<bool> partsMayFail) {
   CO_TRY(co_await updates.check_mandatory_update_gate("folder upload"));
   co_return answer({"sftp_enqueue_directory_upload", "Failed to enqueue directory upload: "}, sessionId,
-                   co_await enqueue_folder(sessions, transfers, sessionId, [&](auto files) {
-                     return prepare_folder_upload(files, sessionId, localPath.bytes, remotePath.bytes);
-                   }));
+                   co_await enqueue_folder(sessions, transfers,
+                                           {sessionId, TransferDirection::upload, localPath.bytes,
+                                            remotePath.bytes, partsMayFail.value_or(false)}));
 }
 
 Task<Result<TransferBatch>> sftp_enqueue_directory_download(const update::MandatoryGate& updates,
                                                             const FileSessions& sessions,
                                                             TransferQueue& transfers, std::string sessionId,
-                                                            PagePath remotePath, PagePath localPath) {
+                                                            PagePath remotePath, PagePath localPath,
+                                                            std::optional<bool> partsMayFail) {
   CO_TRY(co_await updates.check_mandatory_update_gate("folder download"));
   co_return answer({"sftp_enqueue_directory_download", "Failed to enqueue directory download: "}, sessionId,
-                   co_await enqueue_folder(sessions, transfers, sessionId, [&](auto files) {
-                     return prepare_folder_download(files, sessionId, remotePath.bytes, localPath.bytes);
-                   }));
+                   co_await enqueue_folder(sessions, transfers,
+                                           {sessionId, TransferDirection::download, localPath.bytes,
+                                            remotePath.bytes, partsMayFail.value_or(false)}));
 }
 
 std::vector<TransferJob> sftp_list_jobs(const TransferQueue& transfers, std::string sessionId) {
@@ -141,9 +144,9 @@ void add_transfer_commands(desk::Commands& commands) {
   add("sftp_enqueue_download", sftp_enqueue_download,
       {"sessionId", "remotePath", "localPath", "parentBatchId"});
   add("sftp_enqueue_directory_upload", sftp_enqueue_directory_upload,
-      {"sessionId", "localPath", "remotePath"});
+      {"sessionId", "localPath", "remotePath", "partsMayFail"});
   add("sftp_enqueue_directory_download", sftp_enqueue_directory_download,
-      {"sessionId", "remotePath", "localPath"});
+      {"sessionId", "remotePath", "localPath", "partsMayFail"});
   add("sftp_list_jobs", sftp_list_jobs, {"sessionId"});
   add("sftp_list_transfer_batches", sftp_list_transfer_batches, {"sessionId"});
   add("sftp_clear_finished_jobs", sftp_clear_finished_jobs, {"sessionId"});

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
+#include "sessions/files/folder_transfer.h"
 #include "sessions/files/put_file.h"
 
 namespace vostel::sessions {
@@ -15,8 +16,8 @@ constexpr size_t most_small_files = 256;
 constexpr size_t most_added_at_once = 1000;
 constexpr std::chrono::milliseconds between_looks{100};
 constexpr std::chrono::seconds last_moment{1};
-// A disk may take long to write what memory has taken in at once.
-constexpr int patience_with_disks = 10;
+// A disk may take long to write what memory has taken in at once, and a host to list a folder.
+constexpr int patience_with_silence = 10;
 
 constexpr const char* session_gone = "SFTP session no longer exists";
 
@@ -385,7 +386,9 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   };
   auto remote = surroundings_.files_of(job->record->sessionId);
   auto strand = run->slot->strand;
-  if (remote)
+  if (remote && job->file.is_folder)
+    *outcome = co_await copy_folder(job, run, remote);
+  else if (remote)
     co_await run->cancel.run(rt::on(strand, keep(next_run(*job, remote), run->progress, outcome)));
   else
     outcome->emplace(SftpError(SftpError::Kind::not_found, session_gone));
@@ -397,6 +400,25 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   leave_slot(*run);
   if (job->run == run) ended(job, std::move(*outcome));
   start_jobs();
+}
+
+/// Has the files of a folder copied that couldn't be read before.
+Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, std::shared_ptr<Run> run,
+                                                                std::shared_ptr<Files> remote) {
+  auto& record = *job->record;
+  FolderToCopy wish{.session_id = record.sessionId,
+                    .direction = record.direction,
+                    .local_path = job->file.local_path,
+                    .remote_path = job->file.remote_path,
+                    .parts_may_fail = true,
+                    .local = job->file.local};
+  run->progress->is_silent = true;
+  auto folder = co_await run->cancel.run(rt::on(run->slot->strand, prepare_folder(remote, std::move(wish))));
+  if (!folder || job->run != run) co_return std::nullopt;
+  if (!*folder) co_return std::move(folder->error());
+  co_await add(std::move((*folder)->batch), std::move((*folder)->files));
+  auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
+  co_return Copied{target.bytes};
 }
 
 Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote) const {
@@ -496,7 +518,7 @@ void TransferQueue::look_at(const SharedJob& job) {
   uint64_t signs = run.progress->signs_of_life;
   auto now = Clock::now();
   if (std::exchange(run.signs_of_life, signs) != signs) run.last_sign = now;
-  auto limit = surroundings_.longest_standstill * (run.progress->flushing ? patience_with_disks : 1);
+  auto limit = surroundings_.longest_standstill * (run.progress->is_silent ? patience_with_silence : 1);
   if (now - run.last_sign < limit) return;
 
   log.warn("[SFTP Queue] Job {} stalled; freeing its slot", job->record->jobId);

@@ -20,6 +20,7 @@ struct QueuedFile {
   bool target_is_new = false;                  ///< the folder that it goes to was just made
   std::shared_ptr<Files> local = {};           ///< this computer's files, if not all may be used
   std::optional<std::string> unsuitable = {};  ///< why it can't be copied: the job shows that, and has failed
+  bool is_folder = false;  ///< that couldn't be read; tried again, it becomes a transfer of its own
 };
 
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
@@ -131,6 +132,8 @@ class TransferQueue {
   bool others_wait(const std::string& session_id) const;
   void start(const SharedJob& job, Slot& slot);
   Task<> carry_out(SharedJob job, std::shared_ptr<Run> run);
+  Task<std::optional<TransferOutcome>> copy_folder(SharedJob job, std::shared_ptr<Run> run,
+                                                   std::shared_ptr<Files> remote);
   Transfer next_run(Job& job, const std::shared_ptr<Files>& remote) const;
   void leave_slot(Run& run);
   void tidy_beside(const Job& job);

@@ -4,7 +4,6 @@
 #include "base/random.h"
 #include "rt/threads.h"
 #include "sessions/files/checksum.h"
-#include "sessions/files/file_session.h"
 
 namespace vostel::sessions {
 namespace {
@@ -78,9 +77,7 @@ Task<std::optional<Attributes>> find_ours(std::shared_ptr<Files> remote, std::st
 WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, FilesOf files_of,
                              fs::path folder)
     : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
-  std::vector<fs::path> left_behind;
-  std::error_code none_yet;
-  for (auto& session : fs::directory_iterator(folder_, none_yet)) left_behind.push_back(session.path());
+  auto left_behind = paths_in(folder_);
   if (!left_behind.empty())
     rt::spawn(scope_.back_end(), rt::run_blocking([left_behind] { clear_edit_copies(left_behind); }));
 }
@@ -280,13 +277,6 @@ void WatchedCopies::take_over(const std::string& lost_session, const std::string
 
 void WatchedCopies::close() {
   for (auto& [id, copy] : std::exchange(copies_, {})) scope_.spawn(clear_up(copy, nullptr));
-}
-
-Task<SftpResult<void>> end_session(FileSessions& files, WatchedCopies& copies, std::string id) {
-  auto session = files.find(id);
-  co_await copies.end_session(id, session ? (*session)->files() : nullptr);
-  if (session) session->reset();
-  co_return co_await files.end(id);
 }
 
 }  // namespace vostel::sessions

@@ -12,8 +12,6 @@
 
 namespace vostel::sessions {
 
-class FileSessions;
-
 struct WatchInfo {
   std::string watchId, sessionId;
   PagePath remotePath, localPath, programPath;
@@ -90,8 +88,5 @@ class WatchedCopies {
   fs::path folder_;
   std::map<std::string, SharedCopy> copies_;  ///< by their watches' ids; also those whose program has ended
 };
-
-/// Ends a file session with its transfers and its copies.
-Task<SftpResult<void>> end_session(FileSessions& files, WatchedCopies& copies, std::string id);
 
 }  // namespace vostel::sessions

@@ -14,8 +14,9 @@ struct AutoConfig {
   Recipient recipient;
   SealedKey authKey;  ///< the authentication key, under one that follows from the account's data key
   record::Nullable<std::string> lastDigest, lastFile;  ///< of the last one that was written
+  std::optional<std::string> disk;  ///< where the disk with the folder is mounted, if it isn't the system's
 };
-BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, lastDigest, lastFile))
+BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, lastDigest, lastFile, disk))
 
 struct BackupConfig {
   uint32_t version = 1;

@@ -1,6 +1,7 @@
 #include "vault/backup/automatic.h"
 
 #include <fmt/ranges.h>
+#include <sys/stat.h>
 
 #include "base/encoding.h"
 #include "base/log.h"
@@ -50,6 +51,20 @@ std::string digest_of(const BackupContents& contents) {
   return crypto::sha256_hex(as_bytes(fmt::format("{}", fmt::join(lines, "\n"))));
 }
 
+/// Where the disk is mounted that a folder is on, or would be on; nothing for the system's own.
+std::optional<std::string> disk_of(const fs::path& folder) {
+  auto device = [](const fs::path& path) {
+    struct stat found;
+    return ::stat(path.c_str(), &found) == 0 ? std::optional(found.st_dev) : std::nullopt;
+  };
+  std::error_code unknown;
+  auto path = fs::weakly_canonical(folder, unknown);
+  while (path.has_relative_path() && !device(path)) path = path.parent_path();
+  while (path.has_relative_path() && device(path) == device(path.parent_path())) path = path.parent_path();
+  if (!path.has_relative_path()) return std::nullopt;
+  return valid_text(path.native());
+}
+
 }  // namespace
 
 Result<BackupConfig> enable(const AccountFile& account, const fs::path& folder, Recipient recipient,
@@ -66,7 +81,8 @@ Result<BackupConfig> enable(const AccountFile& account, const fs::path& folder, 
     config.auto_ = AutoConfig{.folder = valid_text(folder.native()),
                               .enabledAt = now,
                               .recipient = std::move(recipient),
-                              .authKey = {std::move(sealed.nonce), std::move(sealed.ciphertext)}};
+                              .authKey = {std::move(sealed.nonce), std::move(sealed.ciphertext)},
+                              .disk = disk_of(folder)};
   });
 }
 
@@ -78,10 +94,17 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
   auto authentication_key = TRY(open_authentication_key(*config, user_id, data_key));
   auto digest = digest_of(contents);
   fs::path folder = config->folder;
-  if (config->lastDigest == digest && config->lastFile && is_dated_file(folder, *config->lastFile, user_id)) {
+  bool has_last = config->lastFile && is_dated_file(folder, *config->lastFile, user_id);
+  if (config->lastDigest == digest && has_last) {
     TRY(account.change([&](auto& changed) { changed.lastBackupAt = moment.now; }));
     return AutoBackupRunResult{.written = false, .lastBackupAt = moment.now};
   }
+
+  // The folder could be made anew where the disk belongs, and be lost with this computer.
+  if (config->disk && !has_last && disk_of(folder) != config->disk)
+    return fail(
+        fmt::format("The disk with the backup folder isn't there: {}. Connect it or choose another folder.",
+                    *config->disk));
 
   auto [document, count] = TRY(vault.run(contents, moment.now));
   auto text = TRY(seal_backup_for_recipient(as_bytes(document), config->recipient, authentication_key));
@@ -96,6 +119,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
     if (!changed.auto_ || changed.auto_->recipient != config->recipient) return;
     changed.auto_->lastDigest = digest;
     changed.auto_->lastFile = name;
+    changed.auto_->disk = disk_of(folder);
   }));
   return AutoBackupRunResult{true, std::move(name), moment.now};
 }

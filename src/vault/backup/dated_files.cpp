@@ -44,10 +44,8 @@ bool is_file(const fs::path& path) {
 /// Whether this is what a program left that was killed while it wrote a backup. A young one may still be
 /// written, also by another computer.
 bool is_left_over(const fs::path& path, std::string_view user_id) {
-  auto name = path.filename().string();
-  size_t end = name.find(".new-");  // as write_file names what it has begun
-  if (end == name.npos || !date_of(std::string_view(name).substr(0, end), user_id) || !is_file(path))
-    return false;
+  auto backup = target_of_unfinished(path);
+  if (!backup || !date_of(backup->filename().native(), user_id) || !is_file(path)) return false;
   std::error_code error;
   auto written = fs::last_write_time(path, error);
   return !error && fs::file_time_type::clock::now() - written > std::chrono::days(1);
@@ -74,12 +72,12 @@ bool is_dated_file(const fs::path& folder, const std::string& name, std::string_
 
 size_t remove_old_files(const fs::path& folder, std::string_view user_id, Date today) {
   std::map<Date, fs::path> files;
-  std::error_code error, ignored;
-  for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    if (auto date = date_of(entry->path().filename().native(), user_id); date && is_file(entry->path()))
-      files.emplace(*date, entry->path());
-    else if (is_left_over(entry->path(), user_id))
-      fs::remove(entry->path(), ignored);
+  std::error_code error;
+  for (auto& path : paths_in(folder)) {
+    if (auto date = date_of(path.filename().native(), user_id); date && is_file(path))
+      files.emplace(*date, path);
+    else if (is_left_over(path, user_id))
+      fs::remove(path, error);
   }
   std::set<Date> dates;
   for (auto& [date, path] : files) dates.insert(date);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <charconv>
+#include <set>
 
 #include "vault/host_text.h"
 
@@ -51,11 +52,9 @@ std::vector<std::string_view> split_at_commas(std::string_view text) {
   }
 }
 
-bool names_final_pass(const ConfigLines& config) {
-  return std::ranges::any_of(config, [](auto& line) {
-    if (line.keyword == "match") return std::ranges::count(criteria_of(line), "final", &Criterion::name) > 0;
-    return std::ranges::any_of(line.files, names_final_pass);
-  });
+bool names_final_pass(const ConfigLine* condition) {
+  return condition && condition->keyword == "match" &&
+         std::ranges::count(criteria_of(*condition), "final", &Criterion::name) > 0;
 }
 
 }  // namespace
@@ -129,27 +128,30 @@ std::optional<std::string> expand(std::string_view text,
   return expanded;
 }
 
-ResolvedHost::ResolvedHost(const ConfigLines& config, Destination destination, std::string local_user)
+ResolvedHost::ResolvedHost(const ConfigBlocks& config, Destination destination, std::string local_user)
     : destination_(std::move(destination)), local_user_(std::move(local_user)), target_(destination_.host) {
-  apply(config, true);
+  apply(config);
   // "Match final" has everything read once more, with the name that the host turned out to have.
-  if (!names_final_pass(config)) return;
+  auto condition = [&](size_t at) { return config[at].condition; };
+  if (std::ranges::none_of(config.that_may_hold_for(target_), names_final_pass, condition)) return;
   final_pass_ = true;
   if (auto name = hostname()) target_ = *name;
-  apply(config, true);
+  apply(config);
 }
 
-void ResolvedHost::apply(const ConfigLines& config, bool active) {
-  bool outside = active;
-  for (auto& line : config) {
-    if (line.keyword == "host")
-      active = outside && matches_any(target_, line.words);
-    else if (line.keyword == "match")
-      active = outside && std::ranges::all_of(criteria_of(line), [&](auto& each) { return holds(each); });
-    else if (active)
-      lines_.push_back(&line);
-    for (auto& file : line.files) apply(file, active);
+void ResolvedHost::apply(const ConfigBlocks& config) {
+  std::set<size_t> holding;
+  for (size_t at : config.that_may_hold_for(target_)) {
+    auto& [condition, within, lines] = config[at];
+    if ((within && !holding.contains(*within)) || (condition && !holds(*condition))) continue;
+    holding.insert(at);
+    for (auto& line : lines) lines_.push_back(&line);
   }
+}
+
+bool ResolvedHost::holds(const ConfigLine& condition) const {
+  if (condition.keyword == "host") return matches_any(target_, condition.words);
+  return std::ranges::all_of(criteria_of(condition), [&](auto& criterion) { return holds(criterion); });
 }
 
 bool ResolvedHost::holds(const Criterion& criterion) const {

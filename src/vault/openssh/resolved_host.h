@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "vault/openssh/config_file.h"
+#include "vault/openssh/config_blocks.h"
 
 namespace vostel::vault::openssh {
 
@@ -39,7 +39,7 @@ std::vector<Criterion> criteria_of(const ConfigLine& match);
 class ResolvedHost {
  public:
   /// `local_user` is who signs in where nothing else is said.
-  ResolvedHost(const ConfigLines& config, Destination destination, std::string local_user);
+  ResolvedHost(const ConfigBlocks& config, Destination destination, std::string local_user);
 
   /// The lines that hold for the host. Where a keyword can have one value only, its first line counts.
   const std::vector<const ConfigLine*>& lines() const { return lines_; }
@@ -51,7 +51,8 @@ class ResolvedHost {
   Result<std::string> hostname() const;
 
  private:
-  void apply(const ConfigLines& config, bool active);
+  void apply(const ConfigBlocks& config);
+  bool holds(const ConfigLine& condition) const;
   bool holds(const Criterion& criterion) const;
 
   Destination destination_;

@@ -69,8 +69,6 @@ bool contains(const Texts& texts, std::string_view text) {
   return std::ranges::find(texts, text) != std::end(texts);
 }
 
-bool is_plain_name(std::string_view word) { return word.find_first_of("*?!") == word.npos && !word.empty(); }
-
 /// A LocalForward as a forward of ours, which listens for this computer only; nothing when it is another
 /// kind.
 std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
@@ -147,7 +145,7 @@ class Scan {
   }
 
   Result<ScannedHost> read_host(const std::string& name, const Destination& destination) {
-    ResolvedHost resolved(config_, destination, local_user_);
+    ResolvedHost resolved(blocks_, destination, local_user_);
     ScannedHost host{.name = name,
                      .hostname = TRY(resolved.hostname()),
                      .port = TRY(resolved.port()),
@@ -240,6 +238,7 @@ class Scan {
   }
 
   const ConfigLines& config_;
+  const ConfigBlocks blocks_{config_};
   const fs::path& home_;
   const std::string& local_user_;
   const std::vector<std::string> default_keys_ = default_identity_files(home_);

@@ -16,9 +16,7 @@ StreamError stream_error(const Error& error) {
 
 template <class T>
 Result<T, StreamError> for_stream(Result<T> result) {
-  if (!result) return std::unexpected(stream_error(result.error()));
-  if constexpr (!std::is_void_v<T>) return std::move(*result);
-  return {};
+  return with_error(std::move(result), stream_error);
 }
 
 }  // namespace

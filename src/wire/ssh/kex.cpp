@@ -19,6 +19,14 @@ std::unexpected<Error> bad_share() {
   return fail(Error::Kind::protocol, "The server sent an unusable value in the key exchange");
 }
 
+/// A secret as all keys are derived from it: with its length in front.
+SecretBytes as_field(const SecretBytes& secret) {
+  Bytes field;
+  field.reserve(4 + secret.size());
+  BlobWriter(field).string(secret.view());
+  return SecretBytes(std::move(field));
+}
+
 /// X25519 (RFC 8731). The private half is made anew for each exchange and never leaves this.
 class X25519 {
  public:
@@ -79,11 +87,7 @@ class MlKem768X25519 : public KeyAgreement {
     SecretBytes quantum_safe{Bytes(PQCLEAN_MLKEM768_CLEAN_CRYPTO_BYTES)};
     PQCLEAN_MLKEM768_CLEAN_crypto_kem_dec(quantum_safe.data(), server_share.data(), private_.view().data());
 
-    SecretBytes secret(hash("SHA256", {quantum_safe, *classic}));
-    Bytes field;
-    field.reserve(4 + secret.size());
-    BlobWriter(field).string(secret.view());
-    return SecretBytes(std::move(field));
+    return as_field(SecretBytes(hash("SHA256", {quantum_safe, *classic})));
   }
 
  private:
@@ -127,11 +131,7 @@ class DiffieHellman : public KeyAgreement {
     bool negative = !server_share.empty() && server_share[0] >= 0x80;
     if (negative || BN_cmp(theirs.get(), BN_value_one()) <= 0 || BN_cmp(theirs.get(), last.get()) >= 0)
       return bad_share();
-    SecretBytes secret(mpint_body(power(theirs.get()).get()));
-    Bytes field;
-    field.reserve(4 + secret.size());
-    BlobWriter(field).string(secret.view());
-    return SecretBytes(std::move(field));
+    return as_field(SecretBytes(mpint_body(power(theirs.get()).get())));
   }
 
  private:

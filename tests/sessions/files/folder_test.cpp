@@ -32,10 +32,10 @@ class FolderTest : public TransferTest {
     return errors;
   }
   std::vector<std::string> upload_folder(std::string from, std::string to) {
-    return copy(prepare_folder_upload(remote, "s", here(from), there(to)));
+    return copy(prepare_folder(remote, {"s", TransferDirection::upload, here(from), there(to)}));
   }
   std::vector<std::string> download_folder(std::string from, std::string to) {
-    return copy(prepare_folder_download(remote, "s", there(from), here(to)));
+    return copy(prepare_folder(remote, {"s", TransferDirection::download, here(to), there(from)}));
   }
 
   void add(FolderTransfer folder) {
@@ -57,7 +57,9 @@ class FolderTest : public TransferTest {
 TEST_F(FolderTest, StopsAndGoesOnAsAWhole) {
   fs::create_directory(here("many"));
   for (int i = 0; i < 40; ++i) write_text(here("many/" + std::to_string(i)), "content");
-  auto folder = with_files(prepare_folder_upload(remote, "s", here("many"), there("many"))).value();
+  auto folder =
+      with_files(prepare_folder(remote, {"s", TransferDirection::upload, here("many"), there("many")}))
+          .value();
   std::string id = folder.batch.batchId;
   add(std::move(folder));
   auto count = [&](JobStatus status) {
@@ -101,7 +103,7 @@ TEST_F(FolderTest, NamesThatHurtComeBackAsTheyWere) {
 
   // Once more over what is there now.
   write_text(here("all/-rf"), "changed");
-  EXPECT_THAT(copy(prepare_folder_upload(remote, "s", here("all"), there("all"))), IsEmpty());
+  EXPECT_THAT(upload_folder("all", "all"), IsEmpty());
   for (auto& job : queue.jobs("s"))
     if (job.status == conflict) must(queue.resolve_batch(job.jobId, ConflictPolicy::overwrite));
   settle();
@@ -140,7 +142,8 @@ TEST_F(FolderTest, LinksNeverLeadAway) {
 TEST_F(FolderTest, FolderOnTheWayThatBecomesALink) {
   fs::create_directories(there("folder/sub"));
   write_text(there("folder/sub/file"), "content");
-  auto folder = must(with_files(prepare_folder_download(remote, "s", there("folder"), here("folder"))));
+  auto folder = must(with_files(
+      prepare_folder(remote, {"s", TransferDirection::download, here("folder"), there("folder")})));
   fs::remove(here("folder/sub"));
   fs::create_directory(here("elsewhere"));
   fs::create_directory_symlink(here("elsewhere"), here("folder/sub"));
@@ -149,6 +152,67 @@ TEST_F(FolderTest, FolderOnTheWayThatBecomesALink) {
   EXPECT_EQ(queue.jobs("s").at(0).errorMessage,
             "IO error: Refusing to download through a symbolic link: " + here("folder/sub"));
   EXPECT_THAT(names_in(here("elsewhere")), IsEmpty());
+}
+
+/// A host that doesn't let us in everywhere.
+class StrangersHost : public FolderTest {
+ protected:
+  StrangersHost() {
+    if (geteuid() == 0) start_server({{"setpriv", "--reuid=65534", "--clear-groups", openssh.command[0]}});
+    sessions["s"] = remote;
+    fs::permissions(remote_folder.path(), fs::perms(0755));
+  }
+};
+
+TEST_F(StrangersHost, PartThatCantBeReadComesLater) {
+  fs::create_directories(there("folder/locked/deep"));
+  write_text(there("folder/file"), "content");
+  write_text(there("folder/locked/deep/file"), "hidden");
+  write_text(there("folder/secret"), "hidden");
+  for (auto name : {"folder/locked", "folder/secret"}) fs::permissions(there(name), fs::perms::none);
+  EXPECT_THAT(download_folder("folder", "folder"),
+              ElementsAre("IO error: Failed to read directory: Permission denied: Permission denied"));
+  EXPECT_FALSE(fs::exists(here("folder")));
+
+  FolderToCopy all{"s", TransferDirection::download, here("folder"), there("folder"), true};
+  EXPECT_THAT(copy(prepare_folder(remote, all)),
+              ElementsAre("IO error: Failed to read directory: Permission denied: Permission denied",
+                          "IO error: Failed to open remote file: Permission denied: Permission denied"));
+  EXPECT_EQ(last.totalFiles, 3);
+  EXPECT_EQ(tree(here("folder")), (std::map<std::string, std::string>{{"file", "content"}}));
+
+  for (auto name : {"folder/locked", "folder/secret"}) fs::permissions(there(name), fs::perms(0755));
+  must(queue.retry(last.batchId));
+  settle();
+  EXPECT_EQ(tree(here("folder")), tree(there("folder")));
+  EXPECT_EQ(std::ranges::count(queue.jobs("s"), completed, &TransferJob::status), 4);
+}
+
+/// This computer's files, but for a folder that can't be read.
+struct WithLockedFolder : LocalFiles {
+  std::string locked;
+  Task<FileResult<std::vector<Entry>>> list(std::string folder) override {
+    if (folder == locked)
+      co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Permission denied"});
+    co_return co_await LocalFiles::list(folder);
+  }
+};
+
+TEST_F(FolderTest, PartThatCantBeReadIsSentLater) {
+  fs::create_directories(here("folder/locked"));
+  write_text(here("folder/file"), "content");
+  write_text(here("folder/locked/file"), "hidden");
+  auto files = std::make_shared<WithLockedFolder>();
+  files->locked = here("folder/locked");
+  EXPECT_THAT(copy(prepare_folder(
+                  remote, {"s", TransferDirection::upload, here("folder"), there("folder"), true, files})),
+              ElementsAre("IO error: Failed to read '" + files->locked + "': Permission denied"));
+  EXPECT_EQ(tree(there("folder")), (std::map<std::string, std::string>{{"file", "content"}}));
+
+  files->locked.clear();
+  must(queue.retry(last.batchId));
+  settle();
+  EXPECT_EQ(tree(there("folder")), tree(here("folder")));
 }
 
 TEST_F(FolderTest, WhatCantBeAFolder) {

@@ -70,6 +70,13 @@ class Comebacks : public Road {
     co_return answer;
   }
 
+  void later(std::chrono::milliseconds pause, std::function<void()> act) {
+    rt::spawn(back_end, [](auto pause, auto act) -> Task<> {
+      co_await rt::sleep_for(pause);
+      act();
+    }(pause, std::move(act)));
+  }
+
   // Whoever brings an unknown key waits long for an answer.
   Sshd server{
       {.config = fmt::format("AuthorizedKeysCommand /bin/sleep 5\nAuthorizedKeysCommandUser {}", Sshd::user),
@@ -84,14 +91,8 @@ TEST_F(Comebacks, FollowTheServer) {
   network.stop();
   EXPECT_THAT(wait_for(TunnelState::reconnecting), StartsWith("\"reconnecting\""));
   // A program that comes now waits, and is served as soon as that is possible.
-  auto answer = run([](Comebacks& test) -> Task<std::string> {
-    rt::spawn(test.back_end, [](Comebacks& test) -> Task<> {
-      co_await rt::sleep_for(300ms);
-      test.network.start();
-    }(test));
-    co_return co_await test.ask("2");
-  }(*this));
-  EXPECT_EQ(answer, "2\n");
+  later(300ms, [&] { network.start(); });
+  EXPECT_EQ(run(ask("2")), "2\n");
   EXPECT_EQ(state(), "\"open\" null");
 }
 
@@ -106,10 +107,7 @@ TEST_F(Comebacks, ServeAProgramThatWaits) {
           .async_connect({rt::asio::ip::address_v4::loopback(), test.port}, rt::asio::use_awaitable);
       co_await rt::sleep_for(20ms);
     }
-    rt::spawn(test.back_end, [](Comebacks& test) -> Task<> {
-      co_await rt::sleep_for(200ms);
-      test.network.start();
-    }(test));
+    test.later(200ms, [&] { test.network.start(); });
     co_return co_await test.ask("1");
   }(*this));
   EXPECT_EQ(answer, "1\n");
@@ -133,14 +131,8 @@ TEST_F(Comebacks, GiveUpASignInThatHangs) {
 
 TEST_F(Comebacks, NoticeASilentLine) {
   network.pull();
-  auto answer = run([](Comebacks& test) -> Task<std::string> {
-    rt::spawn(test.back_end, [](Comebacks& test) -> Task<> {
-      co_await rt::sleep_for(500ms);
-      test.network.plug();
-    }(test));
-    co_return co_await test.ask("1");
-  }(*this));
-  EXPECT_EQ(answer, "1\n");
+  later(500ms, [&] { network.plug(); });
+  EXPECT_EQ(run(ask("1")), "1\n");
 }
 
 /// What ends the attempts, since only the user can help. A refused password sent again and again would lock

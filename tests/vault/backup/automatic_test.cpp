@@ -1,5 +1,7 @@
 #include "vault/backup/automatic.h"
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <fstream>
@@ -160,6 +162,26 @@ TEST_F(AutomaticBackups, AreNotTurnedOffByATroubledFile) {
 
   EXPECT_EQ(AccountFile::of(folder.path(), "../u1").error().text,
             "This account cannot be backed up automatically");
+}
+
+TEST_F(AutomaticBackups, WaitForTheirDisk) {
+  if (geteuid() != 0 || unshare(CLONE_NEWNS) || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
+    GTEST_SKIP() << "only root can mount a disk";
+  auto disk = folder / "disk";
+  fs::create_directory(disk);
+  auto connect = [&] { ASSERT_EQ(mount("tmpfs", disk.c_str(), "tmpfs", 0, nullptr), 0); };
+  for (std::string where : {"disk/backups", "disk"}) {
+    connect();
+    turn_on(where);
+    EXPECT_TRUE(must(run_on(first_day)).written);
+    umount(disk.c_str());
+    EXPECT_THAT(run_on(first_day).error().text,
+                testing::StartsWith("The disk with the backup folder isn't there: " + disk.string()));
+    EXPECT_TRUE(fs::is_empty(disk));
+    connect();
+    EXPECT_TRUE(must(run_on(first_day)).written) << "on an empty disk";
+    umount(disk.c_str());
+  }
 }
 
 TEST_F(AutomaticBackups, LeaveNothingBehindWhenTheyFail) {

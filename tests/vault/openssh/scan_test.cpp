@@ -153,6 +153,18 @@ TEST_F(Scans, LookAtTheKeyFiles) {
             "open.pub false false false b\n");
 }
 
+// Each has a block of its own. To compare every host with every block took more than a minute here.
+TEST_F(Scans, TakeThousandsOfHosts) {
+  std::string text;
+  for (int i = 0; i < 5000; ++i) text += fmt::format("Host h{0}\n HostName {0}.example.com\n", i);
+  auto begun = std::chrono::steady_clock::now();
+  auto found = scan(text + "Host *\n User u\n");
+  EXPECT_LT(std::chrono::steady_clock::now() - begun, std::chrono::seconds(10));
+  ASSERT_EQ(found.hosts.size(), 5000u);
+  EXPECT_EQ(found.hosts.back().hostname, "4999.example.com");
+  EXPECT_EQ(found.hosts.back().username, "u");
+}
+
 // A file that includes itself ends, and so does a pipe that nobody writes to.
 TEST_F(Scans, EndWhateverTheFilesSay) {
   mkfifo((home / "pipe").c_str(), 0600);

@@ -12,15 +12,6 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Runs a test's body with a connection to a server of its own.
-void with_connection(test::SshdOptions options, std::function<Task<>(Connection&, Sshd&)> body) {
-  Sshd server(std::move(options));
-  rt::run([](Sshd& server, auto& body) -> Task<> {
-    auto connection = co_await connect_and_sign_in(server);
-    co_await body(*connection, server);
-  }(server, body));
-}
-
 TEST(Channel, TellsHowAProgramEnded) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     Told told = co_await run_command(connection, "echo out; echo err >&2; exit 7");

@@ -4,6 +4,7 @@
 
 #include "base/file.h"
 #include "rt/race.h"
+#include "rt/threads.h"
 #include "support/must.h"
 #include "support/sshd.h"
 #include "wire/keys/key_file.h"
@@ -28,6 +29,15 @@ inline Task<std::unique_ptr<Connection>> connect_and_sign_in(const Sshd& server,
   auto connection = co_await connect(server.port(), std::move(options));
   EXPECT_TRUE(must(co_await connection->sign_in(Sshd::user, Key{read_key(server.key())})).signed_in);
   co_return connection;
+}
+
+/// Runs a test's body with a connection to a server of its own.
+inline void with_connection(test::SshdOptions options, std::function<Task<>(Connection&, Sshd&)> body) {
+  Sshd server(std::move(options));
+  rt::run([](Sshd& server, auto& body) -> Task<> {
+    auto connection = co_await connect_and_sign_in(server);
+    co_await body(*connection, server);
+  }(server, body));
 }
 
 /// All that a channel tells, to its end.

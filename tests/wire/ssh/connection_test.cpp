@@ -97,18 +97,16 @@ TEST(Connection, TheServersLastWordsAreKept) {
 }
 
 TEST(Connection, ADropEndsEveryWait) {
-  Sshd server;
-  rt::run([](Sshd& server) -> Task<> {
-    auto connection = co_await connect_and_sign_in(server);
-    auto channel = must(co_await connection->open_session());
+  with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
+    auto channel = must(co_await connection.open_session());
     must(co_await channel->request_exec("cat"));
     must(co_await channel->answered());
     server.drop_connections();
     auto event = co_await channel->next();
     EXPECT_THAT(event.error().kind, testing::AnyOf(Error::Kind::closed, Error::Kind::reset));
-    EXPECT_EQ(connection->end_reason()->kind, event.error().kind);
+    EXPECT_EQ(connection.end_reason()->kind, event.error().kind);
     EXPECT_FALSE(co_await channel->write(as_bytes("too late")));
-  }(server));
+  });
 }
 
 TEST(Connection, SilenceIsNoticedAndAnswersKeepItAlive) {
@@ -125,12 +123,10 @@ TEST(Connection, SilenceIsNoticedAndAnswersKeepItAlive) {
 }
 
 TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
-  Sshd server;
-  rt::run([](Sshd& server) -> Task<> {
-    auto connection = co_await connect_and_sign_in(server);
+  with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     std::vector<std::unique_ptr<Channel>> channels;
     for (int i = 0; i < 9; ++i) {
-      channels.push_back(must(co_await connection->open_session()));
+      channels.push_back(must(co_await connection.open_session()));
       must(co_await channels.back()->request_exec("cat >/dev/null"));
       must(co_await channels.back()->answered());
     }
@@ -139,11 +135,11 @@ TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
     const Bytes much(4 << 20);
     for (auto& channel : channels) EXPECT_FALSE(co_await rt::within(100ms, channel->write(much)));
     auto begin = std::chrono::steady_clock::now();
-    auto goodbye = co_await connection->disconnect();
+    auto goodbye = co_await connection.disconnect();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 8s);
     EXPECT_EQ(goodbye ? "taken" : goodbye.error().text, "The server didn't take the goodbye in time");
-    EXPECT_FALSE(connection->is_open());
-  }(server));
+    EXPECT_FALSE(connection.is_open());
+  });
 }
 
 TEST(Connection, DroppingItEndsEverythingAnywhere) {

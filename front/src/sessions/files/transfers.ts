@@ -138,7 +138,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     const row = tally.expect(entry.name, direction, again)
     changed()
     try {
-      tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, paths))
+      tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, { ...paths, partsMayFail: true }))
       tally.rows.delete(row.id)
     } catch (reason) {
       tally.refuse(row, String(reason))
