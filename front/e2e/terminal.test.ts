@@ -91,6 +91,22 @@ test.concurrent("what an input method composes reaches the host once, however fa
   })
 })
 
+test.concurrent("of more than anybody can draw the end is there, as far as one can scroll back", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  await app.strike("seq 1000000; echo $((6 * 7)) things", [keys.enter])
+  await app.sees("42 things")
+  const scroll = `document.querySelector(".xterm-screen")
+    .dispatchEvent(new WheelEvent("wheel", { deltaY: -1e7, bubbles: true, cancelable: true }))
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    return document.querySelector(".xterm-rows").firstElementChild.textContent`
+  const oldest = Number(await app.run(scroll))
+  expect(oldest).toBeGreaterThan(989_900)
+  expect(oldest).toBeLessThan(990_000)
+})
+
 test.concurrent("a terminal that was resized while it was hidden still shows what comes", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -16,6 +16,10 @@ constexpr uint64_t busy = 16 * 1024;
 constexpr size_t small_piece = 16 * 1024;
 constexpr auto a_moment = 8ms;
 
+// More than it draws in a frame.
+constexpr uint64_t plenty = 64 * 1024;
+constexpr auto a_frame = 16ms;
+
 }  // namespace
 
 void OutputFlow::sent(size_t bytes) {
@@ -29,8 +33,14 @@ void OutputFlow::acknowledge(uint64_t bytes) {
   changed_.notify_all();
 }
 
+bool OutputFlow::page_is_idle() const { return page_ != Page::answering || unacknowledged_ <= busy; }
+
+Task<> OutputFlow::let_page_draw() {
+  if (page_ == Page::answering && unacknowledged_ > plenty) co_await rt::within(a_frame, at_most(plenty));
+}
+
 Task<bool> OutputFlow::wait_for_page() {
-  if (page_ != Page::answering || unacknowledged_ <= busy) co_return true;
+  if (page_is_idle()) co_return true;
   if (unacknowledged_ > window) co_return (co_await rt::within(longest_wait, at_most(window))).has_value();
   if (last_piece_ < small_piece) co_await rt::within(a_moment, at_most(busy));
   co_return true;

@@ -16,6 +16,12 @@ class OutputFlow {
   /// The page has drawn so much; 0 is all of it.
   void acknowledge(uint64_t bytes);
 
+  /// Whether the page has so little to draw that it should get more at once, however little that is.
+  bool page_is_idle() const;
+
+  /// Gives a page that has much to draw a moment for it.
+  Task<> let_page_draw();
+
   /// Waits until the page should get more. When it has a lot to draw that is after a while, and when it has
   /// some to draw, what comes in small pieces gets a moment to become larger ones. A page that has never
   /// acknowledged anything is never waited for.

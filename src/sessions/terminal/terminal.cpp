@@ -28,11 +28,10 @@ void OutputHistory::clear() {
 }
 
 Bytes OutputHistory::whole() const {
-  auto modes = modes_before_.sequences();
-  Bytes whole(modes.begin(), modes.end());
-  whole.reserve(whole.size() + bytes_);
-  for (auto& chunk : chunks_) whole.insert(whole.end(), chunk.begin(), chunk.end());
-  return whole;
+  Backlog output;
+  output.push(as_bytes(modes_before_.sequences()));
+  for (auto& chunk : chunks_) output.push(chunk);
+  return output.take(SIZE_MAX);
 }
 
 template <class Send>
@@ -54,6 +53,7 @@ Task<Result<void>> Terminal::write(SecretBytes data) {
 Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {
   columns_ = columns;
   rows_ = rows;
+  backlog_.set_rows(rows);
   return in_turn([=](wire::ssh::Channel& shell) { return shell.resize(columns, rows); },
                  "Failed to resize terminal");
 }

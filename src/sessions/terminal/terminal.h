@@ -5,6 +5,7 @@
 #include "connect/connection.h"
 #include "rt/mutex.h"
 #include "sessions/session.h"
+#include "sessions/terminal/backlog.h"
 #include "sessions/terminal/modes.h"
 #include "sessions/terminal/output_flow.h"
 
@@ -20,7 +21,7 @@ class OutputHistory {
   const std::deque<Bytes>& chunks() const { return chunks_; }
   void clear();
 
-  /// What draws the terminal anew: all that is left, after the modes in which that began.
+  /// What draws the terminal anew: all of it that can still be seen, after the modes in which that began.
   Bytes whole() const;
   bool is_cut() const { return is_cut_; }                ///< whether something has been dropped
   const TerminalModes& modes() const { return modes_; }  ///< now
@@ -41,6 +42,7 @@ class Terminal final : public Session {
         shell_(std::move(shell)),
         input_(back_end),
         flow_(back_end),
+        backlog_changed_(back_end),
         closed_(back_end) {}
 
   /// Null once it has ended. Who uses it beyond the next wait keeps a copy.
@@ -49,6 +51,8 @@ class Terminal final : public Session {
 
   OutputHistory& history() { return history_; }
   OutputFlow& flow() { return flow_; }  ///< how far its page is behind
+  Backlog& backlog() { return backlog_; }
+  rt::Signal& backlog_changed() { return backlog_changed_; }
 
   /// What is typed and how large the terminal is reach the shell in the order of the calls. The errors have
   /// no words yet on what was tried.
@@ -72,6 +76,8 @@ class Terminal final : public Session {
   OutputHistory history_;
   rt::Mutex input_;
   OutputFlow flow_;
+  Backlog backlog_;
+  rt::Signal backlog_changed_;
   uint32_t columns_ = 80, rows_ = 24;
   rt::Cancel closed_;
 };

@@ -136,11 +136,12 @@ Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk
                                                std::optional<bool> asEvent) {
   auto history = TRY(terminals.history(sessionId));
   if (!asEvent.value_or(false)) return history;
+  auto terminal = sessions.find<Terminal>(sessionId);
+  if (terminal) terminals.send_backlog(sessionId, *terminal);
   // Before the page can say so itself, more may have been printed.
   desk.listen(caller.window, "ssh-data-" + sessionId);
   events.emit_bytes_to(caller.window, "ssh-history-" + sessionId, history.output->whole());
-  if (auto terminal = sessions.find<Terminal>(sessionId);
-      terminal && terminal->history().is_cut() && terminal->history().modes().program_runs())
+  if (terminal && terminal->history().is_cut() && terminal->history().modes().program_runs())
     scope.spawn([](std::shared_ptr<Terminal> terminal) -> Task<> { co_await terminal->repaint(); }(terminal));
   static const OutputHistory sent;
   return SessionHistory{&sent, history.ended};

@@ -16,6 +16,9 @@ constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::s
 
 constexpr size_t most_ended = 8;
 
+// What waits for a page goes to it in pieces of about this size.
+constexpr size_t piece_size = 64 * 1024;
+
 /// What a shell has told of its end. That news may overtake output on a slow line, some hosts leave a part of
 /// it out, and a program that the shell has left behind may keep the terminal open. So more is waited for,
 /// but not in silence, and not for ever.
@@ -60,7 +63,9 @@ Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::s
   for (auto& watcher : watchers_)
     if (watcher.began) watcher.began(id);
   // Nothing comes back when this side has ended the session.
-  auto end = co_await terminal->closed().run(pump(id, *terminal, std::move(log)));
+  auto reading = rt::unless(feed_page(id, *terminal), pump(id, *terminal, std::move(log)));
+  auto end = (co_await terminal->closed().run(std::move(reading))).value_or(std::nullopt);
+  send_backlog(id, *terminal);
   for (auto& watcher : watchers_)
     if (watcher.ended) watcher.ended(id, end);
   note_program(id, false);
@@ -80,17 +85,15 @@ Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::s
 Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& terminal,
                                  std::shared_ptr<SessionLog> feed) {
   wire::ssh::Channel& shell = terminal.shell();
-  const std::string event_name = "ssh-data-" + session_id;
   ShellEnd end;
-  bool warned = false;
   while (!end.complete()) {
     std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>> event;
     if (end.begun()) {
+      if (!terminal.backlog().has_room()) send_backlog(session_id, terminal);
       event = co_await rt::within(end.time_left(), shell.next());
       if (!event) break;
     } else {
-      if (!co_await terminal.flow().wait_for_page() && !std::exchange(warned, true))
-        log.warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session_id);
+      while (!terminal.backlog().has_room()) co_await terminal.backlog_changed().wait();
       event = co_await shell.next();
     }
 
@@ -109,8 +112,7 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     note_program(session_id, terminal.history().modes().program_runs());
     for (auto& watcher : watchers_)
       if (watcher.printed) watcher.printed(session_id, output->bytes);
-    terminal.flow().sent(output->bytes.size());
-    events_.emit_bytes(event_name, std::move(output->bytes));
+    print(session_id, terminal, std::move(output->bytes));
     // There may be more already. Whoever prints without end would leave nobody else a turn.
     co_await rt::asio::post(rt::asio::use_awaitable);
     if (!feed) continue;
@@ -119,6 +121,37 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     if (!goes_on) feed = nullptr;
   }
   co_return end.session_end();
+}
+
+void Terminals::print(const std::string& session_id, Terminal& terminal, Bytes output) const {
+  auto& backlog = terminal.backlog();
+  if (backlog.empty() && terminal.flow().page_is_idle()) {
+    backlog.pass(output);
+    return send(session_id, terminal, std::move(output));
+  }
+  backlog.push(output);
+  terminal.backlog_changed().notify_all();
+}
+
+void Terminals::send(const std::string& session_id, Terminal& terminal, Bytes output) const {
+  terminal.flow().sent(output.size());
+  events_.emit_bytes("ssh-data-" + session_id, std::move(output));
+}
+
+void Terminals::send_backlog(const std::string& session_id, Terminal& terminal) const {
+  while (!terminal.backlog().empty()) send(session_id, terminal, terminal.backlog().take(piece_size));
+}
+
+Task<> Terminals::feed_page(const std::string& session_id, Terminal& terminal) const {
+  for (bool warned = false;;) {
+    while (terminal.backlog().empty()) co_await terminal.backlog_changed().wait();
+    if (terminal.backlog().may_shrink()) co_await terminal.flow().let_page_draw();
+    if (!co_await terminal.flow().wait_for_page() && !std::exchange(warned, true))
+      log.warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session_id);
+    // It may have been sent meanwhile.
+    if (!terminal.backlog().empty()) send(session_id, terminal, terminal.backlog().take(piece_size));
+    terminal.backlog_changed().notify_all();
+  }
 }
 
 void Terminals::note_failure(const std::string& session_id, const std::string& why) const {

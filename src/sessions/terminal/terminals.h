@@ -38,6 +38,9 @@ class Terminals {
   /// Hands on the output of an open terminal, from its beginning, until it ends. `log` may be null.
   void run(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
 
+  /// Sends what waits for the page, before something that must come after it.
+  void send_backlog(const std::string& session_id, Terminal& terminal) const;
+
   /// A terminal couldn't be opened; its id is still taken.
   void note_failure(const std::string& session_id, const std::string& why) const;
 
@@ -60,6 +63,11 @@ class Terminals {
   };
   Task<> follow(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
   Task<SessionEnd> pump(const std::string& session_id, Terminal& terminal, std::shared_ptr<SessionLog> feed);
+  /// Sends output to the page, or has it wait while the page is behind.
+  void print(const std::string& session_id, Terminal& terminal, Bytes output) const;
+  /// Sends what waits, as the page can draw it. Never ends.
+  Task<> feed_page(const std::string& session_id, Terminal& terminal) const;
+  void send(const std::string& session_id, Terminal& terminal, Bytes output) const;
   void keep(const std::string& session_id, Terminal& terminal, const SessionEnd& end);
 
   account::Scope& scope_;

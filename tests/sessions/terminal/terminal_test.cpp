@@ -141,6 +141,18 @@ TEST_F(Terminals, GiveASlowPageAllThatWasPrinted) {
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 0}, {"lost", nullptr}}));
 }
 
+TEST_F(Terminals, GiveAPageThatIsBehindTheEndOfAFlood) {
+  connect("s1");
+  backend.call("ssh_ack_output", {{"sessionId", "s1"}, {"bytes", 0}});
+  backend.wait(type("s1", "PS1=; seq 300000; exit\r"));
+  auto printed = read_until("s1", "\r\n300000\r\n");
+  EXPECT_LT(printed.size(), 1'300'000u) << "of 2,300,000";
+  std::string last;
+  for (int number = 290'000; number <= 300'000; ++number) last += std::to_string(number) + "\r\n";
+  EXPECT_TRUE(printed.ends_with(last));
+  EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 0}, {"lost", nullptr}}));
+}
+
 // Whoever begins to watch a terminal gets what it has printed, and then goes on from there.
 TEST_F(Terminals, AreDrawnAnew) {
   connect("s1");
