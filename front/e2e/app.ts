@@ -134,6 +134,15 @@ export class App {
     })
   }
 
+  /** Has the page drawn anew. What comes after this finds the new one. */
+  async reload() {
+    await this.run("window.isOld = true; location.reload()")
+    await until("the page wasn't drawn anew", async () => ({
+      done: await this.run("return !window.isOld").catch(() => false), // it has gone while it was asked
+      state: "",
+    }))
+  }
+
   text(): Promise<string> {
     return this.run("return document.body?.innerText ?? ''")
   }

@@ -47,11 +47,7 @@ test("what is typed is lost neither with its page nor to another version on the 
   await app.sees("tool.py has changed on 127.0.0.1 too")
   await app.answer("Don’t save")
   await app.sees("Changed on 127.0.0.1")
-  await app.run("window.old = true; location.reload()")
-  await until("the page is still the old one", async () => ({
-    done: await app.run<boolean>("return !window.old"),
-    state: "",
-  }))
+  await app.reload()
   await app.sees(/# Mine\n+import os/)
   expect(readFileSync(path, "utf8")).toBe("# Theirs\r\n")
 

@@ -1,3 +1,5 @@
+import { execFileSync } from "node:child_process"
+
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
@@ -12,7 +14,9 @@ test.concurrent("from the first start to a shell, but not to a host whose key ha
   await connect(app, server)
   await app.strike("echo $((6 * 7)) things", [keys.enter])
   await app.sees("42 things")
-  await app.strike("exit 3", [keys.enter])
+  await app.strike([keys.control, keys.shift, "f"], "THINGS")
+  await app.sees("2 of 2")
+  await app.strike(keys.escape, "exit 3", [keys.enter])
   await app.sees("The shell ended with status 3.")
 
   await server.restart()
@@ -51,11 +55,16 @@ test.concurrent("a vault opens with its password, and without it only with the r
 test.concurrent("a page that is drawn anew has its terminal back", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
+  // A key that the keyboard hasn't got, xdotool adds for a moment only, and a busy window looks later.
+  execFileSync("setxkbmap", ["-display", app.display, "us", "intl"])
   await createVault(app)
   await connect(app, server)
   await app.strike("echo $((6 * 7)) things; cat", [keys.enter])
   await app.sees("42 things")
-  await app.run("location.reload()")
+  await app.run("window.requestAnimationFrame = () => 1")
+  await app.strike("drawn without a frame")
+  await app.sees("drawn without a frame")
+  await app.reload()
   await app.sees("42 things")
   await app.strike("still here")
   await app.sees("still here")

@@ -1,54 +1,41 @@
-import type { ISearchResultChangeEvent, SearchAddon } from "@xterm/addon-search"
-import { type KeyboardEvent, useEffect, useRef, useState } from "react"
+import { type KeyboardEvent, useEffect, useState } from "react"
 
 import { useKeyboardAfter } from "../../ui/keyboard"
-import { currentPalette } from "../../ui/theme"
 import "../../ui/Find.css"
+import type { Found, Search } from "./search"
 
-/** In milliseconds. A search through all that is kept takes long, and who types on doesn't want each one. */
-const pause = 150
+/** In milliseconds. Marks all over the screen take long to paint, and who types on doesn't want each of them. */
+const pause = 100
 
-/** The first ones are counted, and the one that is shown may lie behind them. */
-function sayCount({ resultIndex, resultCount }: ISearchResultChangeEvent) {
-  if (!resultCount) return "nothing"
-  return resultIndex < 0 ? `more than ${resultCount}` : `${resultIndex + 1} of ${resultCount}`
+function sayCount({ at, of }: Found) {
+  if (!of) return "nothing"
+  return at ? `${at} of ${of}` : `${of} in all`
 }
 
 /** Finds text in what a terminal has printed. */
-export function Find({ search, close }: { search: SearchAddon; close: () => void }) {
+export function Find({ search, close }: { search: Search; close: () => void }) {
   const [text, setText] = useState("")
-  const [found, setFound] = useState<ISearchResultChangeEvent | null>(null)
-  const later = useRef(0)
+  const [marked, setMarked] = useState("")
+  const [found, setFound] = useState<Found>()
   useKeyboardAfter()
+  useEffect(() => () => search.forget(), [search])
   useEffect(() => {
-    const results = search.onDidChangeResults(setFound)
-    return () => {
-      clearTimeout(later.current)
-      results.dispose()
-      search.clearDecorations()
-    }
-  }, [search])
+    const later = setTimeout(() => setMarked(text), pause)
+    return () => clearTimeout(later)
+  }, [text])
+  useEffect(() => search.follow(marked, setFound), [search, marked])
 
-  const look = (text: string, back: boolean, incremental: boolean) => {
-    clearTimeout(later.current)
-    const [, , , yellow] = currentPalette().ansi
-    const marks = { matchOverviewRuler: yellow!, activeMatchColorOverviewRuler: yellow! }
-    const options = {
-      incremental,
-      decorations: { ...marks, matchBackground: "#6d5a2e", activeMatchBackground: "#b08530" },
-    }
-    if (back) search.findPrevious(text, options)
-    else search.findNext(text, options)
+  const look = async (text: string, way: "here" | "back" | "on") => {
+    const found = await search.select(text, way)
+    if (found) setFound(found)
   }
   const type = (text: string) => {
     setText(text)
-    setFound(null)
-    clearTimeout(later.current)
-    later.current = window.setTimeout(() => look(text, true, true), pause)
+    look(text, "here")
   }
   const hear = (event: KeyboardEvent) => {
     if (event.key === "Escape") close()
-    else if (event.key === "Enter") look(text, !event.shiftKey, false)
+    else if (event.key === "Enter") look(text, event.shiftKey ? "on" : "back")
     else return
     event.preventDefault()
   }

@@ -1,15 +1,16 @@
 import { FitAddon } from "@xterm/addon-fit"
-import { SearchAddon } from "@xterm/addon-search"
 import { type ITheme, Terminal } from "@xterm/xterm"
 import "@xterm/xterm/css/xterm.css"
 
 import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
+import { Answers } from "./answers"
 import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
 import { boundWork, coreOf, countCells } from "./output"
 import { reportedFolder } from "./folder"
+import { Search } from "./search"
 import { useTextSize } from "./textSize"
 
 const fontFamily = '"JetBrains Mono Variable", "DejaVu Sans Mono", monospace'
@@ -35,7 +36,6 @@ interface Listener {
 
 /** A terminal's screen: what the host prints, and what is typed back. It lives on while its tab is hidden. */
 export class Screen {
-  readonly search = new SearchAddon({ highlightLimit: 500 })
   private readonly terminal = new Terminal({
     allowProposedApi: true,
     fontFamily,
@@ -45,6 +45,8 @@ export class Screen {
     minimumContrastRatio: 4.5, // some bright colours are too pale on a light ground
     theme: colours(currentPalette()),
   })
+  readonly search = new Search(this.terminal)
+  private readonly answers = new Answers(this.terminal)
   private readonly fit = new FitAddon()
   private readonly element = document.createElement("div")
   private readonly resized = new ResizeObserver(() => this.fill())
@@ -67,7 +69,6 @@ export class Screen {
     this.element.className = "terminal-screen"
     const { terminal } = this
     terminal.loadAddon(this.fit)
-    terminal.loadAddon(this.search)
     terminal.write("\x1b[?25l") // no cursor before there is something to type into
     boundWork(terminal)
     countCells(terminal)
@@ -192,6 +193,7 @@ export class Screen {
 
   /** Sends what was typed, here or in another pane. */
   type(text: string) {
+    this.answers.typed(text)
     const cursor = this.terminal.modes.applicationCursorKeysMode ? "\x1bO" : "\x1b["
     this.send(text.replace(/^\x1b[[O](?=[A-DFH]$)/, cursor))
   }
@@ -226,8 +228,12 @@ export class Screen {
   private print(bytes: Uint8Array, done = () => this.acknowledge(bytes.length)) {
     if (!this.begun) this.terminal.write("\x1b[?25h")
     this.begun = true
-    for (let at = 0; at < bytes.length; at += piece) this.terminal.write(bytes.subarray(at, at + piece))
-    this.terminal.write("", done)
+    let rest = bytes
+    for (; rest.length > piece; rest = rest.subarray(piece)) this.terminal.write(rest.subarray(0, piece))
+    this.terminal.write(rest, () => {
+      this.answers.printed(bytes.length)
+      done()
+    })
   }
 
   /** As large as its place. A hidden screen has none, and keeps its size. Whoever saw the end still does. */

@@ -1,0 +1,54 @@
+import { Terminal } from "@xterm/xterm"
+import { expect, test } from "vitest"
+
+import { countCells } from "./output"
+import { Search } from "./search"
+
+const print = (terminal: Terminal, text: string) =>
+  new Promise<void>((done) => terminal.write(text.replaceAll("\n", "\r\n"), done))
+
+const cols = 20
+
+/** A terminal without a page, whose selection is only remembered. */
+function open(scrollback: number) {
+  const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
+  countCells(terminal)
+  let place = { x: 0, y: 0, length: 0 }
+  terminal.select = (x, y, length) => (place = { x, y, length })
+  terminal.getSelectionPosition = () => (place.length ? { start: place, end: place } : undefined)
+  const selected = () => {
+    const { x, y, length } = place
+    const row = (y: number, from: number, to: number) =>
+      terminal.buffer.active.getLine(y)!.translateToString(false, from, Math.min(to, cols))
+    return row(y, x, x + length) + row(y + 1, 0, Math.max(0, x + length - cols))
+  }
+  return { terminal, search: new Search(terminal), selected }
+}
+
+test("finds a text from the end upwards, whatever stands before it and where a row ends", async () => {
+  const { terminal, search, selected } = open(100)
+  await print(terminal, "An Error\n漢字 e\u0301 ERROR, error\nİ a long way to an error\n\n\n\n\n\n$ ")
+  const found = []
+  for (const way of ["here", "back", "back", "back", "back", "on"] as const)
+    found.push([(await search.select("error", way))!.at, selected()])
+  expect(found).toEqual([
+    [4, "error"],
+    [3, "error"],
+    [2, "ERROR"],
+    [1, "Error"],
+    [4, "error"],
+    [1, "Error"],
+  ])
+  expect(await search.select("errors", "here")).toEqual({ at: 0, of: 0 })
+})
+
+test("finds it where it has gone to while the host prints on", async () => {
+  const { terminal, search, selected } = open(2000)
+  await print(terminal, "error 1\n" + "line\n".repeat(1500) + "error 2\n" + "line\n".repeat(490))
+  const looking = search.select("error", "here")
+  await print(terminal, "line\n".repeat(100))
+  expect(await looking).toEqual({ at: 1, of: 1 })
+  expect(selected()).toBe("error")
+  await print(terminal, "error 3\n")
+  expect(await search.select("error", "on")).toEqual({ at: 2, of: 2 })
+})
