@@ -1,27 +1,37 @@
 import { useEffect } from "react"
+import { create } from "zustand"
 
 import { Menu } from "./ui/Menu"
 import { Questions } from "./ui/questions"
 import { VaultScreen } from "./start/VaultScreen"
 import { useVault } from "./start/store"
 import { pageWorks } from "./update/store"
-import { OpenVault } from "./window/OpenVault"
 import { TitleBar } from "./window/TitleBar"
+
+const usePages = create<Partial<typeof import("./window/OpenVault")>>(() => ({}))
+
+/** Gets the pages of an open vault. They are most of the program, so the password page doesn't wait for them. */
+export const loadPages = () => import("./window/OpenVault").then((pages) => usePages.setState({ ...pages }))
 
 export function App() {
   const stage = useVault(({ stage }) => stage)
-  const drawn = stage.at !== "starting"
+  const { OpenVault } = usePages()
+  const open = stage.at === "open"
+  const drawn = open ? !!OpenVault : stage.at !== "starting"
+  useEffect(() => {
+    if (open) loadPages()
+  }, [open])
   useEffect(() => {
     if (drawn) pageWorks()
   }, [drawn])
   return (
     <>
-      {stage.at === "open" ? (
+      {open && OpenVault ? (
         <OpenVault key={stage.userId} userId={stage.userId} />
       ) : (
         <>
           <TitleBar>vostel</TitleBar>
-          <VaultScreen stage={stage} />
+          <VaultScreen stage={open ? { at: "starting" } : stage} />
         </>
       )}
       <Questions place="page" />

@@ -2,23 +2,26 @@ import "@fontsource-variable/inter"
 import "@fontsource-variable/jetbrains-mono"
 import { createRoot } from "react-dom/client"
 
-import { App } from "./App"
+import { App, loadPages } from "./App"
 import { call, on, thisWindow } from "./backend"
 import { watchKeyboard } from "./ui/keyboard"
 import { applyTheme } from "./ui/theme"
 import "./ui/base.css"
-import { start } from "./start/store"
+import { start, useVault } from "./start/store"
 
 applyTheme()
 watchKeyboard()
 createRoot(document.getElementById("root")!).render(<App />)
 
 // The window shows itself with its first page on it, in its own letters, and in any case soon.
-const ready = Promise.allSettled([start(), document.fonts.load('13px "Inter Variable"')])
+const firstPage = start().then(() => (useVault.getState().stage.at === "open" ? loadPages() : undefined))
+const ready = Promise.allSettled([firstPage, document.fonts.load('13px "Inter Variable"')])
 const soon = new Promise((resolve) => setTimeout(resolve, 300))
-const { hidden, spare } = thisWindow()
+const { id, hidden, spare } = thisWindow()
+if (id) loadPages() // it has a vault to show, or soon will
 if (!hidden) Promise.race([ready, soon]).then(() => call("window.show"))
+ready.then(() => setTimeout(loadPages, 300)) // once the password page is on the screen
 if (spare) {
   on("spare-adopted", start) // the vault may have been opened since
-  ready.then(() => call("spare_window_ready"))
+  Promise.all([ready, loadPages()]).then(() => call("spare_window_ready"))
 }

@@ -9,6 +9,7 @@
 #include "app/former_release.h"
 #include "app/log_file.h"
 #include "app/restart.h"
+#include "desk/graphics.h"
 #include "desk/gtk_desk.h"
 #include "front/assets.h"
 #include "platform/deep_links.h"
@@ -72,6 +73,8 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   bool automation = std::erase(arguments, "--automation") != 0;
   if (!automation) forget_engine_settings();
 
+  desk::spare_engine_needless_graphics();
+
   auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
   auto folders = platform::Folders::of(context.identifier);
   (void)make_private_folder(folders.data);  // before anybody makes one that others can enter
@@ -112,6 +115,12 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
     leave(failed_start);
   }
   std::shared_ptr<desk::GtkDesk> windows = std::move(*desk);
+  // The page's processes take longer to start than the back end, which is there before the page can call.
+  if (auto opened = windows->open(context.main_window); !opened) {
+    std::cerr << opened.error().text << '\n';
+    leave(failed_start);
+  }
+  windows->start_pages();
   app::BackEnd back_end({
       .identifier = context.identifier,
       .version = program.version,
@@ -127,10 +136,6 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   back_end_ready.set_value(&back_end);
   back_end.started(arguments);
 
-  if (auto opened = windows->open(context.main_window); !opened) {
-    std::cerr << opened.error().text << '\n';
-    leave(failed_start);
-  }
   // What the page needn't wait for.
   boost::asio::post(rt::blocking_pool(), [=] {
     app::prune_old_logs(folders.logs, log_file);

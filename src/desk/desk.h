@@ -163,7 +163,7 @@ class Desk {
 
   virtual ~Desk() = default;
 
-  /// Connects the back end. Once, before the first window opens.
+  /// Connects the back end. Once, before a page can call it.
   void attach(rt::Executor back_end, Hooks hooks);
 
   /// Fails when the label is taken.

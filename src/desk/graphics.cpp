@@ -44,4 +44,16 @@ bool draws_opengl_by_software() {
   return name == "none" || name.contains("llvmpipe") || name.contains("softpipe");
 }
 
+void spare_engine_needless_graphics() {
+  if (has_graphics_processor()) return;
+  for (auto [name, value] : {std::pair("GDK_GL", "disable"), std::pair("WEBKIT_DISABLE_DMABUF_RENDERER", "1"),
+                             std::pair("WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null")})
+    setenv(name, value, false);
+}
+
+void leave_graphics_to_others() {
+  // Emptied in its place and not removed: other threads may be reading the variables around it.
+  if (auto* now = getenv("GDK_GL"); now && std::string_view(now) == "disable") setenv("GDK_GL", "", true);
+}
+
 }  // namespace vostel::desk

@@ -4,6 +4,7 @@
 #include <libsoup/soup.h>
 
 #include <csignal>
+#include <future>
 
 #include "base/log.h"
 #include "desk/graphics.h"
@@ -63,13 +64,15 @@ bool sandbox_works() {
 }
 
 GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
+  // Meanwhile the engine's library gets itself ready.
+  auto sandbox = std::async(std::launch::async, sandbox_works);
   GObjectRef<WebKitWebsiteDataManager> data(
       webkit_website_data_manager_new("base-data-directory", (folder / "pages").c_str(),
                                       "base-cache-directory", (folder / "pages" / "cache").c_str(), nullptr));
   GObjectRef<WebKitWebContext> web(webkit_web_context_new_with_website_data_manager(data.get()));
   // Or the process of a closed window would be kept for a while, with all that its page knew.
   webkit_web_context_set_cache_model(web.get(), WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
-  if (sandbox_works())
+  if (sandbox.get())
     webkit_web_context_set_sandbox_enabled(web.get(), true);
   else
     log.warn("[Windows] The pages run without a sandbox: bwrap can't make one here");
@@ -125,7 +128,9 @@ Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
   // Under Wayland no window knows its own place, or the pointer when it's elsewhere. Most such desktops run
   // X11's programs too, and let them know both.
   gdk_set_allowed_backends("x11,wayland");
-  if (!gtk_init_check(nullptr, nullptr)) return fail("There's no display to open a window on.");
+  bool display = gtk_init_check(nullptr, nullptr);
+  leave_graphics_to_others();
+  if (!display) return fail("There's no display to open a window on.");
   return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
 }
 
@@ -140,7 +145,6 @@ GtkDesk::GtkDesk(Options options)
     webkit_settings_set_hardware_acceleration_policy(settings_.get(),
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   serve_pages();
-  load_icon();
   // A caret that blinks wakes each page and this program twice a second, even where nobody can see it.
   g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
   if (options_.automation) allow_automation();
@@ -151,7 +155,10 @@ GtkDesk::~GtkDesk() {
   g_main_loop_unref(loop_);
 }
 
+void GtkDesk::start_pages() { main_thread_->run(); }
+
 int GtkDesk::run() {
+  load_icon();
   // So end the desktop session, and the terminal that we were started from.
   auto asked_to_end = [](void* desk) -> gboolean {
     static_cast<GtkDesk*>(desk)->quit(0);

@@ -43,6 +43,10 @@ class GtkDesk : public Desk {
   static Result<std::unique_ptr<GtkDesk>> create(Options options);
   ~GtkDesk() override;
 
+  /// Starts the pages of the windows that are open, before run(): their processes take a while, and the
+  /// caller can do something else in the meantime. No page can call anybody yet.
+  void start_pages();
+
   /// Runs the windows until quit() is called, closes them and gives its code. Once. A signal that asks the
   /// process to end is a quit(0); more of them change nothing for as long as this object lives.
   int run();

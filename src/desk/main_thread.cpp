@@ -28,7 +28,7 @@ void MainThread::run() {
   {
     std::lock_guard lock(mutex_);
     now.swap(waiting_);
-    source_ = 0;
+    if (source_) g_source_remove(std::exchange(source_, 0));
   }
   for (auto& work : now) work();
 }

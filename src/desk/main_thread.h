@@ -19,6 +19,9 @@ class MainThread {
 
   void post(Work work);
 
+  /// Does what waits now, not when the loop comes to it. On the thread itself.
+  void run();
+
   /// Drops what waits and whatever comes later.
   void close();
 
@@ -42,8 +45,6 @@ class MainThread {
   }
 
  private:
-  void run();
-
   std::mutex mutex_;
   std::vector<Work> waiting_;
   unsigned source_ = 0;  // of the GLib loop, while work is waiting

@@ -76,6 +76,8 @@ PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
   watch_window();
   watch_view();
   webkit_web_view_load_uri(view_, (std::string(page_origin) + spec_.page).c_str());
+  // While the page's processes start. What is left for later is to show it.
+  gtk_widget_realize(GTK_WIDGET(view_));
   if (spec_.visible) (*this)(window::Show{});
 }
 
