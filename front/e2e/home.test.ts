@@ -18,6 +18,23 @@ test("what somebody types in home stays until they are done, and Enter takes no 
   const notes = () => app.run("return document.querySelector('.panel textarea')?.value")
   await expect.poll(notes, { timeout: 5000 }).toBe("Never reboot it")
 
+  // The panel goes along with the list, unless something was typed in it.
+  await app.press("New host")
+  await app.type("Address", "root@db-1")
+  await app.press("Save")
+  await app.sees("root@db-1")
+  await app.strike(keys.f2)
+  const title = () => app.run("return document.querySelector('.panel h2')?.textContent")
+  await expect.poll(title, { timeout: 5000 }).toBe("db-1")
+  const pressRow = (row: number) => app.xdotool("mousemove", 400, 94 + 28 * row, "click", 1)
+  pressRow(1)
+  await expect.poll(title, { timeout: 5000 }).toBe("web-1.example.org")
+  await app.type("Tags", "shop")
+  pressRow(0)
+  const first = () => app.run("return document.querySelector('[role=option]').ariaSelected")
+  await expect.poll(first, { timeout: 5000 }).toBe("true")
+  expect(await title()).toBe("web-1.example.org")
+
   // The same line finds it again.
   await app.strike(keys.escape)
   await app.type("Find a host", "ssh -p 22 deploy@web-1.example.org")

@@ -38,7 +38,11 @@ export function AgentsPage({ userId }: PageProps) {
   const close = () => setPanel(null)
   const edit = (target: Target) => setPanel(<ShareEditor key={target.id} target={target} close={close} />)
   const share = () => setPanel(<NewShare key="share" chosen={edit} close={close} />)
-  const addKey = () => setPanel(<NewKey key="key" made={chooseKey} close={close} />)
+  const made = (id: string) => {
+    chooseKey(id)
+    setInUse("agent-keys")
+  }
+  const addKey = () => setPanel(<NewKey key="key" made={made} close={close} />)
   const actions = useActions(() => [
     [
       { label: "Share", act: share },

@@ -3,7 +3,7 @@ import { memo, useLayoutEffect, useRef, useState } from "react"
 import { type Approval, call } from "../backend"
 import { Secret } from "../ui/Form"
 import { Question } from "../ui/Question"
-import { clock, counted, plain } from "../ui/text"
+import { clock, counted, plain, sizeText } from "../ui/text"
 import { countHidden, parts } from "./hidden"
 import { useAgents } from "./store"
 import { sayDeed, whyAsked } from "./words"
@@ -107,8 +107,7 @@ function Facts({ approval }: { approval: Approval }) {
         <>
           <dt>Size</dt>
           <dd>
-            {counted(size, "byte")},{" "}
-            {append ? "added to what the file holds" : "in place of what the file may hold"}
+            {sizeText(size)}, {append ? "added to the file" : "replaces what is there"}
           </dd>
         </>
       )}

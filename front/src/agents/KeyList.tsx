@@ -28,7 +28,7 @@ interface KeyListProps {
 /** The agents' keys, and when each was used. */
 export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   const { keys } = state
-  const chosen = keys.find(({ id }) => id === last)
+  const chosen = keys.find(({ id }) => id === last) ?? (inUse === "agent-keys" ? keys[0] : undefined)
   const { run, error } = useAction()
   useEveryMinute()
   const actions = useActions(() => [

@@ -58,7 +58,8 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
     }),
     [entries],
   )
-  const chosen = entries?.find(({ key }) => key === last)
+  const chosen =
+    entries?.find(({ key }) => key === last) ?? (inUse === "agents-log" ? entries?.[0] : undefined)
   const open = (entry: Entry) => show(<Whole key={entry.key} entry={entry} close={close} />)
   const clear = async () => {
     const sure = await ask({ title: "Clear the log?", text: "What agents did is forgotten.", yes: "Clear" })

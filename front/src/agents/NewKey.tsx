@@ -21,7 +21,7 @@ export function NewKey({ made: tell, close }: { made: (id: string) => void; clos
       <Field label="Agent">
         <input
           autoFocus
-          placeholder="As questions and the log will name it"
+          placeholder="What you call it"
           value={name}
           onChange={(event) => setName(event.target.value)}
         />

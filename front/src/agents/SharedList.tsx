@@ -22,7 +22,7 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const rows = useMemo(() => sharedRows(state, hosts), [state, hosts])
   const [last, setLast] = useState("")
-  const chosen = rows.find(({ id }) => id === last)
+  const chosen = rows.find(({ id }) => id === last) ?? (inUse === "shared" ? rows[0] : undefined)
   const { run, error } = useAction()
 
   const joined = rows.filter(({ isNew }) => isNew)

@@ -1,5 +1,6 @@
-import { type ComponentType, type ReactNode, useState } from "react"
+import { type ComponentType, type ReactNode, useLayoutEffect, useRef, useState } from "react"
 
+import { ownsKeyboard } from "../ui/keyboard"
 import { UpdateSettings } from "../update/UpdateSettings"
 import { BackupSettings } from "../vault/backup/BackupSettings"
 import { OpenSshSettings } from "../vault/openssh/OpenSshSettings"
@@ -21,10 +22,24 @@ const columns: ComponentType<SectionProps>[][] = [
 ]
 
 export function SettingsPage({ userId }: PageProps) {
-  const [panel, openPanel] = useState<ReactNode>(null)
+  const [panel, setPanel] = useState<ReactNode>(null)
+  // It has the keyboard back when its panel closes.
+  const pressed = useRef<Element>(null)
+  const openPanel = (panel: ReactNode) => {
+    setPanel(panel)
+    if (!panel) setTimeout(() => (pressed.current as HTMLElement | null)?.focus())
+  }
+  useLayoutEffect(() => {
+    if (panel) pressed.current?.scrollIntoView({ block: "nearest" })
+  }, [panel])
   return (
     <div className="page">
-      <div className="settings">
+      <div
+        className="settings"
+        tabIndex={-1}
+        {...ownsKeyboard}
+        onClickCapture={({ target }) => (pressed.current = target as Element)}
+      >
         {columns.map((sections, index) => (
           <div key={index}>
             {sections.map((Section) => (

@@ -127,7 +127,7 @@ function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
   if (words)
     return (
       <div className="panel on-top">
-        <RecoveryWords words={words} done={done} />
+        <RecoveryWords words={words} userId={userId} done={done} />
       </div>
     )
   const make = async () => {

@@ -1,8 +1,17 @@
 import { call } from "../backend"
 import { Sheet } from "./Sheet"
+import { useVaultOf } from "./store"
 
-/** The words that open a vault whose password is lost. They are shown this once. */
-export function RecoveryWords({ words, done }: { words: string; done: (kept: boolean) => Promise<void> }) {
+interface RecoveryWordsProps {
+  words: string
+  /** Whose vault they open. */
+  userId: string
+  done: (kept: boolean) => Promise<void>
+}
+
+/** The words that open a vault when nothing else does. They are shown this once. */
+export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
+  const vault = useVaultOf(userId)
   return (
     <Sheet
       wide
@@ -13,8 +22,10 @@ export function RecoveryWords({ words, done }: { words: string; done: (kept: boo
       apart={{ label: "Not now", act: () => done(false) }}
     >
       <p className="quiet">
-        If you lose your password, only these 24 words open the vault. Keep them outside this computer: they
-        aren’t shown again.
+        {vault?.hasPassword
+          ? "If you lose your password"
+          : "This computer opens the vault by itself. If it can’t any more"}
+        , only these 24 words open the vault. Keep them outside this computer: they aren’t shown again.
       </p>
       <ol className="recovery-words" aria-label="Recovery words">
         {words.split(" ").map((word, index) => (

@@ -18,7 +18,7 @@ function content(stage: Exclude<Stage, { at: "open" }>) {
     case "create":
       return <CreateVault />
     case "words":
-      return <RecoveryWords words={stage.words} done={(kept) => keptWords(stage.userId, kept)} />
+      return <RecoveryWords {...stage} done={(kept) => keptWords(stage.userId, kept)} />
     case "choose":
       return <ChooseVault />
     case "unlock":

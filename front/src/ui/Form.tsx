@@ -151,11 +151,16 @@ interface TextProps {
   change: (value: string) => void
 }
 
+interface NameOfProps extends TextProps {
+  /** Something else has the keyboard. */
+  aside?: boolean | undefined
+}
+
 /** The name of something that has one already, most of the time. */
-export const NameOf = ({ value, change }: TextProps) => (
+export const NameOf = ({ value, change, aside }: NameOfProps) => (
   <Field label="Name">
     <input
-      autoFocus
+      autoFocus={!aside}
       onFocus={(event) => event.target.select()}
       value={value}
       onChange={(event) => change(event.target.value)}

@@ -24,7 +24,11 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
   useKeyboardAfter()
   // The browser looks at the fields only for the main one.
   const checked = others?.map(
-    (action) => action && { ...action, act: () => form.current!.reportValidity() && action.act() },
+    (action) =>
+      action && {
+        ...action,
+        act: () => (action.act === close || form.current!.reportValidity()) && action.act(),
+      },
   )
   return (
     <form ref={form} className="panel on-top" aria-label={title} {...sends(main)}>

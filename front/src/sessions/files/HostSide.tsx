@@ -80,7 +80,7 @@ function CopyButton({
   return (
     <button className="main copy" tabIndex={-1} title="F5" disabled={disabled} onClick={copy}>
       {Object.entries(targets).map(([from, to]) => (
-        <span key={from} aria-hidden={from !== side}>
+        <span key={from} aria-hidden={from !== side} data-text={`Copy to ${to}`}>
           Copy to {to}
         </span>
       ))}

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from "react"
+import { type KeyboardEvent, useEffect, useRef, useState } from "react"
 
 import { giveKeyboard } from "../../ui/keyboard"
 import { withTilde } from "../../ui/paths"
@@ -10,6 +10,16 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
   const { path, home } = folder.use()
   const [typed, setTyped] = useState<string | null>(null)
   const exact = withTilde(path ?? "", home)
+  // Of a long path the end shows: the folder one is in.
+  const field = useRef<HTMLInputElement>(null)
+  const showEnd = () => {
+    if (field.current) field.current.scrollLeft = field.current.scrollWidth
+  }
+  useEffect(() => {
+    const resized = new ResizeObserver(showEnd)
+    resized.observe(field.current!)
+    return () => resized.disconnect()
+  }, [exact])
 
   const hear = async (event: KeyboardEvent) => {
     if (event.key === "Escape") {
@@ -24,6 +34,7 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
   }
   return (
     <input
+      ref={field}
       className="mono"
       data-path
       aria-label={label}
@@ -32,7 +43,10 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
       onFocus={(event) => event.target.select()}
       onChange={(event) => setTyped(event.target.value)}
       onKeyDown={hear}
-      onBlur={() => setTyped(null)}
+      onBlur={() => {
+        setTyped(null)
+        setTimeout(showEnd) // the web view goes to the beginning first
+      }}
     />
   )
 }

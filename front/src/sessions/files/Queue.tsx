@@ -62,12 +62,13 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
   // A question that is chosen has it already.
   useEffect(() => void (document.activeElement?.closest(".queue") || giveKeyboard()), [])
 
-  /** The next question follows at once. */
+  /** The next question follows at once. After the last one its line stays chosen, or that of its folder. */
   const answerWith = (id: string) => (policy: ConflictPolicy, whole: boolean) =>
     run(async () => {
+      const line = tally.asking.get(id)?.job.parentBatchId ?? id
       await answer(id, policy, whole)
       giveKeyboard()
-      choose([...tally.asking.keys()].find((other) => other !== id))
+      choose([...tally.asking.keys()].find((other) => other !== id) ?? line)
     })
 
   return (

@@ -9,6 +9,7 @@ import { plainName } from "../../ui/paths"
 import { isRoot } from "../../window/workspace"
 import { copyTo, open, useCopied } from "./acts"
 import { archiving } from "./archiving"
+import { toggle } from "./choice"
 import { type SideName, listsOf, otherSide } from "./lists"
 import { openWith } from "./openWith"
 import { toggleHidden, useHidden } from "./order"
@@ -111,6 +112,11 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
         act: () => useCopied.setState({ load: { pane: id, side, entries } }),
       },
       load && { label: "Paste", keys: "Ctrl+V", act: () => copyTo(load, id, side) },
+      at && {
+        label: choice.all.has(at.name) ? "Leave out" : "Select",
+        keys: "Ctrl+Space",
+        act: () => folder.choose(toggle(choice, at.name)),
+      },
       { label: "Select all", keys: "Ctrl+A", act: () => folder.chooseAll() },
     ],
     [

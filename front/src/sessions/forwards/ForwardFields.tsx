@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react"
 
 import { Group, Port } from "../../ui/Form"
+import { enterPanel } from "../../ui/keyboard"
 import { useHosts } from "../../vault/hosts/store"
 import { useForwards } from "./store"
 import { type ForwardDraft, meaning, portHere, portsOf } from "./draft"
@@ -16,9 +17,9 @@ interface ForwardFieldsProps {
 /** From where to where a forward leads. */
 export function ForwardFields({ value, change, hostName, former }: ForwardFieldsProps) {
   const taken = useTakenPorts(former)
-  // It's what one wants to type first. A question has just given the keyboard to the field before it.
+  // With a host it's what one wants to type first. A question has just given the keyboard to the field before it.
   const first = useRef<HTMLInputElement>(null)
-  useEffect(() => first.current!.focus(), [])
+  useEffect(() => (hostName ? first.current!.focus() : enterPanel()), [])
   return (
     <>
       <Group label="Port there">

@@ -7,7 +7,14 @@ import { saveFolder } from "./folders"
 import { removeFolder } from "./remove"
 import { useHosts } from "./store"
 
-export function FolderEditor({ id, close }: { id: string | null; close: () => void }) {
+interface FolderEditorProps {
+  id: string | null
+  /** Something else has the keyboard. */
+  aside?: boolean | undefined
+  close: () => void
+}
+
+export function FolderEditor({ id, aside, close }: FolderEditorProps) {
   const folder = useHosts(({ folders }) => (id ? folders.get(id) : undefined))
   const [name, setName] = useState(folder?.name ?? "")
   const [parentId, setParentId] = useState(folder?.parentId ?? null)
@@ -24,7 +31,7 @@ export function FolderEditor({ id, close }: { id: string | null; close: () => vo
       main={{ label: "Save", act: save }}
       danger={folder && { label: "Delete", act: () => removeFolder(folder) }}
     >
-      <NameOf value={name} change={setName} />
+      <NameOf value={name} change={setName} aside={aside} />
       <Field label="In">
         <FolderSelect value={parentId} change={setParentId} except={id} />
       </Field>

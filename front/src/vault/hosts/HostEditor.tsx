@@ -35,12 +35,15 @@ interface HostEditorProps {
   id: string | null
   /** Of a new host, as far as it was typed before. */
   address?: string
+  /** Something else has the keyboard. */
+  aside?: boolean
   close: () => void
   openHost: (id: string) => unknown
 }
 
-export function HostEditor({ id, address = "", close, openHost }: HostEditorProps) {
-  const host = useHosts(({ hosts }) => (id ? hosts.get(id) : undefined))
+export function HostEditor({ id, address = "", aside, close, openHost }: HostEditorProps) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const host = id ? hosts.get(id) : undefined
   const [before] = useState(left.fields)
   const begin = before?.draft ?? { ...blank, ...inChosenFolder(address), ...parseAddress(address), ...host }
   const rest = async () => ({ notes: (await readHost(id!)).notes ?? "" })
@@ -61,23 +64,25 @@ export function HostEditor({ id, address = "", close, openHost }: HostEditorProp
     const missing = missingFrom(whole)
     if (missing) throw `Choose ${missing === "key" ? "a key" : "an identity"} to sign in with.`
     const chosen = await saveHost(id, whole)
-    useHostsView.setState({ chosen })
+    // What was looked for before there was such a host would hide all others.
+    useHostsView.setState({ chosen, ...(!id && { query: "" }) })
     close()
     return chosen
   }
   const connect = async () => openHost(await save())
   const saving = { label: "Save", act: save }
+  const cancel = hosts.size > 0 && { label: "Cancel", act: close }
 
   return (
     <Panel
       title={host?.name ?? "New host"}
       close={close}
-      {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [saving] })}
+      {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [cancel, saving] })}
       danger={host && { label: "Delete", act: () => removeHost(host) }}
     >
       <Field label="Address">
         <input
-          autoFocus={!before}
+          autoFocus={!before && !aside}
           spellCheck={false}
           placeholder="user@host:port"
           value={draft.host}

@@ -51,7 +51,7 @@ export function HostList({
     const isNew = !/\s/.test(parseAddress(query).host) && !there.length
     return isNew ? [...found, { kind: "new", address: query.trim() }] : found.length ? found : there
   }, [hosts, folders, query, closed])
-  const row = rows.find((row) => keyOf(row) === chosen) ?? rows[0]
+  const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
 
   const act = (row: Row) => {
     if (row.kind === "host") return open(row.host.id)
@@ -119,6 +119,12 @@ export function HostList({
       {(row) => <Cells row={row} query={query} />}
     </List>
   )
+}
+
+/** Most of the time it's what one comes back for. */
+const lastUsed = (rows: Row[]) => {
+  const usedAt = (row: Row | undefined) => (row?.kind === "host" && row.host.lastUsedAt) || 0
+  return rows.reduce((last, row) => (usedAt(row) > usedAt(last) ? row : last), rows[0])
 }
 
 const Marked = ({ text, query }: { text: string; query: string }) =>

@@ -1,6 +1,7 @@
 import { useEffect } from "react"
 
 import type { Actions } from "../../ui/actions"
+import { enterPanel } from "../../ui/keyboard"
 import { openFiles } from "../../sessions/files/sessions"
 import type { PageProps } from "../../window/Home"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
@@ -12,7 +13,7 @@ import { HostList } from "./HostList"
 import { removeFolder, removeHost } from "./remove"
 import { useHosts } from "./store"
 import { type Line, idOf } from "./tree"
-import { edit, useHostsView } from "./view"
+import { type ListView, edit, left, useHostsView } from "./view"
 
 const close = () => edit(null)
 const create = (address = "") => edit({ kind: "host", id: null, address })
@@ -27,13 +28,28 @@ export function HostsPage({ openHost }: PageProps) {
     if (!loading && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
+  /** The panel goes along with the list, unless something that was typed in it would be lost. */
+  const look = (change: Partial<ListView>) => {
+    useHostsView.setState(change)
+    const { chosen: id } = change
+    if (!editing?.id || id === undefined || id === editing.id || left.isTyped) return
+    const kind = hosts.has(id) ? "host" : folders.has(id) && "folder"
+    edit(kind ? { kind, id, aside: true } : null)
+  }
   const more = (line: Line | undefined): Actions => [
     line?.kind === "host" && {
       label: "Open files",
       keys: "Ctrl+Shift+O",
       act: () => openFiles(line.host.id),
     },
-    line && { label: "Edit", keys: "F2", act: () => edit({ kind: line.kind, id: idOf(line) }) },
+    line && {
+      label: "Edit",
+      keys: "F2",
+      act: () => {
+        edit({ kind: line.kind, id: idOf(line) })
+        enterPanel()
+      },
+    },
     { label: "New host", act: () => create() },
     { label: "New folder", act: () => edit({ kind: "folder", id: null }) },
     line && {
@@ -44,10 +60,13 @@ export function HostsPage({ openHost }: PageProps) {
   ]
   if (takingOver && !editing) return <TakeOver />
   return (
-    <div className="page">
+    <div
+      className="page"
+      onChange={({ target }) => (left.isTyped ||= !!(target as Element).closest(".panel"))}
+    >
       <HostList
         view={view}
-        change={(change) => useHostsView.setState(change)}
+        change={look}
         open={openHost}
         create={create}
         more={more}
@@ -61,7 +80,7 @@ export function HostsPage({ openHost }: PageProps) {
       {editing?.kind === "host" && (
         <HostEditor key={editing.id ?? editing.address} {...editing} close={close} openHost={openHost} />
       )}
-      {editing?.kind === "folder" && <FolderEditor key={editing.id} id={editing.id} close={close} />}
+      {editing?.kind === "folder" && <FolderEditor key={editing.id} {...editing} close={close} />}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { ask } from "../../ui/questions"
 import { counted, firstOf } from "../../ui/text"
 import { deleteFolder } from "./folders"
+import { addressOf } from "./search"
 import { type Folder, type Host, deleteHost, useHosts } from "./store"
 import { edit, useHostsView } from "./view"
 
@@ -13,9 +14,11 @@ const close = (id: string) => {
   if (useHostsView.getState().editing?.id === id) edit(null)
 }
 
-export async function removeHost({ id, name }: Host) {
+export async function removeHost(host: Host) {
+  const { id, name } = host
   const through = hostsThat(({ jumpHostIds }) => jumpHostIds?.includes(id) ?? false)
-  const text = through.length ? `${namesOf(through)} can’t be reached without it.` : undefined
+  const lost = through.length ? ` ${namesOf(through)} can’t be reached without it.` : ""
+  const text = `Its address is ${addressOf(host)}.${lost}`
   if (!(await ask({ title: `Delete ${name}?`, text, yes: "Delete" }))) return
   await deleteHost(id)
   close(id)

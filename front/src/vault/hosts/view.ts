@@ -6,7 +6,12 @@ import { shared } from "../../ui/shared"
 import type { HostDraft } from "./store"
 
 /** What stands in the panel beside the list. */
-type Editing = NonNullable<HomeWish["editing"]> | null
+type Editing =
+  | (NonNullable<HomeWish["editing"]> & {
+      /** The list keeps the keyboard. */
+      aside?: boolean
+    })
+  | null
 
 export interface ListView {
   query: string
@@ -28,14 +33,14 @@ interface Fields {
 }
 
 /** They stay while home shows another page or the window another tab, until somebody closes the panel. */
-export const left: { fields: Fields | null } = { fields: null }
+export const left: { fields: Fields | null; isTyped: boolean } = { fields: null, isTyped: false }
 
 export function edit(editing: Editing) {
   const { editing: before } = useHostsView.getState()
   const isSame = (["kind", "id", "address"] as const).every(
     (member) => before?.[member] === editing?.[member],
   )
-  if (!isSame) left.fields = null
+  if (!isSame) Object.assign(left, { fields: null, isTyped: false })
   useHostsView.setState({ editing, ...(editing?.id && { chosen: editing.id }) })
 }
 

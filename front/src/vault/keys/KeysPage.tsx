@@ -36,7 +36,7 @@ export function KeysPage() {
       <div className="keys">
         <header className="head">
           <h2>Keys</h2>
-          <span className="about">What hosts let you in with</span>
+          <span className="about">Keys and identities to sign in with</span>
           <div className="buttons">
             <button onClick={add("identity")}>New identity</button>
             <button className="main" onClick={add("key")}>
