@@ -9,7 +9,7 @@
 #include "app/former_release.h"
 #include "app/log_file.h"
 #include "app/restart.h"
-#include "desk/graphics.h"
+#include "desk/engine_environment.h"
 #include "desk/gtk_desk.h"
 #include "front/assets.h"
 #include "platform/deep_links.h"
@@ -73,11 +73,10 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   bool automation = std::erase(arguments, "--automation") != 0;
   if (!automation) forget_engine_settings();
 
-  desk::spare_engine_needless_graphics();
-
   auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
   auto folders = platform::Folders::of(context.identifier);
   (void)make_private_folder(folders.data);  // before anybody makes one that others can enter
+  desk::set_engine_environment(folders.data);
 
   std::unique_ptr<platform::SingleInstance> instance;
   std::promise<app::BackEnd*> back_end_ready;

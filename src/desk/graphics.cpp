@@ -14,15 +14,6 @@ struct Unref {
   void operator()(void* object) const { g_object_unref(object); }
 };
 
-/// Every driver that lets programs use a graphics processor has a node here.
-bool has_graphics_processor() {
-  std::error_code error;
-  for (std::filesystem::directory_iterator node("/dev/dri", error), end; !error && node != end;
-       node.increment(error))
-    if (node->path().filename().native().starts_with("renderD")) return true;
-  return false;
-}
-
 std::string renderer() {
   GdkWindowAttr form{.width = 1, .height = 1, .wclass = GDK_INPUT_OUTPUT, .window_type = GDK_WINDOW_TOPLEVEL};
   std::unique_ptr<GdkWindow, decltype(&gdk_window_destroy)> window(gdk_window_new(nullptr, &form, 0),
@@ -38,22 +29,19 @@ std::string renderer() {
 
 }  // namespace
 
+bool has_graphics_processor() {
+  // Every driver that lets programs use one has a node here.
+  std::error_code error;
+  for (std::filesystem::directory_iterator node("/dev/dri", error), end; !error && node != end;
+       node.increment(error))
+    if (node->path().filename().native().starts_with("renderD")) return true;
+  return false;
+}
+
 bool draws_opengl_by_software() {
   if (!has_graphics_processor()) return true;
   auto name = renderer();
   return name == "none" || name.contains("llvmpipe") || name.contains("softpipe");
-}
-
-void spare_engine_needless_graphics() {
-  if (has_graphics_processor()) return;
-  for (auto [name, value] : {std::pair("GDK_GL", "disable"), std::pair("WEBKIT_DISABLE_DMABUF_RENDERER", "1"),
-                             std::pair("WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null")})
-    setenv(name, value, false);
-}
-
-void leave_graphics_to_others() {
-  // Emptied in its place and not removed: other threads may be reading the variables around it.
-  if (auto* now = getenv("GDK_GL"); now && std::string_view(now) == "disable") setenv("GDK_GL", "", true);
 }
 
 }  // namespace vostel::desk

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "base/log.h"
+#include "desk/engine_environment.h"
 #include "desk/graphics.h"
 #include "desk/origin.h"
 #include "desk/page_script.h"
@@ -63,19 +64,33 @@ bool sandbox_works() {
          g_spawn_check_wait_status(status, nullptr);
 }
 
+/// Each page looks every so often how much memory it has, which takes 30 ms. What it does then would come too
+/// late for any but a page that grows without end; if the whole system runs short, it's told so in any case.
+WebKitMemoryPressureSettings* seldom_looking() {
+  auto* settings = webkit_memory_pressure_settings_new();
+  webkit_memory_pressure_settings_set_poll_interval(settings, 3600);
+  return settings;
+}
+
 GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
   // Meanwhile the engine's library gets itself ready.
   auto sandbox = std::async(std::launch::async, sandbox_works);
   GObjectRef<WebKitWebsiteDataManager> data(
       webkit_website_data_manager_new("base-data-directory", (folder / "pages").c_str(),
                                       "base-cache-directory", (folder / "pages" / "cache").c_str(), nullptr));
-  GObjectRef<WebKitWebContext> web(webkit_web_context_new_with_website_data_manager(data.get()));
+  auto* pressure = seldom_looking();
+  GObjectRef<WebKitWebContext> web(
+      WEBKIT_WEB_CONTEXT(g_object_new(WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", data.get(),
+                                      "memory-pressure-settings", pressure, nullptr)));
+  webkit_memory_pressure_settings_free(pressure);
   // Or the process of a closed window would be kept for a while, with all that its page knew.
   webkit_web_context_set_cache_model(web.get(), WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
-  if (sandbox.get())
+  if (sandbox.get()) {
     webkit_web_context_set_sandbox_enabled(web.get(), true);
-  else
+    webkit_web_context_add_path_to_sandbox(web.get(), engine_folder(folder).c_str(), true);
+  } else {
     log.warn("[Windows] The pages run without a sandbox: bwrap can't make one here");
+  }
   return web;
 }
 
@@ -128,9 +143,7 @@ Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
   // Under Wayland no window knows its own place, or the pointer when it's elsewhere. Most such desktops run
   // X11's programs too, and let them know both.
   gdk_set_allowed_backends("x11,wayland");
-  bool display = gtk_init_check(nullptr, nullptr);
-  leave_graphics_to_others();
-  if (!display) return fail("There's no display to open a window on.");
+  if (!gtk_init_check(nullptr, nullptr)) return fail("There's no display to open a window on.");
   return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
 }
 

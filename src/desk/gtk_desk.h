@@ -19,6 +19,9 @@ struct Unref {
 template <class T>
 using GObjectRef = std::unique_ptr<T, Unref>;
 
+/// How another program is started: with nothing in its environment that's meant for our pages.
+GObjectRef<GAppLaunchContext> launch_context();
+
 /// The desk with real windows: GTK's, with a WebKit page in each.
 ///
 /// Create, run and destroy it on the main thread. It must outlive all who use it, and the back end must live

@@ -2,6 +2,7 @@
 
 #include <gdk/gdkx.h>
 
+#include "desk/engine_environment.h"
 #include "desk/gtk_desk.h"
 
 namespace vostel::desk {
@@ -201,6 +202,12 @@ Task<std::optional<Pointer>> GtkDesk::pointer() {
   });
 }
 
+GObjectRef<GAppLaunchContext> launch_context() {
+  GObjectRef<GAppLaunchContext> context(g_app_launch_context_new());
+  for (auto* name : engine_variables()) g_app_launch_context_unsetenv(context.get(), name);
+  return context;
+}
+
 Task<Result<void>> GtkDesk::open_url(std::string url) {
   return main_thread_->result_of<Result<void>>(
       [url = std::move(url)](MainThread::Report<Result<void>> report) {
@@ -212,7 +219,7 @@ Task<Result<void>> GtkDesk::open_url(std::string url) {
           (*report)(fail(error->message));
           g_error_free(error);
         };
-        g_app_info_launch_default_for_uri_async(url.c_str(), nullptr, nullptr, opened,
+        g_app_info_launch_default_for_uri_async(url.c_str(), launch_context().get(), nullptr, opened,
                                                 new MainThread::Report<Result<void>>(std::move(report)));
       });
 }

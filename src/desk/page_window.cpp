@@ -7,6 +7,7 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "desk/engine_environment.h"
 #include "desk/origin.h"
 #include "desk/page_script.h"
 #include "desk/window_commands.h"
@@ -75,7 +76,7 @@ PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
   build_view();
   watch_window();
   watch_view();
-  webkit_web_view_load_uri(view_, (std::string(page_origin) + spec_.page).c_str());
+  load(spec_.page);
   // While the page's processes start. What is left for later is to show it.
   gtk_widget_realize(GTK_WIDGET(view_));
   if (spec_.visible) (*this)(window::Show{});
@@ -86,6 +87,10 @@ PageWindow::~PageWindow() {
   g_signal_handlers_disconnect_by_data(view_, this);
   g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
   gtk_widget_destroy(GTK_WIDGET(window_));
+}
+
+void PageWindow::load(const std::string& page) {
+  webkit_web_view_load_uri(view_, (std::string(page_origin) + page).c_str());
 }
 
 void PageWindow::build_window() {
@@ -191,10 +196,15 @@ void PageWindow::watch_view() {
     log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
               static_cast<int>(reason));
     // Without its page a frameless window couldn't even be closed.
+    doubt_engine_environment();
     keep_descriptors();
     auto& [most, sound_after] = self->desk_.options_.revivals;
     if (std::chrono::steady_clock::now() - self->page_since_ >= sound_after) self->revivals_ = 0;
-    if (self->revivals_++ < most) webkit_web_view_reload(view);
+    if (self->revivals_++ >= most) return;
+    if (self->page_.empty())
+      self->load(self->spec_.page);  // there is nothing yet that could be loaded again
+    else
+      webkit_web_view_reload(view);
   };
   // The menu offers going back and reloading, which would lose what the page holds.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,
@@ -284,7 +294,8 @@ bool PageWindow::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType
   bool new_window =
       type == WEBKIT_POLICY_DECISION_TYPE_NEW_WINDOW_ACTION || keys & (GDK_CONTROL_MASK | GDK_SHIFT_MASK);
   if (clicked && new_window && may_open(address)) {
-    g_app_info_launch_default_for_uri_async(address.c_str(), nullptr, nullptr, nullptr, nullptr);
+    g_app_info_launch_default_for_uri_async(address.c_str(), launch_context().get(), nullptr, nullptr,
+                                            nullptr);
     return false;
   }
   return type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && check_navigation(label(), address);
@@ -367,7 +378,7 @@ void PageWindow::operator()(const window::Restart& restart) {
   outbox_.clear();
   restarting_ = !desk_.options_.automation;  // a WebDriver would take the end of the process for a crash
   if (restarting_) webkit_web_view_terminate_web_process(view_);
-  webkit_web_view_load_uri(view_, (std::string(page_origin) + restart.page).c_str());
+  load(restart.page);
 }
 
 void PageWindow::operator()(window::Drag) {

@@ -36,6 +36,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void operator()(window::Dark dark);
 
  private:
+  void load(const std::string& page);
   void build_window();
   void build_view();
   void restore_place(const Place& place);

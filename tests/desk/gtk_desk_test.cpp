@@ -5,6 +5,11 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <fstream>
+#include <sstream>
+
+#include "desk/engine_environment.h"
+#include "desk/graphics.h"
 #include "support/page_run.h"
 
 namespace vostel::desk {
@@ -193,6 +198,60 @@ TEST(GtkDesk, GivesPagesNoneOfOurDescriptors) {
   test::PageRun().run("report(1)");
   EXPECT_TRUE(::fcntl(connection, F_GETFD) & FD_CLOEXEC);
   ::close(connection);
+}
+
+/// Whether the engine in a process, or in one that it has started, has loaded a library. (The display is one,
+/// too.)
+bool engine_uses(const std::string& process, std::string_view library) {
+  auto content = [&](const fs::path& path) {
+    std::ifstream stream(path);
+    return std::string(std::istreambuf_iterator(stream), {});
+  };
+  auto memory = content("/proc/" + process + "/maps");
+  if (memory.contains("libwebkit2gtk") && memory.contains(library)) return true;
+  for (auto& thread : fs::directory_iterator("/proc/" + process + "/task")) {
+    std::istringstream children(content(thread.path() / "children"));
+    for (std::string child; children >> child;)
+      if (engine_uses(child, library)) return true;
+  }
+  return false;
+}
+
+TEST(GtkDesk, NobodyLoadsACompilerToDraw) {
+  if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[] { return engine_uses(std::to_string(getpid()), "libLLVM"); });
+  auto seen = run.run(R"js(
+    const canvas = document.createElement("canvas").getContext("2d");
+    canvas.fillRect(0, 0, 9, 9);
+    report([canvas.getImageData(5, 5, 1, 1).data[3], await invoke("system_os_label")]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[255,false]");
+}
+
+TEST(GtkDesk, APageThatCantUseOurDriverHasTheSystems) {
+  if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](test::PageRun& run) {
+        std::ofstream(engine_folder(run.folder.path()) / "no_opengl.json") << "nothing";
+        EXPECT_TRUE(run.desk->open({.label = "detached-1", .page = "/?second"}));
+      });
+  auto seen = run.run(R"js(
+    if (location.search) report("drawn");
+    else invoke("system_os_label");
+  )js");
+  EXPECT_EQ(json::serialize(seen), "\"drawn\"");
+}
+
+TEST(GtkDesk, KeepsOtherProgramsOutOfTheEnginesEnvironment) {
+  test::PageRun().run("report(1)");
+  EXPECT_STREQ(::getenv("JSC_useCodeCache"), "0");
+  auto others = environment_of_others();
+  EXPECT_TRUE(std::ranges::none_of(
+      others, [](char* entry) { return entry && std::string_view(entry).starts_with("JSC_useCodeCache="); }));
+  EXPECT_GT(others.size(), 2);
 }
 
 TEST(GtkDesk, KnowsThePointerEverywhere) {

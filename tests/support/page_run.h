@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "desk/engine_environment.h"
 #include "desk/gtk_desk.h"
 #include "desk/window_commands.h"
 #include "support/brotli.h"
@@ -37,6 +38,7 @@ class PageRun {
         std::string(script));
     assets_ = {{{"/index.html", page_}, {"/page.js", script_}}};
     need_display();
+    desk::set_engine_environment(folder.path());
     desk = desk::GtkDesk::create(
                {.context = desk::generate_context(desk::Assets(assets_), "https://api.test.invalid"),
                 .scripts = {"Object.defineProperty(window, 'given', { value: 'a script' })"},

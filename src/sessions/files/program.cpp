@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "base/descriptor.h"
+#include "desk/engine_environment.h"
 
 namespace vostel::sessions {
 
@@ -20,7 +21,8 @@ Result<Program> Program::launch_external_program(const std::string& program, con
   posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSID);
   char* arguments[] = {const_cast<char*>(program.c_str()), const_cast<char*>(file.c_str()), nullptr};
   pid_t process = 0;
-  int error = posix_spawnp(&process, program.c_str(), nullptr, &attributes, arguments, environ);
+  int error = posix_spawnp(&process, program.c_str(), nullptr, &attributes, arguments,
+                           desk::environment_of_others().data());
   posix_spawnattr_destroy(&attributes);
   if (error != 0) return fail("Failed to launch '" + program + "': " + std::strerror(error));
   return Program(process);

@@ -1,0 +1,99 @@
+#include "desk/engine_environment.h"
+
+#include <fcntl.h>
+#include <stdlib.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string>
+
+#include "base/descriptor.h"
+#include "base/file.h"
+#include "base/log.h"
+#include "desk/graphics.h"
+
+namespace vostel::desk {
+namespace {
+
+constexpr Log log{"vostel_lib::desk"};
+
+struct Variable {
+  const char* name;
+  const char* value;
+};
+
+// The engine would keep the scripts that it has run, and with them what a terminal has printed.
+constexpr Variable always[]{{"JSC_useCodeCache", "0"}};
+
+// Whoever only asks what OpenGL can do loads its driver. Where that draws by software it has a compiler in
+// it, which takes 50 MB and a tenth of a second.
+constexpr Variable without_graphics_processor[]{
+    {"GDK_GL", "disable"},
+    {"WEBKIT_DISABLE_COMPOSITING_MODE", "1"},
+    {"WEBKIT_DISABLE_DMABUF_RENDERER", "1"},
+    {"WEBKIT_WEB_RENDER_DEVICE_FILE", "/dev/null"},
+};
+constexpr auto driver_variable = "__EGL_VENDOR_LIBRARY_FILENAMES";
+
+constexpr uint8_t driver[] = {
+#embed "no_opengl.so"
+};
+
+Result<void, FileError> keep(const fs::path& file, ByteView content) {
+  if (auto there = read_file(file); there && std::ranges::equal(*there, content)) return {};
+  return write_file(file, content);
+}
+
+/// Whether programs may be run from this file: nobody does where a folder was mounted without them.
+bool runs(const fs::path& library) {
+  Descriptor file(open(library.c_str(), O_RDONLY | O_CLOEXEC));
+  auto* memory = mmap(nullptr, sizeof driver, PROT_READ | PROT_EXEC, MAP_PRIVATE, file, 0);
+  return memory != MAP_FAILED && munmap(memory, sizeof driver) == 0;
+}
+
+/// A page would end at once where this names a driver that can't be loaded.
+void use_driver_without_opengl(const fs::path& folder) {
+  auto library = folder / "no_opengl.so", description = folder / "no_opengl.json";
+  boost::json::object text{{"file_format_version", "1.0.0"}, {"ICD", {{"library_path", library.string()}}}};
+  bool one_path = !description.native().contains(':');  // which would begin the next of several
+  if (one_path && make_private_folder(folder) && keep(library, driver) &&
+      keep(description, as_bytes(boost::json::serialize(text))) && runs(library))
+    setenv(driver_variable, description.c_str(), true);
+  else
+    log.warn("[Windows] The pages load the system's OpenGL: {} can't hold another", folder.string());
+}
+
+}  // namespace
+
+fs::path engine_folder(const fs::path& data_folder) { return data_folder / "engine"; }
+
+void set_engine_environment(const fs::path& data_folder) {
+  for (auto& [name, value] : always) setenv(name, value, true);
+  if (has_graphics_processor()) return;
+  for (auto& [name, value] : without_graphics_processor) setenv(name, value, true);
+  use_driver_without_opengl(engine_folder(data_folder));
+}
+
+void doubt_engine_environment() { unsetenv(driver_variable); }
+
+std::vector<const char*> engine_variables() {
+  std::vector<const char*> names{driver_variable};
+  for (auto& variable : always) names.push_back(variable.name);
+  for (auto& variable : without_graphics_processor) names.push_back(variable.name);
+  return names;
+}
+
+std::vector<char*> environment_of_others() {
+  auto ours = engine_variables();
+  std::vector<char*> kept;
+  for (auto** entry = environ; *entry; ++entry) {
+    std::string_view name(*entry);
+    name = name.substr(0, name.find('='));
+    if (std::ranges::find(ours, name) == ours.end()) kept.push_back(*entry);
+  }
+  kept.push_back(nullptr);
+  return kept;
+}
+
+}  // namespace vostel::desk
