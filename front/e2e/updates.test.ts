@@ -13,7 +13,9 @@ test.concurrent("a new release is looked for, told about, installed and started"
   await using releases = await Releases.start()
   const binary = join(releases.folder, "running")
   copyFileSync(`${program}-for-tests`, binary)
-  await using app = await App.start({ binary, env: releases.env })
+  // With these settings a thread watches files, as it does for many input methods, until the very end.
+  const env = { ...releases.env, GSETTINGS_BACKEND: "keyfile" }
+  await using app = await App.start({ binary, env })
   await createVault(app)
   await app.strike([keys.control, ","])
   await app.press("Check now")

@@ -1,13 +1,36 @@
 #include "app/restart.h"
 
+#include <fcntl.h>
+#include <linux/close_range.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
 
 namespace vostel::app {
+namespace {
+
+/// Ends all connections, but closes nothing: other threads still run, and some of their libraries end the
+/// process when a descriptor of theirs is gone.
+void hang_up() {
+  std::signal(SIGPIPE, [](int) {});  // not ignored: so would it be in the next program
+  int nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
+  for (auto& entry : fs::directory_iterator("/proc/self/fd")) {
+    int descriptor = std::stoi(entry.path().filename());
+    if (descriptor <= STDERR_FILENO) continue;
+    std::error_code closed_meanwhile;
+    if (fs::is_fifo(entry.status(closed_meanwhile)))
+      ::dup3(nothing, descriptor, O_CLOEXEC);
+    else
+      ::shutdown(descriptor, SHUT_RDWR);
+  }
+}
+
+}  // namespace
 
 void start_again(const fs::path& file, std::vector<std::string> arguments) {
   arguments.insert(arguments.begin(), file.native());
@@ -16,9 +39,10 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
   words.push_back(nullptr);
   std::fflush(nullptr);
   // The engine's processes end when their connections do, and nobody else would take note of it.
-  ::close_range(3, ~0U, 0);
+  hang_up();
   for (int waits = 0; waits < 100 && ::waitpid(-1, nullptr, WNOHANG) >= 0; ++waits)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
   ::execv(file.c_str(), words.data());
   std::perror("vostel could not start again");
   std::_Exit(1);

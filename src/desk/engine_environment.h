@@ -5,8 +5,8 @@
 
 namespace vostel::desk {
 
-/// Writes into our environment what the browser engine and its processes read there. Once, before there is any
-/// other thread.
+/// Writes into our environment what the browser engine and its processes read there. Once, before there is
+/// any other thread.
 void set_engine_environment(const std::filesystem::path& data_folder);
 
 /// Where files for them lie in the data folder. Pages may read them, and not change them.

@@ -12,6 +12,8 @@ struct Progress {
   std::atomic<uint64_t> signs_of_life = 0;
   /// A disk is taking in what was written, or a folder is looked through. That may last, and shows no signs.
   std::atomic<bool> is_silent = false;
+  /// The copy, or its beginning, may stand where it goes: a run was ended before it heard of that.
+  std::atomic<bool> may_be_there = false;
 };
 
 }  // namespace vostel::sessions

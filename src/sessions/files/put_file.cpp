@@ -145,6 +145,7 @@ Task<Done> put_beside(Files& files, const NewFile& file, Progress& progress) {
   CO_TRY(co_await pour(file, *source, *sink, progress));
   if (file.replaces) co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
   CO_TRY(at(Step::close, co_await sink->close()));
+  progress.may_be_there = true;
   CO_TRY(co_await place(files, file));
   sibling.keep();
   co_return Done();
@@ -175,6 +176,7 @@ Task<Done> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Pro
   auto step = done.error().step;
   if (step != Step::create && step != Step::move_aside && step != Step::place) co_return done;
   co_await rt::asio::this_coro::reset_cancellation_state();
+  progress->may_be_there = true;
   co_return co_await (file.replaces ? write_over : put_directly)(*to, file, *progress);
 }
 

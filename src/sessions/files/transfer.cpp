@@ -12,6 +12,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 using Step = PutError::Step;
 
+constexpr uint64_t largest_piece = 128 * 1024;
 constexpr int most_numbers = 10'000;
 constexpr int most_surprises = 256;  // so many small files may be on their way to one name
 
@@ -60,16 +61,6 @@ std::unexpected<TransferOutcome> instead(TransferOutcome outcome) {
   return std::unexpected(std::move(outcome));
 }
 
-Task<std::string> free_name(Files& files, std::string path) {
-  auto folder = path.substr(0, name_begins(path));
-  auto numbered = [&](std::string_view number) { return folder + numbered_name(name_of(path), number); };
-  for (int number = 1; number <= most_numbers; ++number) {
-    auto candidate = numbered(std::to_string(number));
-    if (!co_await files.lstat(candidate)) co_return candidate;
-  }
-  co_return numbered(new_id());
-}
-
 SftpError refuse_link(const Transfer& transfer) {
   bool uploads = transfer.direction == TransferDirection::upload;
   return {SftpError::Kind::invalid_input, std::string("Refusing to ") + (uploads ? "upload" : "download") +
@@ -84,32 +75,50 @@ Decision replace(const Transfer& transfer, const Attributes& old) {
   return Target{transfer.target, old};
 }
 
-/// What a small file holds; nothing when it can't be read.
-Task<std::optional<Bytes>> read_small(Files& files, std::string path) {
-  auto file = co_await files.read(std::move(path), std::nullopt);
-  if (!file) co_return std::nullopt;
-  Bytes content(small_file + 1);
-  size_t size = 0;
-  while (size < content.size()) {
-    auto count = co_await (*file)->read(std::span(content).subspan(size));
-    if (!count) co_return std::nullopt;
-    if (*count == 0) break;
-    size += *count;
+/// Whether all that is at the target is what the source begins with.
+Task<bool> holds_beginning(const Transfer& transfer, uint64_t size, Progress& progress) {
+  auto copy = co_await transfer.to->read(transfer.target, size);
+  auto source = co_await transfer.from->read(transfer.source, size);
+  if (!copy || !source) co_return false;
+  Bytes there(std::min(size + 1, largest_piece)), here(there.size());
+  while (true) {
+    auto count = co_await (*copy)->read(there);
+    if (!count || *count == 0) co_return count.has_value();
+    for (auto rest = std::span(there).first(*count); !rest.empty();) {
+      auto same = co_await (*source)->read(std::span(here).first(rest.size()));
+      if (!same || *same == 0 || !std::ranges::equal(std::span(here).first(*same), rest.first(*same)))
+        co_return false;
+      rest = rest.subspan(*same);
+    }
+    ++progress.signs_of_life;
   }
-  content.resize(size);
-  co_return content;
 }
 
-/// Whether a run before this one has put the file there, and was ended before it heard of that.
-Task<bool> has_arrived_before(const Transfer& transfer, const Attributes& source, const Attributes& old) {
-  bool asks = transfer.policy.value_or(ConflictPolicy::ask) == ConflictPolicy::ask;
-  if (transfer.leftovers.empty() || !asks || !old.is_regular()) co_return false;
-  if (!source.size || source.size != old.size || *source.size > small_file) co_return false;
-  auto content = co_await read_small(*transfer.from, transfer.source);
-  co_return content&& content == co_await read_small(*transfer.to, transfer.target);
+/// What to do with the file at the target when a run before this one may have put it there; nothing when it's
+/// somebody else's.
+Task<std::optional<Decision>> take_up(const Transfer& transfer, const Attributes& source,
+                                      const Attributes& old, Progress& progress) {
+  if (!progress.may_be_there || !old.is_regular()) co_return std::nullopt;
+  if (!source.size || !old.size || *old.size > *source.size) co_return std::nullopt;
+  if (!co_await holds_beginning(transfer, *old.size, progress)) co_return std::nullopt;
+  if (old.size == source.size) co_return instead(Copied{transfer.target});
+  co_return replace(transfer, old);
 }
 
-Task<Decision> decide(Transfer transfer) {
+/// Finds a name beside the target that is free, or that a run before this one has taken.
+Task<Decision> under_another_name(Transfer transfer, const Attributes& source, Progress& progress) {
+  auto folder = transfer.target.substr(0, name_begins(transfer.target));
+  std::string name(name_of(transfer.target));
+  for (int number = 1; number <= most_numbers; ++number) {
+    transfer.target = folder + numbered_name(name, std::to_string(number));
+    auto old = co_await transfer.to->lstat(transfer.target);
+    if (!old) co_return Target{transfer.target};
+    if (auto decision = co_await take_up(transfer, source, *old, progress)) co_return std::move(*decision);
+  }
+  co_return Target{folder + numbered_name(name, new_id())};
+}
+
+Task<Decision> decide(Transfer transfer, Progress& progress) {
   if (transfer.target_is_new) co_return Target{transfer.target};
   auto old = co_await transfer.to->lstat(transfer.target);
   if (!old) co_return Target{transfer.target};
@@ -119,7 +128,10 @@ Task<Decision> decide(Transfer transfer) {
     source = *transfer.source_attributes;
   else if (auto found = co_await transfer.from->stat(transfer.source))
     source = *found;
-  if (co_await has_arrived_before(transfer, source, *old)) co_return instead(Copied{transfer.target});
+  if (auto decision = co_await take_up(transfer, source, *old, progress)) co_return std::move(*decision);
+  // The line may have been lost before it could tell whose file that is. Then the copy fails with it.
+  if (progress.may_be_there && !co_await transfer.to->lstat(transfer.target))
+    co_return Target{transfer.target};
   switch (transfer.policy.value_or(ConflictPolicy::ask)) {
     case ConflictPolicy::overwrite:
       co_return replace(transfer, *old);
@@ -130,7 +142,7 @@ Task<Decision> decide(Transfer transfer) {
     case ConflictPolicy::skip:
       co_return instead(Skipped());
     case ConflictPolicy::rename:
-      co_return Target{co_await free_name(*transfer.to, transfer.target)};
+      co_return co_await under_another_name(std::move(transfer), source, progress);
     case ConflictPolicy::ask:
       co_return instead(InTheWay{info(transfer.source, source), info(transfer.target, *old)});
   }
@@ -185,11 +197,12 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
                                             size.value_or(0));
   };
   for (int surprises = 0;; ++surprises) {
-    auto target = co_await decide(transfer);
+    auto target = co_await decide(transfer, *progress);
     if (!target) {
       if (std::holds_alternative<Copied>(target.error())) progress->copied = size.value_or(0);
       co_return std::move(target.error());
     }
+    bool was_perhaps_there = progress->may_be_there;
     bool is_small = size && *size <= small_file;
     auto done =
         co_await put_file(transfer.to,
@@ -208,6 +221,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (!somebody_was_quicker || surprises == most_surprises)
       co_return describe(transfer.direction, std::move(done.error()));
     transfer.target_is_new = false;
+    progress->may_be_there = was_perhaps_there;
   }
 }
 

@@ -369,6 +369,7 @@ void TransferQueue::start(const SharedJob& job, Slot& slot) {
   slot.files += 1;
   slot.bytes += bytes;
   job->run = std::make_shared<Run>(surroundings_.back_end, slot, bytes);
+  job->run->progress->may_be_there = job->may_be_there;
   running_.insert(job);
   set_status(job, JobStatus::running);
   surroundings_.spawn(carry_out(job, job->run));
@@ -463,6 +464,7 @@ void TransferQueue::leave_slot(Run& run) {
 void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> outcome) {
   tell_progress(job);
   auto run = std::exchange(job->run, nullptr);
+  job->may_be_there = run->progress->may_be_there;
   running_.erase(job);
   run_ended_.notify_all();
   auto& record = *job->record;

@@ -109,6 +109,7 @@ class TransferQueue {
     std::shared_ptr<Run> run;           ///< null while none is under way
     bool cut_off = false;               ///< it failed because the line was lost
     bool folder_was_made = false;       ///< for it: nobody can have left anything there
+    bool may_be_there = false;          ///< see Progress
   };
   using SharedJob = std::shared_ptr<Job>;
   struct SessionJobs {

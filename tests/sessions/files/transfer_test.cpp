@@ -329,21 +329,97 @@ TEST_F(TransferTest, GoesOnOverANewLine) {
   EXPECT_THAT(queue.jobs("s"), IsEmpty());
 }
 
-TEST_F(TransferTest, WhatAnEarlierRunHasBroughtIsNotInTheWay) {
-  write_text(here("file"), "content");
-  auto run_again = [&](std::string_view there_now) {
-    write_text(there("file"), there_now);
-    Transfer transfer{.from = std::make_shared<LocalFiles>(),
-                      .to = remote,
-                      .direction = TransferDirection::upload,
-                      .source = here("file"),
-                      .target = there("file"),
-                      .leftovers = {sibling_of(there("file"))},
-                      .sibling = sibling_of(there("file"))};
-    return with_files(run_transfer(transfer, std::make_shared<Progress>()));
+/// A host whose line is lost as soon as something has been done there, so that nobody hears of that.
+class LostAfter final : public LocalFiles {
+ public:
+  enum Step { comparing, placing, writing_in_place };
+  explicit LostAfter(Step step) : step_(step) {}
+
+  Task<FileResult<Attributes>> lstat(std::string path) override {
+    if (lost_) co_return gone();
+    co_return co_await LocalFiles::lstat(path);
+  }
+  Task<FileResult<void>> rename(std::string from, std::string to) override {
+    if (step_ == writing_in_place)
+      co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Permission denied"});
+    CO_TRY(co_await LocalFiles::rename(from, to));
+    co_return lose();
+  }
+  Task<FileResult<std::unique_ptr<Source>>> read(std::string, std::optional<uint64_t>) override {
+    co_return lose();
+  }
+  Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
+                                                 std::optional<uint64_t> size) override {
+    if (lost_) co_return gone();
+    bool in_place = !is_sibling(fs::path(path).filename().native());
+    if (in_place) write_text(path, "cont");
+    if (in_place) co_return lose();
+    co_return co_await LocalFiles::create(path, attributes, size);
+  }
+  void discard(const std::string& path) override {
+    if (!lost_) LocalFiles::discard(path);
+  }
+
+ private:
+  static std::unexpected<FileFailure> gone() {
+    return std::unexpected(FileFailure{FileFailure::Kind::other, "The line was lost"});
+  }
+  std::unexpected<FileFailure> lose() {
+    lost_ = true;
+    return gone();
+  }
+
+  Step step_;
+  bool lost_ = false;
+};
+
+TEST_F(TransferTest, NobodyIsAskedAboutWhatTheJobItselfHasBrought) {
+  using enum ConflictPolicy;
+  struct Case {
+    LostAfter::Step step;
+    size_t size;
+    ConflictPolicy policy;
+  } cases[] = {
+      {LostAfter::placing, 7, ask},
+      {LostAfter::placing, small_file + 1, ask},
+      {LostAfter::placing, 7, rename},
+      {LostAfter::writing_in_place, 7, ask},
+      {LostAfter::writing_in_place, 7, overwriteIfNewer},
   };
-  EXPECT_TRUE(std::holds_alternative<Copied>(run_again("content")));
-  EXPECT_TRUE(std::holds_alternative<InTheWay>(run_again("another")));
+  for (auto& [step, size, policy] : cases) {
+    SCOPED_TRACE(fmt::format("{} {} {}", int(step), size, int(policy)));
+    write_text(here("file"), "content" + std::string(size - 7, '.'));
+    sessions = {{"first", std::make_shared<LostAfter>(step)},
+                {"second", std::make_shared<LostAfter>(LostAfter::comparing)},
+                {"third", remote}};
+    lost = {"first", "second"};
+    auto id = queue.add("first", TransferDirection::upload,
+                        {.local_path = here("file"), .remote_path = there("file")}, policy);
+    EXPECT_EQ(finished(id).status, failed);
+    for (auto [before, next] : {std::pair("first", "second"), std::pair("second", "third")}) {
+      lost.erase(next);
+      queue.take_over(before, next);
+      lost = {"first", "second"};
+      EXPECT_EQ(finished(id).status, next == std::string_view("third") ? completed : failed);
+    }
+    EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
+    EXPECT_THAT(names_in(there()), ElementsAre("file"));
+    fs::remove(there("file"));
+  }
+}
+
+TEST_F(TransferTest, SomebodyElsesFileIsInTheWayAfterALostLineToo) {
+  write_text(here("file"), "content");
+  write_text(there("file"), "another");
+  Transfer transfer{.from = std::make_shared<LocalFiles>(),
+                    .to = remote,
+                    .direction = TransferDirection::upload,
+                    .source = here("file"),
+                    .target = there("file"),
+                    .sibling = sibling_of(there("file"))};
+  auto progress = std::make_shared<Progress>();
+  progress->may_be_there = true;
+  EXPECT_TRUE(std::holds_alternative<InTheWay>(with_files(run_transfer(transfer, progress))));
 }
 
 TEST_F(TransferTest, ClearsAwayWhatAKilledProgramHasLeft) {
