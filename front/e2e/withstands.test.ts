@@ -3,6 +3,7 @@ import { expect, test } from "vitest"
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
+import { until } from "./wait"
 
 /** What a hostile host may print, as `printf` writes it. */
 const output = [
@@ -51,6 +52,37 @@ test.concurrent("the middle button pastes the selection, and not the clipboard",
   app.xdotool("mousemove", 400, 400, "click", 2)
   await app.sees(/chosen\s+chosen/)
   expect(await app.text()).not.toContain("PRIVATE")
+})
+
+test.concurrent("what is typed or pasted goes to what one sees", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server) // by way of the clipboard, which still holds the private key
+
+  // Tab stays in the field, with another shell beside it.
+  await app.strike([keys.control, keys.shift, "r"])
+  await app.sees(/[$#]\s[^]*[$#]\s*$/)
+  await app.strike([keys.control, keys.shift, "f"], keys.tab, keys.tab, keys.tab, "here")
+  expect(await app.run("return document.querySelector('.find input').value")).toBe("here")
+  await app.strike(keys.escape)
+
+  // The middle button closes a tab and pastes nothing into the other one.
+  await app.strike([keys.control, keys.shift, "t"])
+  await app.sees("New tab")
+  await app.strike([keys.alt, "1"])
+  const [x, y] = await app.run<[number, number]>(`
+    const { x, y } = document.querySelectorAll("[data-tab]")[1].getBoundingClientRect()
+    return [screenX + x + 30, screenY + y + 18]
+  `)
+  app.xdotool("mousemove", x, y, "click", 2)
+  await until("the tab is still there", async () => {
+    const state = await app.text()
+    return { done: !state.includes("New tab"), state }
+  })
+  await app.strike("echo $((6 * 7)) things", [keys.enter])
+  await app.sees(/^42 things/m)
+  expect(await app.text()).not.toMatch(/PRIVATE|Paste|possibilities/)
 })
 
 test.concurrent("what is pasted is text, and several lines are shown first", async () => {

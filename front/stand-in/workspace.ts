@@ -35,6 +35,7 @@ export const noMetadata: TabMetadata = {
   remotePath: null,
   fileSessionId: null,
   settingsSection: null,
+  wanted: null,
   page: null,
   hostIcon: null,
 }

@@ -206,6 +206,10 @@ void PageWindow::watch_view() {
     else
       webkit_web_view_reload(view);
   };
+  auto titled = [](WebKitWebView* view, GParamSpec*, PageWindow* self) {
+    auto* title = webkit_web_view_get_title(view);  // null or empty while a page loads
+    if (title && *title) gtk_window_set_title(self->window_, title);
+  };
   // The menu offers going back and reloading, which would lose what the page holds.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,
                  PageWindow*) -> gboolean { return true; };
@@ -242,6 +246,7 @@ void PageWindow::watch_view() {
   g_signal_connect(view_, "decide-policy", G_CALLBACK(+decide), this);
   g_signal_connect(view_, "load-changed", G_CALLBACK(+loading), this);
   g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+died), this);
+  g_signal_connect(view_, "notify::title", G_CALLBACK(+titled), this);
   g_signal_connect(view_, "context-menu", G_CALLBACK(+menu), this);
   g_signal_connect(view_, "button-press-event", G_CALLBACK(+pressed), this);
   g_signal_connect(view_, "motion-notify-event", G_CALLBACK(+moved), this);

@@ -18,6 +18,7 @@ using Number = std::optional<double>;
 
 Result<std::string> create_detached_window(Desk& desk, std::string id, Colour background) {
   auto spec = TRY(desk::detached_window(id));
+  spec.visible = false;  // its page shows it
   spec.background = background;
   auto label = spec.label;
   if (desk.find(label)) return fail("Window for tab " + id + " already exists");

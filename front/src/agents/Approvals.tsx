@@ -1,7 +1,7 @@
 import { type MouseEvent, useLayoutEffect, useRef } from "react"
 
 import { type Approval, call, on } from "../backend"
-import { Question } from "../ui/Question"
+import { Asked, Question } from "../ui/Question"
 import { closeQuestion, openQuestion } from "../ui/questions"
 import { surprise } from "../ui/surprise"
 import { counted } from "../ui/text"
@@ -38,7 +38,9 @@ function Approvals() {
   return (
     <div className="approvals" {...guard}>
       {shown.map((approval) => (
-        <ApprovalQuestion key={approval.id} approval={approval} />
+        <Asked key={approval.id} value={approval}>
+          <ApprovalQuestion approval={approval} />
+        </Asked>
       ))}
       {approvals.length > most && <More approvals={approvals} />}
     </div>

@@ -25,6 +25,8 @@ export interface TabMetadata {
   settingsSection: string | null
   page: string | null
   hostIcon: string | null
+  /** Of a session that couldn't begin: the `SecretWanted` that its user is asked for, as JSON. */
+  wanted: string | null
 }
 
 /** "row": side by side; "column": one above the other. `ratio` is the share of the first, 0.05 to 0.95. */

@@ -1,6 +1,7 @@
-import type { ReactNode } from "react"
+import { type ReactNode, useEffect } from "react"
 
 import { type Answers, Buttons } from "../ui/Form"
+import { offerKeyboard } from "../ui/keyboard"
 import { guard } from "../ui/surprise"
 import { useAction } from "../ui/useAction"
 import "./Sheet.css"
@@ -18,6 +19,7 @@ interface SheetProps extends Answers {
 /** One step on the way to a vault. */
 export function Sheet({ title, wide, once, aside, children, ...answers }: SheetProps) {
   const { run, busy, error } = useAction()
+  useEffect(offerKeyboard, [])
   const leave = answers.others?.find((action) => action && action.keys === "Escape")
   return (
     <form
@@ -32,7 +34,7 @@ export function Sheet({ title, wide, once, aside, children, ...answers }: SheetP
     >
       <h1>{title}</h1>
       {children}
-      {error && <p role="alert">{error}</p>}
+      <p role="alert">{error}</p>
       <Buttons {...answers} run={run} owner={!aside} />
     </form>
   )

@@ -5,25 +5,31 @@ import { type Action, actionsAt } from "./actions"
 import { giveKeyboard, useKeyboardAfter } from "./keyboard"
 import "./Menu.css"
 
-interface Shown {
-  groups: Action[][]
-  /** Where a corner of the menu is: below it if there is room, to the left if the menu ends there. */
+/** Where a menu opens. */
+interface Corner {
   x: number
   y: number
-  endsThere: boolean
+  /** Where it ends if there is no room below. */
+  above?: number
+  /** It lies to the left of the corner. */
+  endsThere?: boolean
+}
+
+interface Shown extends Corner {
+  groups: Action[][]
 }
 
 const useMenu = create<{ shown: Shown | null }>(() => ({ shown: null }))
 const close = () => useMenu.setState({ shown: null })
 
 /** Shows what can be done at a place of the page. */
-export function openMenu(place: Element, x: number, y: number, endsThere = false) {
+export function openMenu(place: Element, corner: Corner) {
   const groups = actionsAt(place)
-  if (groups.length) useMenu.setState({ shown: { groups, x, y, endsThere } })
+  if (groups.length) useMenu.setState({ shown: { groups, ...corner } })
 }
 
-export const toggleMenu = (place: Element, x: number, y: number) =>
-  useMenu.getState().shown ? close() : openMenu(place, x, y, true)
+export const toggleMenu = (place: Element, corner: Corner) =>
+  useMenu.getState().shown ? close() : openMenu(place, corner)
 
 /** The one menu of the window. */
 export function Menu() {
@@ -38,7 +44,13 @@ const steps: Record<string, (index: number, count: number) => number> = {
   End: (_, count) => count - 1,
 }
 
-function Lines({ groups, x, y, endsThere }: Shown) {
+/** The next line after one that begins with a letter. */
+const lineWith = (letter: string, lines: readonly HTMLElement[], at: number) =>
+  [...lines.slice(at + 1), ...lines.slice(0, at + 1)].find((line) =>
+    line.textContent.toLowerCase().startsWith(letter.toLowerCase()),
+  )
+
+function Lines({ groups, x, y, above = y, endsThere }: Shown) {
   const menu = useRef<HTMLDivElement>(null)
   useKeyboardAfter()
 
@@ -46,7 +58,7 @@ function Lines({ groups, x, y, endsThere }: Shown) {
     const { style, offsetWidth, offsetHeight } = menu.current!
     const left = endsThere ? x - offsetWidth : x
     style.left = `${Math.max(0, Math.min(left, innerWidth - offsetWidth))}px`
-    style.top = `${y + offsetHeight <= innerHeight ? y : Math.max(0, y - offsetHeight)}px`
+    style.top = `${y + offsetHeight <= innerHeight ? y : Math.max(0, above - offsetHeight)}px`
     menu.current!.querySelector("button")!.focus()
     const pressed = (event: MouseEvent) => menu.current?.contains(event.target as Node) || close()
     window.addEventListener("mousedown", pressed, true)
@@ -60,9 +72,11 @@ function Lines({ groups, x, y, endsThere }: Shown) {
   const hear = (event: KeyboardEvent) => {
     event.stopPropagation()
     const lines = [...menu.current!.querySelectorAll("button")]
+    const at = lines.indexOf(document.activeElement as HTMLButtonElement)
     const step = steps[event.key]
-    if (step) lines[step(lines.indexOf(document.activeElement as HTMLButtonElement), lines.length)]!.focus()
+    if (step) lines[step(at, lines.length)]!.focus()
     else if (event.key === "Escape" || event.key === "Tab") close()
+    else if (/^\S$/u.test(event.key)) lineWith(event.key, lines, at)?.focus()
     else return
     event.preventDefault()
   }

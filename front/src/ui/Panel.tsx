@@ -32,16 +32,17 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
   )
   return (
     <form ref={form} className="panel on-top" aria-label={title} {...sends(main)}>
-      <header>
-        <h2>{plain(title)}</h2>
-        <Buttons main={main} others={checked ?? [cancel]} run={run} />
-      </header>
       {children}
       {error && (
         <p role="alert" ref={(text) => text?.scrollIntoView({ block: "nearest" })}>
           {error}
         </p>
       )}
+      {/* It stands at the top, and comes after the fields for who goes on with Tab. */}
+      <header>
+        <h2>{plain(title)}</h2>
+        <Buttons main={main} others={checked ?? [cancel]} run={run} />
+      </header>
       {danger && (
         <button type="button" className="danger" onClick={() => run(danger.act)}>
           {danger.label}

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback } from "react"
+import { type ReactNode, createContext, useCallback, useContext } from "react"
 
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
@@ -21,6 +21,11 @@ interface QuestionProps extends Answers {
   children?: ReactNode
 }
 
+/** What is asked, for as long as it waits for an answer. */
+export const Asked = createContext<object | null>(null)
+/** Who comes back to a question isn't surprised by it. */
+const seen = new WeakSet<object>()
+
 const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
 
 /** Everything that vostel asks looks like this. The main answer is the safe one, or the one that the fields are for.
@@ -40,8 +45,11 @@ export function Question({
     // Who was called away from their work finds back to it, and the question stays.
     return [[main, ...others, apart, danger], [!here && later]]
   })
+  const asked = useContext(Asked)
   const frame = useCallback((element: HTMLFormElement) => {
-    const stops = [actions(element), guard(element, cameByItself)]
+    const isKnown = !!asked && seen.has(asked)
+    if (asked) seen.add(asked)
+    const stops = [actions(element), isKnown ? undefined : guard(element, cameByItself)]
     if (here) enterQuestion(element)
     return () => stops.forEach((stop) => stop?.())
   }, [])

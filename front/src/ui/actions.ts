@@ -19,10 +19,12 @@ class Offers extends Event {
   }
 }
 
-/** What can be done at a place of the page, in groups, the nearest first. */
+/** What can be done at a place of the page, in groups, the nearest first. Where nothing has the keyboard, that is what
+ *  all of the page offers. */
 export function actionsAt(place: Element): Action[][] {
   const offers = new Offers()
-  place.dispatchEvent(offers)
+  const whole = place === document.body && document.querySelector("main")
+  ;(whole || place).dispatchEvent(offers)
   return offers.groups
 }
 

@@ -10,7 +10,8 @@ export const ownsKeyboard = { "data-keyboard": "" }
 
 const fields = "input, textarea, select, [tabindex='0'], [contenteditable]"
 
-const hasKeyboard = () => document.activeElement !== null && document.activeElement !== document.body
+/** A notice has it only so that its text can be selected. */
+const hasKeyboard = () => !!document.activeElement && !document.activeElement.matches("body, .notice")
 
 /** Gives the keyboard to the first field of a question, or else to its main button. */
 export const enterQuestion = (question: HTMLElement) =>
@@ -24,6 +25,9 @@ export function giveKeyboard() {
   else owner?.focus({ preventScroll: true })
 }
 
+/** The same, unless something has it already. */
+export const offerKeyboard = () => void (hasKeyboard() || giveKeyboard())
+
 /** For a place whose keys are for something inside of it. React wouldn't hear of a window that gets the keyboard after
  *  the place has asked for it. */
 export function passKeyboardOn(place: HTMLElement, focus: () => void) {
@@ -36,20 +40,27 @@ export const enterPanel = () =>
 
 /** For what lies over the page for a while: when it goes, the keyboard goes back. */
 export function useKeyboardAfter() {
-  useEffect(() => () => void setTimeout(() => hasKeyboard() || giveKeyboard()), [])
+  useEffect(() => () => void setTimeout(offerKeyboard), [])
 }
 
 /** Keeps Tab inside of what lies over the page: from the last control it goes to the first one. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
   if (event.key !== "Tab") return
-  const controls = [...event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select")]
+  const all = event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select")
+  const controls = [...all].filter(({ tabIndex }) => tabIndex >= 0)
   const at = controls.indexOf(event.target as HTMLElement) + (event.shiftKey ? -1 : 1)
   event.preventDefault()
   controls.at(at % controls.length)!.focus()
 }
 
 const takesPress = (place: Element) =>
-  place.closest(fields) || place.closest("label") || getComputedStyle(place).userSelect === "text"
+  place.closest(fields) || place.closest("label") || getComputedStyle(place).webkitUserSelect === "text"
+
+/** The web view pastes the selection into what has the keyboard, wherever the middle button was pressed. */
+function keepPaste(event: MouseEvent) {
+  const place = (event.target as Element).closest("input, textarea, [contenteditable], .terminal-place")
+  if (event.button === 1 && !place?.contains(document.activeElement)) event.preventDefault()
+}
 
 export function watchKeyboard() {
   window.addEventListener("keydown", holdKey, true)
@@ -58,6 +69,7 @@ export function watchKeyboard() {
     (event) => takesPress(event.target as Element) || event.preventDefault(),
     true,
   )
+  window.addEventListener("mouseup", keepPaste, true)
   // Who selects text in the page wants to copy it. All else that is typed is for what is shown.
   window.addEventListener(
     "keydown",

@@ -1,7 +1,7 @@
-import { type ReactNode, Fragment } from "react"
+import type { ReactNode } from "react"
 import { create } from "zustand"
 
-import { Question } from "./Question"
+import { Asked, Question } from "./Question"
 
 /** A question that waits for an answer. */
 export interface OpenQuestion {
@@ -30,8 +30,10 @@ export function Questions({ place, here = true }: { place: string; here?: boolea
   if (!ours.length) return null
   return (
     <div className="questions on-top" data-place={place} data-here={here}>
-      {ours.map(({ id, show }) => (
-        <Fragment key={id}>{show(here)}</Fragment>
+      {ours.map((question) => (
+        <Asked key={question.id} value={question}>
+          {question.show(here)}
+        </Asked>
       ))}
     </div>
   )

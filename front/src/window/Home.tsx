@@ -1,5 +1,6 @@
 import { type ComponentType, useEffect } from "react"
 
+import { useActions } from "../ui/actions"
 import { giveKeyboard } from "../ui/keyboard"
 import { AgentsPage, AgentsState } from "../agents/AgentsPage"
 import { ForwardsPage, LostForwards } from "../sessions/forwards/ForwardsPage"
@@ -8,7 +9,7 @@ import { useVaultOf, vaultName } from "../start/store"
 import { HostsPage } from "../vault/hosts/HostsPage"
 import { KeysPage } from "../vault/keys/KeysPage"
 import { lockVault, openHost } from "./acts"
-import { type PageName, pageKeys, useHome } from "./goHome"
+import { type PageName, goHome, pageKeys, useHome } from "./goHome"
 import "./Home.css"
 
 export interface PageProps {
@@ -32,15 +33,21 @@ const pages: Record<PageName, Page> = {
   settings: { title: "Settings", Page: SettingsPage },
 }
 
+const ways = Object.entries(pages).map(([name, { title }]) => {
+  const page = name as PageName
+  return { label: title, keys: pageKeys[page], act: () => goHome(page) }
+})
+
 /** Where things are found. */
 export function Home({ userId }: { userId: string }) {
   const { page } = useHome()
   const vault = useVaultOf(userId)
   const { Page } = pages[page]
+  const actions = useActions(() => [ways])
   // A panel that has just been opened has it already.
   useEffect(() => void (document.activeElement?.closest(".panel") || giveKeyboard()), [page])
   return (
-    <main className="home">
+    <main className="home" ref={actions}>
       <nav>
         {Object.entries(pages).map(([name, { title, Note }]) => (
           <a

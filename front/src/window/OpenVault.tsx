@@ -2,6 +2,7 @@ import { useEffect } from "react"
 
 import { pointToApprovals } from "../agents/Approvals"
 import { followAgents } from "../agents/follow"
+import { plain } from "../ui/text"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
 import { forgetHosts, loadHosts } from "../vault/hosts/store"
@@ -22,7 +23,7 @@ import { hearDrags } from "./drag"
 import { hearWishes } from "./goHome"
 import { followKeys } from "./keys"
 import { followRunning } from "./running"
-import { followWorkspace, here, useWorkspace, windowIn } from "./workspace"
+import { followWorkspace, here, titleOf, useWorkspace, windowIn } from "./workspace"
 
 /** The window while a vault is open: home, or a tab of work. */
 export function OpenVault({ userId }: { userId: string }) {
@@ -58,6 +59,11 @@ export function OpenVault({ userId }: { userId: string }) {
 
   const known = useWorkspace(({ version }) => version >= 0)
   const tab = useWorkspace((state) => state.tabs[windowIn(state).activeTabId ?? ""])
+  const title = tab ? `${plain(titleOf(tab))} – vostel` : "vostel"
+  useEffect(() => {
+    document.title = title
+    return () => void (document.title = "vostel")
+  }, [title])
   return (
     <>
       <TitleBar menu>

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useEffect } from "react"
+import { type KeyboardEvent, type MouseEvent, useLayoutEffect } from "react"
 
 import { type PaneNode, type SessionTab, call } from "../backend"
 import { useActions } from "../ui/actions"
@@ -20,7 +20,8 @@ import "./Panes.css"
 export function Panes({ tab }: { tab: SessionTab }) {
   const inUse = usePaneInUse(tab)
   const { area } = useDrag()
-  useEffect(giveKeyboard, [tab.id, inUse])
+  const shown = useWorkspace(({ tabs }) => tabs[inUse]?.type)
+  useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // held keys come right after it
   return (
     <main className="panes">
       <Node node={tab.panes?.root ?? { kind: "leaf", tabId: tab.id }} host={tab} inUse={inUse} />

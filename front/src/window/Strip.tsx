@@ -12,7 +12,7 @@ import { nameGroup, paneActions } from "./paneActions"
 import { paneInUse } from "./paneInUse"
 import { reportBounds } from "./bounds"
 import { useTabState } from "./tabState"
-import { here, panesOf, tabNow, useWorkspace, windowIn } from "./workspace"
+import { here, titleOf, panesOf, tabNow, useWorkspace, windowIn } from "./workspace"
 import "./Strip.css"
 
 /** Home, and the tabs of work. */
@@ -46,7 +46,7 @@ export function Strip() {
             {shortened(tab.title)}
           </div>
         ) : (
-          <Tab key={tab.id} tab={tab} active={tab.id === activeTabId} />
+          <Tab key={tab.id} tab={tab} active={tab.id === activeTabId} number={numberOf(tab, places)} />
         ),
       )}
       <button
@@ -62,9 +62,21 @@ export function Strip() {
   )
 }
 
-function Tab({ tab, active }: { tab: SessionTab; active: boolean }) {
+/** Which one it is of several tabs that have the same name: 2 for the second that was opened. */
+function numberOf(tab: SessionTab, all: readonly SessionTab[]): number {
+  const same = all.filter((other) => other.type === tab.type && titleOf(other) === titleOf(tab))
+  return same.sort((a, b) => a.createdAt - b.createdAt).indexOf(tab) + 1
+}
+
+interface TabProps {
+  tab: SessionTab
+  active: boolean
+  number: number
+}
+
+function Tab({ tab, active, number }: TabProps) {
   const { state, word, warns } = useTabState(tab)
-  const name = tab.panes?.name ?? tab.title
+  const name = titleOf(tab)
   const panes = panesOf(tab).length
   const actions = useActions(() => paneActions(tabNow(paneInUse(tab)) ?? tab, tab))
   return (
@@ -75,7 +87,7 @@ function Tab({ tab, active }: { tab: SessionTab; active: boolean }) {
       data-tab={tab.id}
       aria-selected={active}
       aria-label={name}
-      title={plain(name)}
+      title={shortened(name) === plain(name) ? undefined : plain(name)}
       onMouseDown={(event) => {
         if (event.button === 1) closeTab(tab.id)
         if (event.button === 0) pressTab(tab, event)
@@ -84,6 +96,7 @@ function Tab({ tab, active }: { tab: SessionTab; active: boolean }) {
     >
       {state && <State is={state} />}
       {shortened(name)}
+      {number > 1 && <small>({number})</small>}
       {tab.panes?.broadcast ? (
         <small className="all">types to all</small>
       ) : (

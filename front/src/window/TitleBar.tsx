@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactNode, useEffect, useState } from "react"
 
 import { call } from "../backend"
+import { offerKeyboard } from "../ui/keyboard"
 import { toggleMenu } from "../ui/Menu"
 import { followPointer, isDrag } from "../ui/pointer"
 import "./TitleBar.css"
@@ -36,7 +37,8 @@ function MenuButton() {
   const toggle = (event: MouseEvent) => {
     const { right, bottom } = event.currentTarget.getBoundingClientRect()
     event.stopPropagation()
-    toggleMenu(document.activeElement ?? document.body, right, bottom + 8)
+    offerKeyboard()
+    toggleMenu(document.activeElement ?? document.body, { x: right, y: bottom + 8, endsThere: true })
   }
   return (
     <button className="menu-button" aria-label="Menu" tabIndex={-1} onMouseDown={toggle}>

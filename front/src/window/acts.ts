@@ -2,6 +2,7 @@ import { type NewTab, type SessionTab, call } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { ask } from "../ui/questions"
 import { countedAll, plain } from "../ui/text"
+import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
 import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
@@ -70,7 +71,8 @@ export async function intoOwnWindow({ id, panes }: SessionTab) {
   const toWindowId = await call("session_create_window", {})
   const whole = thisWindowNow().tabIds.includes(id) && !panes
   await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
-  await call("create_detached_window", { tabId: toWindowId })
+  const backgroundColor = currentPalette().background
+  await call("create_detached_window", { tabId: toWindowId, backgroundColor })
   await closeIfEmpty()
 }
 

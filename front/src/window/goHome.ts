@@ -1,15 +1,17 @@
 import { create } from "zustand"
 
 import { type HomeWish, call, on } from "../backend"
-import { edit } from "../vault/hosts/view"
+import { type Editing, edit } from "../vault/hosts/view"
 import { here, show } from "./workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
 
 /** They lead to a page from anywhere. */
-export const pageKeys: Partial<Record<PageName, string>> = {
+export const pageKeys: Record<PageName, string> = {
   hosts: "Ctrl+Shift+H",
   keys: "Ctrl+Shift+K",
+  forwards: "Ctrl+Shift+P",
+  agents: "Ctrl+Shift+I",
   settings: "Ctrl+,",
 }
 
@@ -22,14 +24,16 @@ export async function askMainWindow(wish: HomeWish) {
   await call("show_main_window")
 }
 
-export async function goHome(page?: PageName, editing?: HomeWish["editing"]) {
+export async function goHome(page?: PageName, editing?: Editing) {
   if (here.id) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
   if (page) useHome.setState({ page })
   if (editing) edit(editing)
   await show(null)
 }
 
-export const editHost = (id: string) => goHome("hosts", { kind: "host", id })
+/** Shows the panel of a host. From the main window, something can go on once the host is saved. */
+export const editHost = (id: string, saved?: () => unknown) =>
+  goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
 
 /** Hears what other windows want of this one. */
 export const hearWishes = (lock: () => unknown) =>

@@ -4,7 +4,7 @@ import { useQuestions } from "../ui/questions"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault, newTab } from "./acts"
 import { type PageName, goHome, pageKeys } from "./goHome"
-import { takePane } from "./paneInUse"
+import { showPane, takePane } from "./paneInUse"
 import { hostOf, show, thisWindowNow } from "./workspace"
 
 /** Goes round the tabs of work. */
@@ -34,16 +34,16 @@ function goTo(x: number, y: number) {
   if (near) takePane(near.pane.dataset.pane!)
 }
 
-/** Calls for the question that waits longest, wherever it is. */
+/** Calls for a question: first for one that shows and waits for these keys, then for the next one, wherever it is. */
 async function answer() {
-  const [oldest] = useQuestions.getState().questions
-  if (!oldest) return
-  const tab = hostOf(oldest.place)
-  if (thisWindowNow().tabIds.includes(tab)) {
-    takePane(oldest.place)
-    await show(tab)
-  }
-  document.querySelector<HTMLElement>(`[data-place="${oldest.place}"] :is(input, .main)`)?.focus()
+  const places = [...new Set(useQuestions.getState().questions.map(({ place }) => place))]
+  const at = places.indexOf(document.activeElement?.closest<HTMLElement>("[data-place]")?.dataset.place ?? "")
+  const others = [...places.slice(at + 1), ...places.slice(0, Math.max(at, 0))]
+  const shown = others.find((place) => document.querySelector(`[data-place="${place}"][data-here=false]`))
+  const next = shown ?? others[0]
+  if (!next) return
+  if (thisWindowNow().tabIds.includes(hostOf(next))) await showPane(next)
+  document.querySelector<HTMLElement>(`[data-place="${next}"] :is(input, .main)`)?.focus()
 }
 
 /** Keys that mean the same everywhere, also in a terminal, beside those of the menu. None that a shell needs. */
@@ -74,6 +74,12 @@ for (let digit = 1; digit <= 9; ++digit)
 const inField = (event: KeyboardEvent) =>
   (event.target as Element).matches(":is(input, textarea, [contenteditable]):not(.xterm-helper-textarea)")
 
+/** The row of a list that keys are for. */
+const chosenRow = (place: Element) => {
+  const list = place.closest(".list")
+  return list?.querySelector("[aria-current=true]") ?? list?.querySelector(".row[aria-selected=true]")
+}
+
 /** Escape closes the panel wherever the keyboard is. */
 function closePanel(event: KeyboardEvent) {
   const panel = event.key === "Escape" && document.querySelector("main.home .panel")
@@ -97,13 +103,14 @@ export function followKeys() {
   const after = (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.ctrlKey || event.altKey) return
     if (event.key !== "ContextMenu") return void (actOnKeys(event) || closePanel(event))
-    const { left, top } = (event.target as Element).getBoundingClientRect()
-    openMenu(event.target as Element, left, top)
+    const place = document.activeElement! // the keys may have given it the keyboard
+    const { left: x, top, bottom } = (chosenRow(place) ?? place).getBoundingClientRect()
+    openMenu(place, { x, y: Math.min(bottom, top + 44), above: top })
   }
   const menu = (event: MouseEvent) => {
     if (event.defaultPrevented || !actionsAt(event.target as Element).length) return
     event.preventDefault()
-    openMenu(event.target as Element, event.clientX, event.clientY)
+    openMenu(event.target as Element, { x: event.clientX, y: event.clientY })
   }
   window.addEventListener("keydown", before, { signal, capture: true })
   window.addEventListener("keydown", after, { signal })

@@ -35,7 +35,7 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
         act: () => intoOwnWindow(pane),
       },
       here.id && { label: "Into the main window", act: () => intoMainWindow(host) },
-      neighbour && { label: `Beside ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
+      neighbour && { label: `Put beside ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
     ],
     panes && [
       {

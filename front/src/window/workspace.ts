@@ -73,6 +73,9 @@ export const leaves = (node: PaneNode): string[] =>
 /** The tab itself, or all panes of a split one. */
 export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) : [tab.id])
 
+/** What the strip calls a tab. */
+export const titleOf = ({ panes, title }: SessionTab) => panes?.name ?? title
+
 /** Whether a pane shows a host as root sees it. */
 export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"
 

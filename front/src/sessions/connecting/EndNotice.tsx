@@ -1,8 +1,11 @@
+import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
 import { plain } from "../../ui/text"
+import { useOtherWays } from "./connections"
 import "./EndNotice.css"
 
 interface EndNoticeProps {
+  tab: SessionTab
   state: StateName
   /** As in "Lost at 14:02". */
   what: string
@@ -18,11 +21,19 @@ interface EndNoticeProps {
 /** The back end says in each sentence what has failed, which stands here before it. */
 const known = /^(Failed to connect( to SSH server)?: )+/
 
+const withStop = (text: string) => (/[^.!?…]$/.test(text) ? `${text}.` : text)
+
 /** Says in a pane that its session has ended, and how it can go on. */
-export function EndNotice({ state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
-  const reason = plain(why.replace(known, ""), 1000)
+export function EndNotice({ tab, state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
+  const reason = withStop(plain(why.replace(known, ""), 1000))
+  const others = useOtherWays(tab, state === "failed")
   return (
-    <div className={`notice ${state}`} role="status" onMouseDown={(event) => event.stopPropagation()}>
+    <div
+      className={`notice ${state}`}
+      role="status"
+      tabIndex={-1}
+      onMouseDown={(event) => event.stopPropagation()}
+    >
       <State is={connecting ? "running" : state} />
       <b>{what}</b>
       <span className="why" title={reason}>
@@ -33,6 +44,11 @@ export function EndNotice({ state, what, why, connecting, inUse, close, connect 
           <button tabIndex={-1} onClick={close}>
             Close
           </button>
+          {others.map(({ label, act }) => (
+            <button key={label} tabIndex={-1} disabled={connecting} onClick={act}>
+              {label}
+            </button>
+          ))}
           <button tabIndex={-1} className={inUse ? "main" : ""} disabled={connecting} onClick={connect}>
             Connect again {inUse && <small>Enter</small>}
           </button>

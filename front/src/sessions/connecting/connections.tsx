@@ -8,11 +8,15 @@ import {
   call,
   on,
 } from "../../backend"
+import type { Action } from "../../ui/actions"
 import { type OpenQuestion, closeQuestion, openQuestion } from "../../ui/questions"
-import { watch } from "../../ui/stores"
+import { until, watch } from "../../ui/stores"
 import { keepHostKey, useHosts } from "../../vault/hosts/store"
+import { useKeys } from "../../vault/keys/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
-import { panesHere, useWorkspace } from "../../window/workspace"
+import { editHost } from "../../window/goHome"
+import { showPane } from "../../window/paneInUse"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../window/workspace"
 import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
@@ -96,9 +100,14 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
   return () => {
     stops.forEach((stop) => stop())
     closeQuestion(sessionId)
-    useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
+    forgetProgress(sessionId)
   }
 }
+
+const forgetProgress = (sessionId: string) =>
+  useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
+
+const isLoaded = ({ loading }: { loading: boolean }) => !loading
 
 /** Panes that connect to hosts. */
 interface Kind {
@@ -109,10 +118,43 @@ interface Kind {
   failed: (pane: string, why: string) => void
 }
 
+const kinds = new Set<Kind>()
+
+/** What connects the panes of this window that have no connection any more. */
+const waysBack = (state: SessionState) =>
+  panesHere(state).flatMap((tab) => {
+    const kind = tab.status === "error" && [...kinds].find(({ sessionOf }) => sessionOf(tab))
+    return kind ? [{ pane: tab.id, connect: () => kind.connect(tab.id) }] : []
+  })
+
+/** What may help a pane without a connection, beside trying again. */
+export function useOtherWays({ id, hostId, status }: SessionTab, failed: boolean): Action[] {
+  const several = useWorkspace((state) => waysBack(state).length > 1)
+  const all = () => waysBack(useWorkspace.getState())
+  const saved = async () => {
+    if (!tabNow(id)) return
+    await showPane(id)
+    await all()
+      .find(({ pane }) => pane === id)
+      ?.connect()
+  }
+  const edit = { label: "Edit host", act: () => editHost(hostId!, saved) }
+  const connectAll = { label: "Connect all again", act: () => all().forEach(({ connect }) => connect()) }
+  return [...(failed && hostId ? [edit] : []), ...(several && status === "error" ? [connectAll] : [])]
+}
+
 /** Keeps to the connections that this window's panes of a kind make, until the function that it gives is called. */
-export function followConnections({ sessionOf, connect, connected, failed }: Kind) {
+export function followConnections(kind: Kind) {
+  const { sessionOf, connect, connected, failed } = kind
+  kinds.add(kind)
   const followed = new Map<string, () => void>()
-  const refused = ({ id: pane, hostId, metadata }: SessionTab, connectionId: string) =>
+  /** The sessions whose end this page knows. */
+  const known = new Set<string>()
+  const refused = ({ id: pane, hostId, metadata }: SessionTab, connectionId: string) => {
+    // For the page that shows the tab next.
+    const keep = (wanted: SecretWanted | null = null) =>
+      changeTab(pane, { metadata: { wanted: wanted && JSON.stringify(wanted) } })
+    keep(useProgress.getState()[connectionId]?.wanted)
     askWhatHelps({
       connectionId,
       hostId: hostId!,
@@ -120,15 +162,33 @@ export function followConnections({ sessionOf, connect, connected, failed }: Kin
       id: pane,
       place: pane,
       connect: () => connect(pane),
-      giveUp: (why) => failed(pane, why),
+      giveUp: (why) => {
+        keep()
+        failed(pane, why)
+      },
     })
+  }
+  const askAgain = async (pane: string, sessionId: string) => {
+    await Promise.all([until(useHosts, isLoaded), until(useKeys, isLoaded)])
+    const tab = tabNow(pane)
+    if (!tab?.metadata.wanted || sessionOf(tab) !== sessionId) return
+    const wanted = JSON.parse(tab.metadata.wanted) as SecretWanted
+    useProgress.setState({ [sessionId]: { steps: [], wish: null, wanted } })
+    refused(tab, sessionId)
+    forgetProgress(sessionId)
+  }
   const look = (state: SessionState) => {
     const ours = panesHere(state)
     for (const tab of ours) {
       const sessionId = sessionOf(tab)
-      if (tab.status === "connecting" && sessionId && !followed.has(sessionId))
+      if (!sessionId) continue
+      if (tab.status === "connecting" && !followed.has(sessionId))
         followed.set(sessionId, followConnection(tab, sessionId))
+      if (tab.status === "error" && tab.metadata.wanted && !known.has(sessionId)) askAgain(tab.id, sessionId)
+      known.add(sessionId)
     }
+    for (const sessionId of known)
+      if (!ours.some((tab) => sessionOf(tab) === sessionId)) known.delete(sessionId)
     for (const [sessionId, stop] of followed) {
       const tab = ours.find((tab) => sessionOf(tab) === sessionId)
       if (tab?.status === "connecting") continue
@@ -141,6 +201,7 @@ export function followConnections({ sessionOf, connect, connected, failed }: Kin
   const stop = watch(useWorkspace, look)
   return () => {
     stop()
+    kinds.delete(kind)
     followed.forEach((stop) => stop())
   }
 }

@@ -12,7 +12,7 @@ import {
 import type { EditorView } from "@codemirror/view"
 import { type KeyboardEvent, useEffect, useState } from "react"
 
-import { useKeyboardAfter } from "../../ui/keyboard"
+import { keepTabInside, useKeyboardAfter } from "../../ui/keyboard"
 import "../../ui/Find.css"
 
 interface FindProps {
@@ -79,7 +79,7 @@ export function Find({ view, replaces, close }: FindProps) {
     event.preventDefault()
   }
   return (
-    <div className="find" role="search">
+    <div className="find" role="search" onKeyDown={keepTabInside}>
       <div>
         <input
           autoFocus

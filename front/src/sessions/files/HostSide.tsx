@@ -52,6 +52,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
     >
       {!asked && (isOver || (isConnecting && isKnown)) && (
         <EndNotice
+          tab={tab}
           state={isKnown ? "lost" : "failed"}
           what={isConnecting ? "Connecting" : isKnown ? "Lost" : "Failed"}
           why={metadata.errorMessage ?? ""}

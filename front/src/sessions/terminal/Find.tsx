@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useEffect, useState } from "react"
 
-import { useKeyboardAfter } from "../../ui/keyboard"
+import { keepTabInside, useKeyboardAfter } from "../../ui/keyboard"
 import "../../ui/Find.css"
 import type { Found, Search } from "./search"
 
@@ -40,7 +40,7 @@ export function Find({ search, close }: { search: Search; close: () => void }) {
     event.preventDefault()
   }
   return (
-    <div className="find" role="search">
+    <div className="find" role="search" onKeyDown={keepTabInside}>
       <input
         autoFocus
         aria-label="Find in the terminal"

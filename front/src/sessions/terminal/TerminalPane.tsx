@@ -70,7 +70,7 @@ export function TerminalPane(props: PaneProps) {
         onContextMenu={(event) => {
           event.preventDefault()
           if (event.shiftKey || !screenOf(id).givesMouseAway())
-            openMenu(place.current!, event.clientX, event.clientY)
+            openMenu(place.current!, { x: event.clientX, y: event.clientY })
         }}
       />
       <Notices {...props} />

@@ -65,7 +65,7 @@ const Now = ({
   isLast,
 }: Notice & PaneProps & { isLast: boolean }) => (
   <EndNotice
-    {...{ state, why, inUse }}
+    {...{ tab, state, why, inUse }}
     what={`${what} at ${clock(at)}`}
     connecting={isLast && tab.status === "connecting"}
     {...(isLast && tab.status !== "connected" && { close, connect: () => connect(tab.id) })}

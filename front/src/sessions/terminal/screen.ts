@@ -101,6 +101,7 @@ export class Screen {
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
       this.terminal.open(this.element)
+      this.terminal.textarea!.tabIndex = -1 // Tab in another pane leads to no shell
       this.resized.observe(this.element)
     }
     this.fill()

@@ -5,6 +5,7 @@ import { call } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { readEntry } from "../../vault/entries"
 import { loadHosts, saveHost, useHosts } from "../../vault/hosts/store"
+import { loadKeys } from "../../vault/keys/store"
 import { followWorkspace, openTab, tabNow, told } from "../../window/workspace"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
@@ -45,10 +46,12 @@ const answer = (id: string, accept: boolean) => {
   return call("ssh_confirm_fingerprint", { connectionId, questionId: connectionId, accept })
 }
 
+let leave = () => {}
 beforeAll(async () => {
   followWorkspace()
-  followTerminals()
+  leave = followTerminals()
   await loadHosts("me")
+  await loadKeys("me")
 })
 beforeEach(() => useQuestions.setState({ questions: [] }))
 
@@ -115,7 +118,7 @@ test("a trusted key is kept with its host, and a password that was typed for tod
   )
 })
 
-test("a refused password is asked for", async () => {
+test("a refused password is asked for, also by the page that shows the tab next", async () => {
   const hostId = await saveHost(null, {
     ...{ name: "password", host: "password", folderId: null, jumpHostIds: [], tags: [] },
     ...{ ...draft, password: "wrong" },
@@ -124,6 +127,12 @@ test("a refused password is asked for", async () => {
   await asked(id)
   expect(useNotices.getState()[id]).toBeUndefined()
   expect(useHosts.getState().hosts.get(hostId)?.passwordLength).toBe(5)
+
+  await told(({ tabs }) => !!tabs[id]?.metadata.wanted)
+  leave()
+  expect(useQuestions.getState().questions).toEqual([])
+  leave = followTerminals()
+  await asked(id)
 })
 
 test("what is typed goes to all terminals of a group only if it's said so", async () => {

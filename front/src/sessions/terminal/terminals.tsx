@@ -23,8 +23,9 @@ export function screenOf(pane: string): Screen {
   const { sshSessionId, status, metadata } = tabNow(pane)!
   if (!sshSessionId) connect(pane)
   else if (status === "connecting") screen.listen(sshSessionId)
-  else if (metadata.errorMessage) tellFailure(pane, metadata.errorMessage)
-  else screen.redraw(sshSessionId).catch((reason) => tellFailure(pane, String(reason)))
+  else if (metadata.errorMessage) {
+    if (!metadata.wanted) tellFailure(pane, metadata.errorMessage) // or else a question says it
+  } else screen.redraw(sshSessionId).catch((reason) => tellFailure(pane, String(reason)))
   return screen
 }
 

@@ -39,9 +39,11 @@ interface HostEditorProps {
   aside?: boolean
   close: () => void
   openHost: (id: string) => unknown
+  /** Who sent the user here goes on. */
+  saved?: () => unknown
 }
 
-export function HostEditor({ id, address = "", aside, close, openHost }: HostEditorProps) {
+export function HostEditor({ id, address = "", aside, close, openHost, saved }: HostEditorProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const host = id ? hosts.get(id) : undefined
   const [before] = useState(left.fields)
@@ -67,6 +69,7 @@ export function HostEditor({ id, address = "", aside, close, openHost }: HostEdi
     // What was looked for before there was such a host would hide all others.
     useHostsView.setState({ chosen, ...(!id && { query: "" }) })
     close()
+    await saved?.()
     return chosen
   }
   const connect = async () => openHost(await save())

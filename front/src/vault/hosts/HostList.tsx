@@ -59,7 +59,8 @@ export function HostList({
     change({ query: "", chosen: row.folder.id })
     toggleFolder(row.folder.id, query ? true : undefined)
   }
-  const names = { host: "Connect", folder: "Open or close", new: "New host" }
+  const folds = row?.kind === "folder" && row.open && !query
+  const names = { host: "Connect", folder: folds ? "Close" : "Open", new: "New host" }
   const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
   const actions = useActions(() => [
     [row && { label: names[row.kind], keys: "Enter", act: () => act(row) }],

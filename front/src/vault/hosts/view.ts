@@ -6,10 +6,12 @@ import { shared } from "../../ui/shared"
 import type { HostDraft } from "./store"
 
 /** What stands in the panel beside the list. */
-type Editing =
+export type Editing =
   | (NonNullable<HomeWish["editing"]> & {
       /** The list keeps the keyboard. */
       aside?: boolean
+      /** What goes on once it has been saved. */
+      saved?: () => unknown
     })
   | null
 

@@ -9,9 +9,16 @@ interface Keys {
   identities: ReadonlyMap<string, EntrySummary>
   /** Entries that couldn't be opened, with the back end's reason. */
   unreadable: string[]
+  loading: boolean
 }
 
-const nothing: Keys = { userId: "", keys: new Map(), identities: new Map(), unreadable: [] }
+const nothing: Keys = {
+  userId: "",
+  keys: new Map(),
+  identities: new Map(),
+  unreadable: [],
+  loading: true,
+}
 
 export const useKeys = create<Keys>(() => nothing)
 
@@ -19,7 +26,7 @@ export const useKeys = create<Keys>(() => nothing)
 export async function loadKeys(userId: string) {
   if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
   const state = await openKeys(userId).catch((reason) => ({ unreadable: [String(reason)] }))
-  if (useKeys.getState().userId === userId) useKeys.setState(state)
+  if (useKeys.getState().userId === userId) useKeys.setState({ ...state, loading: false })
 }
 
 async function openKeys(userId: string): Promise<Partial<Keys>> {
