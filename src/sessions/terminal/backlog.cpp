@@ -7,7 +7,7 @@ namespace {
 
 // Lines go in blocks of this size.
 constexpr size_t block_size = 16 * 1024;
-constexpr size_t most_waiting = 1 << 20;
+constexpr size_t most_waiting = 256 * 1024;
 // Where lines are longer on average, too much would wait before the first could go.
 constexpr size_t short_line = 512;
 // Each may be switched again by every line.

@@ -23,8 +23,8 @@ class Backlog {
   bool empty() const { return bytes_ == 0; }
   /// Whether more should come. Short lines always may, since old ones go for them.
   bool has_room() const;
-  /// Whether its oldest output may still be left out.
-  bool may_shrink() const { return settled_.empty() && !passing_.empty(); }
+  /// Whether some of it may still be left out.
+  bool may_shrink() const { return !passing_.empty(); }
   /// The oldest output: all, or a little more than `enough` bytes.
   Bytes take(size_t enough);
 

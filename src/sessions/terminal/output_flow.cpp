@@ -16,9 +16,7 @@ constexpr uint64_t busy = 16 * 1024;
 constexpr size_t small_piece = 16 * 1024;
 constexpr auto a_moment = 8ms;
 
-// More than it draws in a frame.
-constexpr uint64_t plenty = 64 * 1024;
-constexpr auto a_frame = 16ms;
+constexpr auto a_while = 200ms;
 
 }  // namespace
 
@@ -35,8 +33,8 @@ void OutputFlow::acknowledge(uint64_t bytes) {
 
 bool OutputFlow::page_is_idle() const { return page_ != Page::answering || unacknowledged_ <= busy; }
 
-Task<> OutputFlow::let_page_draw() {
-  if (page_ == Page::answering && unacknowledged_ > plenty) co_await rt::within(a_frame, at_most(plenty));
+Task<> OutputFlow::let_page_draw(uint64_t bytes) {
+  if (page_ == Page::answering && unacknowledged_ > bytes) co_await rt::within(a_while, at_most(bytes));
 }
 
 Task<bool> OutputFlow::wait_for_page() {

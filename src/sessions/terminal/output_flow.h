@@ -19,8 +19,8 @@ class OutputFlow {
   /// Whether the page has so little to draw that it should get more at once, however little that is.
   bool page_is_idle() const;
 
-  /// Gives a page that has much to draw a moment for it.
-  Task<> let_page_draw();
+  /// Gives a page that has more than so many bytes to draw a while for it.
+  Task<> let_page_draw(uint64_t bytes);
 
   /// Waits until the page should get more. When it has a lot to draw that is after a while, and when it has
   /// some to draw, what comes in small pieces gets a moment to become larger ones. A page that has never

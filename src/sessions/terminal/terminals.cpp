@@ -19,6 +19,10 @@ constexpr size_t most_ended = 8;
 // What waits for a page goes to it in pieces of about this size.
 constexpr size_t piece_size = 64 * 1024;
 
+// So much keeps a page busy. With more, who ends a flood waits longer until that is seen. Where old lines may
+// still be left out, it gets less: of the shortest lines, a piece takes 60 ms.
+constexpr uint64_t plenty = 4 * piece_size;
+
 /// What a shell has told of its end. That news may overtake output on a slow line, some hosts leave a part of
 /// it out, and a program that the shell has left behind may keep the terminal open. So more is waited for,
 /// but not in silence, and not for ever.
@@ -145,7 +149,7 @@ void Terminals::send_backlog(const std::string& session_id, Terminal& terminal) 
 Task<> Terminals::feed_page(const std::string& session_id, Terminal& terminal) const {
   for (bool warned = false;;) {
     while (terminal.backlog().empty()) co_await terminal.backlog_changed().wait();
-    if (terminal.backlog().may_shrink()) co_await terminal.flow().let_page_draw();
+    co_await terminal.flow().let_page_draw(terminal.backlog().may_shrink() ? piece_size : plenty);
     if (!co_await terminal.flow().wait_for_page() && !std::exchange(warned, true))
       log.warn("[SSH] Terminal of session {} stopped acknowledging output; reading on", session_id);
     // It may have been sent meanwhile.

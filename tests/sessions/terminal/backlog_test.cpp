@@ -146,16 +146,22 @@ TEST(Backlog, LeavesOutWhatNobodyCanSeeInTheEnd) {
 
 TEST(Backlog, HasRoomAsLongAsOldLinesCanGo) {
   Backlog lines, letters;
-  std::string line = std::string(100, 'x') + "\r\n", million(1'000'000, 'x');
+  std::string line = std::string(100, 'x') + "\r\n", many(200'000, 'x');
   for (size_t i = 0; i < 50'000; ++i) lines.push(as_bytes(line));
   EXPECT_TRUE(lines.has_room());
   EXPECT_LT(lines.take(SIZE_MAX).size(), 2'000'000u);
-  letters.push(as_bytes(million));
+  letters.push(as_bytes(many));
   EXPECT_TRUE(letters.has_room());
-  letters.push(as_bytes(million));
+  letters.push(as_bytes(many));
   EXPECT_FALSE(letters.has_room());
-  EXPECT_EQ(letters.take(SIZE_MAX).size(), 2'000'000u);
+  EXPECT_EQ(letters.take(SIZE_MAX).size(), 400'000u);
   EXPECT_TRUE(letters.empty());
+}
+
+TEST(Backlog, MayShrinkFromItsFirstLinesOn) {
+  Backlog backlog;
+  backlog.push(as_bytes("the end of a line\r\nline\r\n"));
+  EXPECT_TRUE(backlog.may_shrink());
 }
 
 }  // namespace

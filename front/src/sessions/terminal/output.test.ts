@@ -4,8 +4,8 @@ import { expect, test } from "vitest"
 import { boundWork, countCells } from "./output"
 
 const cols = 20
-async function printed(text: string) {
-  const terminal = new Terminal({ cols, rows: 5, scrollback: 100, allowProposedApi: true })
+async function printed(text: string, scrollback = 100) {
+  const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
   boundWork(terminal)
   countCells(terminal)
   const begin = performance.now()
@@ -43,3 +43,8 @@ test.each([
   ["👩\u200d💻", 4],
   ["│", 1],
 ])("%s takes %i cells", async (text, width) => expect((await printed(text)).cursor).toBe(width))
+
+test("a list of links scrolls away as quickly as other text", async () => {
+  const files = Array.from({ length: 20_000 }, (_, file) => `\x1b]8;;file:///${file}\x07${file}\x1b]8;;\x07`)
+  expect((await printed(files.join("\r\n"), 5000)).took).toBeLessThan(1500)
+})

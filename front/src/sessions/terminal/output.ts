@@ -10,6 +10,14 @@ interface Core {
   _viewport: { queueSync(): void }
   scrollToBottom(atOnce: true): void
   _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
+  _oscLinkService: {
+    registerLink(link: Link): number
+    addLineToLink(link: number, line: number): void
+    getLinkData(link: number): Link | undefined
+  }
+}
+interface Link {
+  uri: string
 }
 /** False: now the library may. A promise makes it wait before it does. */
 type Handled = false | Promise<false>
@@ -40,8 +48,10 @@ const heavy: IFunctionIdentifier[] = [
 const heavyEscapes: IFunctionIdentifier[] = [{ final: "c" }, { intermediates: "#", final: "8" }]
 const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112] // each writes all the colours of the screen anew
 
-/** The library needs seconds to forget many more. */
-const mostLinks = 10_000
+/** More than can be seen in all that a terminal keeps, but for long lists in columns. */
+const mostLinks = 50_000
+/** In letters, with its name. Longer addresses don't open. */
+const longestLink = 2500
 
 /** So long, in milliseconds, they may keep the page from all else at a time. */
 const patience = 50
@@ -66,7 +76,22 @@ export function boundWork(terminal: Terminal) {
   for (const id of heavy) core.registerCsiHandler(id, breathe)
   for (const id of heavyEscapes) terminal.parser.registerEscHandler(id, breathe)
   for (const id of colourCommands) terminal.parser.registerOscHandler(id, breathe)
-  terminal.parser.registerOscHandler(8, (link) => link !== ";" && terminal.markers.length > mostLinks)
+  terminal.parser.registerOscHandler(8, (link) => link.length > longestLink)
+  boundLinks(core)
+}
+
+/** Keeps the last links. The library follows each line that has one until it's gone, and needs a minute for a long
+ *  list of files with their addresses. */
+function boundLinks({ _oscLinkService: service }: Core) {
+  const links = new Map<number, Link>()
+  let last = 0
+  service.registerLink = (link) => {
+    links.set(++last, link)
+    links.delete(last - mostLinks)
+    return last
+  }
+  service.addLineToLink = () => {}
+  service.getLinkData = (link) => links.get(link)
 }
 
 const mostMarks = 16

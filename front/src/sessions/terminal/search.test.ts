@@ -52,3 +52,12 @@ test("finds it where it has gone to while the host prints on", async () => {
   await print(terminal, "error 3\n")
   expect(await search.select("error", "on")).toEqual({ at: 2, of: 2 })
 })
+
+test("doesn't say that there is nothing when what was read has gone", async () => {
+  const { terminal, search } = open(1000)
+  await print(terminal, "error\n".repeat(1000))
+  const looking = search.select("error", "here")
+  await print(terminal, "error\n".repeat(2000))
+  expect(await looking).toBeUndefined()
+  expect(await search.select("error", "here")).toEqual({ at: 1004, of: 1004 })
+})

@@ -43,11 +43,12 @@ export class Search {
     terminal.onResize(changed)
   }
 
-  /** Selects a match and shows it. Nothing: another call has come meanwhile. */
+  /** Selects a match and shows it. Nothing: another call has come meanwhile, or so much output that all that was read
+   *  has gone. */
   async select(sought: string, way: keyof typeof ways): Promise<Found | undefined> {
     const turn = ++this.turn
     const { transcript, matches, selected } = await this.look(sought)
-    if (turn !== this.turn) return undefined
+    if (this.isOver(turn)) return undefined
     const next = ways[way](matches, selected)
     const match = next < 0 && way !== "on" ? matches.length - 1 : Math.max(next, 0)
     if (matches.length) this.show(transcript, matches[match]!, sought.length)
@@ -61,7 +62,7 @@ export class Search {
     const count = async () => {
       const { turn } = this
       const { matches, selected } = await this.look(sought)
-      if (turn === this.turn) tell({ at: matches.indexOf(selected) + 1, of: matches.length })
+      if (!this.isOver(turn)) tell({ at: matches.indexOf(selected) + 1, of: matches.length })
     }
     let later = 0
     const printed = this.terminal.onWriteParsed(() => {
@@ -81,6 +82,10 @@ export class Search {
     if (this.reading) return
     this.outdated = true
     this.transcript = undefined
+  }
+
+  private isOver(turn: number) {
+    return turn !== this.turn || this.last!.line < 0
   }
 
   private async look(sought: string) {
