@@ -72,14 +72,14 @@ test("a tab is torn off, dropped back into the strip and beside another, and not
     await become(app, { main: [`${last}+`] })
     await app.sees("42 things")
 
-    // From a window of its own into a pane: it has the keyboard there.
-    await app.strike([keys.control, keys.shift, "n"])
+    // From a window of its own into a pane: it has the keyboard there. What is typed before that window shows is for it.
+    app.xdotool("key", "ctrl+shift+n")
+    type(app, "place=dropped")
     await become(app, { other: [last], main: [last] })
     const shown = () =>
       app.run("return (await __VOSTEL__.invoke('get_window_at_position', { x: 300, y: 300 })).windowId")
     await until("the other window never showed", async () => ({ done: await shown(), state: "" }))
     app.xdotool("sleep", 1.2, "mousemove", 300, 300, "click", 1)
-    type(app, "place=dropped")
     const [right, bottom] = await app.run<Point>("return [screenX + innerWidth, screenY + innerHeight]")
     await drag(app, [120, 18], [130, 18], [right - 300, bottom - 300], [right - 290, bottom - 300])
     type(app, "echo it was $place")

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react"
 
 import { Secret } from "../ui/Form"
+import { holdKeys } from "../ui/heldKeys"
 import { ownsKeyboard } from "../ui/keyboard"
 import { Sheet } from "./Sheet"
 import { go, provingVault, unlock, useVault, useVaultOf, vaultName } from "./store"
@@ -13,7 +14,7 @@ export function Unlock({ userId }: { userId: string }) {
 
   const open = async () => {
     try {
-      await provingVault(unlock(userId, password))
+      await holdKeys(provingVault(unlock(userId, password)))
     } catch (reason) {
       field.current?.select()
       throw reason

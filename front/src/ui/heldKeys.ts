@@ -11,9 +11,9 @@ let held: KeyboardEvent[] = []
  *  there. If it leads nowhere, they are for nobody. */
 export function holdKeys<Value>(way: Promise<Value>): Promise<Value> {
   ++ways
-  const tooLong = new Promise((resolve) => setTimeout(resolve, longest))
+  const tooLong = new Promise((_, reject) => setTimeout(reject, longest))
   const nowhere = () => (held = [])
-  Promise.race([way, tooLong.then(nowhere)])
+  Promise.race([way, tooLong])
     .catch(nowhere)
     .then(() => setTimeout(arrive)) // the page has been drawn by then
   return way

@@ -9,6 +9,11 @@ export function plain(text: string, most = 200): string {
   return signs.length > most ? `${signs.slice(0, most - 1).join("")}…` : clean
 }
 
+const whatFailed = /^(Failed to connect( to SSH server)?: )+/
+
+/** Why there is no connection. The back end says in each sentence what has failed, which stands beside this. */
+export const reasonOf = (error: string) => plain(error.replace(whatFailed, ""), 1000)
+
 const units = [
   ["m", 60],
   ["h", 3600],

@@ -1,11 +1,13 @@
-import { useEffect } from "react"
+import { useEffect, useLayoutEffect } from "react"
 
 import { pointToApprovals } from "../agents/Approvals"
 import { followAgents } from "../agents/follow"
+import { holdKeys } from "../ui/heldKeys"
+import { until } from "../ui/stores"
 import { plain } from "../ui/text"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
-import { forgetHosts, loadHosts } from "../vault/hosts/store"
+import { forgetHosts, loadHosts, useHosts } from "../vault/hosts/store"
 import { forgetKeys, loadKeys } from "../vault/keys/store"
 import { loadSettings } from "../settings/store"
 import { followEditors } from "../sessions/editor/editors"
@@ -23,10 +25,15 @@ import { hearDrags } from "./drag"
 import { hearWishes } from "./goHome"
 import { followKeys } from "./keys"
 import { followRunning } from "./running"
-import { followWorkspace, here, titleOf, useWorkspace, windowIn } from "./workspace"
+import { followWorkspace, here, titleOf, told, useWorkspace, windowIn } from "./workspace"
 
 /** The window while a vault is open: home, or a tab of work. */
 export function OpenVault({ userId }: { userId: string }) {
+  // Who has typed the password goes on with the name of a host.
+  useLayoutEffect(() => {
+    const isThere = told(({ version }) => version >= 0)
+    if (!here.id) holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
+  }, [])
   useEffect(() => {
     const load = () => {
       loadHosts(userId)

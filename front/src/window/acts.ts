@@ -7,9 +7,21 @@ import { kinds } from "../sessions/kinds"
 import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
+import { lossOfPanel } from "../vault/hosts/view"
 import { askMainWindow } from "./goHome"
 import { takePane } from "./paneInUse"
-import { here, openTab, panesOf, show, tabNow, thisWindowNow, update, useWorkspace } from "./workspace"
+import {
+  here,
+  isLeaving,
+  openTab,
+  panesOf,
+  show,
+  stayUntilElsewhere,
+  tabNow,
+  thisWindowNow,
+  update,
+  useWorkspace,
+} from "./workspace"
 
 export const openHost = (hostId: string) => openTab(terminalOn(hostId))
 
@@ -33,13 +45,19 @@ async function mayEnd(panes: SessionTab[]): Promise<boolean> {
 
 const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
 
-/** Closes a tab with all that it shows. Its neighbour takes its place. */
-export async function closeTab(id: string) {
-  const panes = tabsOf(panesOf(tabNow(id)!))
-  if (!(await mayEnd(panes))) return
+/** What the window shows without this tab. */
+function heirOf(id: string) {
   const { tabIds, activeTabId } = thisWindowNow()
   const at = tabIds.indexOf(id)
-  if (activeTabId === id) await show(tabIds[at + 1] ?? tabIds[at - 1] ?? null)
+  return activeTabId === id ? (tabIds[at + 1] ?? tabIds[at - 1] ?? null) : activeTabId
+}
+
+/** Closes a tab with all that it shows. Its neighbour takes its place. */
+export async function closeTab(id: string) {
+  if (isLeaving(id)) return
+  const panes = tabsOf(panesOf(tabNow(id)!))
+  if (!(await mayEnd(panes))) return
+  if (thisWindowNow().activeTabId === id) await show(heirOf(id))
   await call("session_close_tab", { tabId: id })
   await end(panes)
   await closeIfEmpty()
@@ -47,6 +65,7 @@ export async function closeTab(id: string) {
 
 /** Closes one pane, and with the last one its tab. */
 export async function closePane(id: string) {
+  if (isLeaving(id)) return
   if (thisWindowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
   const panes = tabsOf([id])
   if (!(await mayEnd(panes))) return
@@ -68,9 +87,13 @@ export function split({ id, hostId }: SessionTab, side: "right" | "bottom") {
 
 /** Gives a tab, or one of its panes, a window of its own. */
 export async function intoOwnWindow({ id, panes }: SessionTab) {
+  if (isLeaving(id)) return
+  stayUntilElsewhere(id)
   const toWindowId = await call("session_create_window", {})
   const whole = thisWindowNow().tabIds.includes(id) && !panes
+  const heir = heirOf(id)
   await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
+  if (whole) await call("session_set_active_tab", { windowId: here.id, tabId: heir })
   const backgroundColor = currentPalette().background
   await call("create_detached_window", { tabId: toWindowId, backgroundColor })
   await closeIfEmpty()
@@ -83,6 +106,7 @@ async function closeIfEmpty() {
 }
 
 export async function intoMainWindow({ id }: SessionTab) {
+  stayUntilElsewhere(id)
   await call("session_move_tab", { tabId: id })
   await call("show_main_window")
   await closeIfEmpty()
@@ -95,7 +119,7 @@ export async function lockVault() {
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
   const open = countedAll([sessions, "session"], [forwards, "forward"])
-  const losses = [...(open ? [`${open} would end.`] : []), ...lossesOf(tabs)]
+  const losses = [open && `${open} would end.`, ...lossesOf(tabs), lossOfPanel()].filter((loss) => !!loss)
   if (!losses.length || (await ask({ title: "Lock the vault?", text: losses.join(" "), yes: "Lock" })))
     await lock()
 }

@@ -70,7 +70,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
     } else if (clientX < 0 || clientY < 0 || clientX > innerWidth || clientY > innerHeight) {
       stop()
       noArea()
-      detach(tab, { x: screenX, y: screenY }, grab, press.clientY)
+      detach(tab, { x: screenX, y: screenY }, grab, press.clientY).then(() => show(below))
     } else if (clientY > 36) {
       if (below && thisWindowNow().activeTabId === tab.id) show(below)
       placement = below ? hoverPanes(clientX, clientY) : null

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import { type HomeWish, call, on } from "../backend"
-import { type Editing, edit } from "../vault/hosts/view"
+import { type Editing, turnTo } from "../vault/hosts/view"
 import { here, show } from "./workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
@@ -26,8 +26,8 @@ export async function askMainWindow(wish: HomeWish) {
 
 export async function goHome(page?: PageName, editing?: Editing) {
   if (here.id) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
+  if (editing && !(await turnTo(editing))) return
   if (page) useHome.setState({ page })
-  if (editing) edit(editing)
   await show(null)
 }
 

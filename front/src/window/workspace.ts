@@ -51,7 +51,24 @@ export function followWorkspace() {
 
 /** Learns at once how things stand, for who can't wait until it's told. */
 export const update = async () => useWorkspace.setState(await call("session_get_state"))
-const refresh = oneAtATime(update)
+
+let elsewhere: Promise<unknown> = Promise.resolve()
+const refresh = oneAtATime(() => elsewhere.then(update))
+
+/** Tabs and panes that other windows have already, and that still show here. */
+const leaving = new Set<string>()
+export const isLeaving = (id: string) => leaving.has(id)
+
+/** For what is about to show in another window: it stays here too until that has the keyboard. What is typed meanwhile
+ *  would be for a neighbour. */
+export function stayUntilElsewhere(id: string) {
+  leaving.add(id)
+  elsewhere = new Promise((resolve) => {
+    window.addEventListener("blur", resolve, { once: true })
+    setTimeout(resolve, 1500) // not every desktop gives a new window the keyboard
+  })
+  elsewhere.then(update).finally(() => leaving.delete(id))
+}
 
 const noWindow: SessionWindow = {
   id: here.id,

@@ -1,6 +1,6 @@
 import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
-import { plain } from "../../ui/text"
+import { reasonOf } from "../../ui/text"
 import { useOtherWays } from "./connections"
 import "./EndNotice.css"
 
@@ -18,14 +18,11 @@ interface EndNoticeProps {
   connect?: () => unknown
 }
 
-/** The back end says in each sentence what has failed, which stands here before it. */
-const known = /^(Failed to connect( to SSH server)?: )+/
-
 const withStop = (text: string) => (/[^.!?…]$/.test(text) ? `${text}.` : text)
 
 /** Says in a pane that its session has ended, and how it can go on. */
 export function EndNotice({ tab, state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
-  const reason = withStop(plain(why.replace(known, ""), 1000))
+  const reason = withStop(reasonOf(why))
   const others = useOtherWays(tab, state === "failed")
   return (
     <div

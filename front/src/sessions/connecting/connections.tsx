@@ -20,7 +20,7 @@ import { changeTab, panesHere, tabNow, useWorkspace } from "../../window/workspa
 import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
-import { keyGone, missingSecret, sayGone } from "./secrets"
+import { keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
 
 /** How far a connection is that is being made. */
 interface Progress {
@@ -64,9 +64,8 @@ export function askWhatHelps({ connectionId, hostId, why, id, place, connect, gi
   const { steps = [], wanted = null } = useProgress.getState()[connectionId] ?? {}
   const secret = wanted && missingSecret(wanted)
   if (!secret) return giveUp(why)
-  ask((here) => (
-    <SignIn {...{ secret, steps, here }} connect={closing(connect)} giveUp={closing(() => giveUp(why))} />
-  ))
+  const cancel = closing(() => giveUp(sayUngiven(why)))
+  ask((here) => <SignIn {...{ secret, steps, here }} connect={closing(connect)} giveUp={cancel} />)
 }
 
 /** Hears what a connection tells and asks while it's being made. */

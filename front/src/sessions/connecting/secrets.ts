@@ -42,6 +42,10 @@ export function keyGone(target: string, reason: string): Gone | null {
   return host ? { host, what: "key" } : null
 }
 
+/** Why there is no connection, for who didn't want to give a secret. Without one nothing was tried. */
+export const sayUngiven = (reason: string) =>
+  /authentication requires \w+ field/.test(reason) ? "Connection cancelled." : reason
+
 /** What would have helped where nobody was let in. */
 export function missingSecret({ hostId, secret, keyId }: SecretWanted): Secret | null {
   const host = useHosts.getState().hosts.get(hostId)

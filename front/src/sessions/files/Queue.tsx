@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react"
 
-import type { ConflictPolicy } from "../../backend"
+import type { ConflictPolicy, TransferJob } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
 import { giveKeyboard, useKeyboardAfter } from "../../ui/keyboard"
 import { List } from "../../ui/List"
@@ -62,13 +62,19 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
   // A question that is chosen has it already.
   useEffect(() => void (document.activeElement?.closest(".queue") || giveKeyboard()), [])
 
+  /** Files that came without a folder, and ask the same. */
+  const alike = ({ direction }: TransferJob) =>
+    [...tally.asking.values()].flatMap(({ job }) =>
+      !job.parentBatchId && job.direction === direction ? job.jobId : [],
+    )
   /** The next question follows at once. After the last one its line stays chosen, or that of its folder. */
-  const answerWith = (id: string) => (policy: ConflictPolicy, whole: boolean) =>
+  const answerWith = (job: TransferJob) => (policy: ConflictPolicy, all: boolean) =>
     run(async () => {
-      const line = tally.asking.get(id)?.job.parentBatchId ?? id
-      await answer(id, policy, whole)
+      const { jobId, parentBatchId } = job
+      const answered = all && !parentBatchId ? alike(job) : [jobId]
+      await Promise.all(answered.map((id) => answer(id, policy, all && !!parentBatchId)))
       giveKeyboard()
-      choose([...tally.asking.keys()].find((other) => other !== id) ?? line)
+      choose([...tally.asking.keys()].find((id) => !answered.includes(id)) ?? parentBatchId ?? jobId)
     })
 
   return (
@@ -99,7 +105,12 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
           <>
             <QueueCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />
             {each === line && each.asking && (
-              <QueueConflict {...each.asking} host={plain(host)} answer={answerWith(each.id)} />
+              <QueueConflict
+                {...each.asking}
+                host={plain(host)}
+                alike={alike(each.asking.job).length}
+                answer={answerWith(each.asking.job)}
+              />
             )}
             {each === line && each.row && hasMore(each) && <Failures row={each.row} />}
           </>

@@ -8,14 +8,16 @@ import type { Asking } from "./transferTally"
 
 interface QueueConflictProps extends Asking {
   host: string
-  answer: (policy: ConflictPolicy, wholeFolder: boolean) => void
+  /** How many files ask the same, where there is no folder to answer for. */
+  alike: number
+  answer: (policy: ConflictPolicy, all: boolean) => void
 }
 
 /** Both files side by side, and what can be done. */
-export function QueueConflict({ job, host, answer }: QueueConflictProps) {
+export function QueueConflict({ job, host, alike, answer }: QueueConflictProps) {
   const { jobId, direction, parentBatchId } = job
   const [conflict, setConflict] = useState<TransferConflict | null>(null)
-  const [whole, setWhole] = useState(false)
+  const [all, setAll] = useState(false)
   const frame = useRef<HTMLFormElement>(null)
   useEffect(() => {
     frame.current!.querySelector<HTMLElement>(".main")!.focus()
@@ -24,7 +26,7 @@ export function QueueConflict({ job, host, answer }: QueueConflictProps) {
 
   const { source, target } = conflict ?? {}
   const [here, there] = direction === "upload" ? [source, target] : [target, source]
-  const choose = (policy: ConflictPolicy) => () => answer(policy, whole)
+  const choose = (policy: ConflictPolicy) => () => answer(policy, all)
   return (
     <div className="conflict">
       <Version where="On this computer" file={here} other={there} />
@@ -37,7 +39,13 @@ export function QueueConflict({ job, host, answer }: QueueConflictProps) {
           choose("skip")()
         }}
       >
-        {parentBatchId && <Check label="For the whole folder" checked={whole} change={setWhole} />}
+        {(parentBatchId || alike > 1) && (
+          <Check
+            label={parentBatchId ? "For the whole folder" : `For all ${alike}`}
+            checked={all}
+            change={setAll}
+          />
+        )}
         <Buttons
           main={{ label: "Skip", act: choose("skip") }}
           others={[{ label: "Keep both", act: choose("rename") }]}

@@ -84,6 +84,8 @@ interface Seen {
 }
 
 const mostFailures = 100
+/** In milliseconds. Small files may be through before the next one is known. */
+const shortRest = 1000
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
 
 /** By their ids: what was cleared away doesn't come back when a lost session is made anew. */
@@ -112,7 +114,7 @@ export class Tally {
   /** Takes in how a job is now. Says whether its file has just arrived. */
   hear(job: TransferJob, now?: number): boolean {
     if (cleared.has(job.parentBatchId ?? job.jobId)) return false
-    const seen = this.seen.get(job.jobId) ?? this.begin(job)
+    const seen = this.seen.get(job.jobId) ?? this.begin(job, now)
     if (seen.status === "completed") return false
     const { row } = seen
     const { jobId, status, transferredBytes } = job
@@ -175,16 +177,17 @@ export class Tally {
     return row
   }
 
-  private begin(job: TransferJob): Seen {
-    const row = this.rows.get(job.parentBatchId ?? "") ?? this.addFile(job)
+  private begin(job: TransferJob, now?: number): Seen {
+    const row = this.rows.get(job.parentBatchId ?? "") ?? this.addFile(job, now)
     const seen: Seen = { row, status: "queued", copied: 0, bytes: 0 }
     this.seen.set(job.jobId, seen)
     return seen
   }
 
-  private addFile({ jobId, direction, localPath, remotePath }: TransferJob): Row {
+  private addFile({ jobId, direction, localPath, remotePath }: TransferJob, now = Infinity): Row {
     let group = this.groups[direction]
-    if (!group?.unfinished) group = this.groups[direction] = new Load(direction, 0)
+    const goesOn = group && (group.unfinished || now - (group.endedAt ?? 0) < shortRest)
+    if (!group || !goesOn) group = this.groups[direction] = new Load(direction, 0)
     ++group.files
     ++group.jobs.queued
     const source = direction === "upload" ? localPath : remotePath

@@ -1,6 +1,6 @@
 import type { ForwardSpec, RunningForward, Tunnel } from "../../backend"
 import type { StateName } from "../../ui/State"
-import { plain } from "../../ui/text"
+import { plain, reasonOf } from "../../ui/text"
 import type { Host } from "../../vault/hosts/store"
 import { forwardKey, type useForwards } from "./store"
 
@@ -106,7 +106,7 @@ function linesIn({ hostId, name, kept, tunnel, way }: Group, refusals: Running["
       hostId,
       name,
       ...(tunnel ? states[tunnel.state] : stopped),
-      note: plain((tunnel ? tunnel.error : refusal) ?? "", 1000) || way,
+      note: reasonOf((tunnel ? tunnel.error : refusal) ?? "") || way,
       forwards: kept,
       runs: !!tunnel,
     },

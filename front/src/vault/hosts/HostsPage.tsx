@@ -13,10 +13,10 @@ import { HostList } from "./HostList"
 import { removeFolder, removeHost } from "./remove"
 import { useHosts } from "./store"
 import { type Line, idOf } from "./tree"
-import { type ListView, edit, left, useHostsView } from "./view"
+import { type ListView, edit, left, turnTo, useHostsView } from "./view"
 
 const close = () => edit(null)
-const create = (address = "") => edit({ kind: "host", id: null, address })
+const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
 export function HostsPage({ openHost }: PageProps) {
   const { hosts, folders, unreadable, loading } = useHosts()
@@ -45,13 +45,12 @@ export function HostsPage({ openHost }: PageProps) {
     line && {
       label: "Edit",
       keys: "F2",
-      act: () => {
-        edit({ kind: line.kind, id: idOf(line) })
-        enterPanel()
+      act: async () => {
+        if (await turnTo({ kind: line.kind, id: idOf(line) })) enterPanel()
       },
     },
     { label: "New host", act: () => create() },
-    { label: "New folder", act: () => edit({ kind: "folder", id: null }) },
+    { label: "New folder", act: () => turnTo({ kind: "folder", id: null }) },
     line && {
       label: "Delete",
       ...(!view.query && { keys: "Delete" }), // which else belongs to the text

@@ -2,6 +2,7 @@ import { create } from "zustand"
 
 import type { NewKey } from "../keys/newKey"
 import type { HomeWish } from "../../backend"
+import { ask } from "../../ui/questions"
 import { shared } from "../../ui/shared"
 import type { HostDraft } from "./store"
 
@@ -37,12 +38,25 @@ interface Fields {
 /** They stay while home shows another page or the window another tab, until somebody closes the panel. */
 export const left: { fields: Fields | null; isTyped: boolean } = { fields: null, isTyped: false }
 
+const isShown = (editing: Editing) => {
+  const { editing: shown } = useHostsView.getState()
+  return (["kind", "id", "address"] as const).every((member) => shown?.[member] === editing?.[member])
+}
+
+/** What would be lost with the panel, in a sentence. */
+export const lossOfPanel = () =>
+  left.isTyped && "What you have typed beside the hosts isn’t saved. It would be lost."
+
+/** Shows something else in the panel, unless that would lose what somebody wants to keep. */
+export async function turnTo(editing: Editing): Promise<boolean> {
+  const text = !isShown(editing) && lossOfPanel()
+  const mayTurn = !text || (await ask({ title: "Leave it unsaved?", text, yes: "Leave" }))
+  if (mayTurn) edit(editing)
+  return mayTurn
+}
+
 export function edit(editing: Editing) {
-  const { editing: before } = useHostsView.getState()
-  const isSame = (["kind", "id", "address"] as const).every(
-    (member) => before?.[member] === editing?.[member],
-  )
-  if (!isSame) Object.assign(left, { fields: null, isTyped: false })
+  if (!isShown(editing)) Object.assign(left, { fields: null, isTyped: false })
   useHostsView.setState({ editing, ...(editing?.id && { chosen: editing.id }) })
 }
 
