@@ -23,8 +23,12 @@ struct Variable {
   const char* value;
 };
 
-// The engine would keep the scripts that it has run, and with them what a terminal has printed.
-constexpr Variable always[]{{"JSC_useCodeCache", "0"}};
+constexpr Variable always[]{
+    // The engine would keep the scripts that it has run, and with them what a terminal has printed.
+    {"JSC_useCodeCache", "0"},
+    // A page whose computer has much memory leaves up to 100 MB of what it needs no more lying about.
+    {"JSC_forceRAMSize", "268435456"},
+};
 
 // Whoever only asks what OpenGL can do loads its driver. Where that draws by software it has a compiler in
 // it, which takes 50 MB and a tenth of a second.
