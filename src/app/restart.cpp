@@ -23,10 +23,12 @@ void hang_up() {
     int descriptor = std::stoi(entry.path().filename());
     if (descriptor <= STDERR_FILENO) continue;
     std::error_code closed_meanwhile;
+    sockaddr_storage peer;
+    socklen_t size = sizeof peer;
     if (fs::is_fifo(entry.status(closed_meanwhile)))
       ::dup3(nothing, descriptor, O_CLOEXEC);
-    else
-      ::shutdown(descriptor, SHUT_RDWR);
+    else if (::getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) == 0)
+      ::shutdown(descriptor, SHUT_RDWR);  // but for those that listen: who waits there would see a fault
   }
 }
 
