@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <string>
 
 #include "base/descriptor.h"
@@ -72,9 +73,19 @@ void use_driver_without_opengl(const fs::path& folder) {
 
 fs::path engine_folder(const fs::path& data_folder) { return data_folder / "engine"; }
 
+bool may_compose_text_by_xim() {
+  auto value = [](const char* name) { return std::string_view(getenv(name) ? getenv(name) : ""); };
+  if (auto method = value("GTK_IM_MODULE"); !method.empty()) return method.contains("xim");
+  for (auto* name : {"LC_ALL", "LC_CTYPE", "LANG"})
+    if (auto locale = value(name); !locale.empty())
+      return std::ranges::any_of(std::array{"ja", "ko", "th", "zh"},
+                                 [&](auto* language) { return locale.starts_with(language); });
+  return false;
+}
+
 void set_engine_environment(const fs::path& data_folder) {
   for (auto& [name, value] : always) setenv(name, value, true);
-  if (has_graphics_processor()) return;
+  if (has_graphics_processor() || may_compose_text_by_xim()) return;
   for (auto& [name, value] : without_graphics_processor) setenv(name, value, true);
   use_driver_without_opengl(engine_folder(data_folder));
 }

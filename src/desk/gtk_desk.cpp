@@ -32,14 +32,6 @@ void keep_hidden_pages_running(WebKitSettings* settings) {
   webkit_feature_list_unref(features);
 }
 
-/// Whether text is composed by the X server's old protocol: by the user's wish, or as the default of some
-/// languages.
-bool composes_text_by_xim() {
-  GObjectRef<GtkIMContext> method(gtk_im_multicontext_new());
-  gtk_im_context_reset(method.get());  // now it has chosen
-  return g_strcmp0(gtk_im_multicontext_get_context_id(GTK_IM_MULTICONTEXT(method.get())), "xim") == 0;
-}
-
 /// Whether pages can be kept away from everything but themselves. The engine doesn't try first: where its
 /// helper may not do what it needs to, it would end the whole program.
 bool sandbox_works() {
@@ -153,8 +145,7 @@ GtkDesk::GtkDesk(Options options)
       web_(new_web_context(options_.data_folder)),
       settings_(webkit_settings_new()) {
   keep_hidden_pages_running(settings_.get());
-  // A page that isn't accelerated is never painted again once that protocol has made an X window of it.
-  if (draws_opengl_by_software() && !composes_text_by_xim())
+  if (draws_opengl_by_software() && !may_compose_text_by_xim())
     webkit_settings_set_hardware_acceleration_policy(settings_.get(),
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   serve_pages();
