@@ -21,6 +21,7 @@ export const keys = {
   shift: "\uE008",
   alt: "\uE00A",
   f2: "\uE032",
+  f4: "\uE034",
   f5: "\uE035",
 } as const
 
@@ -131,6 +132,19 @@ export class App {
     await until(`${text} never came; the page says:`, async () => {
       const page = await this.text()
       return { done: typeof text === "string" ? page.includes(text) : text.test(page), state: page }
+    })
+  }
+
+  /** Goes on in a detached window, by its id, or in the main one. */
+  async turnTo(window: string | null) {
+    await until("there is no such window", async () => {
+      const handles: string[] = await this.command("GET", "/window/handles")
+      for (const handle of handles) {
+        await this.command("POST", "/window", { handle })
+        const id = await this.run("return new URLSearchParams(location.search).get('window')")
+        if (id === window) return { done: true, state: "" }
+      }
+      return { done: false, state: handles.join() }
     })
   }
 

@@ -50,4 +50,7 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   await app.sees("Connect again")
   await app.strike(keys.enter)
   await app.sees(/read me.txt(?![^]*Connect again)/)
+
+  await app.strike("read me", keys.f4)
+  await app.sees("hello")
 })

@@ -1,3 +1,5 @@
+import { readFileSync, readdirSync } from "node:fs"
+import { join } from "node:path"
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
@@ -111,3 +113,44 @@ test.concurrent("what is pasted is text, and several lines are shown first", asy
   await app.sees(/one\s+two/)
   expect(await app.text()).not.toMatch(/one\^C/)
 })
+
+/** The oldest process that draws pages: the one of the first window. */
+function pageProcess({ home }: App): number {
+  const read = (pid: string, file: string) => {
+    try {
+      return readFileSync(`/proc/${pid}/${file}`, "utf8")
+    } catch {
+      return "" // it has ended meanwhile
+    }
+  }
+  const pids = readdirSync("/proc").filter(
+    (pid) => read(pid, "comm").startsWith("WebKitWebProc") && read(pid, "environ").includes(home),
+  )
+  return Math.min(...pids.map(Number))
+}
+
+test.concurrent(
+  "of a line that is typed while the page's process ends, the host gets no loose end",
+  async () => {
+    await using server = await Sshd.start()
+    await using app = await App.start()
+    await createVault(app)
+    await connect(app, server)
+    const file = join(server.folder, "typed")
+    await app.strike(`clear; echo cat hears; cat > ${file}`, [keys.enter])
+    await app.sees(/^cat hears\n/m)
+
+    // The WebDriver has no page after this.
+    const line = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJ"
+    app.xdotool("type", "--delay", 20, line.slice(0, 9))
+    process.kill(pageProcess(app), "SIGKILL")
+    app.xdotool("type", "--delay", 60, `${line.slice(9)}\n`)
+    const typed = () => readFileSync(file, "utf8")
+    await until("the terminal never took keys again", async () => {
+      app.xdotool("sleep", 0.6, "key", "Return", "type", "1\n")
+      return { done: typed().includes("\n1\n"), state: typed() }
+    })
+    const [begun] = typed().split(/[1\n]/)
+    expect(line.startsWith(begun!), begun).toBe(true)
+  },
+)

@@ -18,7 +18,9 @@ const firstPage = start().then(() => (useVault.getState().stage.at === "open" ? 
 const ready = Promise.allSettled([firstPage, document.fonts.load('13px "Inter Variable"')])
 const soon = new Promise((resolve) => setTimeout(resolve, 300))
 const { id, hidden, spare } = thisWindow()
-if (id) loadPages() // it has a vault to show, or soon will
+if (id)
+  loadPages() // it has a vault to show, or soon will
+else document.title = "vostel" // others are called like their tab from the beginning
 if (!hidden) Promise.race([ready, soon]).then(() => call("window.show"))
 ready.then(() => setTimeout(loadPages, 300)) // once the password page is on the screen
 if (spare) {

@@ -201,10 +201,12 @@ void PageWindow::watch_view() {
     auto& [most, sound_after] = self->desk_.options_.revivals;
     if (std::chrono::steady_clock::now() - self->page_since_ >= sound_after) self->revivals_ = 0;
     if (self->revivals_++ >= most) return;
-    if (self->page_.empty())
-      self->load(self->spec_.page);  // there is nothing yet that could be loaded again
-    else
-      webkit_web_view_reload(view);
+    if (self->page_.empty()) return self->load(self->spec_.page);
+    // The page has to know that keys were lost.
+    static constexpr std::string_view mark = "revived=1";
+    auto page = self->page_;
+    if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
+    webkit_web_view_load_uri(view, page.c_str());
   };
   auto titled = [](WebKitWebView* view, GParamSpec*, PageWindow* self) {
     auto* title = webkit_web_view_get_title(view);  // null or empty while a page loads

@@ -16,10 +16,12 @@ using desk::Caller, desk::Desk;
 using Colour = std::optional<desk::Colour>;
 using Number = std::optional<double>;
 
-Result<std::string> create_detached_window(Desk& desk, std::string id, Colour background) {
+Result<std::string> create_detached_window(Desk& desk, std::string id, Colour background,
+                                           std::optional<std::string> title) {
   auto spec = TRY(desk::detached_window(id));
   spec.visible = false;  // its page shows it
   spec.background = background;
+  if (title) spec.title = std::move(*title);  // until its page knows better
   auto label = spec.label;
   if (desk.find(label)) return fail("Window for tab " + id + " already exists");
   TRY(desk.open(std::move(spec)));
@@ -121,7 +123,7 @@ bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return window
 
 void add_window_commands(desk::Commands& commands) {
   commands.add("create_detached_window", desk::all_windows, create_detached_window,
-               {"tabId", "backgroundColor"});
+               {"tabId", "backgroundColor", "title"});
   commands.add("create_detached_window_at_position", desk::all_windows, create_detached_window_at_position,
                {"input"});
   commands.add("open_file_editor_window", desk::all_windows, open_file_editor_window,

@@ -27,4 +27,6 @@ export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, Agen
   "ssh-session-log": SessionLog
   /** Another window wants something of home. It comes from that window's page. */
   "home-wanted": HomeWish
+  /** Somebody has saved the host that this window wanted to have edited. It comes from the main window's page. */
+  "host-saved": { id: string }
 }

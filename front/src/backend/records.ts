@@ -260,4 +260,6 @@ export interface HomeWish {
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
   /** What stands in the panel; without an id, something new. */
   editing?: { kind: "host" | "folder"; id: string | null; address?: string } | null
+  /** The label of the window that wants to hear "host-saved". */
+  waiting?: string
 }

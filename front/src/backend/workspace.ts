@@ -208,8 +208,9 @@ export interface Workspace {
   /** What a drop would do now. Only the window over whose panes the tab hovers is heard. */
   drag_set_pane_placement(args: { placement: PanePlacement | null }): null
 
-  /** Opens a real window for a window of `session_create_window`; its id goes in as `tabId`. */
-  create_detached_window(args: { tabId: string; backgroundColor?: Colour }): string
+  /** Opens a real window for a window of `session_create_window`; its id goes in as `tabId`. It has the
+   *  title until its page gives it one. */
+  create_detached_window(args: { tabId: string; backgroundColor?: Colour; title?: string }): string
   /** At once, without a question: for a detached window whose last tab has gone. "window.close" is for users. */
   close_detached_window(): null
   focus_detached_window(args: { windowId: string }): null
@@ -307,6 +308,8 @@ export function thisWindow() {
     spare: address.has("spare"),
     /** It stays hidden until the back end shows it. */
     hidden: address.has("startHidden"),
+    /** The process of the page before it has ended by itself, and with it keys that were struck were lost. */
+    revived: address.has("revived"),
     /** The vault was locked: it stays so until the user opens it, whatever could open it by itself. */
     locked: address.has("locked"),
   }

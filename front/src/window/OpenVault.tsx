@@ -4,7 +4,6 @@ import { pointToApprovals } from "../agents/Approvals"
 import { followAgents } from "../agents/follow"
 import { holdKeys } from "../ui/heldKeys"
 import { until } from "../ui/stores"
-import { plain } from "../ui/text"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
 import { forgetHosts, loadHosts, useHosts } from "../vault/hosts/store"
@@ -25,7 +24,7 @@ import { hearDrags } from "./drag"
 import { hearWishes } from "./goHome"
 import { followKeys } from "./keys"
 import { followRunning } from "./running"
-import { followWorkspace, here, titleOf, told, useWorkspace, windowIn } from "./workspace"
+import { followWorkspace, here, told, useWorkspace, windowIn, windowTitle } from "./workspace"
 
 /** The window while a vault is open: home, or a tab of work. */
 export function OpenVault({ userId }: { userId: string }) {
@@ -61,16 +60,16 @@ export function OpenVault({ userId }: { userId: string }) {
       stops.forEach((stop) => stop())
       forgetHosts()
       forgetKeys()
+      document.title = "vostel"
     }
   }, [userId])
 
   const known = useWorkspace(({ version }) => version >= 0)
   const tab = useWorkspace((state) => state.tabs[windowIn(state).activeTabId ?? ""])
-  const title = tab ? `${plain(titleOf(tab))} – vostel` : "vostel"
+  const title = windowTitle(tab)
   useEffect(() => {
-    document.title = title
-    return () => void (document.title = "vostel")
-  }, [title])
+    if (known) document.title = title
+  }, [known, title])
   return (
     <>
       <TitleBar menu>

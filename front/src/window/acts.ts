@@ -21,6 +21,7 @@ import {
   thisWindowNow,
   update,
   useWorkspace,
+  windowTitle,
 } from "./workspace"
 
 export const openHost = (hostId: string) => openTab(terminalOn(hostId))
@@ -86,7 +87,8 @@ export function split({ id, hostId }: SessionTab, side: "right" | "bottom") {
 }
 
 /** Gives a tab, or one of its panes, a window of its own. */
-export async function intoOwnWindow({ id, panes }: SessionTab) {
+export async function intoOwnWindow(tab: SessionTab) {
+  const { id, panes } = tab
   if (isLeaving(id)) return
   stayUntilElsewhere(id)
   const toWindowId = await call("session_create_window", {})
@@ -95,7 +97,8 @@ export async function intoOwnWindow({ id, panes }: SessionTab) {
   await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
   if (whole) await call("session_set_active_tab", { windowId: here.id, tabId: heir })
   const backgroundColor = currentPalette().background
-  await call("create_detached_window", { tabId: toWindowId, backgroundColor })
+  const title = windowTitle({ ...tab, panes: null })
+  await call("create_detached_window", { tabId: toWindowId, backgroundColor, title })
   await closeIfEmpty()
 }
 

@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import { type HomeWish, call, on } from "../backend"
 import { type Editing, turnTo } from "../vault/hosts/view"
-import { here, show } from "./workspace"
+import { here, show, thisWindowNow } from "./workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
 
@@ -31,10 +31,37 @@ export async function goHome(page?: PageName, editing?: Editing) {
   await show(null)
 }
 
-/** Shows the panel of a host. From the main window, something can go on once the host is saved. */
-export const editHost = (id: string, saved?: () => unknown) =>
-  goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
+/** What goes on here once the main window has saved a host, by the host's id. */
+const waiting = new Map<string, () => unknown>()
 
-/** Hears what other windows want of this one. */
-export const hearWishes = (lock: () => unknown) =>
-  on("home-wanted", (wish) => (wish.lock ? lock() : goHome(wish.page, wish.editing)))
+/** Shows the panel of a host. Something can go on once it is saved. */
+export function editHost(id: string, saved?: () => unknown) {
+  if (!here.id || !saved) return goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
+  waiting.set(id, saved)
+  return askMainWindow({
+    page: "hosts",
+    editing: { kind: "host", id },
+    waiting: thisWindowNow().label,
+  })
+}
+
+async function goOn(id: string) {
+  const saved = waiting.get(id)
+  waiting.delete(id)
+  await call("focus_detached_window", { windowId: here.id! })
+  await saved?.()
+}
+
+/** Hears what other windows want of this one, and tell it. */
+export function hearWishes(lock: () => unknown) {
+  const stops = [
+    on("home-wanted", ({ lock: locks, page, editing, waiting: target }) => {
+      if (locks) return lock()
+      const id = editing?.id
+      const saved = () => call("event.emit_to", { target: target!, event: "host-saved", payload: { id } })
+      return goHome(page, editing && { ...editing, ...(target && { saved }) })
+    }),
+    on("host-saved", ({ id }) => goOn(id)),
+  ]
+  return () => stops.forEach((stop) => stop())
+}

@@ -14,6 +14,7 @@ import {
 import { holdKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
 import { until } from "../ui/stores"
+import { plain } from "../ui/text"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
 
@@ -92,6 +93,9 @@ export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) 
 
 /** What the strip calls a tab. */
 export const titleOf = ({ panes, title }: SessionTab) => panes?.name ?? title
+
+/** What the desktop calls a window that shows a tab, or home. */
+export const windowTitle = (tab?: SessionTab) => (tab ? `${plain(titleOf(tab))} – vostel` : "vostel")
 
 /** Whether a pane shows a host as root sees it. */
 export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"

@@ -1,3 +1,5 @@
+import { type CSSProperties, useState } from "react"
+
 import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
@@ -18,11 +20,16 @@ interface ConnectingProps {
 /** How far the way to the host is. */
 export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
   const progress = useProgress((all) => all[sessionId ?? ""])
+  const [waited] = useState(() => (progress ? performance.now() - progress.since : 0))
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === pane))
   const { run, error } = useAction()
   if (asked || (again && !progress?.wish)) return null
   return (
-    <div className="connecting" data-slow={!progress?.wish}>
+    <div
+      className="connecting"
+      data-slow={!progress?.wish}
+      style={{ "--waited": `${waited}ms` } as CSSProperties}
+    >
       <section className="question" aria-live="polite">
         <h1>Connecting to {plain(title)}</h1>
         <Way steps={progress?.steps ?? []} />

@@ -24,6 +24,8 @@ import { keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
 
 /** How far a connection is that is being made. */
 interface Progress {
+  /** Its beginning, on the clock of the page. */
+  since: number
   steps: readonly JumpProgress[]
   wish: Wish | null
   /** What would have let the user in. */
@@ -72,9 +74,10 @@ export function askWhatHelps({ connectionId, hostId, why, id, place, connect, gi
 export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
   const progress = (news: (before: Progress) => Partial<Progress>) =>
     useProgress.setState((all) => {
-      const before = all[sessionId] ?? { steps: [], wish: null, wanted: null }
+      const before = all[sessionId] ?? { since: performance.now(), steps: [], wish: null, wanted: null }
       return { [sessionId]: { ...before, ...news(before) } }
     })
+  progress(() => ({}))
   const hosts = [hostId!, ...(useHosts.getState().hosts.get(hostId!)?.jumpHostIds ?? [])]
   const stops = [
     on("ssh-jump-progress", (step) => {
@@ -172,7 +175,7 @@ export function followConnections(kind: Kind) {
     const tab = tabNow(pane)
     if (!tab?.metadata.wanted || sessionOf(tab) !== sessionId) return
     const wanted = JSON.parse(tab.metadata.wanted) as SecretWanted
-    useProgress.setState({ [sessionId]: { steps: [], wish: null, wanted } })
+    useProgress.setState({ [sessionId]: { since: 0, steps: [], wish: null, wanted } })
     refused(tab, sessionId)
     forgetProgress(sessionId)
   }

@@ -91,6 +91,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
   return [
     [
       at && { label: "Open", keys: "Enter", act: () => open(id, side, at) },
+      at && !at.isDir && { label: "Edit", keys: "F4", act: () => open(id, side, at) },
       one &&
         !one.isDir &&
         side === "there" && { label: "Open with", act: () => openWith(tab.sftpSessionId!, one) },

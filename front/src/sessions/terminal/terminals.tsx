@@ -1,7 +1,7 @@
 import { type SessionState, type SessionTab, call } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
-import { changeTab, panesHere, panesOf, tabNow, told, useWorkspace } from "../../window/workspace"
+import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../window/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { Screen } from "./screen"
@@ -13,7 +13,7 @@ export function screenOf(pane: string): Screen {
   const old = screens.get(pane)
   if (old) return old
   const screen = new Screen({
-    typed: (text) => group(pane).forEach((id) => typeInto(id, text)),
+    typed: (text) => typesBlind(text) || group(pane).forEach((id) => typeInto(id, text)),
     send: (bytes) => send(pane, bytes),
     resized: () => tellSize(pane),
     ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
@@ -25,8 +25,26 @@ export function screenOf(pane: string): Screen {
   else if (status === "connecting") screen.listen(sshSessionId)
   else if (metadata.errorMessage) {
     if (!metadata.wanted) tellFailure(pane, metadata.errorMessage) // or else a question says it
-  } else screen.redraw(sshSessionId).catch((reason) => tellFailure(pane, String(reason)))
+  } else screen.redraw(sshSessionId).then(seen, (reason) => tellFailure(pane, String(reason)))
   return screen
+}
+
+/** In milliseconds. So long nobody stops while they type a command without looking up. */
+const pause = 500
+
+/** On the clock of the page. Nobody knows it before the terminal is there again. */
+let blindUntil = here.revived ? Infinity : 0
+const seen = () => (blindUntil = Math.min(blindUntil, performance.now() + pause))
+if (here.revived) setTimeout(seen, 5000) // it may show no terminal
+
+/** When the page's process has ended, keys were lost. Who types on hasn't seen it yet: the end of that command would run
+ *  as another one. */
+function typesBlind(text: string): boolean {
+  const now = performance.now()
+  if (now > blindUntil) return false
+  if (text === "\r") blindUntil = 0
+  else if (blindUntil < Infinity) blindUntil = now + pause
+  return true
 }
 
 /** The panes that get what is typed into one: itself, or all of a group that types to all. */
