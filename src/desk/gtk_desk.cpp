@@ -207,7 +207,7 @@ void GtkDesk::serve_pages() {
 
 void GtkDesk::load_icon() {
   GObjectRef<GdkPixbufLoader> loader(gdk_pixbuf_loader_new());
-  auto content = options_.context.assets.lookup_asset("/icon.svg").value_or("");
+  auto content = options_.context.assets.lookup_asset("/icon.png").value_or("");
   GError* error = nullptr;
   auto* bytes = reinterpret_cast<const uint8_t*>(content.data());
   if (gdk_pixbuf_loader_write(loader.get(), bytes, content.size(), &error) &&
