@@ -39,6 +39,23 @@ bool write_all(int fd, ByteView content) {
   return true;
 }
 
+/// Writes a file beside another one and gives it that one's name.
+Result<void, FileError> put_in_place(const fs::path& path, ByteView content, unsigned mode,
+                                     int (*flush)(int fd)) {
+  fs::path beside = path;
+  beside += unfinished;
+  beside += to_hex(random_array<6>());
+  Descriptor file(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+  if (file < 0) return std::unexpected(from_errno());
+  if (!write_all(file, content) || flush(file) != 0 || file.close() != 0 ||
+      ::rename(beside.c_str(), path.c_str()) != 0) {
+    auto error = from_errno();
+    ::unlink(beside.c_str());
+    return std::unexpected(error);
+  }
+  return {};
+}
+
 }  // namespace
 
 Result<Bytes, FileError> read_file(const fs::path& path, size_t limit) {
@@ -75,22 +92,16 @@ std::vector<fs::path> paths_in(const fs::path& folder) {
 }
 
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode) {
-  fs::path beside = path;
-  beside += unfinished;
-  beside += to_hex(random_array<6>());
-  Descriptor file(::open(beside.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-  if (file < 0) return std::unexpected(from_errno());
-  if (!write_all(file, content) || ::fsync(file) != 0 || file.close() != 0 ||
-      ::rename(beside.c_str(), path.c_str()) != 0) {
-    auto error = from_errno();
-    ::unlink(beside.c_str());
-    return std::unexpected(error);
-  }
+  TRY(put_in_place(path, content, mode, ::fsync));
   // The new name lives in the folder. Some file systems can't flush folders; the file itself is safe by then.
   Descriptor folder(
       ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder >= 0) ::fsync(folder);
   return {};
+}
+
+Result<void, FileError> write_file_unflushed(const fs::path& path, ByteView content) {
+  return put_in_place(path, content, 0600, [](int) { return 0; });
 }
 
 std::optional<fs::path> target_of_unfinished(const fs::path& left) {

@@ -36,6 +36,9 @@ std::vector<fs::path> paths_in(const fs::path& folder);
 /// more.
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode = 0600);
 
+/// The same without waiting for the disk. What was written may be lost if the computer's power fails.
+Result<void, FileError> write_file_unflushed(const fs::path& path, ByteView content);
+
 /// The file that an interrupted call of write_file() was to write, by what it has left beside it. Nothing for
 /// another file.
 std::optional<fs::path> target_of_unfinished(const fs::path& left);

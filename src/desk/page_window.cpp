@@ -195,8 +195,8 @@ void PageWindow::watch_view() {
     if (std::exchange(self->restarting_, false)) return;
     log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
               static_cast<int>(reason));
-    // Without its page a frameless window couldn't even be closed.
     doubt_engine_environment();
+    // Without its page a frameless window couldn't even be closed.
     keep_descriptors();
     auto& [most, sound_after] = self->desk_.options_.revivals;
     if (std::chrono::steady_clock::now() - self->page_since_ >= sound_after) self->revivals_ = 0;

@@ -1,7 +1,5 @@
 #include "update/run_records.h"
 
-#include <fstream>
-
 #include "base/log.h"
 #include "rt/threads.h"
 #include "update/version.h"
@@ -61,13 +59,9 @@ void write_run_marker(const Program& program, const RunMarker& marker) {
   auto file = marker_file(program);
   auto write = [&] -> Result<void> {
     TRY(make_private_folder(file.parent_path()));
-    // Not flushed, since the start would wait for the disk: a run that ends with the computer's power says
-    // nothing about the release.
-    auto beside = fs::path(file) += ".new-run";
-    std::error_code error;
-    if (!(std::ofstream(beside) << record::to_text(marker) << std::flush)) return fail("it can't be written");
-    fs::rename(beside, file, error);
-    if (error) return fail(error.message());
+    // The start would wait for the disk. A run that ends with the computer's power says nothing about the
+    // release.
+    TRY(write_file_unflushed(file, as_bytes(record::to_text(marker))));
     return {};
   };
   if (auto written = write(); !written)

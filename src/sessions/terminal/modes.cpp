@@ -10,7 +10,6 @@ namespace vostel::sessions {
 namespace {
 
 constexpr int bracketed_paste = 2004;
-constexpr std::array second_screens = {47, 1047, 1049};
 constexpr size_t longest_sequence = 64;  // longer ones switch nothing
 
 /// Modes that change what a terminal shows or sends from then on.
@@ -21,6 +20,17 @@ constexpr bool matters(int mode) {
 }
 
 }  // namespace
+
+std::vector<int> modes_in(std::string_view sequence) {
+  std::vector<int> modes;
+  if (!sequence.starts_with('?')) return modes;
+  for (const char *at = sequence.data() + 1, *end = sequence.data() + sequence.size(); at < end;) {
+    int mode = 0;
+    at = std::from_chars(at, end, mode).ptr + 1;
+    modes.push_back(mode);
+  }
+  return modes;
+}
 
 void TerminalModes::read(ByteView output) {
   constexpr char escape = '\x1b';
@@ -45,19 +55,15 @@ void TerminalModes::read(ByteView output) {
 }
 
 void TerminalModes::end_sequence(char final) {
-  if ((final != 'h' && final != 'l') || !sequence_.starts_with('?')) return;
-  for (const char *at = sequence_.data() + 1, *end = sequence_.data() + sequence_.size(); at < end;) {
-    int mode = 0;
-    at = std::from_chars(at, end, mode).ptr + 1;
+  if (final != 'h' && final != 'l') return;
+  for (int mode : modes_in(sequence_))
     if (matters(mode)) switched_[mode] = final == 'h';
-  }
 }
 
 bool TerminalModes::program_runs() const {
   auto paste = switched_.find(bracketed_paste);
-  return (paste != switched_.end() && !paste->second) || std::ranges::any_of(second_screens, [&](int screen) {
-           auto found = switched_.find(screen);
-           return found != switched_.end() && found->second;
+  return (paste != switched_.end() && !paste->second) || std::ranges::any_of(switched_, [](auto& mode) {
+           return mode.second && is_second_screen(mode.first);
          });
 }
 

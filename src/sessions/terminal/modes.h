@@ -2,10 +2,17 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 #include "base/bytes.h"
 
 namespace vostel::sessions {
+
+/// The modes that a sequence switches, by what stands between its introducer and its last sign: "?1;1049".
+std::vector<int> modes_in(std::string_view sequence);
+
+/// Whether a mode gives a program a screen of its own.
+constexpr bool is_second_screen(int mode) { return mode == 47 || mode == 1047 || mode == 1049; }
 
 /// The modes that programs have switched in a terminal: its second screen, the mouse, bracketed paste, and
 /// the like. Read from its output, in whatever pieces it comes.

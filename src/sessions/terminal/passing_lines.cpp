@@ -1,7 +1,10 @@
 #include "sessions/terminal/passing_lines.h"
 
+#include <algorithm>
 #include <charconv>
 #include <utility>
+
+#include "sessions/terminal/modes.h"
 
 namespace vostel::sessions {
 namespace {
@@ -36,15 +39,6 @@ constexpr bool is_final(uint8_t sign) { return sign >= 0x40 && sign < 0x7f; }
 
 bool only(std::string_view signs, std::string_view text) {
   return text.find_first_not_of(signs) == text.npos;
-}
-
-bool names_second_screen(std::string_view modes) {
-  for (const char *at = modes.data(), *end = at + modes.size(); at < end;) {
-    int mode = 0;
-    at = std::from_chars(at, end, mode).ptr + 1;
-    if (mode == 47 || mode == 1047 || mode == 1049) return true;
-  }
-  return false;
 }
 
 /// Whether "TOP;BOTTOM" are the margins of a screen with so many rows.
@@ -151,8 +145,7 @@ PassingLines::Step PassingLines::in_sequence(uint8_t sign) {
 PassingLines::Step PassingLines::end_sequence(uint8_t final) {
   if (final == 'm' && only("0123456789;:", sequence_)) return Step::goes_on;
   if (final == 'K' && only("012", sequence_)) return Step::goes_on;
-  if ((final == 'h' || final == 'l') && sequence_.starts_with('?') &&
-      names_second_screen(std::string_view(sequence_).substr(1)))
+  if ((final == 'h' || final == 'l') && std::ranges::any_of(modes_in(sequence_), is_second_screen))
     second_screen_ = final == 'h';
   // The second screen has margins of its own.
   if (final == 'r' && only("0123456789;:", sequence_) && !second_screen_)

@@ -45,6 +45,8 @@ interface Refusal {
   hostId: string
   /** In the back end's words. */
   why: string
+  /** What would have let the user in. Unless it's given, what the connection has told counts. */
+  wanted?: SecretWanted | null
   /** The id and the place of the question that it leads to: see `OpenQuestion`. */
   id: string
   place: string
@@ -54,7 +56,8 @@ interface Refusal {
 }
 
 /** Asks for what would have let the user in. */
-export function askWhatHelps({ connectionId, hostId, why, id, place, connect, giveUp }: Refusal) {
+export function askWhatHelps(refusal: Refusal) {
+  const { connectionId, hostId, why, id, place, connect, giveUp } = refusal
   const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
   const closing = (then: () => unknown) => () => {
     closeQuestion(id)
@@ -63,7 +66,7 @@ export function askWhatHelps({ connectionId, hostId, why, id, place, connect, gi
   const gone = keyGone(hostId, why)
   if (gone)
     return ask((here) => <KeyGone {...{ ...gone, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
-  const { steps = [], wanted = null } = useProgress.getState()[connectionId] ?? {}
+  const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
   const secret = wanted && missingSecret(wanted)
   if (!secret) return giveUp(why)
   const cancel = closing(() => giveUp(sayUngiven(why)))
@@ -102,12 +105,9 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
   return () => {
     stops.forEach((stop) => stop())
     closeQuestion(sessionId)
-    forgetProgress(sessionId)
+    useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
   }
 }
-
-const forgetProgress = (sessionId: string) =>
-  useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
 
 const isLoaded = ({ loading }: { loading: boolean }) => !loading
 
@@ -152,20 +152,22 @@ export function followConnections(kind: Kind) {
   const followed = new Map<string, () => void>()
   /** The sessions whose end this page knows. */
   const known = new Set<string>()
-  const refused = ({ id: pane, hostId, metadata }: SessionTab, connectionId: string) => {
+  const refused = (tab: SessionTab, connectionId: string, wanted: SecretWanted | null) => {
+    const { id: pane, hostId, metadata } = tab
     // For the page that shows the tab next.
-    const keep = (wanted: SecretWanted | null = null) =>
+    const keep = (wanted: SecretWanted | null) =>
       changeTab(pane, { metadata: { wanted: wanted && JSON.stringify(wanted) } })
-    keep(useProgress.getState()[connectionId]?.wanted)
+    keep(wanted)
     askWhatHelps({
       connectionId,
+      wanted,
       hostId: hostId!,
       why: metadata.errorMessage ?? "",
       id: pane,
       place: pane,
       connect: () => connect(pane),
       giveUp: (why) => {
-        keep()
+        keep(null)
         failed(pane, why)
       },
     })
@@ -173,11 +175,8 @@ export function followConnections(kind: Kind) {
   const askAgain = async (pane: string, sessionId: string) => {
     await Promise.all([until(useHosts, isLoaded), until(useKeys, isLoaded)])
     const tab = tabNow(pane)
-    if (!tab?.metadata.wanted || sessionOf(tab) !== sessionId) return
-    const wanted = JSON.parse(tab.metadata.wanted) as SecretWanted
-    useProgress.setState({ [sessionId]: { since: 0, steps: [], wish: null, wanted } })
-    refused(tab, sessionId)
-    forgetProgress(sessionId)
+    if (tab?.metadata.wanted && sessionOf(tab) === sessionId)
+      refused(tab, sessionId, JSON.parse(tab.metadata.wanted) as SecretWanted)
   }
   const look = (state: SessionState) => {
     const ours = panesHere(state)
@@ -196,7 +195,7 @@ export function followConnections(kind: Kind) {
       if (tab?.status === "connecting") continue
       followed.delete(sessionId)
       if (tab?.status === "connected") connected?.(tab.id)
-      if (tab?.status === "error") refused(tab, sessionId)
+      if (tab?.status === "error") refused(tab, sessionId, useProgress.getState()[sessionId]?.wanted ?? null)
       stop()
     }
   }

@@ -2,13 +2,6 @@ import type { Terminal } from "@xterm/xterm"
 
 import { coreOf } from "./output"
 
-/** What we need of the terminal library beside its public interface, which draws with the next frame only. A test tells
- *  when it changes. */
-interface Drawing {
-  coreService: { isCursorHidden: boolean }
-  _renderService?: { _renderDebouncer: { dispose(): void; _innerRefresh(): void } }
-}
-
 /** In bytes. A shell or an editor prints less for a letter; who prints more may draw the screen in several pieces. */
 const longest = 256
 
@@ -24,7 +17,7 @@ export class Answers {
   }
 
   printed(bytes: number) {
-    const { coreService, _renderService } = coreOf(this.terminal) as ReturnType<typeof coreOf> & Drawing
+    const { coreService, _renderService } = coreOf(this.terminal)
     if (bytes > longest) this.awaited = 0
     // A program that has hidden the cursor isn't done yet.
     if (!this.awaited || coreService.isCursorHidden || !_renderService) return

@@ -6,7 +6,13 @@ import type { IFunctionIdentifier, IUnicodeVersionProvider, Terminal } from "@xt
 /** What we need of the terminal library beside its public interface. A test tells when it changes. */
 interface Core {
   registerCsiHandler(id: IFunctionIdentifier, handler: (params: { params: Int32Array }) => Handled): void
-  coreService: { onUserInput(listener: () => void): void; isCursorInitialized: boolean }
+  coreService: {
+    onUserInput(listener: () => void): void
+    isCursorInitialized: boolean
+    isCursorHidden: boolean
+  }
+  /** Draws with the next frame. It's there once the terminal is shown. */
+  _renderService?: { _renderDebouncer: { dispose(): void; _innerRefresh(): void } }
   _viewport: { queueSync(): void }
   scrollToBottom(atOnce: true): void
   _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }

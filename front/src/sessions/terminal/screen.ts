@@ -40,7 +40,7 @@ export class Screen {
     allowProposedApi: true,
     fontFamily,
     fontSize: useTextSize.getState().value,
-    scrollback: 10_000,
+    scrollback: 10_000, // the back end leaves out what couldn't be seen: see `Backlog`
     cursorInactiveStyle: "outline",
     minimumContrastRatio: 4.5, // some bright colours are too pale on a light ground
     theme: colours(currentPalette()),
