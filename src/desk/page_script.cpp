@@ -10,11 +10,11 @@ constexpr std::string_view script = R"js(((key) => {
   const listeners = new Map();
 
   const invoke = async (command, args = {}) => {
-    try {
-      return JSON.parse(await bridge.postMessage(key + command + "\n" + JSON.stringify(args)));
-    } catch (error) {
-      throw error.message;
-    }
+    // The answer always comes as an error's message, and begins with a "!" if the command refused.
+    const call = key + command + "\n" + JSON.stringify(args);
+    const answer = await bridge.postMessage(call).catch((error) => error.message);
+    if (answer?.[0] === "!") throw answer.slice(1);
+    return JSON.parse(answer);
   };
 
   const listen = (event, handler) => {

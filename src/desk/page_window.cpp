@@ -67,6 +67,17 @@ void log_first_paint(WebKitWebView* view) {
                                                  painted, nullptr);
 }
 
+/// Gives a page its answer as an error's message, whatever it says: a refusal has a "!" before it, which no
+/// JSON begins with.
+///
+/// Never as a value. That belongs to a script context which the engine replaces after 10 s without a call,
+/// and a string of the old context leaves a freed one in the tables of the new: the program crashes when
+/// that's dropped.
+void answer_page(WebKitScriptMessageReply* reply, Answer answer) {
+  SecureString text(answer ? std::move(*answer) : "!" + answer.error());  // it may hold a password
+  webkit_script_message_reply_return_error_message(reply, text.view().data());
+}
+
 }  // namespace
 
 PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
@@ -172,7 +183,7 @@ void PageWindow::watch_view() {
                     PageWindow* self) -> gboolean {
     auto* text = jsc_value_to_string(value);  // null for what can't become a text
     std::string_view view(text ? text : "");
-    self->page_calls(view, reply, jsc_value_get_context(value));
+    self->page_calls(view, reply);
     if (text) explicit_bzero(text, view.size());
     g_free(text);
     return true;
@@ -308,30 +319,19 @@ bool PageWindow::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType
   return type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && check_navigation(label(), address);
 }
 
-void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* reply, JSCContext* context) {
+void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* reply) {
   bool knows_key = text.starts_with(key_);
   if (knows_key) text.remove_prefix(key_.size());
   auto name_end = std::min(text.find('\n'), text.size());
   std::string command(text.substr(0, name_end));
 
-  if (!knows_key || !is_own_page(page_) || !desk_.may_call(label(), command)) {
-    webkit_script_message_reply_return_error_message(reply,
-                                                     ("Command " + command + " not allowed by ACL").c_str());
-    return;
-  }
+  if (!knows_key || !is_own_page(page_) || !desk_.may_call(label(), command))
+    return answer_page(reply, std::unexpected("Command " + command + " not allowed by ACL"));
   webkit_script_message_reply_ref(reply);
-  g_object_ref(context);
-  auto answer = [&desk = desk_, reply, context](Answer answer) {
-    desk.main_thread_->post([reply, context, answer = std::move(answer)]() mutable {
-      if (answer) {
-        SecureString text(std::move(*answer));  // wiped after its last use, for it may hold a password
-        GObjectRef<JSCValue> value(jsc_value_new_string(context, text.view().data()));
-        webkit_script_message_reply_return_value(reply, value.get());
-      } else {
-        webkit_script_message_reply_return_error_message(reply, answer.error().c_str());
-      }
+  auto answer = [&desk = desk_, reply](Answer answer) {
+    desk.main_thread_->post([reply, answer = std::move(answer)]() mutable {
+      answer_page(reply, std::move(answer));
       webkit_script_message_reply_unref(reply);
-      g_object_unref(context);
     });
   };
   auto arguments = SecureString::copy_of(text.substr(std::min(name_end + 1, text.size())));

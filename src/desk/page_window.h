@@ -46,7 +46,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void place_changed();
   void state_changed(GdkWindowState state);
   bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
-  void page_calls(std::string_view text, WebKitScriptMessageReply* reply, JSCContext* context);
+  void page_calls(std::string_view text, WebKitScriptMessageReply* reply);
   void send_next();
 
   /// The edge or corner of a frameless window that lies under a point, if the user can drag it there.

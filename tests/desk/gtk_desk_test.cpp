@@ -319,7 +319,7 @@ TEST(GtkDesk, AForeignPageCanCallNothing) {
   };
   g_timeout_add(20, put_page, &seen);
   seen.run.run("");
-  EXPECT_EQ(seen.title, "undefined, Command system_os_label not allowed by ACL");
+  EXPECT_EQ(seen.title, "undefined, !Command system_os_label not allowed by ACL");
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "wire/ssh/tcp_stream.h"
 
+#include <netinet/tcp.h>
+
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/write.hpp>
@@ -46,6 +48,16 @@ std::unexpected<StreamError> failed(error_code error) {
   return std::unexpected(StreamError{kind_of(error), error.message()});
 }
 
+/// Tells the other side at once that its bytes have come. Servers switch Nagle's algorithm off for terminals
+/// only: all others would hold a small packet back, such as the one that lets us send more, until the system
+/// acknowledges the one before it. Without anything to send along, that takes it 40 ms. The option lasts for
+/// one acknowledgement.
+void acknowledge(tcp::socket& socket) {
+  using QuickAck = asio::detail::socket_option::boolean<IPPROTO_TCP, TCP_QUICKACK>;
+  error_code ignored;
+  socket.set_option(QuickAck(true), ignored);
+}
+
 /// The socket is touched on its own executor only, whoever calls.
 class TcpStream : public ByteStream {
  public:
@@ -85,6 +97,7 @@ class TcpStream : public ByteStream {
   static Task<Result<size_t, StreamError>> read(Socket socket, std::span<uint8_t> into) {
     auto [error, count] = co_await socket->async_read_some(asio::buffer(into.data(), into.size()), as_result);
     if (error && error != asio::error::eof) co_return failed(error);
+    acknowledge(*socket);
     co_return count;
   }
   static Task<Result<void, StreamError>> write_all(Socket socket, ByteView bytes) {
