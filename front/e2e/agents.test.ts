@@ -35,15 +35,15 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
   await connect(app, server)
 
   await app.strike([keys.control, keys.shift, "h"])
-  await app.press("Agents off")
+  await app.press("AI agents off")
   await app.run("await __VOSTEL__.invoke('agents_set_port', { port: args[0] })", await freePort())
-  await app.press("Agents may use what is shared")
-  await app.sees(/Agents\s+on/)
+  await app.press("Let AI agents use shared hosts")
+  await app.sees(/AI agents\s+on/)
 
-  await app.press("New key")
-  await app.type("Agent", "Laptop")
-  await app.press("Make key")
-  await app.sees("Copy it now")
+  await app.press("New access key")
+  await app.type("Name", "Laptop")
+  await app.press("Create key")
+  await app.sees("Copy the key now")
   const agent = new Agent()
   await agent.connect(await app.run("return document.querySelector('.configuration').textContent"))
   await app.press("Done")
@@ -52,21 +52,21 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
   await app.press("Share")
   await app.type("Host or folder", "127")
   await app.strike(keys.enter)
-  await app.press("Run these, ask for all others")
-  await app.type("These commands", "uptime; reboot")
+  await app.press("Allow these, ask before others")
+  await app.type("Allowed commands", "uptime; reboot")
   await app.sees("A rule cannot contain shell syntax")
-  await app.type("These commands", "uptime")
+  await app.type("Allowed commands", "uptime")
   await app.press("Save")
-  await app.sees("may run 1 command, asks for all others, no files")
+  await app.sees("runs 1 command without asking, no files")
 
-  const asked = "Laptop wants to run this on 127.0.0.1"
+  const asked = "Laptop wants to run a command on 127.0.0.1"
   const once = agent.run("df /")
   await app.sees(asked)
-  await app.answer("Run once")
+  await app.answer("Allow once")
   expect(await once).toMatch(/^exit_code: 0[^]*Filesystem/)
 
   const denied = agent.run("id\u200b")
-  await app.sees("It holds 1 character that doesn’t show.")
+  await app.sees("Contains 1 invisible character")
   await app.strike([keys.control, keys.shift, "a"], keys.enter) // too soon to be meant
   await new Promise((resolve) => setTimeout(resolve, 600))
   await app.strike([keys.control, keys.shift, "a"], keys.enter)
@@ -74,16 +74,16 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
 
   const always = agent.run("hostname")
   await app.sees(asked)
-  await app.answer("Always")
+  await app.answer("Always allow")
   await always
   expect(await agent.run("hostname")).toContain("exit_code: 0")
-  await app.sees("may run 2 commands")
+  await app.sees("runs 2 commands without asking")
   await app.sees(/hostname\s+allowed\s[^]*hostname\s+approved\s[^]*id.*\s+denied\s[^]*df \/\s+approved/)
 
   const { terminal_id } = JSON.parse(await agent.use("open_terminal", { server: "127.0.0.1" }))
-  await app.sees("Who did what") // the user stays where they are
+  await app.sees("Activity") // the user stays where they are
   await app.strike([keys.alt, "2"])
-  await app.sees("Laptop types here")
+  await app.sees("Laptop is using this terminal")
   await app.press("Take over")
   expect(await agent.use("terminal_read", { terminal_id })).toContain("The user took this terminal over")
 
@@ -93,6 +93,6 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
   await expect(agent.run("hostname")).rejects.toThrow("vostel is locked or signed out.")
   await app.type("Password", password)
   await app.press("Unlock")
-  await app.sees(/Agents\s+on/)
+  await app.sees(/AI agents\s+on/)
   expect(await agent.run("hostname")).toContain("exit_code: 0")
 })

@@ -40,11 +40,11 @@ test("what is typed is lost neither with its page nor to another version on the 
   await app.strike([keys.alt, "2"])
   await app.sees("os.exit")
   await app.strike(keys.enter) // where the cursor was left
-  await app.sees("not saved")
+  await app.sees("unsaved")
 
   writeFileSync(path, "# Theirs\r\n")
   await app.strike([keys.control, "s"])
-  await app.sees("tool.py has changed on 127.0.0.1 too")
+  await app.sees("tool.py was also changed on 127.0.0.1")
   await app.answer("Don’t save")
   await app.sees("Changed on 127.0.0.1")
   await app.reload()
@@ -55,7 +55,7 @@ test("what is typed is lost neither with its page nor to another version on the 
   await app.answer("Replace")
   await until("it was never saved", async () => {
     const state = await app.text()
-    return { done: !state.includes("not saved"), state }
+    return { done: !state.includes("unsaved"), state }
   })
   expect(readFileSync(path, "utf8")).toBe("# Mine\r\nimport os\r\n\r\nos.exit(1)")
 })

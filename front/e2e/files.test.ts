@@ -47,9 +47,9 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   expect(readFileSync(copy, "utf8")).toBe("hello")
 
   server.drop()
-  await app.sees("Connect again")
+  await app.sees("Reconnect")
   await app.strike(keys.enter)
-  await app.sees(/read me.txt(?![^]*Connect again)/)
+  await app.sees(/read me.txt(?![^]*Reconnect)/)
 
   await app.strike("read me", keys.f4)
   await app.sees("hello")

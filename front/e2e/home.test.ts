@@ -41,10 +41,10 @@ test("what somebody types in home stays until they are done, and Enter takes no 
   await app.sees(/^web-1\.example\.org$/m)
 
   await app.press("Settings")
-  await app.press("Change …")
+  await app.press("Change…")
   await app.type("Old password", password)
   await app.strike(keys.enter)
-  await app.sees("Write the new password.")
+  await app.sees("Enter a new password.")
   await app.strike(keys.escape, [keys.control, keys.shift, "l"])
   await app.sees("Personal is locked")
   await app.type("Password", password)

@@ -17,11 +17,11 @@ test.concurrent("from the first start to a shell, but not to a host whose key ha
   await app.strike([keys.control, keys.shift, "f"], "THINGS")
   await app.sees("2 of 2")
   await app.strike(keys.escape, "exit 3", [keys.enter])
-  await app.sees("The shell ended with status 3.")
+  await app.sees("The shell exited with status 3.")
 
   await server.restart()
   await app.strike(keys.enter)
-  await app.sees("The key of 127.0.0.1 has changed")
+  await app.sees("The host key of 127.0.0.1 has changed")
   await app.answer("Don’t connect")
   await app.sees("User rejected the new fingerprint")
 })
@@ -36,17 +36,17 @@ test.concurrent("a vault opens with its password, and without it only with the r
   await app.restart()
   await app.type("Password", "a wrong one")
   await app.press("Unlock")
-  await app.sees("This isn’t the password of the vault.")
+  await app.sees("Wrong vault password.")
   await app.type("Password", password)
   await app.press("Unlock")
   await app.sees("root@web-1.example.com")
 
   // The page that hears these keys ends with the vault, so it can't say that it has.
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
-  await app.press("Lost the password?")
+  await app.press("Forgot password?")
   await app.paste("24 words", words)
   await app.type("New password", "another horse")
-  await app.type("Once more", "another horse")
+  await app.type("Confirm", "another horse")
   await app.press("Recover")
   await app.sees("root@web-1.example.com")
   expect(await app.text()).not.toContain("Unlock")
@@ -148,7 +148,7 @@ test.concurrent(
     await app.press("Connect")
     await app.sees("Password for")
     await app.answer("Cancel")
-    await app.sees("Failed at")
+    await app.sees("Connection failed at")
     const field = () => app.run("return document.activeElement.value")
     const becomes = (text: string) =>
       until(`what was typed never became ${text}`, async () => {

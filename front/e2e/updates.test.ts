@@ -18,15 +18,15 @@ test.concurrent("a new release is looked for, told about, installed and started"
   await using app = await App.start({ binary, env })
   await createVault(app)
   await app.strike([keys.control, ","])
-  await app.press("Check now")
-  await app.sees("There is no newer one.")
+  await app.press("Check for updates")
+  await app.sees("You have the latest version.")
 
   const started = join(app.home, "started")
   const file = `#!/bin/sh\ntouch '${started}'\n`
   releases.publish({ version: "99.0.0", notes: "Everything.", file })
-  await app.press("Check now")
+  await app.press("Check for updates")
   await app.sees(
-    /New version\s+99.0.0, ready\s+Restart to update\s+Nothing would end.\s+What is new\s+Everything./,
+    /New version\s+99.0.0, ready to install\s+Restart to update\s+Nothing is running.\s+What’s new\s+Everything./,
   )
   const { version, state } = await app.run<{ version: string; state: object }>(`
     const state = { file: "update-state.local.json", key: "updateState" }

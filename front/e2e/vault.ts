@@ -6,13 +6,13 @@ export const password = "correct horse battery"
 /** Makes a vault on a new computer and gives its recovery words. */
 export async function createVault(app: App): Promise<string> {
   await app.type("Password", password)
-  await app.type("Once more", password)
-  await app.press("Make vault")
-  await app.sees("Recovery words")
+  await app.type("Confirm", password)
+  await app.press("Create vault")
+  await app.sees("Recovery key")
   const words = await app.run<string>(
     "return [...document.querySelectorAll('.recovery-words li')].map((word) => word.textContent).join(' ')",
   )
-  await app.answer("I have kept them")
+  await app.answer("I’ve saved it")
   await app.sees("No hosts yet")
   return words
 }

@@ -38,14 +38,14 @@ test("a host that is edited for a terminal in another window connects there, and
     await app.turnTo(other)
     await app.sees(/[$#]\s*$/)
     await server.stop({ cut: true })
-    await app.press("Connect again Enter")
+    await app.press("Reconnect Enter")
     await app.press("Edit host")
 
     await server.serve()
     await app.turnTo(null)
     await app.press("Save")
     await app.turnTo(other)
-    await app.sees(/Failed at .*, connected again/)
+    await app.sees(/Connection failed at .*, reconnected/)
     app.xdotool("type", "echo $((6 * 7)) things\n")
     await app.sees("42 things")
   } finally {

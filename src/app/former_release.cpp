@@ -51,7 +51,7 @@ bool take_former_release(const update::Program& program, platform::HttpsClient::
   if (!plan) return false;
   bool taken = false;
   tell_while(
-      fmt::format("vostel {} didn't get going here. Going back to {} …", plan->fromVersion, plan->toVersion),
+      fmt::format("vostel {} failed to start. Going back to version {}…", plan->fromVersion, plan->toVersion),
       [&] {
         taken = rt::run([&]() -> Task<bool> {
           platform::HttpsClient client(std::move(https));

@@ -91,8 +91,8 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   // A copy of the program that isn't the desktop's, for example, would write the same files.
   auto data = FolderLock::take(folders.data);
   if (!data) {
-    std::cerr << "vostel is running already, and works with the data in " << folders.data.string()
-              << ". Use its window, or end it first.\n";
+    std::cerr << "vostel is already running with the data in " << folders.data.string()
+              << ". Use its window or quit it first.\n";
     return failed_start;
   }
 

@@ -46,7 +46,7 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
   ::execv(file.c_str(), words.data());
-  std::perror("vostel could not start again");
+  std::perror("vostel could not restart");
   std::_Exit(1);
 }
 

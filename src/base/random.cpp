@@ -18,7 +18,7 @@ void fill_random(std::span<uint8_t> bytes) {
     ssize_t got = getrandom(bytes.data(), bytes.size(), 0);
     if (got < 0 && errno == EINTR) continue;
     if (got <= 0) {
-      std::fputs("The operating system gives no random bytes.\n", stderr);
+      std::fputs("The operating system did not provide random bytes.\n", stderr);
       std::abort();
     }
     bytes = bytes.subspan(static_cast<size_t>(got));

@@ -39,7 +39,8 @@ CacheResult<void> apply_cache_key(Database& db, const crypto::Key32& key) {
   // A SQLite without encryption would ignore the key and write everything in clear.
   auto version = db.first<std::string>(failure, "PRAGMA cipher_version");
   if (!version || !*version || (*version)->empty())
-    return logged({Kind::EncryptionError, std::string(failure) + ": this SQLite has no encryption"});
+    return logged(
+        {Kind::EncryptionError, std::string(failure) + ": this SQLite build does not support encryption"});
 
   SecureString digits(to_hex(key));
   std::string statement;

@@ -83,7 +83,7 @@ CacheResult<void> PageFile::write(size_t number, Page page) {
       !file_.write(reinterpret_cast<char*>(&page[begin]),
                    static_cast<std::streamsize>(page.size() - begin)) ||
       !file_.flush())
-    return refuse(Kind::OperationFailed, "Failed to mend the database: a page can't be written");
+    return refuse(Kind::OperationFailed, "Failed to repair the database: a page could not be written");
   pages_ = std::max(pages_, number);
   return {};
 }

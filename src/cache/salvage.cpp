@@ -14,7 +14,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::connection"};
 
-constexpr std::string_view failure = "Failed to mend the database";
+constexpr std::string_view failure = "Failed to repair the database";
 
 std::unexpected<CacheError> failed(std::string_view reason) {
   return refuse(Kind::OperationFailed, fmt::format("{}: {}", failure, reason));
@@ -208,7 +208,7 @@ class Mender {
     }
     PageFile blank(blank_path, keys_.cache);
     auto first = blank.read(1);
-    if (!first) return failed("a new database can't be read");
+    if (!first) return failed("the new database could not be read");
     if (!file_.read(1)) TRY(file_.write(1, *first));
     TRY(restore_length());
     TRY(write_page_count());
@@ -219,7 +219,7 @@ class Mender {
 
     for (size_t place : child_places(*first)) {
       auto names = blank.read(PageReader{*first, place}.number(4));
-      if (!names) return failed("a new database can't be read");
+      if (!names) return failed("the new database could not be read");
       write_number(*first, place, 4, file_.pages() + 1);
       TRY(file_.write(file_.pages() + 1, *names));
     }
@@ -230,7 +230,7 @@ class Mender {
   /// Of a file that was cut short the end is damaged.
   CacheResult<void> restore_length() {
     auto first = file_.read(1);
-    if (!first) return failed("its first page can't be read");
+    if (!first) return failed("its first page could not be read");
     std::error_code error;
     size_t pages = std::max(file_.pages(), PageReader{*first, 28}.number(4));
     fs::resize_file(path_, pages * page_size, error);
@@ -243,7 +243,7 @@ class Mender {
   /// none, since what names those may be lost.
   CacheResult<void> write_page_count() {
     auto first = file_.read(1);
-    if (!first) return failed("its first page can't be read");
+    if (!first) return failed("its first page could not be read");
     write_number(*first, 28, 4, file_.pages());
     write_number(*first, 32, 8, 0);
     std::copy_n(first->begin() + 24, 4, first->begin() + 92);

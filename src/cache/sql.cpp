@@ -190,14 +190,14 @@ Result<Statement, SqlFault> Database::prepare(std::string_view sql, Author autho
     return statement;
   };
   if (sql.size() > std::numeric_limits<int>::max() || sql.contains('\0'))
-    return std::unexpected(SqlFault{SQLITE_MISUSE, "the statement is too long or holds a zero byte"});
+    return std::unexpected(SqlFault{SQLITE_MISUSE, "the statement is too long or contains a NUL byte"});
 
   std::string_view rest = sql;
   std::unique_ptr<sqlite3_stmt, Statement::Finalize> first(TRY(compile(rest)));
-  if (!first) return std::unexpected(SqlFault{SQLITE_MISUSE, "there is no statement"});
+  if (!first) return std::unexpected(SqlFault{SQLITE_MISUSE, "the statement is empty"});
   while (!rest.empty()) {
     std::unique_ptr<sqlite3_stmt, Statement::Finalize> second(TRY(compile(rest)));
-    if (second) return std::unexpected(SqlFault{SQLITE_MISUSE, "there is more than one statement"});
+    if (second) return std::unexpected(SqlFault{SQLITE_MISUSE, "only one statement is allowed"});
   }
 
   Statement::Compiled holder;

@@ -115,7 +115,8 @@ class SignIn {
         std::string reason =
             !refused.empty() ? fmt::format("The server refused {}", fmt::join(refused, " and "))
             : !accepted.empty()
-                ? fmt::format("The server accepted {}, but wants more", fmt::join(accepted, " and "))
+                ? fmt::format("The server accepted {} but requires another authentication method",
+                              fmt::join(accepted, " and "))
                 : "Server does not offer a supported authentication method";
         co_return failed(reason + ". Offered: " + describe_methods(offered));
       }
@@ -163,8 +164,9 @@ class SignIn {
         co_await send(wire::ssh::Password{credential_.password->clone()}, "Password authentication failed"));
     log.info("[SSH Auth] Password authentication result: success={}", answer.signed_in);
     if (answer.password_change)
-      co_return std::unexpected(Error(Error::Kind::refused_request, "The server wants a new password first")
-                                    .within("Password authentication failed"));
+      co_return std::unexpected(
+          Error(Error::Kind::refused_request, "The server requires you to change your password first")
+              .within("Password authentication failed"));
     co_return answer;
   }
 

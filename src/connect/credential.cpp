@@ -69,8 +69,9 @@ constexpr auto lacks = std::to_array<LackTexts>({
     {Lack::identity, Kind::unusable, "Entry {1} is not an Identity", key_type,
      "Entry {1} is not an Identity"},
     {Lack::private_key, Kind::unusable, "FIDO2 key {1} has no private key", "",
-     "This key lives in a security key. Choose it as the host's own key to sign in with it.",
-     "This key lives in a security key, which can't open files. Use another key or a password."},
+     "This key is stored on a security key. To sign in with it, choose it as the host's own key.",
+     "This key is stored on a security key, which cannot be used to browse files. Use another key or a "
+     "password."},
     {Lack::security_key, Kind::unusable, "Key {1} is not a FIDO2 key type: {2}", "",
      "Key type '{2}' is not a FIDO2 key. Expected 'sk-ed25519' or 'sk-ecdsa'."},
     {Lack::key_handle, Kind::unusable, "FIDO2 key {1} has no key_handle", authentication,

@@ -85,8 +85,7 @@ auto SecurityKeyPrompts::ask_once(std::string session_id, std::string device_nam
 
 Result<void> SecurityKeyPrompts::answer_pin(const std::string& prompt_id, std::optional<SecureString> pin) {
   auto found = questions_.find(prompt_id);
-  if (found == questions_.end() || !found->second->open)
-    return fail("The question for this PIN is no longer open.");
+  if (found == questions_.end() || !found->second->open) return fail("This PIN prompt is no longer open.");
   if (pin) found->second->pin = std::make_shared<const SecureString>(std::move(*pin));
   found->second->open = false;
   found->second->answered.notify_all();

@@ -11,7 +11,8 @@ struct Parts {
 BOOST_DESCRIBE_STRUCT(Parts, (), (red, green, blue, alpha))
 
 Result<Colour> of_bytes(const Bytes& bytes) {
-  if (bytes.size() != 3 && bytes.size() != 4) return fail("invalid value: a colour has 3 or 4 numbers");
+  if (bytes.size() != 3 && bytes.size() != 4)
+    return fail("invalid value: expected a color with 3 or 4 numbers");
   return Colour{bytes[0], bytes[1], bytes[2], bytes.size() == 4 ? bytes[3] : uint8_t{255}};
 }
 
@@ -23,7 +24,7 @@ Result<Colour> of_text(std::string_view text) {
     digits = doubled;
   }
   auto bytes = from_hex(digits);
-  if (!text.starts_with('#') || !bytes) return fail("invalid value: a colour is written as #aabbcc");
+  if (!text.starts_with('#') || !bytes) return fail("invalid value: expected a color such as #aabbcc");
   return of_bytes(*bytes);
 }
 

@@ -89,7 +89,7 @@ GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
 void finish(WebKitURISchemeRequest* request, std::optional<Assets::File> file, const std::string& policy) {
   GObjectRef<WebKitURISchemeRequest> owned(request);
   if (!file) {
-    auto* error = g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "There's no such page.");
+    auto* error = g_error_new_literal(G_IO_ERROR, G_IO_ERROR_NOT_FOUND, "There is no such page.");
     webkit_uri_scheme_request_finish_error(request, error);
     g_error_free(error);
     return;
@@ -135,7 +135,7 @@ Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
   // Under Wayland no window knows its own place, or the pointer when it's elsewhere. Most such desktops run
   // X11's programs too, and let them know both.
   gdk_set_allowed_backends("x11,wayland");
-  if (!gtk_init_check(nullptr, nullptr)) return fail("There's no display to open a window on.");
+  if (!gtk_init_check(nullptr, nullptr)) return fail("No display is available to open a window on.");
   return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
 }
 

@@ -21,7 +21,7 @@ Result<void> register_link_scheme(const std::string& identifier, const std::stri
     TRY(write_file(file, as_bytes(entry), 0644));
 
   GDesktopAppInfo* info = g_desktop_app_info_new_from_filename(file.c_str());
-  if (!info) return fail("the desktop doesn't take the entry");
+  if (!info) return fail("the desktop did not accept the entry");
   GError* failure = nullptr;
   g_app_info_set_as_default_for_type(G_APP_INFO(info), type.c_str(), &failure);
   g_object_unref(info);

@@ -16,21 +16,21 @@ constexpr Texts texts[] = {
     {"NoDeviceFound", "No security key found. Please plug it in and try again."},
     {"CommunicationError", "Communication with security key failed. Please try again."},
     {"UserCancelled", "Operation was cancelled."},
-    {"InvalidPin", "The PIN is wrong. Attempts left: {0}.", "attempts_remaining"},
+    {"InvalidPin", "Wrong PIN. Attempts left: {0}.", "attempts_remaining"},
     {"PinLocked",
-     "The security key takes no PIN after too many wrong ones. Unplug it and plug it in again; if that "
-     "doesn't help, it must be reset."},
-    {"CredentialNotFound", "This key is not on the security key that is plugged in."},
+     "The security key is locked after too many wrong PINs. Unplug it and plug it in again. If that does not "
+     "help, it must be reset."},
+    {"CredentialNotFound", "This key is not on the connected security key."},
     {"SigningFailed", "Failed to sign with security key."},
     {"UnsupportedAlgorithm", "The security key does not support this type of key."},
-    {"KeyFormatError", "The security key can't make this key: {1}."},
+    {"KeyFormatError", "The security key cannot create this key: {1}."},
     {"ApplicationNotAllowed", "The application of a security key must begin with \"ssh:\"."},
     {"PinAttemptTooSoon", "Please wait a moment before you try another PIN."},
     {"PinRetriesUnknown",
-     "The security key does not tell how many PIN attempts are left, so the PIN was not tried."},
+     "The security key does not report how many PIN attempts are left, so vostel did not try the PIN."},
     {"PinRetriesKept",
-     "PIN attempts left: {0}. They are kept, since the security key would lock for good after them. A right "
-     "PIN in another program allows new attempts.",
+     "PIN attempts left: {0}. vostel did not try this PIN, because a wrong one could lock the security key "
+     "for good. Entering the correct PIN in another program resets the count.",
      "retries_remaining"},
 };
 
@@ -47,7 +47,7 @@ std::string Fido2Error::describe() const {
 Fido2Error::operator Error() const { return {fido2_error_text(*this), describe()}; }
 
 std::string fido2_error_text(const Fido2Error& error) {
-  if (error.wants_pin()) return "The security key wants its PIN.";
+  if (error.wants_pin()) return "The security key requires its PIN.";
   return fmt::format(fmt::runtime(texts_of(error).user), error.retries.value_or(0), error.detail);
 }
 

@@ -21,7 +21,7 @@ int open_address_socket() {
   sockaddr_nl groups{.nl_family = AF_NETLINK,
                      .nl_groups = RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_IFADDR};
   if (fd >= 0 && ::bind(fd, reinterpret_cast<sockaddr*>(&groups), sizeof groups) == 0) return fd;
-  log.warn("Changes of the network can't be seen: {}", std::strerror(errno));
+  log.warn("Failed to watch for network changes: {}", std::strerror(errno));
   if (fd >= 0) ::close(fd);
   return -1;
 }

@@ -25,7 +25,7 @@ SecretStoreError take(GError* error) {
 SecretStoreError unavailable(std::string reason) {
   return {SecretStoreError::Kind::unavailable, std::move(reason)};
 }
-SecretStoreError locked() { return unavailable("The secret service stayed locked."); }
+SecretStoreError locked() { return unavailable("The secret service is still locked."); }
 
 // Where a person dismisses the service's question, libsecret reports neither an error nor that nothing was
 // done. Taken at its word, a locked store would look empty, and a new device's secrets would replace the old
@@ -72,7 +72,7 @@ class ServiceStore final : public SecretStore {
 
     auto kept = read(name);
     if (!kept) return std::unexpected(std::move(kept.error()));
-    if (*kept != text) return std::unexpected(unavailable("The secret service did not keep the text."));
+    if (*kept != text) return std::unexpected(unavailable("The secret service did not save the secret."));
     return {};
   }
 

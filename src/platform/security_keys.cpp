@@ -52,8 +52,8 @@ constexpr Meaning meanings[] = {
     {FIDO_ERR_UNSUPPORTED_OPTION, Kind::unsupported_algorithm},
     {FIDO_ERR_UNSUPPORTED_EXTENSION, Kind::unsupported_algorithm},
     {FIDO_ERR_INVALID_ARGUMENT, Kind::unsupported_algorithm},
-    {FIDO_ERR_PIN_NOT_SET, Kind::key_format_error, "it needs a PIN first"},
-    {FIDO_ERR_KEY_STORE_FULL, Kind::key_format_error, "it has no room for another one"},
+    {FIDO_ERR_PIN_NOT_SET, Kind::key_format_error, "a PIN must be set on it first"},
+    {FIDO_ERR_KEY_STORE_FULL, Kind::key_format_error, "it has no room for another key"},
     {FIDO_ERR_TX, Kind::communication_error},
     {FIDO_ERR_RX, Kind::communication_error},
 };
@@ -67,7 +67,7 @@ class Session {
   static Opened open(SecurityKeyPort& port, const std::string& path, std::stop_token stop = {}) {
     auto link = port.open(path);
     if (!link)
-      return port.has(path) ? fail(Kind::communication_error, "can't be opened")
+      return port.has(path) ? fail(Kind::communication_error, "the device could not be opened")
                             : fail(Kind::no_device_found);
     std::unique_ptr<Session> session(new Session(std::move(link), std::move(stop)));
     opening = session.get();
@@ -210,7 +210,7 @@ SecurityKeys::Result<SecurityKeys::NewKey> SecurityKeys::make_key(const std::str
     return session->failure(code);
   auto verify = fido_cred_x5c_ptr(credential) ? fido_cred_verify : fido_cred_verify_self;
   if (fido_cred_fmt(credential) != std::string_view("none") && verify(credential) != FIDO_OK)
-    return fail(Kind::key_format_error, "its answer is damaged");
+    return fail(Kind::key_format_error, "it sent an invalid response");
   return NewKey{
       .handle = copy(fido_cred_id_ptr(credential), fido_cred_id_len(credential)),
       .public_key = copy(fido_cred_pubkey_ptr(credential), fido_cred_pubkey_len(credential)),

@@ -22,7 +22,8 @@ constexpr auto waited = asio::as_tuple(asio::use_awaitable);
 
 WebSocket::End why_ended(const error_code& error, const websocket::close_reason& said) {
   if (error == websocket::error::closed) return {said.code, std::string(said.reason.c_str())};
-  if (error == beast::error::timeout) return {websocket::close_code::abnormal, "The server is silent."};
+  if (error == beast::error::timeout)
+    return {websocket::close_code::abnormal, "The server stopped responding."};
   return {websocket::close_code::abnormal, error.message()};
 }
 
@@ -57,7 +58,7 @@ Task<Result<std::unique_ptr<WebSocket>, HttpError>> WebSocket::open(HttpsClient&
                                                                     HttpHeaders headers, Limits limits) {
   auto address = read_web_address(url);
   if (!address || address->scheme() != "wss")
-    co_return std::unexpected(HttpError{{"This is not the address of a WebSocket."}});
+    co_return std::unexpected(HttpError{{"This is not a WebSocket address."}});
   auto tls = CO_TRY(co_await https.connect(*address));
   auto executor = co_await asio::this_coro::executor;
   auto state = std::make_shared<State>(std::move(*tls), limits, executor);
@@ -72,7 +73,8 @@ Task<Result<std::unique_ptr<WebSocket>, HttpError>> WebSocket::open(HttpsClient&
   if (error == websocket::error::upgrade_declined)
     co_return std::unexpected(
         HttpError{{fmt::format("The server answered {}.", response.result_int())}, true});
-  if (error) co_return std::unexpected(HttpError{{"The server opened no WebSocket.", error.message()}, true});
+  if (error)
+    co_return std::unexpected(HttpError{{"The server did not open a WebSocket.", error.message()}, true});
 
   rt::spawn(executor, write_queue(state));
   co_return std::unique_ptr<WebSocket>(new WebSocket(std::move(state)));
@@ -109,7 +111,8 @@ Task<std::expected<std::string, WebSocket::End>> WebSocket::receive() {
     } else if (buffer.size() > limits.largest) {
       co_await refuse(*state, {websocket::close_code::too_big, "The server's message is too large."});
     } else if (!stream.got_text()) {
-      co_await refuse(*state, {websocket::close_code::unknown_data, "The server sent no text."});
+      co_await refuse(*state,
+                      {websocket::close_code::unknown_data, "The server sent a message that is not text."});
     } else if (stream.is_message_done()) {
       auto message = beast::buffers_to_string(buffer.data());
       buffer.clear();
@@ -130,7 +133,7 @@ void WebSocket::send(std::string message) {
   if (state_->end || state_->closing) return;
   state_->queued += message.size();
   if (state_->queued > state_->limits.largest)
-    return state_->drop({websocket::close_code::too_big, "The server takes no more."});
+    return state_->drop({websocket::close_code::too_big, "The server is not reading messages fast enough."});
   state_->queue.push_back(std::move(message));
   state_->changed.notify_all();
 }

@@ -92,7 +92,7 @@ Result<json::value> parse_strict(std::string_view text, json::storage_ptr storag
   json::basic_parser<UniqueKeys> keys{json::parse_options{}};
   boost::system::error_code error;
   keys.write_some(false, text.data(), text.size(), error);
-  if (error) return fail("invalid JSON: a key stands twice");
+  if (error) return fail("invalid JSON: duplicate key");
   return value;
 }
 

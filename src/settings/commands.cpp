@@ -5,7 +5,7 @@ namespace {
 
 Result<StoreFile*> find(StoreFiles& files, const std::string& name) {
   auto found = files.by_name.find(name);
-  if (found == files.by_name.end()) return fail("There is no store of this name.");
+  if (found == files.by_name.end()) return fail("There is no store with this name.");
   return &found->second;
 }
 

@@ -13,7 +13,7 @@ Result<json::object> load(const fs::path& path) {
   auto content = read_file(path, largest_file);
   if (!content && content.error().kind == FileError::Kind::absent) return json::object();
   auto value = TRY(record::parse_strict(as_text(TRY(std::move(content)))));
-  if (!value.is_object()) return fail("it holds no object");
+  if (!value.is_object()) return fail("it does not contain a JSON object");
   return std::move(value.get_object());
 }
 

@@ -26,10 +26,11 @@ fs::path running_file() {
 
 Result<void> require_updates(const Program& program) {
   if (program.publisher.updater_key.empty() || program.publisher.manifest_keys.empty())
-    return fail("This build of vostel takes no updates: it has no keys to check them with.");
+    return fail("This build of vostel cannot be updated: it has no keys to verify updates with.");
   if (::access(program.file.c_str(), F_OK) != 0 || ::access(program.file.parent_path().c_str(), W_OK) != 0)
-    return fail(fmt::format("vostel may not replace its own file {}. Update it the way it was installed.",
-                            program.file.native()));
+    return fail(fmt::format(
+        "vostel does not have permission to replace its program file {}. Update it the way you installed it.",
+        program.file.native()));
   return {};
 }
 

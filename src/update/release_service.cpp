@@ -84,7 +84,7 @@ Task<Result<std::optional<Release>, HttpError>> find_release(platform::HttpsClie
   if (response.status / 100 != 2) co_return refused(fmt::format("The server answered {}.", response.status));
   auto answer = record::parse(as_text(response.body));
   auto release = answer ? record::from_json<Release>(*answer) : std::unexpected(answer.error());
-  if (!release) co_return refused("The server's answer can't be read: " + release.error().text);
+  if (!release) co_return refused("The server's response could not be read: " + release.error().text);
   if (release->version != version) co_return std::nullopt;
   co_return std::move(*release);
 }

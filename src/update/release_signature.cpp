@@ -61,25 +61,26 @@ Result<void> verify_release_signature(ByteView file, std::string_view signature,
                                       std::string_view public_key) {
   auto key_lines = lines_of(public_key);
   auto key = key_lines.size() < 2 ? std::nullopt : Line::read(key_lines[1], crypto::PublicKey().size());
-  if (!key || key->kind != public_key_kind) return fail("This build's updater key can't be read");
+  if (!key || key->kind != public_key_kind) return fail("This build's updater key could not be read");
   crypto::PublicKey signer;
   std::ranges::copy(key->value, signer.begin());
 
   auto lines = lines_of(signature);
   auto made = lines.size() < 4 ? std::nullopt : Line::read(lines[1], crypto::Signature().size());
   auto whole = lines.size() < 4 ? std::nullopt : from_base64(lines[3]);
-  if (!made || !whole || !lines[2].starts_with(trusted_comment)) return fail("The signature can't be read");
-  if (made->kind != signature_kind) return fail("The signature is of a kind that isn't supported");
+  if (!made || !whole || !lines[2].starts_with(trusted_comment))
+    return fail("The signature could not be read");
+  if (made->kind != signature_kind) return fail("This type of signature is not supported");
   if (made->key_number != key->key_number) return fail("The signature was made with another key");
   if (!crypto::verify(made->value, digest_of(file), signer))
-    return fail("The signature doesn't fit the file");
+    return fail("The signature does not match the file");
 
   auto comment = lines[2].substr(trusted_comment.size());
   auto commented = made->value;
   append(commented, as_bytes(comment));
-  if (!crypto::verify(*whole, commented, signer)) return fail("The signature's comment has been changed");
+  if (!crypto::verify(*whole, commented, signer)) return fail("The signature's comment was modified");
   auto named = signed_version(comment);
-  if (!named) return fail("The signature names no version");
+  if (!named) return fail("The signature does not name a version");
   if (*named != version) return fail(fmt::format("The signature is for version {}, not {}", *named, version));
   return {};
 }

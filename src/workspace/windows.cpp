@@ -25,16 +25,16 @@ std::string enumerate(const std::vector<std::string>& names) {
 }
 
 std::string about_programs(const std::vector<std::string>& tabs) {
-  if (tabs.size() == 1) return "A program is still running in " + tabs[0] + ". Closing ends it.";
-  return "Programs are still running in " + enumerate(tabs) + ". Closing ends them.";
+  if (tabs.size() == 1) return "A program is still running in " + tabs[0] + ". Closing stops it.";
+  return "Programs are still running in " + enumerate(tabs) + ". Closing stops them.";
 }
 
 std::string about_transfers(const std::vector<std::string>& tabs) {
-  return "Files are still being copied in " + enumerate(tabs) + ". Closing ends that.";
+  return "Files are still being copied in " + enumerate(tabs) + ". Closing stops the transfer.";
 }
 
 std::string about_unsaved(const std::vector<std::string>& tabs) {
-  return "What you have changed in " + enumerate(tabs) + " isn't saved. Closing loses it.";
+  return "You have unsaved changes in " + enumerate(tabs) + ". Closing discards them.";
 }
 
 /// The titles of the tabs and panes of which this is true.

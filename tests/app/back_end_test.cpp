@@ -25,7 +25,7 @@ TEST(BackEnd, AnswersAndKeepsSettings) {
   backend.restart();
   EXPECT_EQ(backend.call("store.get", {{"file", "settings.local.json"}, {"key", "theme"}}), "dark");
   EXPECT_EQ(backend.error_of("store.get", {{"file", "../x"}, {"key", "theme"}}),
-            "There is no store of this name.");
+            "There is no store with this name.");
 }
 
 /// Which commands there are for pages, and which of them the pages of detached windows may call too.

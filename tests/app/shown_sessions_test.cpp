@@ -71,7 +71,7 @@ TEST_F(ShownSessions, EndWithTheirWindow) {
   backend.desk().request_close("main");
   EXPECT_EQ(end_of("s1"), nullptr);
   EXPECT_THAT(backend.desk().take_record(),
-              Contains("ask Close this window?: A program is still running in box. Closing ends it. "
+              Contains("ask Close this window?: A program is still running in box. Closing stops it. "
                        "[Close, Cancel]"));
 }
 

@@ -52,9 +52,9 @@ TEST_F(PageSql, GuardAllowsAndRefuses) {
       {"/**/ SELECT 1", "Unauthorized SQL statement type"},
       {"SELECT\t1", "Unauthorized SQL statement type"},
       {"", "Unauthorized SQL statement type"},
-      {"SELECT 1; SELECT 2", "more than one"},
+      {"SELECT 1; SELECT 2", "only one"},
       {"SELECT 1; DROP TABLE cache_metadata", "not authorized"},
-      {std::string("SELECT 1\0; SELECT 2", 19), "zero byte"},
+      {std::string("SELECT 1\0; SELECT 2", 19), "NUL byte"},
 
       // Other tables: by their names, and where only SQLite finds them
       {"SELECT * FROM device_state", "Unauthorized table reference: device_state"},

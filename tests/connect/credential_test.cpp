@@ -79,8 +79,9 @@ TEST_F(Credentials, OfAHostOrWhatItLacks) {
            {publicKey,
             "touch",
             {},
-            "This key lives in a security key. Choose it as the host's own key to sign in with it.",
-            "This key lives in a security key, which can't open files. Use another key or a password."},
+            "This key is stored on a security key. To sign in with it, choose it as the host's own key.",
+            "This key is stored on a security key, which cannot be used to browse files. Use another key or "
+            "a password."},
            {identity, "identity", {}, "", ""},
            {identity,
             "odd identity",

@@ -133,9 +133,9 @@ TEST_F(SecurityKey, AWrongPinIsAskedForAgain) {
   EXPECT_THAT(attempts_left, ElementsAre(nullptr, 7));
 
   EXPECT_EQ(error_of("fido2_verify_pin", {{"devicePath", "software:0"}, {"pin", "1357"}}),
-            "The PIN is wrong. Attempts left: 7.");
+            "Wrong PIN. Attempts left: 7.");
   EXPECT_EQ(error_of("fido2_answer_pin_prompt", {{"promptId", "1"}, {"pin", "1357"}}),
-            "The question for this PIN is no longer open.");
+            "This PIN prompt is no longer open.");
 }
 
 TEST_F(SecurityKey, OnlySshApplicationsAreServed) {

@@ -75,9 +75,10 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
            {"", true, publicKey, "certified"},  // the server trusts the key, but no authority
            {"AuthenticationMethods publickey,password", true, identity, "both"},
            {"AuthenticationMethods publickey,password", true, publicKey, "user",
-            "The server accepted " + key + ", but wants more. Offered: password"},
+            "The server accepted " + key + " but requires another authentication method. Offered: password"},
            {"AuthenticationMethods password,keyboard-interactive,publickey", false, password, "",
-            "The server accepted the password, but wants more. Offered: publickey"},
+            "The server accepted the password but requires another authentication method. Offered: "
+            "publickey"},
            {"AuthenticationMethods keyboard-interactive,publickey", true, identity, "both"},
            {ca + "AuthenticationMethods publickey,keyboard-interactive", false, identity, "certified both"},
        }) {

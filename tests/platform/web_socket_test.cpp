@@ -45,7 +45,9 @@ TEST_F(WebSockets, CarryTextInBothDirections) {
 TEST_F(WebSockets, TellHowTheyEnded) {
   rt::run([this]() -> Task<> {
     for (auto [word, end] : std::initializer_list<std::pair<std::string, std::string>>{
-             {"bye", "4000 bye"}, {"binary", "1003 The server sent no text."}, {"huge", "1009 "}}) {
+             {"bye", "4000 bye"},
+             {"binary", "1003 The server sent a message that is not text."},
+             {"huge", "1009 "}}) {
       auto socket = co_await open();
       auto said = co_await say(*socket, word);
       EXPECT_TRUE(said.starts_with(end)) << word << ": " << said.substr(0, 100);
@@ -56,7 +58,7 @@ TEST_F(WebSockets, TellHowTheyEnded) {
 TEST_F(WebSockets, GiveUpOnAServerThatStopsReading) {
   rt::run([this]() -> Task<> {
     auto silent = co_await open({.silence = 400ms});
-    EXPECT_EQ(co_await say(*silent, "deaf"), "1006 The server is silent.");
+    EXPECT_EQ(co_await say(*silent, "deaf"), "1006 The server stopped responding.");
 
     auto full = co_await open();
     full->send("deaf");

@@ -95,10 +95,10 @@ TEST_F(Updates, TakeOnlyWhatTheirPublisherSigned) {
       {{},
        signed_as(new_release, "version:1.3.0", "other"),
        no_fit + "The signature was made with another key"},
-      {{}, signed_as("x", "version:1.3.0"), no_fit + "The signature doesn't fit the file"},
+      {{}, signed_as("x", "version:1.3.0"), no_fit + "The signature does not match the file"},
       {{}, signed_as(new_release, "version:1.2.9"), no_fit + "The signature is for version 1.2.9, not 1.3.0"},
-      {{}, signed_as(new_release, "a program"), no_fit + "The signature names no version"},
-      {{}, {{"signature", "?"}}, no_fit + "The signature can't be read"},
+      {{}, signed_as(new_release, "a program"), no_fit + "The signature does not name a version"},
+      {{}, {{"signature", "?"}}, no_fit + "The signature could not be read"},
       {{},
        signed_as("x", "version:1.3.0"),
        "checksum_mismatch: Downloaded update checksum did not match the signed release manifest",
@@ -160,14 +160,16 @@ TEST_F(Updates, CheckEverythingAgainBeforeTheyInstall) {
 TEST_F(Updates, SayWhyThereAreNone) {
   program.file = "/proc/vostel";
   auto refusal = error_of("update_download_artifact", download_payload());
-  EXPECT_EQ(refusal, "vostel may not replace its own file /proc/vostel. Update it the way it was installed.");
+  EXPECT_EQ(refusal,
+            "vostel does not have permission to replace its program file /proc/vostel. Update it the way you "
+            "installed it.");
   program.publisher.updater_key = "";
   for (auto& [name, arguments] : std::map<std::string, json::object>{
            {"update_download_artifact", download_payload()},
            {"update_install_downloaded", install_payload("x")},
            {"update_verify_manifest_signature", service.manifest("1.3.0", "x")}})
     EXPECT_EQ(error_of(name, arguments),
-              "This build of vostel takes no updates: it has no keys to check them with.");
+              "This build of vostel cannot be updated: it has no keys to verify updates with.");
   EXPECT_TRUE(service.requests().empty());
 }
 

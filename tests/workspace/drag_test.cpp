@@ -339,14 +339,14 @@ TEST(Windows, SayWhatEndsWithThem) {
     on.news();
     on.desk.buttons = {1};  // "Cancel"
     EXPECT_THAT(co_await close("detached-w"),
-                ElementsAre("ask Close this window?: Files are still being copied in files. Closing ends "
-                            "that. [Close, Cancel]"));
+                ElementsAre("ask Close this window?: Files are still being copied in files. Closing stops "
+                            "the transfer. [Close, Cancel]"));
     on.copying.clear();
 
     on.busy = "session-x";
     on.desk.buttons = {1};  // "Cancel"
     EXPECT_THAT(co_await close("detached-w"),
-                ElementsAre("ask Close this window?: A program is still running in x. Closing ends it. "
+                ElementsAre("ask Close this window?: A program is still running in x. Closing stops it. "
                             "[Close, Cancel]"));
 
     // The main window goes out of sight, with its sessions; who wants it gets it back.
@@ -388,8 +388,10 @@ TEST(Windows, SayWhatIsNotSaved) {
     on.news();
     on.desk.request_close("detached-w");
     co_await rt::sleep_for(2ms);
-    EXPECT_THAT(on.news(), ElementsAre("ask Close this window?: What you have changed in x isn't saved. "
-                                       "Closing loses it. [Close, Cancel]"));
+    EXPECT_THAT(
+        on.news(),
+        ElementsAre(
+            "ask Close this window?: You have unsaved changes in x. Closing discards them. [Close, Cancel]"));
     co_await kept("keep", R"("pieces":[])");
     on.desk.request_close("detached-w");
     co_await rt::sleep_for(2ms);

@@ -31,7 +31,7 @@ export const takeOver = ({ sessionId }: AgentTerminal) => call("agents_terminal_
 export const AgentTyping = ({ agent }: { agent: AgentTerminal }) => (
   <div className="agent-typing" role="status">
     <span>
-      <b>{plain(agent.agentName, 60)}</b> types here
+      <b>{plain(agent.agentName, 60)}</b> is using this terminal
     </span>
     <button tabIndex={-1} onClick={() => takeOver(agent)}>
       Take over

@@ -20,7 +20,7 @@ import "./Agents.css"
 export function AgentsState() {
   const state = useAgents(({ state }) => state)
   if (!state) return null
-  if (state.listenError) return <small className="failed">no port</small>
+  if (state.listenError) return <small className="failed">failed</small>
   return <small>{state.enabled ? "on" : "off"}</small>
 }
 
@@ -46,8 +46,8 @@ export function AgentsPage({ userId }: PageProps) {
   const actions = useActions(() => [
     [
       { label: "Share", act: share },
-      { label: "New key", act: addKey },
-      state && { label: "Change the port", act: () => askForPort(state) },
+      { label: "New access key", act: addKey },
+      state && { label: "Change port…", act: () => askForPort(state) },
     ],
   ])
   if (!state) return <div className="page">{error && <p role="alert">{error}</p>}</div>
@@ -65,19 +65,19 @@ export function AgentsPage({ userId }: PageProps) {
               onChange={({ target }) => run(() => setEnabled(target.checked, state))}
               {...ownsKeyboard}
             />
-            <b>Agents may use what is shared</b>
+            <b>Let AI agents use shared hosts</b>
           </label>
           <span className="quiet">{state.enabled ? "on" : "off"}</span>
           <p role="alert" title={problem}>
             {problem}
           </p>
           {problem && problem === state.listenError && (
-            <button onClick={() => askForPort(state)}>Another port …</button>
+            <button onClick={() => askForPort(state)}>Change port…</button>
           )}
           <div className="buttons">
             <button onClick={share}>Share</button>
             <button className="main" onClick={addKey}>
-              New key
+              New access key
             </button>
           </div>
         </header>

@@ -9,10 +9,10 @@ import { useAgents } from "./store"
 import { sayDeed, whyAsked } from "./words"
 
 const wants = {
-  command: { title: "wants to run this on", yes: "Run once" },
-  terminalInput: { title: "wants to type this on", yes: "Type it" },
-  writeFile: { title: "wants to write this file on", yes: "Write it" },
-  sudoPassword: { title: "needs sudo’s password on", yes: "Use password" },
+  command: { title: "wants to run a command on", yes: "Allow once" },
+  terminalInput: { title: "wants to type in a terminal on", yes: "Allow once" },
+  writeFile: { title: "wants to write a file on", yes: "Allow once" },
+  sudoPassword: { title: "needs the sudo password for", yes: "Use password" },
 }
 
 /** What an agent may do only if its user says so. */
@@ -35,22 +35,26 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
       others={
         asksForPassword
           ? [deny]
-          : [rule ? { label: "Always", act: answer("always") } : null, { label: yes, act: answer("once") }]
+          : [
+              rule ? { label: "Always allow", act: answer("always") } : null,
+              { label: yes, act: answer("once") },
+            ]
       }
     >
       <Exactly text={asksForPassword ? sayDeed({ ...approval, kind: approval.action! }) : approval.detail} />
       {kind === "writeFile" && <Content approval={approval} />}
-      {approval.wrongPassword && <p role="alert">sudo refused the last password.</p>}
+      {approval.wrongPassword && <p role="alert">sudo rejected that password.</p>}
       {approval.anyCommand && (
         <p className="doubt">
-          It may run any command there, so this sudo could be its own work, and learn the password.
+          This agent can run any command on this host, so it could have replaced sudo to capture your
+          password.
         </p>
       )}
       <Facts approval={approval} />
       {asksForPassword && (
         <Secret
           label="Password"
-          placeholder={plain(`${approval.username}’s on ${hostName}`, 60)}
+          placeholder={plain(`For ${approval.username} on ${hostName}`, 60)}
           value={password}
           change={setPassword}
         />
@@ -62,11 +66,12 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
 /** What would be written, as far as it can be shown. */
 function Content({ approval: { preview, size = 0 } }: { approval: Approval }) {
   if (!size) return null
-  if (preview === undefined) return <p className="doubt">What it would write isn’t text.</p>
+  if (preview === undefined)
+    return <p className="doubt">The new content isn’t text, so it can’t be shown here.</p>
   return (
     <>
       <Exactly text={preview} />
-      {preview.endsWith("…") && <p className="doubt">This is only the beginning of what it would write.</p>}
+      {preview.endsWith("…") && <p className="doubt">Only the beginning of the new content is shown.</p>}
     </>
   )
 }
@@ -83,14 +88,9 @@ export const Exactly = memo(({ text }: { text: string }) => {
         {parts(text).map((part, index) => (index % 2 ? <mark key={index}>{part}</mark> : part))}
       </pre>
       {hidden > 0 && (
-        <p className="doubt">
-          It holds {counted(hidden, "character")} that{" "}
-          {hidden === 1 ? "doesn’t show. It is" : "don’t show. They are"} marked.
-        </p>
+        <p className="doubt">Contains {counted(hidden, "invisible character")}, highlighted above.</p>
       )}
-      {isLong && (
-        <p className="doubt">There is more of it below: {counted([...text].length, "character")}.</p>
-      )}
+      {isLong && <p className="doubt">Scroll to see all {counted([...text].length, "character")}.</p>}
     </>
   )
 })
@@ -107,30 +107,28 @@ function Facts({ approval }: { approval: Approval }) {
         <>
           <dt>Size</dt>
           <dd>
-            {sizeText(size)}, {append ? "added to the file" : "replaces what is there"}
+            {sizeText(size)}, {append ? "appended to the file" : "replaces any existing content"}
           </dd>
         </>
       )}
-      <dt>As</dt>
-      <dd>{asRoot ? `root${user && `, by way of ${user}`}` : user || "the host’s user"}</dd>
-      <dt>{kind === "sudoPassword" ? "Goes to" : "Asks because"}</dt>
+      <dt>User</dt>
+      <dd>{asRoot ? `root${user && `, via ${user}`}` : user || "the host’s user"}</dd>
+      <dt>{kind === "sudoPassword" ? "Used by" : "Reason"}</dt>
       <dd>
         {kind === "sudoPassword"
-          ? `sudo on ${plain(hostName, 60)}${anyCommand ? "" : ", and never to the agent"}`
+          ? `sudo on ${plain(hostName, 60)}${anyCommand ? "" : "; the agent never sees it"}`
           : whyAsked(approval, state)}
       </dd>
       {rule && (
         <>
-          <dt>“Always” allows</dt>
+          <dt>“Always allow” adds</dt>
           <dd>
-            <code>{rule}</code> on {shared ? `all of ${plain(shared)}` : plain(hostName)}
+            <code>{rule}</code> on {shared ? `every host in ${plain(shared)}` : plain(hostName)}
           </dd>
         </>
       )}
-      <dt>Waits until</dt>
-      <dd>
-        {clock(expiresAt)}, then nothing is done{kind === "sudoPassword" && " as root"}
-      </dd>
+      <dt>Expires</dt>
+      <dd>{clock(expiresAt)} unless you answer</dd>
     </dl>
   )
 }

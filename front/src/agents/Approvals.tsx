@@ -70,7 +70,7 @@ function More({ approvals }: { approvals: Approval[] }) {
     Promise.allSettled(approvals.map(({ id }) => call("agents_answer_approval", { id, answer: "deny" })))
   return (
     <div className="question more">
-      <span>{counted(approvals.length - most, "more question")}</span>
+      <span>{counted(approvals.length - most, "more request")}</span>
       <button disabled={busy} onClick={() => run(deny)}>
         Deny all {approvals.length}
       </button>
@@ -88,10 +88,10 @@ export function pointToApprovals() {
       place: "corner",
       show: () => (
         <Question
-          title="An agent asks in the main window"
+          title="An AI agent needs your approval"
           state="asks"
           here={false}
-          main={{ label: "Go there", act: () => call("show_main_window") }}
+          main={{ label: "Show request", act: () => call("show_main_window") }}
         />
       ),
     })

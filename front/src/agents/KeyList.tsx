@@ -11,8 +11,8 @@ import { take } from "./store"
 import { sayUse } from "./words"
 
 async function revoke({ id, name }: AgentKey, state: AgentsState) {
-  const title = `Revoke the key of ${plain(name, 60)}?`
-  const text = ["The agent can’t use vostel any more.", lossesOf(state, id)].join(" ")
+  const title = `Revoke the access key for ${plain(name, 60)}?`
+  const text = ["The agent loses access to vostel.", lossesOf(state, id)].join(" ")
   if (await ask({ title, text, yes: "Revoke" })) await take(call("agents_revoke_key", { id }))
 }
 
@@ -36,18 +36,18 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   ])
   return (
     <>
-      <h2 className="list-title">Keys</h2>
+      <h2 className="list-title">Access keys</h2>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}
         id="agent-keys"
-        label="Keys"
+        label="Access keys"
         aside={inUse !== "agent-keys"}
         rows={keys}
         keyOf={({ id }) => id}
         chosen={chosen?.id ?? null}
         choose={({ id }) => choose(id)}
-        foot={!keys.length && <p className="quiet none">None yet: no agent can come in.</p>}
+        foot={!keys.length && <p className="quiet none">No access keys yet. Agents need one to connect.</p>}
       >
         {(key) => (
           <>

@@ -62,23 +62,27 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
     entries?.find(({ key }) => key === last) ?? (inUse === "agents-log" ? entries?.[0] : undefined)
   const open = (entry: Entry) => show(<Whole key={entry.key} entry={entry} close={close} />)
   const clear = async () => {
-    const sure = await ask({ title: "Clear the log?", text: "What agents did is forgotten.", yes: "Clear" })
+    const sure = await ask({
+      title: "Clear activity?",
+      text: "The record of what agents did will be deleted.",
+      yes: "Clear",
+    })
     if (sure) await call("agents_clear_activity", { expectedUserId: userId }).catch(setError)
   }
   const actions = useActions(() => [
     [
-      chosen && { label: "Show all of it", keys: "Enter", act: () => open(chosen) },
-      !!entries?.length && { label: "Clear the log", act: clear },
+      chosen && { label: "Show details", keys: "Enter", act: () => open(chosen) },
+      !!entries?.length && { label: "Clear activity", act: clear },
     ],
   ])
   return (
     <section className="log" style={columns as CSSProperties}>
-      <h2 className="list-title">Who did what</h2>
+      <h2 className="list-title">Activity</h2>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}
         id="agents-log"
-        label="Who did what"
+        label="Activity"
         aside={inUse !== "agents-log"}
         rowHeight={24}
         rows={entries ?? []}
@@ -86,7 +90,7 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
         chosen={chosen?.key ?? null}
         choose={({ key }) => setLast(key)}
         open={open}
-        foot={entries?.length === 0 && <p className="quiet none">Nothing yet</p>}
+        foot={entries?.length === 0 && <p className="quiet none">No activity yet</p>}
       >
         {(entry) => (
           <>
@@ -116,11 +120,11 @@ function Whole({ entry, close }: { entry: Entry; close: () => void }) {
       <div className="deed" tabIndex={0} {...ownsKeyboard}>
         <Exactly text={sayDeed(entry)} />
       </div>
-      {truncated && <p className="quiet">The log keeps no more of it.</p>}
+      {truncated && <p className="quiet">The rest wasn’t recorded.</p>}
       <dl className="facts">
-        <dt>When</dt>
-        <dd>{new Date(at).toLocaleString("en-GB")}</dd>
-        <dt>Outcome</dt>
+        <dt>Time</dt>
+        <dd>{new Date(at).toLocaleString("sv")}</dd>
+        <dt>Result</dt>
         <dd className={outcome}>{sayOutcome(entry)}</dd>
         {message && (
           <>

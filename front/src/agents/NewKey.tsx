@@ -17,11 +17,11 @@ export function NewKey({ made: tell, close }: { made: (id: string) => void; clos
     setMade(made)
   }
   return (
-    <Panel title="New key" close={close} main={{ label: "Make key", act: make }}>
-      <Field label="Agent">
+    <Panel title="New access key" close={close} main={{ label: "Create key", act: make }}>
+      <Field label="Name">
         <input
           autoFocus
-          placeholder="What you call it"
+          placeholder="For example, Laptop"
           value={name}
           onChange={(event) => setName(event.target.value)}
         />
@@ -46,16 +46,16 @@ function Key({ name, token, close }: { name: string; token: string; close: () =>
   const { port, enabled } = useAgents(({ state }) => state)!
   const { address, header, block } = configuration(port, token)
   return (
-    <Panel title={`Key for ${name}`} close={close} main={{ label: "Done", act: close }} others={[]}>
-      <p>Copy it now: vostel shows a key only once.</p>
+    <Panel title={`Access key for ${name}`} close={close} main={{ label: "Done", act: close }} others={[]}>
+      <p>Copy the key now. It won’t be shown again.</p>
       <Line label="Address" text={address} />
       <Line label="Header" text={header} />
-      <p className="quiet">Or both in one, for the agent’s configuration:</p>
+      <p className="quiet">Or add this to the agent’s MCP configuration:</p>
       <pre className="exactly configuration">{block}</pre>
       <div className="buttons">
-        <Copy label="Copy the configuration" text={block} autoFocus />
+        <Copy label="Copy configuration" text={block} autoFocus />
       </div>
-      {!enabled && <p className="quiet">Agents are switched off: the key opens nothing until they are on.</p>}
+      {!enabled && <p className="quiet">AI agents are turned off. The key works once you turn them on.</p>}
     </Panel>
   )
 }
@@ -64,7 +64,7 @@ const Line = ({ label, text }: { label: string; text: string }) => (
   <div className="copied">
     <span className="quiet">{label}</span>
     <input readOnly className="mono" aria-label={label} value={text} />
-    <Copy label={`Copy the ${label.toLowerCase()}`} text={text} />
+    <Copy label={`Copy ${label.toLowerCase()}`} text={text} />
   </div>
 )
 

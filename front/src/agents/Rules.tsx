@@ -35,7 +35,7 @@ export function Rules({ value, change }: { value: string; change: (value: string
     <>
       <textarea
         className="mono rules"
-        aria-label="These commands"
+        aria-label="Allowed commands"
         spellCheck={false}
         rows={Math.min(17, Math.max(3, value.split("\n").length))}
         value={value}
@@ -43,8 +43,8 @@ export function Rules({ value, change }: { value: string; change: (value: string
       />
       {refusal && <p role="alert">{refusal}</p>}
       <small>
-        One a line. A * at the end means any arguments, unless they run another program, write elsewhere or
-        turn to another host.
+        One command per line. A * at the end allows any arguments, except those that run another program,
+        write to other files or connect to another host.
       </small>
     </>
   )

@@ -9,11 +9,11 @@ import { take, useAgents } from "./store"
 import { labelOf, userOfIdentity } from "./tree"
 
 const commands = {
-  ask: "Ask for every command",
-  allowlist: "Run these, ask for all others",
-  full: "Run any command",
+  ask: "Ask before every command",
+  allowlist: "Allow these, ask before others",
+  full: "Allow any command",
 }
-const files: Record<FileAccess, string> = { none: "None", read: "Read", readWrite: "Read and write" }
+const files: Record<FileAccess, string> = { none: "No access", read: "Read", readWrite: "Read and write" }
 
 interface Draft extends Omit<Levels, "rules"> {
   /** As it's written: one a line. */
@@ -71,7 +71,7 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
       title={name}
       close={close}
       main={{ label: "Save", act: save }}
-      danger={isSet ? { label: around ? "As its folder says" : "Stop sharing", act: stop } : undefined}
+      danger={isSet ? { label: around ? "Use the folder’s settings" : "Stop sharing", act: stop } : undefined}
     >
       <Group label="Commands">
         {Object.entries(commands).map(([level, text]) => (
@@ -84,7 +84,7 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
         ))}
         {(around || draft.blocked) && (
           <Radio
-            label="Nothing, whatever its folder says"
+            label="Don’t share, even if its folder is shared"
             checked={draft.blocked}
             choose={() => set({ blocked: true })}
           />
@@ -99,7 +99,7 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
           {draft.files !== "none" && (
             <Group label="">
               <Check
-                label="Also as root"
+                label="Allow access as root"
                 checked={draft.filesAsRoot}
                 change={(filesAsRoot) => set({ filesAsRoot })}
               />

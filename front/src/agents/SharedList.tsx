@@ -30,14 +30,14 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
     run(() => call("agents_acknowledge_hosts", { hostIds: rows.map(({ id }) => id) }))
   const actions = useActions(() => [
     [
-      chosen && { label: "Change", keys: "Enter", act: () => edit(chosen) },
-      chosen?.isNew && { label: "Agree", act: () => agree([chosen]) },
-      joined.length > 1 && { label: `Agree to all ${joined.length} new hosts`, act: () => agree(joined) },
+      chosen && { label: "Edit", keys: "Enter", act: () => edit(chosen) },
+      chosen?.isNew && { label: "Confirm", act: () => agree([chosen]) },
+      joined.length > 1 && { label: `Confirm all ${joined.length} new hosts`, act: () => agree(joined) },
     ],
   ])
   return (
     <>
-      <h2 className="list-title">Shared with every agent that has a key</h2>
+      <h2 className="list-title">Shared with all agents</h2>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}
@@ -49,7 +49,11 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
         chosen={chosen?.id ?? null}
         choose={({ id }) => setLast(id)}
         open={edit}
-        foot={!rows.length && <p className="quiet none">Nothing yet: agents can’t see any host.</p>}
+        foot={
+          !rows.length && (
+            <p className="quiet none">Nothing shared yet. Agents can’t see any of your hosts.</p>
+          )
+        }
       >
         {(row) =>
           row.isNew ? (
@@ -88,10 +92,10 @@ function Joined({ row: { id, name }, state, agree }: JoinedProps) {
     <div className="joined">
       <State is="asks" />
       <span>
-        {plain(name)}, new in {plain(folder)}: asks for every command, no files yet
+        {plain(name)}, new in {plain(folder)}: asks before every command, no files until you confirm
       </span>
       <button tabIndex={-1} onClick={agree}>
-        Agree
+        Confirm
       </button>
     </div>
   )

@@ -67,15 +67,15 @@ test("the list has each shared folder with the hosts that have joined it, then h
 })
 
 test("shares, uses and reasons in words", () => {
-  expect(sayLevels(levels as never)).toBe("may run 1 command, asks for all others, reads files")
+  expect(sayLevels(levels as never)).toBe("runs 1 command without asking, reads files")
   expect(sayLevels({ ...levels, files: "none", filesAsRoot: true } as never)).toMatch(/, no files$/)
   const now = new Date(2026, 5, 14, 15).getTime()
   expect(sayUse(now - 125_000, now)).toBe("used 2 minutes ago")
   expect(sayUse(now - 12 * 3_600_000, now)).toBe("used at 03:00")
-  expect(sayUse(now - 48 * 3_600_000, now)).toBe("used on 12 Jun")
+  expect(sayUse(now - 48 * 3_600_000, now)).toBe("used on Jun 12")
   const why = (hostId: string) => whyAsked({ kind: "command", hostId, hostName: hostId } as never, state)
-  expect(why("web")).toBe("no rule of Shop allows it")
-  expect(why("new")).toBe("new is new in Shop")
+  expect(why("web")).toBe("no rule in Shop allows it")
+  expect(why("new")).toBe("new is new in Shop and not confirmed yet")
 })
 
 test("the back end hears where a host is and who signs in there", () => {

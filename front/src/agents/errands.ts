@@ -49,11 +49,14 @@ const connected = (pane: string) =>
       const tab = tabNow(pane)
       if (!tab) return end(() => reject("The user closed the terminal."))
       if (tab.status === "connected") return end(() => resolve(tab.sshSessionId!))
-      const why = tab.metadata.errorMessage ?? "The terminal ended at once."
+      const why = tab.metadata.errorMessage ?? "The terminal closed right after it opened."
       if (hasFailed()) setTimeout(() => hasFailed() && end(() => reject(why)), breath)
     }
     const stops = [useWorkspace.subscribe(look), useQuestions.subscribe(look)]
-    const limit = setTimeout(() => end(() => reject("Nobody signed in to the server in time.")), patience)
+    const limit = setTimeout(
+      () => end(() => reject("The user did not sign in to the server in time.")),
+      patience,
+    )
   })
 
 async function closeTab(id: string) {

@@ -14,17 +14,17 @@ export function lossesOf({ terminals, approvals }: AgentsState, agentId?: string
   const hosts = [...new Set(theirs.map(({ hostName }) => plain(hostName, 40)))]
   const named = hosts.length > 3 ? counted(hosts.length, "host") : hosts.join(", ")
   const lost = [
-    theirs.length && `${counted(theirs.length, "terminal")} on ${named}`,
-    ofAgent(approvals) && counted(ofAgent(approvals), "open question"),
+    theirs.length && `ends agent control of ${counted(theirs.length, "terminal")} on ${named}`,
+    ofAgent(approvals) && `cancels ${counted(ofAgent(approvals), "pending request")}`,
   ].filter(Boolean)
   if (!lost.length) return ""
-  const stay = theirs.length ? " The tabs stay open, and are yours." : ""
-  return `It ends ${lost.join(" and ")}.${stay}`
+  const stay = theirs.length ? " The terminals stay open for you." : ""
+  return `This ${lost.join(" and ")}.${stay}`
 }
 
 export async function setEnabled(enabled: boolean, state: AgentsState) {
   const text = enabled ? "" : lossesOf(state)
-  if (text && !(await ask({ title: "Switch agents off?", text, yes: "Switch off" }))) return
+  if (text && !(await ask({ title: "Turn off AI agents?", text, yes: "Turn off" }))) return
   await take(call("agents_set_enabled", { enabled }))
 }
 
@@ -32,7 +32,7 @@ export async function setEnabled(enabled: boolean, state: AgentsState) {
 export function askForPort(state: AgentsState) {
   let port = state.listenError ? state.port + 1 : state.port
   askToSave({
-    title: "Where do agents find vostel?",
+    title: "Port for AI agents",
     fields: (
       <>
         <Field label="Port">
@@ -47,7 +47,8 @@ export function askForPort(state: AgentsState) {
         </Field>
         {state.listenError && <p className="quiet">{state.listenError}</p>}
         <p className="quiet">
-          On this computer only. Agents that know the old address have to be told the new one.
+          Only programs on this computer can connect. After a change, update the address in each agent’s
+          configuration.
         </p>
       </>
     ),

@@ -25,7 +25,7 @@ export function sharedRows(state: AgentsState, hosts: ReadonlyMap<string, Host>)
   }))
   const own = [
     ...Object.entries(state.hosts).map(([id, { label }]) => ({ id, name: label.name })),
-    ...state.blockedHosts.map((id) => ({ id, name: hosts.get(id)?.name ?? "a host that is gone" })),
+    ...state.blockedHosts.map((id) => ({ id, name: hosts.get(id)?.name ?? "deleted host" })),
   ].map((host): SharedRow => ({ kind: "host", ...host }))
   return [
     ...inOrder(folders).flatMap((folder) => [folder, ...inOrder(joined.get(folder.id) ?? [])]),

@@ -6,16 +6,16 @@ const files = { none: "no files", read: "reads files", readWrite: "reads and wri
 /** "may run 17 commands, asks for all others, reads files" */
 export function sayLevels({ commands, rules, files: access, filesAsRoot }: Levels): string {
   const may = {
-    ask: "asks for every command",
+    ask: "asks before every command",
     allowlist: rules.length
-      ? `may run ${counted(rules.length, "command")}, asks for all others`
-      : "asks for every command",
-    full: "may run any command",
+      ? `runs ${counted(rules.length, "command")} without asking`
+      : "asks before every command",
+    full: "runs any command without asking",
   }[commands]
-  return `${may}, ${files[access]}${filesAsRoot && access !== "none" ? ", also as root" : ""}`
+  return `${may}, ${files[access]}${filesAsRoot && access !== "none" ? ", including as root" : ""}`
 }
 
-export const notShared = "not shared, whatever its folder says"
+export const notShared = "not shared, even though its folder is"
 
 const minute = 60_000
 const hour = 60 * minute
@@ -36,12 +36,12 @@ export function sayUse(time: number | undefined, now = Date.now()): string {
 
 const verbs: Record<Activity["kind"], string> = {
   command: "",
-  listDirectory: "lists ",
-  readFile: "reads ",
-  writeFile: "writes ",
-  terminalOpen: "opens a terminal",
-  terminalInput: "types ",
-  terminalClose: "closes its terminal",
+  listDirectory: "list ",
+  readFile: "read ",
+  writeFile: "write ",
+  terminalOpen: "open terminal",
+  terminalInput: "type ",
+  terminalClose: "close terminal",
 }
 
 export const sayDeed = ({ kind, detail, asRoot }: Pick<Activity, "kind" | "detail" | "asRoot">) =>
@@ -49,18 +49,18 @@ export const sayDeed = ({ kind, detail, asRoot }: Pick<Activity, "kind" | "detai
 
 /** A command that ran and failed says more by its status than by having been allowed. */
 export const sayOutcome = ({ outcome, exitCode }: Activity) =>
-  exitCode && outcome !== "failed" ? `status ${exitCode}` : outcome
+  exitCode && outcome !== "failed" ? `exit ${exitCode}` : outcome
 
 /** Why an agent doesn't do something without asking: "no rule of Production allows it". */
 export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, state: AgentsState) {
   const share = state.resolved[hostId]
   const host = plain(hostName)
   const governs = share?.folder ? plain(state.folders[share.folder]?.label.name ?? host) : host
-  if (reason === "filesNotShared") return `it reads files, and those of ${host} aren’t shared`
-  if (share?.unacknowledged) return `${host} is new in ${governs}`
-  if (kind === "writeFile") return asRoot ? "it writes as root" : `${governs} doesn’t allow everything`
-  if (kind === "terminalInput") return `${governs} doesn’t allow everything`
+  if (reason === "filesNotShared") return `files on ${host} aren’t shared`
+  if (share?.unacknowledged) return `${host} is new in ${governs} and not confirmed yet`
+  if (kind === "writeFile") return asRoot ? "it writes as root" : `${governs} requires approval for this`
+  if (kind === "terminalInput") return `${governs} requires approval for this`
   return share?.commands === "allowlist"
-    ? `no rule of ${governs} allows it`
-    : `${governs} asks for every command`
+    ? `no rule in ${governs} allows it`
+    : `${governs} asks before every command`
 }

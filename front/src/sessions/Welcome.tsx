@@ -18,7 +18,7 @@ export function Welcome({ tab }: PaneProps) {
       open={open(terminalOn)}
       more={(line) => [
         line?.kind === "host" && {
-          label: "Open files",
+          label: "Browse files",
           keys: "Ctrl+Shift+O",
           act: () => open(filesOf)(line.host.id),
         },

@@ -33,7 +33,7 @@ interface Kind {
 }
 
 const runningProgram = (tab: SessionTab) =>
-  runs(tab) ? `A program is running on ${plain(tab.title)}. It would end.` : undefined
+  runs(tab) ? `The program running on ${plain(tab.title)} will be stopped.` : undefined
 
 /** What a tab or a pane can show. */
 export const kinds: Partial<Record<TabType, Kind>> = {

@@ -18,7 +18,7 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
   return (
     <section>
       <h2>Vault</h2>
-      <Line label="Name" buttons={<button onClick={() => openPanel(<Name {...panel} />)}>Rename …</button>}>
+      <Line label="Name" buttons={<button onClick={() => openPanel(<Name {...panel} />)}>Rename…</button>}>
         {vaultName(vault)}
       </Line>
       {hasPassword && <OpensItself userId={userId} />}
@@ -26,17 +26,17 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
         label="Password"
         buttons={
           <button onClick={() => openPanel(<Password {...panel} />)}>
-            {hasPassword ? "Change …" : "Set …"}
+            {hasPassword ? "Change…" : "Set…"}
           </button>
         }
       >
         {hasPassword ? "Set" : "None"}
       </Line>
       <Line
-        label="Recovery words"
-        buttons={<button onClick={() => openPanel(<Words {...panel} />)}>Make new ones …</button>}
+        label="Recovery key"
+        buttons={<button onClick={() => openPanel(<Words {...panel} />)}>Create new key…</button>}
       >
-        {recoveryConfirmed ? "Kept" : "Not kept yet"}
+        {recoveryConfirmed ? "Saved" : "Not saved yet"}
       </Line>
     </section>
   )
@@ -61,9 +61,9 @@ function OpensItself({ userId }: { userId: string }) {
     setOn(wanted)
   }
   return (
-    <Group label="At the start">
+    <Group label="On startup">
       <Check
-        label="Open without the password on this computer"
+        label="Unlock without the password on this computer"
         checked={on}
         change={(wanted) => run(() => change(wanted))}
       />
@@ -85,7 +85,7 @@ function Name({ vault: { userId, displayName }, close }: PanelProps) {
     close()
   }
   return (
-    <Panel title="Name of the vault" close={close} main={{ label: "Rename", act: rename }}>
+    <Panel title="Rename vault" close={close} main={{ label: "Rename", act: rename }}>
       <NameOf value={name} change={setName} />
     </Panel>
   )
@@ -102,14 +102,14 @@ function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
   }
   return (
     <Panel
-      title="Password of the vault"
+      title="Vault password"
       close={close}
       main={{ label: hasPassword ? "Change" : "Set", act: () => change(needed(next)) }}
-      danger={hasPassword ? { label: "Remove the password", act: () => change("") } : undefined}
+      danger={hasPassword ? { label: "Remove password", act: () => change("") } : undefined}
     >
       {hasPassword && <Secret autoFocus label="Old password" value={current} change={setCurrent} />}
       <NewPasswordFields label="New password" autoFocus={!hasPassword} value={next} change={setNext} />
-      <small>Without a password, whoever uses your account on this computer can open the vault.</small>
+      <small>Without a password, anyone using your account on this computer can open the vault.</small>
     </Panel>
   )
 }
@@ -135,8 +135,8 @@ function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
     setPassword("")
   }
   return (
-    <Panel title="New recovery words" close={close} main={{ label: "Make them", act: make }}>
-      <p className="quiet">The old ones won’t open the vault any more.</p>
+    <Panel title="New recovery key" close={close} main={{ label: "Create", act: make }}>
+      <p className="quiet">Your old recovery key will stop working.</p>
       {hasPassword && <Secret autoFocus label="Password" value={password} change={setPassword} />}
     </Panel>
   )

@@ -17,11 +17,11 @@ const themes = {
     PaletteName,
     string
   >),
-  system: "As the desktop",
+  system: "Match system",
 } satisfies Record<Theme, string>
 
 const hostKeyPolicies = {
-  password: "Ask before a password is sent",
+  password: "Ask before sending a password",
   always: "Always ask",
   refuse: "Refuse unknown keys",
 } satisfies Record<Settings["sshHostKeyPolicy"], string>
@@ -41,7 +41,7 @@ export function Appearance() {
   }
   return (
     <section>
-      <h2>Look</h2>
+      <h2>Appearance</h2>
       <Choice label="Theme" value={theme} options={themes} choose={choose} />
     </section>
   )
@@ -86,10 +86,10 @@ export function Logs({ userId }: SectionProps) {
 
   return (
     <section>
-      <h2>Session logs</h2>
-      <Group label="Terminals">
+      <h2>Terminal</h2>
+      <Group label="Session logs">
         <Check
-          label="Write what they show into files"
+          label="Save terminal output to files"
           checked={sessionLogsByUser[userId] ?? false}
           change={(on) =>
             run(() => changeSettings({ sessionLogsByUser: { ...sessionLogsByUser, [userId]: on } }))
@@ -97,17 +97,17 @@ export function Logs({ userId }: SectionProps) {
         />
       </Group>
       <Line
-        label="Folder"
+        label="Log folder"
         buttons={
           <>
             <button onClick={() => run(() => call("session_log_open_folder"))}>Open</button>
             {folder?.custom && (
-              <button onClick={() => askFor(() => call("session_log_reset_folder"))}>The usual one</button>
+              <button onClick={() => askFor(() => call("session_log_reset_folder"))}>Use default</button>
             )}
-            <button onClick={() => askFor(() => call("session_log_choose_folder"))}>Choose …</button>
+            <button onClick={() => askFor(() => call("session_log_choose_folder"))}>Choose…</button>
           </>
         }
-        note={folder && !folder.private && "Other users of this computer may be able to read it."}
+        note={folder && !folder.private && "Other users of this computer may be able to read these logs."}
       >
         <Path path={folder?.path ?? ""} />
       </Line>

@@ -14,13 +14,13 @@ export function CreateVault() {
   const create = () => createVault(name.trim() || usual, sure(password))
   return (
     <Sheet
-      title="Make a vault"
-      main={{ label: "Make vault", act: create }}
+      title="Create a vault"
+      main={{ label: "Create vault", act: create }}
       others={[vaults.length > 0 && { label: "Other vaults", act: () => go({ at: "choose" }) }]}
     >
       <p className="quiet">
-        Your hosts, keys and passwords are kept encrypted in it, on this computer. Without a password, whoever
-        uses your account here can open it.
+        A vault keeps your hosts, keys and passwords encrypted on this computer. Without a password, anyone
+        using your account here can open it.
       </p>
       <Field label="Name">
         <input value={name} placeholder={usual} onChange={(event) => setName(event.target.value)} />

@@ -15,13 +15,13 @@ export function tellRebuilt() {
     place: "page",
     show: () => (
       <Question
-        title="The vaults’ database was damaged"
+        title="The vault database was damaged"
         state="changed"
-        main={{ label: "I will check", keys: "Escape", act: done }}
+        main={{ label: "OK", keys: "Escape", act: done }}
       >
         <p className="quiet">
-          It was rebuilt from what could be read. Check that your vaults are all there, and in each of them
-          the hosts, folders, keys and identities. What is missing comes back from a backup: Settings,
+          vostel repaired it with everything it could still read. Check that all your vaults are there, with
+          their hosts, folders, keys and identities. To get missing items back, restore a backup in Settings ›
           Backups.
         </p>
       </Question>

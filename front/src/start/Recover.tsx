@@ -18,7 +18,7 @@ export function Recover({ userId }: { userId: string }) {
   const open = () => recover(userId, wordsOf(written), needed(password))
   return (
     <Sheet
-      title="Open with the recovery words"
+      title="Unlock with recovery key"
       main={{ label: "Recover", act: open }}
       others={[{ label: "Cancel", keys: "Escape", act: () => go({ at: "unlock", userId }) }]}
     >

@@ -16,18 +16,19 @@ export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
     <Sheet
       wide
       once
-      title="Recovery words"
-      main={{ label: "I have kept them", act: () => done(true) }}
+      title="Recovery key"
+      main={{ label: "I’ve saved it", act: () => done(true) }}
       others={[{ label: "Copy", act: () => call("clipboard-manager.write_secret", { text: words }) }]}
-      apart={{ label: "Not now", act: () => done(false) }}
+      apart={{ label: "Later", act: () => done(false) }}
     >
       <p className="quiet">
         {vault?.hasPassword
-          ? "If you lose your password"
-          : "This computer opens the vault by itself. If it can’t any more"}
-        , only these 24 words open the vault. Keep them outside this computer: they aren’t shown again.
+          ? "If you forget your password"
+          : "This computer opens the vault without a password. If that stops working"}
+        , these 24 words are the only way to open the vault. Keep them somewhere other than this computer.
+        They won’t be shown again.
       </p>
-      <ol className="recovery-words" aria-label="Recovery words">
+      <ol className="recovery-words" aria-label="Recovery key">
         {words.split(" ").map((word, index) => (
           <li key={index}>{word}</li>
         ))}

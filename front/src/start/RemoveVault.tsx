@@ -12,23 +12,23 @@ export function RemoveVault({ userId }: { userId: string }) {
   const name = vaultName(vault)
 
   const remove = async () => {
-    if (!vault.hasPassword && typed.trim() !== name) throw `Type “${name}” to remove it.`
+    if (!vault.hasPassword && typed.trim() !== name) throw `Type “${name}” to confirm.`
     await removeVault(vault, typed)
   }
   return (
     <Sheet
-      title={`Remove ${name}?`}
-      main={{ label: "Remove vault", act: remove }}
+      title={`Delete ${name}?`}
+      main={{ label: "Delete vault", act: remove }}
       others={[{ label: "Cancel", keys: "Escape", act: () => go({ at: "choose" }) }]}
     >
       <p className="quiet">
-        Its hosts, keys and passwords are deleted from this computer, and are nowhere else. Only a backup can
-        bring them back.
+        This deletes its hosts, keys and passwords from this computer. You can get them back only from a
+        backup.
       </p>
       {vault.hasPassword ? (
         <Secret autoFocus label="Password" value={typed} change={setTyped} />
       ) : (
-        <Field label="Its name">
+        <Field label="Vault name">
           <input
             autoFocus
             value={typed}

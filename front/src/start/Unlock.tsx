@@ -25,10 +25,10 @@ export function Unlock({ userId }: { userId: string }) {
       key={userId}
       title={`${vaultName(vault)} is locked`}
       main={{ label: vault.hasPassword ? "Unlock" : "Open", act: open }}
-      others={[{ label: "Other vault", act: () => go({ at: "choose" }) }]}
+      others={[{ label: "Switch vault", act: () => go({ at: "choose" }) }]}
       apart={
         vault.hasPassword
-          ? { label: "Lost the password?", act: () => go({ at: "recover", userId }) }
+          ? { label: "Forgot password?", act: () => go({ at: "recover", userId }) }
           : undefined
       }
     >
@@ -43,7 +43,7 @@ export function Unlock({ userId }: { userId: string }) {
 export function ChooseVault() {
   const vaults = useVault(({ vaults }) => vaults)
   return (
-    <Sheet aside title="Open a vault" main={{ label: "New vault", act: () => go({ at: "create" }) }}>
+    <Sheet aside title="Choose a vault" main={{ label: "New vault", act: () => go({ at: "create" }) }}>
       <div className="vaults">
         {vaults.map((vault, index) => (
           <div key={vault.userId}>
@@ -58,10 +58,10 @@ export function ChooseVault() {
             <button
               type="button"
               className="plain"
-              aria-label={`Remove ${vaultName(vault)}`}
+              aria-label={`Delete ${vaultName(vault)}`}
               onClick={() => go({ at: "remove", userId: vault.userId })}
             >
-              Remove …
+              Delete…
             </button>
           </div>
         ))}

@@ -29,7 +29,7 @@ function content(stage: Exclude<Stage, { at: "open" }>) {
       return <RemoveVault userId={stage.userId} />
     case "broken":
       return (
-        <Sheet title="The vaults can’t be opened" main={{ label: "Try again", act: start }}>
+        <Sheet title="Couldn’t open your vaults" main={{ label: "Try again", act: start }}>
           <p role="alert">{stage.reason}</p>
         </Sheet>
       )

@@ -42,7 +42,7 @@ export async function start() {
   let rebuilt = false
   try {
     const status = await call("cache_init_device")
-    if (status.includes("degraded")) throw "The vaults on this computer can't be read."
+    if (status.includes("degraded")) throw "The vaults on this computer couldn’t be read."
     rebuilt = status.includes("recovered_from_reset") && !thisWindow().id
     const vaults = await refreshVaults()
     const open = await call("km_get_user_id").catch(() => null)
@@ -71,7 +71,7 @@ export async function refreshVaults(): Promise<LocalVault[]> {
   return vaults
 }
 
-const noRoom = "This computer has as many vaults as it can hold. Remove one of them to make another."
+const noRoom = "You’ve reached the maximum number of vaults on this computer. Delete one to create another."
 
 export async function createVault(displayName: string, password: string) {
   const created = await call("km_local_vault_create", { input: { displayName, password } }).catch(
@@ -97,7 +97,7 @@ export async function unlock(userId: string, password?: string) {
 /** Has a refusal say whose password it's about: there may be others on the page. */
 export const provingVault = <T>(work: Promise<T>): Promise<T> =>
   work.catch((reason) => {
-    throw reason === "Wrong password" ? "This isn’t the password of the vault." : reason
+    throw reason === "Wrong password" ? "Wrong vault password." : reason
   })
 
 export async function recover(userId: string, words: string, newPassword: string) {

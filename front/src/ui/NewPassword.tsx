@@ -26,21 +26,21 @@ export function NewPasswordFields({ value, change, label = "Password", autoFocus
         change={(first) => change({ ...value, first })}
         autoFocus={autoFocus}
       />
-      <Secret label="Once more" value={value.again} change={(again) => change({ ...value, again })} />
+      <Secret label="Confirm" value={value.again} change={(again) => change({ ...value, again })} />
     </>
   )
 }
 
 /** The password, if it was written in the same way twice. It may be none. */
 export function sure({ first, again }: NewPassword): string {
-  if (first && !again) throw "Write the password once more."
-  if (first !== again) throw "The two passwords differ."
+  if (first && !again) throw "Enter the password again to confirm it."
+  if (first !== again) throw "The passwords don’t match."
   return first
 }
 
 /** The same where there has to be one: an empty field is no wish to go without. */
 export function needed(password: NewPassword): string {
   const written = sure(password)
-  if (!written) throw "Write the new password."
+  if (!written) throw "Enter a new password."
   return written
 }

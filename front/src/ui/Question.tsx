@@ -70,7 +70,7 @@ export function Question({
       </h1>
       {children}
       {error && <p role="alert">{error}</p>}
-      {!here && <small className="call">Ctrl+Shift+A to answer</small>}
+      {!here && <small className="call">Press Ctrl+Shift+A to answer</small>}
       <Buttons {...answers} run={run} />
     </form>
   )

@@ -25,9 +25,9 @@ test("when it was", () => {
   const now = new Date(2027, 0, 2, 0, 30)
   const times = [new Date(2027, 0, 2, 0, 5), new Date(2027, 0, 1, 9, 14), new Date(2026, 2, 4, 23, 0)]
   expect(times.map((time) => moment(+time, +now))).toEqual([
-    "today 00:05",
-    "yesterday 09:14",
-    "4 March 2026 23:00",
+    "today at 00:05",
+    "yesterday at 09:14",
+    "March 4, 2026 at 23:00",
   ])
 })
 
@@ -37,5 +37,5 @@ test("sizes and times in a column", () => {
   const now = +new Date("2026-12-31T15:00")
   const times = ["2026-12-31T13:52", "2026-12-29T09:31", "2026-03-04T10:00", "2024-03-04T10:00"]
   const shown = times.map((time) => shortMoment(+new Date(time), now))
-  expect(shown).toEqual(["today 13:52", "29 Dec 09:31", "4 Mar", "4 Mar 2024"])
+  expect(shown).toEqual(["today 13:52", "Dec 29 09:31", "Mar 4", "Mar 4, 2024"])
 })

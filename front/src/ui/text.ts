@@ -38,28 +38,28 @@ const day = 86_400_000
 export const isSameDay = (time: number, other: number) =>
   new Date(time).toDateString() === new Date(other).toDateString()
 
-/** "today 14:02", "yesterday 14:02", "4 March 14:02" */
+/** "today at 14:02", "yesterday at 14:02", "March 4 at 14:02" */
 export function moment(time: number, now = Date.now()): string {
   const then = new Date(time)
   const sameYear = then.getFullYear() === new Date(now).getFullYear()
-  const date = then.toLocaleDateString("en-GB", {
+  const date = then.toLocaleDateString("en-US", {
     day: "numeric",
     month: "long",
     ...(!sameYear && { year: "numeric" }),
   })
   const named = isSameDay(time, now) ? "today" : isSameDay(time, now - day) ? "yesterday" : date
-  return `${named} ${clock(then)}`
+  return `${named} at ${clock(then)}`
 }
 
 const months = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec".split(" ")
 
-/** "29 Dec" */
+/** "Dec 29" */
 export function shortDay(time: number): string {
   const then = new Date(time)
-  return `${then.getDate()} ${months[then.getMonth()]}`
+  return `${months[then.getMonth()]} ${then.getDate()}`
 }
 
-/** In a column: "today 13:52", "29 Dec 09:31", "12 Nov", "4 Mar 2024". The older, the less it matters when it was
+/** In a column: "today 13:52", "Dec 29 09:31", "Nov 12", "Mar 4, 2024". The older, the less it matters when it was
  *  exactly. */
 export function shortMoment(time: number, now = Date.now()): string {
   const then = new Date(time)
@@ -69,7 +69,7 @@ export function shortMoment(time: number, now = Date.now()): string {
   const date = shortDay(time)
   if (past >= 0 && past < 7 * day) return `${date} ${clock(then)}`
   const isNear = then.getFullYear() === today.getFullYear() || Math.abs(past) < 180 * day
-  return isNear ? date : `${date} ${then.getFullYear()}`
+  return isNear ? date : `${date}, ${then.getFullYear()}`
 }
 
 export const sizeUnits = ["B", "KB", "MB", "GB", "TB"]

@@ -21,17 +21,21 @@ export function UpdateSettings() {
     <section>
       <h2>Updates</h2>
       <Line
-        label="This version"
+        label="Current version"
         buttons={
           <button disabled={!!doing} onClick={() => run(check)}>
-            Check now
+            Check for updates
           </button>
         }
-        note={doing ? `${doing} …` : newest && "There is no newer one."}
+        note={doing ? `${doing}…` : newest && "You have the latest version."}
       >
         {version}
       </Line>
-      {left && <p role="alert">Version {plain(left)} didn’t start three times, so this one is back.</p>}
+      {left && (
+        <p role="alert">
+          Version {plain(left)} failed to start three times, so vostel went back to this version.
+        </p>
+      )}
       {update && (
         <>
           <Line
@@ -43,10 +47,10 @@ export function UpdateSettings() {
             }
             note={<Losses />}
           >
-            <State is="done" /> {plain(update.targetVersion)}, ready
+            <State is="done" /> {plain(update.targetVersion)}, ready to install
           </Line>
           {update.notes && (
-            <Group label="What is new">
+            <Group label="What’s new">
               <p>{plain(update.notes, 2000)}</p>
             </Group>
           )}

@@ -39,17 +39,17 @@ export async function findRelease(currentVersion: string, asked: Asked): Promise
   const url = addressOf("manifest", asked, { target: "linux", arch: "x86_64", currentVersion })
   const { status, body } = await call("cloud_fetch", { url, method: "GET" })
   if (status === 204) return null
-  if (status !== 200) throw `The release service answered ${status}.`
+  if (status !== 200) throw `The update server returned an error (${status}).`
 
   const { message, signature, keyId } = JSON.parse(body) as Record<"message" | "signature" | "keyId", string>
   if (!(await call("update_verify_manifest_signature", { message, signature, keyId })))
-    throw "The new release isn’t signed by the makers of vostel."
+    throw "The update isn’t signed by the vostel developers."
   const { release, artifacts } = JSON.parse(message) as Manifest
   const { version, id = version, notes = "", minimumVersion = null } = release
   if (!isNewer(version, currentVersion)) return null
   const ours = artifacts.find(
     ({ target = "linux", arch = "x86_64" }) => target === "linux" && arch === "x86_64",
   )
-  if (!ours) throw "The new release has nothing for this computer."
+  if (!ours) throw "The update isn’t available for this computer."
   return { version, id, sha256: ours.sha256, notes, minimumVersion }
 }

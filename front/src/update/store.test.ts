@@ -32,9 +32,9 @@ test("what a restart would end", () => {
     activeSftpWatchers: 0,
     activeTunnels: 0,
   }
-  expect(losses(nothing)).toBe("Nothing would end.")
-  expect(losses({ ...nothing, activeTunnels: 1 })).toBe("1 forward would end.")
+  expect(losses(nothing)).toBe("Nothing is running.")
+  expect(losses({ ...nothing, activeTunnels: 1 })).toBe("Restarting will interrupt 1 port forward.")
   expect(losses({ ...nothing, activeSshSessions: 2, activeTunnels: 3, activeSftpJobs: 1 })).toBe(
-    "2 terminals, 3 forwards and 1 transfer would end.",
+    "Restarting will interrupt 2 terminals, 3 port forwards and 1 transfer.",
   )
 })

@@ -61,7 +61,7 @@ async function doing(what: string, act: () => Promise<void>) {
 
 /** Looks for a newer release, and downloads it. */
 export const check = () =>
-  doing("Looking for a new version", async () => {
+  doing("Checking for updates", async () => {
     const { version, state } = useUpdates.getState()
     const release = await findRelease(version, state!)
     if (!release) return useUpdates.setState({ newest: true })
@@ -125,8 +125,8 @@ export const install = () =>
 
 const kinds: [keyof Running, string][] = [
   ["activeSshSessions", "terminal"],
-  ["activeTunnels", "forward"],
-  ["activeSftpSessions", "file list"],
+  ["activeTunnels", "port forward"],
+  ["activeSftpSessions", "file browser"],
   ["activeSftpJobs", "transfer"],
   ["activeSftpWatchers", "open file"],
 ]
@@ -134,5 +134,5 @@ const kinds: [keyof Running, string][] = [
 /** "2 terminals and 3 forwards would end." */
 export function losses(activity: Running): string {
   const ending = countedAll(...kinds.map(([kind, name]): [number, string] => [activity[kind], name]))
-  return `${ending || "Nothing"} would end.`
+  return ending ? `Restarting will interrupt ${ending}.` : "Nothing is running."
 }

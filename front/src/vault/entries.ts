@@ -62,7 +62,7 @@ export async function readEntries(kind: Kind, userId: string): Promise<Row[]> {
 export async function readEntry(kind: Kind, userId: string, id: string): Promise<Row> {
   const sql = `SELECT ${readColumns(kind)} FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`
   const { rows } = await call("cache_execute_sql", { sql, params: [userId, id], method: "get" })
-  if (!rows[0]) throw "This entry is no longer there."
+  if (!rows[0]) throw "This item no longer exists."
   return rows[0] as unknown as Row
 }
 

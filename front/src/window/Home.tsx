@@ -29,7 +29,7 @@ const pages: Record<PageName, Page> = {
   hosts: { title: "Hosts", Page: HostsPage },
   keys: { title: "Keys", Page: KeysPage },
   forwards: { title: "Forwards", Page: ForwardsPage, Note: LostForwards },
-  agents: { title: "Agents", Page: AgentsPage, Note: AgentsState },
+  agents: { title: "AI agents", Page: AgentsPage, Note: AgentsState },
   settings: { title: "Settings", Page: SettingsPage },
 }
 

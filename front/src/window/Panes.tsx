@@ -91,12 +91,12 @@ function Head({
       <span className="name">{plain(pane.title)}</span>
       {word && <span className={warns ? "warns" : state}>{word}</span>}
       <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>
-      {typedTo && !inUse && <span>gets it too</span>}
+      {typedTo && !inUse && <span>also receives input</span>}
       {typedTo && inUse && (
         <>
-          <b>What you type goes to all {panesOf(host).length}</b>
+          <b>Typing in all {panesOf(host).length} panes</b>
           <button tabIndex={-1} onClick={typeHere}>
-            Only here
+            This pane only
           </button>
         </>
       )}

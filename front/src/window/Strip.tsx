@@ -98,7 +98,7 @@ function Tab({ tab, active, number }: TabProps) {
       {shortened(name)}
       {number > 1 && <small>({number})</small>}
       {tab.panes?.broadcast ? (
-        <small className="all">types to all</small>
+        <small className="all">typing in all</small>
       ) : (
         panes > 1 && <small className="count">{panes} panes</small>
       )}

@@ -20,9 +20,9 @@ export function TitleBar({ children, menu }: TitleBarProps) {
       {children}
       <nav>
         {menu && <MenuButton />}
-        <WindowButton label="Minimise" icon="M2 8h8" act={() => call("window.minimize")} />
+        <WindowButton label="Minimize" icon="M2 8h8" act={() => call("window.minimize")} />
         <WindowButton
-          label={maximised ? "Restore" : "Maximise"}
+          label={maximised ? "Restore" : "Maximize"}
           icon={maximised ? "M2 4h6v6H2zM4 4V2h6v6H8" : "M2.5 2.5h7v7h-7z"}
           act={() => call("window.toggle_maximize")}
         />

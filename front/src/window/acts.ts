@@ -121,8 +121,10 @@ export async function lockVault() {
   const tabs = Object.values(useWorkspace.getState().tabs)
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
-  const open = countedAll([sessions, "session"], [forwards, "forward"])
-  const losses = [open && `${open} would end.`, ...lossesOf(tabs), lossOfPanel()].filter((loss) => !!loss)
-  if (!losses.length || (await ask({ title: "Lock the vault?", text: losses.join(" "), yes: "Lock" })))
+  const open = countedAll([sessions, "session"], [forwards, "port forward"])
+  const losses = [open && `${open} will be closed.`, ...lossesOf(tabs), lossOfPanel()].filter(
+    (loss) => !!loss,
+  )
+  if (!losses.length || (await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" })))
     await lock()
 }

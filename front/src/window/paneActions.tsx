@@ -20,38 +20,38 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
   return [
     [
       hasRoom("right") && {
-        label: "Split to the right",
+        label: "Split right",
         keys: "Ctrl+Shift+R",
         act: () => split(pane, "right"),
       },
       hasRoom("bottom") && {
-        label: "Split below",
+        label: "Split down",
         keys: "Ctrl+Shift+B",
         act: () => split(pane, "bottom"),
       },
       !hasOwnWindow && {
-        label: "Into a window of its own",
+        label: "Move to new window",
         keys: "Ctrl+Shift+N",
         act: () => intoOwnWindow(pane),
       },
-      here.id && { label: "Into the main window", act: () => intoMainWindow(host) },
-      neighbour && { label: `Put beside ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
+      here.id && { label: "Move to main window", act: () => intoMainWindow(host) },
+      neighbour && { label: `Move next to ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
     ],
     panes && [
       {
-        label: "Into a tab of its own",
+        label: "Move to new tab",
         act: () => call("session_move_pane_to_tab", { tabId: id, toWindowId: here.id }),
       },
       {
-        label: "Move the divider",
+        label: "Resize panes",
         act: () => dividerOf(document.querySelector(`[data-pane="${id}"]`))?.focus(),
       },
       {
-        label: panes.broadcast ? "Type only here" : "Type to all",
+        label: panes.broadcast ? "Type in this pane only" : "Type in all panes",
         keys: "Ctrl+Shift+G",
         act: () => call("session_set_pane_broadcast", { tabId: id, enabled: !panes.broadcast }),
       },
-      { label: "Name the group", act: () => nameGroup(host) },
+      { label: "Rename tab…", act: () => nameGroup(host) },
     ],
     [
       hostId && { label: "Edit host", act: () => editHost(hostId) },
@@ -78,7 +78,7 @@ const join = (tabId: string, target: string) =>
 export function nameGroup({ id, panes, title }: SessionTab) {
   let name = panes?.name ?? ""
   askToSave({
-    title: "Name the group",
+    title: "Rename tab",
     fields: (
       <Field label="Name">
         <input

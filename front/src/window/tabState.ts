@@ -13,9 +13,9 @@ const states: Record<TabStatus, StateName> = {
 /** The worst is first. */
 const order: StateName[] = ["lost", "failed", "asks", "running", "stopped", "open"]
 const words: Partial<Record<StateName, string>> = {
-  lost: "lost",
+  lost: "disconnected",
   failed: "failed",
-  asks: "asks",
+  asks: "needs input",
   stopped: "ended",
 }
 
@@ -34,7 +34,7 @@ function stateOf(pane: SessionTab): StateName[] {
 
 /** What there is to know of a pane beside how its session fares. Without a state it's a warning. */
 function moreOf(pane: SessionTab): { word: string; state?: StateName }[] {
-  if (pane.unsaved) return [{ word: "not saved", state: "unsaved" }]
+  if (pane.unsaved) return [{ word: "unsaved", state: "unsaved" }]
   return isRoot(pane) ? [{ word: "as root" }] : []
 }
 

@@ -55,7 +55,7 @@ Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
                                            std::optional<std::string> user_id,
                                            std::optional<std::string> id) {
   if (!id) id = new_id();
-  if (!sockets_.try_emplace(*id, window).second) co_return fail("There is a WebSocket with this id already.");
+  if (!sockets_.try_emplace(*id, window).second) co_return fail("A WebSocket with this id already exists.");
   // The place is taken, and given back unless a socket comes of it.
   std::shared_ptr<void> place(nullptr, [&](void*) {
     if (auto found = sockets_.find(*id); found != sockets_.end() && !found->second.socket)
@@ -68,7 +68,7 @@ Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
   CO_TRY(scope_.require_open());
   if (!socket) co_return fail("Request failed: " + socket.error().text);
   auto& open = sockets_.at(*id);
-  if (open.unwanted) co_return fail("The WebSocket was closed while it was being opened.");
+  if (open.unwanted) co_return fail("The WebSocket was closed before it opened.");
   open.socket = std::move(*socket);
   scope_.spawn(relay(*id, open));
   co_return *id;
@@ -76,7 +76,7 @@ Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
 
 Task<> WebSockets::relay(std::string id, Open open) {
   Untaken untaken;
-  WebSocketEnd end{1009, "The page takes no more."};
+  WebSocketEnd end{1009, "The page is not reading messages fast enough."};
   while (co_await untaken.are_few(limits_)) {
     auto message = co_await open.socket->receive();
     if (!message) {
@@ -94,7 +94,7 @@ Task<> WebSockets::relay(std::string id, Open open) {
 
 Result<void> WebSockets::send(const std::string& id, std::string message) {
   auto found = sockets_.find(id);
-  if (found == sockets_.end() || !found->second.socket) return fail("This WebSocket isn't open.");
+  if (found == sockets_.end() || !found->second.socket) return fail("This WebSocket is not open.");
   found->second.socket->send(std::move(message));
   return {};
 }

@@ -31,7 +31,9 @@ class Approvals::Place {
 Task<Result<Outcome>> Approvals::ask(Approval approval) {
   auto of_agent = [&](auto& entry) { return entry.second->approval.agentId == approval.agentId; };
   if (std::ranges::count_if(pending_, of_agent) >= static_cast<ptrdiff_t>(most_of_one_agent))
-    co_return fail("Too many of your requests wait for the user already. Wait until some are answered.");
+    co_return fail(
+        "Too many of your requests are already waiting for the user. Try again when some have been "
+        "answered.");
 
   approval.id = new_id();
   approval.createdAt = now_ms();

@@ -47,7 +47,8 @@ void ParkedRequests::Handle::finish(ToolResult result) {
 Result<ParkedRequests::Handle> ParkedRequests::park(const std::string& agent_id, Stage stage) {
   std::erase_if(requests_,
                 [](auto& entry) { return entry.second->ended && entry.second->age() >= keep_results; });
-  if (!make_room(agent_id)) return fail("Too many of your requests are under way. Wait until some are done.");
+  if (!make_room(agent_id))
+    return fail("Too many of your requests are still in progress. Try again when some have finished.");
   auto state = std::make_shared<State>(executor_, agent_id, stage);
   auto id = new_id();
   requests_.emplace(id, state);

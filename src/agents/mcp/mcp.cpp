@@ -171,7 +171,7 @@ Task<HttpAnswer> call_tool(const Call& call, const CallTool& run) {
   auto* name = call.parameters.if_contains("name");
   auto* arguments = call.parameters.if_contains("arguments");
   if (!name || !name->is_string() || (arguments && !arguments->is_object()))
-    co_return call.error(invalid_parameters, "tools/call takes a name and an object of arguments");
+    co_return call.error(invalid_parameters, "tools/call requires a name and an arguments object");
   auto result =
       co_await run(std::string(name->get_string()), arguments ? arguments->get_object() : json::object());
   co_return call.result({{"content", json::array{{{"type", "text"}, {"text", std::move(result.text)}}}},
@@ -202,12 +202,12 @@ Task<Result<json::value>> parse(std::string body) {
 
 Task<HttpAnswer> answer_mcp(HttpRequest request, CallTool run) {
   if (request.head.method != "POST") {
-    auto answer = plain_text_answer(405, "Send messages by POST.");
+    auto answer = plain_text_answer(405, "Use POST to send messages.");
     answer.fields = {{"Allow", "POST"}};
     co_return answer;
   }
   auto body = co_await request.read_body();
-  if (!body) co_return plain_text_answer(413, "The message is too large, or did not come in time.");
+  if (!body) co_return plain_text_answer(413, "The message is too large or did not arrive in time.");
   auto message = co_await parse(std::move(*body));
   if (!message) co_return error_answer(400, nullptr, parse_error, "Parse error");
 

@@ -72,8 +72,9 @@ Task<ActionResult> run_and_tell(wire::ssh::Connection& connection, std::string c
         "timed_out: stopped waiting after {} seconds; vostel asked the server to end the command\n",
         limit.count());
   if (lost)
-    text += fmt::format("connection_lost: {}; the command may still be running, or may not have finished\n",
-                        ended->error().text);
+    text +=
+        fmt::format("connection_lost: {}; the command may still be running or may have been interrupted\n",
+                    ended->error().text);
   text += outputs.standard.described("stdout") + outputs.errors.described("stderr");
 
   ActionResult result{{std::move(text), lost}};

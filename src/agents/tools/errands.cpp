@@ -135,7 +135,7 @@ Result<void> Errands::may_still(const Errand& errand) const {
         "The organization of this server's team lowered what AI agents may do here while the user was asked. "
         "Try again.");
   if (!same_place(decided.label, now->label))
-    return fail("This server has changed while the user was asked. Try again.");
+    return fail("This server changed while vostel was waiting for the user. Try again.");
   return {};
 }
 

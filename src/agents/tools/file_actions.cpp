@@ -115,7 +115,7 @@ Task<ActionResult> FileActions::write(Write write) const {
   if (!written) {
     // It's written in place, so that links, owner and rights stay.
     co_return ActionResult::failed(failed("write", write.path, written.error()).text +
-                                   " The file may be cut short now: check it before you rely on it.");
+                                   " The file may be incomplete now. Check it before you rely on it.");
   }
   co_return ActionResult{{fmt::format("{} {} bytes to {}{}.", write.append ? "Appended" : "Wrote",
                                       write.content.size(), write.path, write.as_root ? " as root" : "")}};

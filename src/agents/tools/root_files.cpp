@@ -55,8 +55,9 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
     bool is_missing = error.kind == Kind::password_required && !password;
     if (!is_wrong && !is_missing) {
       bool is_told = password && !password->empty() && error.text.contains(password->view());
-      co_return fail(is_told ? "sudo did not run the command, and printed the password."
-                             : std::move(error.text));
+      co_return fail(
+          is_told ? "sudo did not run the command. Its output contained the password, so it is not shown."
+                  : std::move(error.text));
     }
     password.reset();
     CO_TRY(errands.may_still(errand));

@@ -32,7 +32,7 @@ Result<std::shared_ptr<void>> AgentTerminals::reserve(const std::string& agent_i
   size_t open = reserved_.count(agent_id);
   for (auto& [id, terminal] : all_) open += terminal->agent.id == agent_id && !terminal->taken_over;
   if (open >= most_of_one_agent)
-    return fail(fmt::format("You have {} terminals open already. Close one with close_terminal.", open));
+    return fail(fmt::format("You already have {} terminals open. Close one with close_terminal.", open));
   auto place = reserved_.insert(agent_id);
   return std::shared_ptr<void>(nullptr, [this, place](void*) { reserved_.erase(place); });
 }

@@ -93,7 +93,7 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
   log.info("[KeyManager] km_create_team_invite_blob: Creating invite blob for team {}", input.teamId);
   auto list = CO_TRY(require_key_list(input.inviteeSignedKeyList, input.inviteeUserId));
   if (to_base64(list.exchange_key) != input.inviteePublicKey)
-    co_return fail("This person's key is not the one their signed key list holds");
+    co_return fail("This person's key does not match their signed key list");
   CO_TRY(co_await people.confirm(
       user_id,
       {input.inviteeUserId, std::move(input.inviteeSignedKeyList), std::move(input.inviteeKeyTransparency)},

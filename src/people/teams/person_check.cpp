@@ -13,7 +13,7 @@ Result<crypto::CheckedKeyList> require_key_list(const std::optional<crypto::Sign
                                                 const std::string& person_id) {
   if (!list)
     return fail(
-        fmt::format("The server handed out no signed key list of {}, so the team's key does not go to them. "
+        fmt::format("The server has no signed key list for {}, so the team key was not shared with them. "
                     "Ask them to open vostel once, then try again.",
                     person_id));
   return crypto::parse_signed_key_list(*list, person_id);

@@ -36,7 +36,8 @@ Result<void> verify_path(const std::vector<Certificate>& chain, uint64_t now, X5
   if (X509_verify_cert(context.get()) != 1)
     return untrusted(X509_verify_cert_error_string(X509_STORE_CTX_get_error(context.get())));
 
-  if (X509_check_ca(chain[0].get()) != 0) return untrusted("an authority's certificate is no leaf");
+  if (X509_check_ca(chain[0].get()) != 0)
+    return untrusted("a CA certificate cannot be used as a leaf certificate");
   return {};
 }
 

@@ -72,7 +72,7 @@ Result<KeyConfirmation> verify_lookup_proof(const ServedPerson& person, const Se
     return KeyConfirmation{kept, epoch.id, newest->revision};
   if (pending) {
     if (seen.promised_at && is_overdue(*seen.promised_at, context.now))
-      return refuse("the log promised this list and has not shown it");
+      return refuse("the log promised to include this list but has not done so");
     return KeyConfirmation{waiting, epoch.id};
   }
   return refuse(!newest                          ? "the label is not in the log"

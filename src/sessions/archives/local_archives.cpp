@@ -27,7 +27,7 @@ std::unexpected<SftpError> system_error(const std::string& path) {
 
 std::unexpected<SftpError> error_of(const Handle& handle, std::string_view path = {}) {
   const char* why = archive_error_string(handle.get());
-  std::string text = why ? why : "The archive can't be read";
+  std::string text = why ? why : "The archive could not be read";
   return io_error(path.empty() ? text : fmt::format("{}: {}", text, path));
 }
 
@@ -98,7 +98,7 @@ SftpResult<void> check_whole(const Descriptor& folder, archive_entry* entry, con
   bool is_same = fstatat(folder, path.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
                  now.st_dev == archive_entry_dev(entry) && int64_t(now.st_ino) == archive_entry_ino64(entry);
   if (!is_same || now.st_size >= archive_entry_size(entry)) return {};
-  return io_error("The file was cut off while it was packed: " + path);
+  return io_error("The file became shorter while it was being archived: " + path);
 }
 
 /// Adds what is at this name in the working folder.
@@ -159,7 +159,7 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
     int next = archive_read_next_header(reader.archive.get(), &entry);
     if (next == ARCHIVE_EOF) return {};
     if (!worked(next)) return error_of(reader.archive);
-    if (!archive_entry_pathname(entry)) return io_error("The archive has a member without a name");
+    if (!archive_entry_pathname(entry)) return io_error("The archive contains an entry without a name");
     TRY(take(entry));
   }
 }
@@ -224,7 +224,7 @@ SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path) {
     return read_members(reader, [&](archive_entry* entry) -> SftpResult<void> {
       std::string name = archive_entry_pathname(entry);
       total += name.size() + sizeof(ArchiveEntry);
-      if (total > most_listed) return io_error("The archive has too many members to list.");
+      if (total > most_listed) return io_error("The archive has too many entries to list.");
       bool is_folder = archive_entry_filetype(entry) == AE_IFDIR;
       auto& line = entries.emplace_back(PagePath{std::move(name)}, is_folder);
       if (!is_folder && archive_entry_size_is_set(entry)) line.size = archive_entry_size(entry);

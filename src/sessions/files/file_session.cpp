@@ -137,14 +137,14 @@ bool FileSession::is_connected() const {
 std::string FileSession::why_lost() const {
   using enum wire::ssh::Error::Kind;
   auto reason = parts_.connection ? parts_.connection->ssh().end_reason() : std::nullopt;
-  if (!reason) return "The host has ended the file session.";
+  if (!reason) return "The host closed the file session.";
   switch (reason->kind) {
     case disconnected:
       return "The host closed the connection: " + connect::host_words(reason->peer_text, 200);
     case timed_out:
-      return "The host stopped answering.";
+      return "The host stopped responding.";
     case unreachable:
-      return "The host can't be reached any more.";
+      return "The host is no longer reachable.";
     case reset:
       return "The connection was reset.";
     default:

@@ -61,7 +61,7 @@ std::string from_page(std::string_view text) {
 
 Result<PagePath> PagePath::from_json(const json::value& value) {
   auto text = TRY(record::from_json<std::string>(value));
-  if (text.contains('\0')) return fail("invalid value: a path has no NUL character");
+  if (text.contains('\0')) return fail("invalid value: a path cannot contain a NUL character");
   return PagePath{from_page(text)};
 }
 

@@ -29,7 +29,7 @@ class WholeSource final : public Source {
     auto now = co_await files_->stat(path_);
     if (now && now->size && *now->size < read_)
       co_return std::unexpected(
-          FileFailure{FileFailure::Kind::other, "The file was cut off while it was copied"});
+          FileFailure{FileFailure::Kind::other, "The file became shorter while it was being copied"});
     co_return count;
   }
 
@@ -71,7 +71,7 @@ Decision replace(const Transfer& transfer, const Attributes& old) {
   if (old.is_symlink()) return instead(refuse_link(transfer));
   if (old.permissions && !old.is_regular())
     return instead(SftpError(SftpError::Kind::invalid_input,
-                             "Something that is not a regular file is in the way: " + transfer.target));
+                             "The destination exists and is not a regular file: " + transfer.target));
   return Target{transfer.target, old};
 }
 

@@ -10,7 +10,8 @@ std::string describe_bind_error(uint16_t port, boost::system::error_code error) 
   if (error == boost::system::errc::address_in_use)
     return fmt::format("Port {} is already in use on this computer. Choose another local port.", port);
   if (error == boost::system::errc::permission_denied)
-    return fmt::format("Port {} needs administrator rights on this computer. Choose one from 1024.", port);
+    return fmt::format("Port {} needs administrator rights on this computer. Choose port 1024 or higher.",
+                       port);
   return fmt::format("Port {} could not be opened: {}", port, error.message());
 }
 

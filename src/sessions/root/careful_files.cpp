@@ -92,7 +92,7 @@ class CarefulFiles final : public Files {
     if (target && target->is_directory()) co_return real;
     auto link = CO_TRY(co_await files_->lstat(path));
     if (link.is_symlink() && link.owner && link.owner->uid == 0) co_return real;
-    co_return refused("As root, a link that another account has made is not followed: " + path);
+    co_return refused("As root, vostel does not follow links that other users created: " + path);
   }
 
   Task<FileResult<void>> make_folder(std::string path) override {
@@ -121,10 +121,10 @@ class CarefulFiles final : public Files {
 
   // These would follow a link.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
-    co_return refused("As root, a file is only replaced as a whole, which is not possible here: " + path);
+    co_return refused("As root, vostel does not overwrite files in place: " + path);
   }
   Task<FileResult<void>> set_attributes(std::string path, Attributes) override {
-    co_return refused("As root, this is not changed by a path: " + path);
+    co_return refused("As root, vostel does not change this by path: " + path);
   }
 
  private:

@@ -33,7 +33,8 @@ Result<void> make_private_log_folder(const fs::path& path) {
   struct stat status;
   if (::stat(path.c_str(), &status) == 0 && (status.st_mode & 077) == 0) return {};
   ::rmdir(path.c_str());
-  return fail("The folder for session logs could not be kept private: the file system keeps no permissions");
+  return fail(
+      "The folder for session logs could not be kept private: the file system does not support permissions");
 }
 
 /// Tries to write there. Gives whether files are private.

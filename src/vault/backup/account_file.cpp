@@ -22,7 +22,7 @@ Result<AccountFile> AccountFile::of(const fs::path& data_folder, std::string use
 Result<AccountFile::Found> AccountFile::load() const {
   auto text = read_file(path_, largest_file);
   if (!text && text.error().kind == FileError::Kind::absent) return Found();
-  if (!text) return fail("What is known of this account's backups could not be read: " + text.error().reason);
+  if (!text) return fail("The backup settings for this account could not be read: " + text.error().reason);
   auto value = record::parse_strict(as_text(*text));
   auto config = value ? record::from_json<BackupConfig>(*value) : std::unexpected(value.error());
   if (config) return Found{std::move(*config)};

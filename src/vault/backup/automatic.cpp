@@ -102,9 +102,9 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
 
   // The folder could be made anew where the disk belongs, and be lost with this computer.
   if (config->disk && !has_last && disk_of(folder) != config->disk)
-    return fail(
-        fmt::format("The disk with the backup folder isn't there: {}. Connect it or choose another folder.",
-                    *config->disk));
+    return fail(fmt::format(
+        "The drive with the backup folder is not connected: {}. Connect it or choose another folder.",
+        *config->disk));
 
   auto [document, count] = TRY(vault.run(contents, moment.now));
   auto text = TRY(seal_backup_for_recipient(as_bytes(document), config->recipient, authentication_key));

@@ -111,8 +111,7 @@ Result<std::string> finish(BackupFile file, ByteView document, const Key32& key)
   file.data = to_base64(crypto::seal(document, key, binding_of_document(file), nonce));
   auto text = indented(record::to_json(file));
   if (text.size() > max_file_size)
-    return fail(
-        fmt::format("This vault is too large: a backup may have at most {} MiB", max_file_size >> 20));
+    return fail(fmt::format("This vault is too large to back up. The limit is {} MiB", max_file_size >> 20));
   return text;
 }
 

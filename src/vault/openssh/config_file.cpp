@@ -84,7 +84,7 @@ class Reader {
         if (line->keyword == "include") include(*line);
         lines.push_back(std::move(*line));
       } else {
-        warnings.push_back(fmt::format("{}, line {}, can't be read: {}", file.string(), number, text));
+        warnings.push_back(fmt::format("{}, line {}, could not be read: {}", file.string(), number, text));
       }
     }
     return lines;
@@ -108,7 +108,7 @@ class Reader {
         if (auto lines = read(file))
           line.files.push_back(std::move(*lines));
         else
-          warnings.push_back(fmt::format("{} can't be read: {}", file.string(), lines.error().reason));
+          warnings.push_back(fmt::format("{} could not be read: {}", file.string(), lines.error().reason));
       }
     }
   }
@@ -123,7 +123,7 @@ class Reader {
 Result<ConfigFile> read_config(const fs::path& file, const fs::path& home) {
   Reader reader(home);
   auto lines = reader.read(file);
-  if (!lines) return fail(fmt::format("{} can't be read: {}", file.string(), lines.error().reason));
+  if (!lines) return fail(fmt::format("{} could not be read: {}", file.string(), lines.error().reason));
   return ConfigFile{std::move(*lines), std::move(reader.warnings)};
 }
 

@@ -57,8 +57,8 @@ class Export {
   Result<std::string> add(const std::string& id) {
     if (auto known = written_.find(id); known != written_.end()) return known->second.alias;
     auto host = hosts_.find(id);
-    if (!host) return fail("One of its jump hosts is not available here.");
-    written_[id].alias = fail("Its jump hosts lead back to it.");  // to whoever asks before it's written
+    if (!host) return fail("One of its jump hosts is not available.");
+    written_[id].alias = fail("Its jump hosts form a loop.");  // to whoever asks before it's written
     auto block = write(*host);
     if (block)
       written_[id] = std::move(*block);
@@ -84,14 +84,14 @@ class Export {
   };
 
   Result<Block> write(const SshHost& host) {
-    if (!is_address(host.host)) return fail("Its address is none that ssh takes.");
+    if (!is_address(host.host)) return fail("ssh does not accept its address.");
     std::string jumps;
     for (auto& id : host.jumpHostIds) {
       auto alias = add(id);
       if (!alias) {
         auto jump = hosts_.find(id);
         if (!jump) return std::unexpected(std::move(alias.error()));
-        return fail(fmt::format("It is reached through \"{}\", which is left out. {}", one_line(jump->name),
+        return fail(fmt::format("Its jump host \"{}\" was not exported. {}", one_line(jump->name),
                                 alias.error().text));
       }
       jumps += (jumps.empty() ? "" : ",") + *alias;
@@ -122,17 +122,18 @@ class Export {
         user = identity->username;
         key = identity->ssh_key_id;
       } else {
-        add_note("Its identity isn't open in vostel: add User and IdentityFile by hand.");
+        add_note("vostel could not read this host's identity. Add User and IdentityFile yourself.");
       }
     }
-    if (one_line(user) != user) return fail("Its user name has a line break or another control character.");
+    if (one_line(user) != user)
+      return fail("Its user name contains a line break or another control character.");
     if (!user.empty()) add_line("User", as_word(user));
     if (!key) return {};
     auto* payload = find<SshKeyPayload>(*key, host);
     if (!payload)
-      add_note("Its key isn't open in vostel: add IdentityFile by hand.");
+      add_note("vostel could not read this host's key. Add IdentityFile yourself.");
     else if (!payload->private_key)
-      add_note("Its key lives in a security key: add IdentityFile by hand.");
+      add_note("This host's key is on a security key. Add IdentityFile yourself.");
     else
       add_line("IdentityFile", "~/.ssh/" + key_file_base_name(payload->label));
     return {};
@@ -144,7 +145,7 @@ class Export {
       add_line("LocalForward", fmt::format("{} {}", forward->localPort,
                                            address_text(forward->targetHost, forward->targetPort)));
     else
-      add_note("A port forward is left out, as it isn't complete.");
+      add_note("An incomplete port forward was left out.");
   }
 
   template <class Payload>
@@ -173,8 +174,9 @@ ConfigExport export_ssh_config(const HostManagerState& hosts, const VaultManager
                                std::string_view workspace_name, const std::vector<ExportHostRef>& chosen) {
   Export blocks(hosts, vault);
   ConfigExport result{
-      .text = fmt::format("# Hosts of \"{}\" in vostel.\n# Put the key files that it names into ~/.ssh.\n",
-                          one_line(workspace_name)),
+      .text = fmt::format(
+          "# Hosts exported from \"{}\" in vostel.\n# Copy the key files named below to ~/.ssh.\n",
+          one_line(workspace_name)),
       .suggestedFileName = key_file_base_name(workspace_name) + ".conf"};
 
   std::set<std::string_view> ids;
@@ -198,7 +200,7 @@ ConfigExport export_ssh_config(const HostManagerState& hosts, const VaultManager
   }
 
   auto outside = blocks.not_among(ids);
-  if (!outside.empty()) result.text += "\n# On the way to the hosts above\n";
+  if (!outside.empty()) result.text += "\n# Jump hosts used by the hosts above\n";
   for (auto& id : outside) {
     result.text += "\n" + blocks.text_of(id);
     result.outsideJumpHosts.push_back(hosts.find(id)->name);

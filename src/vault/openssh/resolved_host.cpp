@@ -186,14 +186,14 @@ Result<uint16_t> ResolvedHost::port() const {
   auto* line = first("port");
   if (!line) return 22;
   if (auto port = parse_port(line->words[0])) return *port;
-  return fail("Its port can't be read: " + line->words[0]);
+  return fail("Its port is not valid: " + line->words[0]);
 }
 
 Result<std::string> ResolvedHost::hostname() const {
   auto* line = first("hostname");
   if (!line) return normalized(destination_.host);
   if (auto name = expand(line->words[0], {{'h', destination_.host}})) return normalized(*name);
-  return fail("Its address can't be read: " + line->words[0]);
+  return fail("Its address is not valid: " + line->words[0]);
 }
 
 }  // namespace vostel::vault::openssh

@@ -90,9 +90,9 @@ std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
 std::optional<std::string> why_never(const ConfigLine& match) {
   auto criteria = criteria_of(match);
   if (std::ranges::count(criteria, "exec", &Criterion::name))
-    return "It would run a program, so it never applies.";
+    return "vostel does not run programs from the configuration, so this section was skipped.";
   if (std::ranges::all_of(criteria, &Criterion::is_known)) return {};
-  return "vostel can't tell when it applies, so it never does.";
+  return "vostel does not support this condition, so this section was skipped.";
 }
 
 class Scan {
@@ -185,8 +185,7 @@ class Scan {
     auto* line = found == resolved.lines().end() ? nullptr : *found;
     if (line && line->keyword == "proxyjump" && is_none(line)) line = resolved.first("proxycommand");
     if (!line || is_none(line)) return {};
-    if (line->keyword == "proxycommand")
-      return fail("It is only reached through ProxyCommand, which a host can't keep.");
+    if (line->keyword == "proxycommand") return fail("It needs ProxyCommand, which vostel does not support.");
 
     std::string route;
     for (auto& word : line->words) route += word;
@@ -194,7 +193,7 @@ class Scan {
       auto text = rest.substr(0, rest.find(','));
       rest.remove_prefix(std::min(text.size() + 1, rest.size()));
       auto jump = Destination::parse(text);
-      if (!jump) return fail("Its jump hosts can't be read: " + route);
+      if (!jump) return fail("Its jump hosts are not valid: " + route);
       bool plain = !jump->user && !jump->port;
       auto name = plain ? jump->host : std::string(text.substr(text.starts_with("ssh://") ? 6 : 0));
       host.jumpHosts.push_back(add(name, std::move(*jump)));
@@ -212,8 +211,7 @@ class Scan {
         auto jump = std::ranges::find_if(host.jumpHosts, [&](auto& name) { return skipped.contains(name); });
         if (jump == host.jumpHosts.end()) return false;
         skipped.insert(host.name);
-        result.skipped.push_back(
-            {host.name, fmt::format("It is reached through \"{}\", which is left out.", *jump)});
+        result.skipped.push_back({host.name, fmt::format("Its jump host \"{}\" cannot be imported.", *jump)});
         return true;
       });
     }

@@ -31,7 +31,7 @@ Result<RotatedTeamEntry> TeamRotation::rotate(const RotateTeamTekEntryInput& ent
   auto wrapped = TRY(people::read_sealed({entry.encryptedCek, entry.cekNonce}, "CEK"));
   auto opened = open_team_cek(team, wrapped);
   if (!opened)
-    return fail(fmt::format("The key of {} {} opens with none of this team's keys", entry.kind, entry.id));
+    return fail(fmt::format("None of this team's keys can decrypt the key of {} {}", entry.kind, entry.id));
   auto [ciphertext, nonce] = crypto::to_text(TRY(crypto::EntryOwner::team(new_key).wrap(opened->key)));
   RotatedTeamEntry rotated{entry.kind, entry.id, std::move(ciphertext), std::move(nonce), {}};
   if (entry.kind != "fingerprint") return rotated;

@@ -15,10 +15,11 @@ Result<KeyLine, KeyError> split_key_line(std::string_view line) {
   };
   line = trim(line);
   if (line.find_first_of("\r\n") != line.npos)
-    return fail(KeyError::Kind::malformed, "A key is one line of text.");
+    return fail(KeyError::Kind::malformed, "A public key must be a single line of text.");
   std::string_view algorithm = word(), base64 = word();
   auto blob = from_base64(base64);
-  if (!blob || blob->empty()) return fail(KeyError::Kind::malformed, "This is not a key in OpenSSH's form.");
+  if (!blob || blob->empty())
+    return fail(KeyError::Kind::malformed, "This is not a public key in OpenSSH format.");
   return KeyLine{algorithm, std::move(*blob), std::string(line)};
 }
 

@@ -140,7 +140,7 @@ Result<OpenSshContainer, KeyError> OpenSshContainer::read(ByteView bytes) {
   file.tag = reader.rest();
   if (!known || !reader.ok() || !options.ok() || (file.kdf == "bcrypt") != (file.rounds > 0))
     return damaged();
-  if (keys != 1) return fail(Kind::unsupported, "A file with several keys is not supported.");
+  if (keys != 1) return fail(Kind::unsupported, "Files with more than one key are not supported.");
   return file;
 }
 

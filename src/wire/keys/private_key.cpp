@@ -47,7 +47,7 @@ Result<PrivateKey, KeyError> PrivateKeyParts::join(PublicKey public_key, const S
   if (kind.on_security_key())
     return fail(
         KeyError::Kind::unsupported,
-        "This key works only with the security key that it was made with; this file alone signs nothing.");
+        "This key works only with the security key it was created on. The file alone cannot sign in.");
   if (kind.type == KeyType::dsa)
     return fail(KeyError::Kind::unsupported, "Private keys of this type are not supported.");
 
@@ -108,7 +108,7 @@ PrivateKey PrivateKey::generate_rsa(unsigned bits, std::string comment) {
 Result<Bytes, KeyError> PrivateKey::sign(std::string_view algorithm, ByteView data) const {
   Bytes blob = secret_ ? wire::sign(secret_.get(), algorithm, data) : Bytes();
   if (blob.empty())
-    return fail(KeyError::Kind::unsupported, "This key can't sign in the way that was asked.");
+    return fail(KeyError::Kind::unsupported, "This key does not support the requested signature algorithm.");
   return blob;
 }
 

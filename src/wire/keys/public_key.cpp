@@ -92,7 +92,7 @@ Result<PublicKey, KeyError> PublicKey::from_line(std::string_view line) {
   KeyLine parts = TRY(split_key_line(line));
   PublicKey key = TRY(from_blob(parts.blob, std::move(parts.comment)));
   if (key.algorithm() != parts.algorithm)
-    return fail(KeyError::Kind::malformed, "The key is not of the type that stands before it.");
+    return fail(KeyError::Kind::malformed, "The key does not match the type written before it.");
   return key;
 }
 

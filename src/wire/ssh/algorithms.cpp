@@ -39,7 +39,7 @@ Result<> check_list(std::string_view what, const std::vector<std::string>& names
   if (names.empty()) return fail(Error::Kind::invalid, fmt::format("There is no {} to offer", what));
   for (const std::string& name : names)
     if (!find(table, name))
-      return fail(Error::Kind::invalid, fmt::format("The {} {} is unknown here", what, name));
+      return fail(Error::Kind::invalid, fmt::format("The {} {} is not supported", what, name));
   return {};
 }
 
@@ -51,7 +51,7 @@ auto choose(std::string_view what, const std::vector<std::string>& client,
     if (std::ranges::count(server, name) > 0)
       if (auto* row = find(table, name)) return row;
   return fail(Error::Kind::no_common_algorithm,
-              fmt::format("The server and this client have no {} in common; the server has {}", what,
+              fmt::format("The server and this client have no {} in common; the server offers {}", what,
                           server.empty() ? "none" : printable(join_names(server))));
 }
 
@@ -99,7 +99,7 @@ Result<KeyExchangeInit> KeyExchangeInit::read(ByteView message) {
   in.string();
   init.guess_follows = in.boolean();
   in.u32();
-  if (!in.ok()) return fail(Error::Kind::protocol, "The server's list of algorithms can't be read");
+  if (!in.ok()) return fail(Error::Kind::protocol, "The server sent an invalid list of algorithms");
   return init;
 }
 

@@ -136,7 +136,7 @@ Task<Result<>> Channel::State::write(ByteView bytes) {
   auto turn = co_await writing.lock();
   while (!bytes.empty()) {
     if (ended) co_return std::unexpected(*ended);
-    if (end_of_data_sent) co_return fail(Error::Kind::invalid, "Nothing can be written after the end");
+    if (end_of_data_sent) co_return fail(Error::Kind::invalid, "The channel is already closed for writing");
     if (window == 0) {
       co_await changed.wait();
     } else if (core->congested()) {

@@ -11,7 +11,7 @@ namespace {
 constexpr int keep_alive_attempts = 3;
 constexpr std::chrono::seconds disconnect_limit{5};
 
-Error silent() { return {Error::Kind::timed_out, "The server has stopped answering"}; }
+Error silent() { return {Error::Kind::timed_out, "The server stopped responding"}; }
 
 // Connections run on threads that are still there while the process ends: OpenSSL must not take itself apart
 // under them.
@@ -127,7 +127,8 @@ Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string l
   auto done = co_await rt::within(disconnect_limit,
                                   transport_->disconnect(reason, std::move(text), std::move(language)));
   end(Error(Error::Kind::cancelled, "The connection was closed"));
-  if (!done) co_return fail(Error::Kind::timed_out, "The server didn't take the goodbye in time");
+  if (!done)
+    co_return fail(Error::Kind::timed_out, "The server did not accept the disconnect message in time");
   co_return std::move(*done);
 }
 
@@ -137,7 +138,8 @@ Task<Result<>> Core::begin_sign_in() {
   if (service_accepted_) co_return Result<>();
   Bytes answer = CO_TRY(co_await ask([](BlobWriter& out) { write(out, ServiceRequest{"ssh-userauth"}); }));
   if (answer[0] != ServiceAccept::number)
-    co_return fail(Error::Kind::protocol, "The server judged a sign-in that hadn't begun");
+    co_return fail(Error::Kind::protocol,
+                   "The server sent an authentication reply before authentication started");
   service_accepted_ = true;
   co_return Result<>();
 }
@@ -160,7 +162,7 @@ Task<Result<Bytes>> Core::answer() {
     co_return true;
   };
   if (!co_await rt::within(options.sign_in_limit, wait(*this)))
-    end(Error(Error::Kind::timed_out, "The server didn't answer in time"));
+    end(Error(Error::Kind::timed_out, "The server did not respond in time"));
   if (!answer_) co_return std::unexpected(*end_);
   co_return *answer_;
 }
@@ -189,7 +191,7 @@ Task<Result<std::unique_ptr<Channel>>> Core::open_channel(std::string type, Byte
   send(ChannelOpen{type, state->id, State::window_size, State::largest_data}, details);
 
   auto opened = co_await rt::within(options.channel_limit, state->opened());
-  if (!opened) co_return fail(Error::Kind::timed_out, "The server didn't open the channel in time");
+  if (!opened) co_return fail(Error::Kind::timed_out, "The server did not open the channel in time");
   CO_TRY(std::move(*opened));
   co_return channel;
 }
@@ -202,7 +204,7 @@ void Core::send_data(uint32_t channel, ByteView data) {
 Result<std::shared_ptr<Channel::State>> Core::channel(uint32_t id, bool open) {
   auto found = channels_.find(id);
   if (found == channels_.end() || found->second->open != open)
-    return fail(Error::Kind::protocol, "The server spoke of a channel that there isn't");
+    return fail(Error::Kind::protocol, "The server referred to a channel that does not exist");
   return found->second;
 }
 
@@ -214,7 +216,7 @@ Result<> Core::on(const ChannelOpen& open, BlobReader&) {
 Result<> Core::on(const ChannelOpenConfirmation& message, BlobReader&) {
   auto state = TRY(channel(message.channel, false));
   if (message.largest_packet == 0)
-    return fail(Error::Kind::protocol, "The server opened a channel that takes nothing");
+    return fail(Error::Kind::protocol, "The server opened a channel with a packet size of zero");
   state->open = true;
   state->peer = message.sender;
   state->window = message.window;
@@ -243,7 +245,7 @@ Result<> Core::on(const ChannelWindowAdjust& message, BlobReader&) {
 Result<> Core::take_output(uint32_t id, uint32_t source, ByteView data) {
   auto state = TRY(channel(id));
   if (data.size() > state->peer_window)
-    return fail(Error::Kind::protocol, "The server sent more than it may");
+    return fail(Error::Kind::protocol, "The server sent more data than the channel window allows");
   state->peer_window -= uint32_t(data.size());
   if (state->abandoned) return {};
   state->inbox.put_output(source, data);
@@ -276,7 +278,7 @@ Result<> Core::on(const ChannelClose& message, BlobReader&) {
   channels_.erase(message.channel);
   if (!std::exchange(state->close_sent, true)) send(ChannelClose{state->peer});
   state->inbox.put(ChannelClosed{});
-  state->end(Error(Error::Kind::closed, "The server has closed the channel"));
+  state->end(Error(Error::Kind::closed, "The server closed the channel"));
   return {};
 }
 
@@ -300,7 +302,7 @@ Result<> Core::on(const ChannelRequest& message, BlobReader& details) {
 
 Result<> Core::on_answer(uint32_t id, bool success) {
   auto state = TRY(channel(id));
-  if (state->unanswered.empty()) return fail(Error::Kind::protocol, "The server answered what nobody asked");
+  if (state->unanswered.empty()) return fail(Error::Kind::protocol, "The server sent an unexpected reply");
   if (!success && !state->refused) state->refused = std::move(state->unanswered.front());
   state->unanswered.pop_front();
   state->changed.notify_all();
@@ -320,7 +322,7 @@ Result<> Core::on(const GlobalRequest& message, BlobReader&) {
 template <class Message>
 Result<> Core::handle_as(Core& core, BlobReader& in) {
   auto message = read<Message>(in);
-  if (!message) return fail(Error::Kind::protocol, "The server sent a message that is cut short");
+  if (!message) return fail(Error::Kind::protocol, "The server sent an incomplete message");
   return core.on(*message, in);
 }
 
@@ -347,7 +349,7 @@ Result<> Core::handle(ByteView message) {
     transport_->reject_message();
     return {};
   }
-  if (!awaits_answer_ || answer_) return fail(Error::Kind::protocol, "The server answered what nobody asked");
+  if (!awaits_answer_ || answer_) return fail(Error::Kind::protocol, "The server sent an unexpected reply");
   answer_ = to_bytes(message);
   changed_.notify_all();
   return {};

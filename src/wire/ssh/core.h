@@ -43,7 +43,8 @@ class Core : public std::enable_shared_from_this<Core> {
   template <class Write>
   Task<Result<Bytes>> ask(Write write, ByteView secret = {}) {
     if (end_) co_return std::unexpected(*end_);
-    if (awaits_answer_) co_return fail(Error::Kind::invalid, "One step of signing in goes on already");
+    if (awaits_answer_)
+      co_return fail(Error::Kind::invalid, "Another authentication step is already in progress");
     transport_->send(write, secret);
     co_return co_await answer();
   }

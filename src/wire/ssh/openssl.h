@@ -13,7 +13,7 @@ using MacContext = std::unique_ptr<EVP_MAC_CTX, FreedBy<EVP_MAC_CTX_free>>;
 /// For calls of OpenSSL that fail only when memory is out or the library lacks what this program was built
 /// for.
 inline void must(int result) {
-  if (result != 1) throw std::runtime_error("OpenSSL can't do what this program was built for");
+  if (result != 1) throw std::runtime_error("This version of OpenSSL lacks a feature that vostel needs");
 }
 
 }  // namespace vostel::wire::ssh

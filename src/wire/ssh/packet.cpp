@@ -94,13 +94,13 @@ Result<std::optional<ByteView>> PacketReader::next() {
     size_t length = cipher_->read_length(sequence_, buffer_.get() + begin_);
     size_t padded = length + (form.pads_length ? length_size : 0);
     if (length < 2 + least_padding || length > largest_packet || padded % form.block != 0)
-      return broken("a packet of an impossible length");
+      return broken("a packet with an invalid length");
     expected_ = length_size + length + form.tag;
   }
   if (here().size() < expected_) return std::nullopt;
 
   std::span<uint8_t> packet(buffer_.get() + begin_, expected_);
-  if (!cipher_->open(sequence_, packet)) return broken("a packet that was damaged on its way");
+  if (!cipher_->open(sequence_, packet)) return broken("a corrupted packet");
   begin_ += expected_;
   bytes_ += expected_;
   ++sequence_;
@@ -108,18 +108,18 @@ Result<std::optional<ByteView>> PacketReader::next() {
   expected_ = 0;
 
   size_t padding = packet[length_size];
-  if (padding < least_padding || padding + 2 > body) return broken("a packet without a message");
+  if (padding < least_padding || padding + 2 > body) return broken("an empty packet");
   ByteView payload = packet.subspan(length_size + 1, body - 1 - padding);
   if (!inflater_) return payload;
   auto inflated = inflater_->inflate(payload, largest_packet);
-  if (!inflated || inflated->empty()) return broken("a message that can't be decompressed");
+  if (!inflated || inflated->empty()) return broken("a message that could not be decompressed");
   return *inflated;
 }
 
 Result<std::optional<std::string>> PacketReader::next_line(size_t limit) {
   std::string_view text = as_text(here());
   size_t end = text.find('\n');
-  if (std::min(end, text.size()) > limit) return broken("a line too long for a greeting");
+  if (std::min(end, text.size()) > limit) return broken("an identification line that is too long");
   if (end == text.npos) return std::nullopt;
   begin_ += end + 1;
   text = text.substr(0, end);

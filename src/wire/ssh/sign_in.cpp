@@ -9,7 +9,7 @@ constexpr std::string_view service = "ssh-connection";
 constexpr uint32_t most_prompts = 64;
 
 std::unexpected<Error> not_understood() {
-  return fail(Error::Kind::protocol, "The server's answer to the sign-in can't be understood");
+  return fail(Error::Kind::protocol, "The server sent an invalid authentication reply");
 }
 
 /// A refusal or a success; every other answer belongs to its method.
@@ -97,7 +97,7 @@ Task<Result<SignInAnswer>> step(Core& core, std::string_view user, KeyboardInter
     size_t expected = request.prompts.size();
     auto answers = CO_TRY(co_await call_back(caller, proof.answer, std::move(request)));
     if (answers.size() != expected)
-      co_return fail(Error::Kind::invalid, "Every prompt of the server wants one answer");
+      co_return fail(Error::Kind::invalid, "Each server prompt requires exactly one answer");
 
     size_t size = 0;
     for (auto& answer : answers) size += 4 + answer.size();

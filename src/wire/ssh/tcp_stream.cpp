@@ -44,7 +44,8 @@ StreamError::Kind kind_of(error_code error) {
 
 std::unexpected<StreamError> failed(error_code error) {
   if (error == asio::error::host_not_found)
-    return std::unexpected(StreamError{StreamError::Kind::name_not_found, "No host has this name"});
+    return std::unexpected(
+        StreamError{StreamError::Kind::name_not_found, "The host name could not be resolved"});
   return std::unexpected(StreamError{kind_of(error), error.message()});
 }
 
@@ -120,10 +121,10 @@ Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string h
                        fmt::format("No answer {}within {} seconds", who, limit.count())};
   };
   auto found = co_await rt::within(limit, rt::look_up(std::move(host), port));
-  if (!found) co_return std::unexpected(silent("of the name server "));
+  if (!found) co_return std::unexpected(silent("from the name server "));
   if (!*found) co_return failed(found->error());
 
-  StreamError last{StreamError::Kind::name_not_found, "The name has no address"};
+  StreamError last{StreamError::Kind::name_not_found, "The host name has no address"};
   for (const auto& address : **found) {
     tcp::socket socket(executor);
     auto connected = co_await rt::within(limit, socket.async_connect(address, as_result));

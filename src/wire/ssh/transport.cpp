@@ -87,9 +87,9 @@ Task<Result<>> Transport::Core::greet() {
     server_identification = std::move(*line);
     if (server_identification.starts_with("SSH-2.0-") || server_identification.starts_with("SSH-1.99-"))
       co_return Result<>();
-    co_return fail(Error::Kind::protocol, "The server doesn't speak version 2 of the SSH protocol");
+    co_return fail(Error::Kind::protocol, "The server does not support SSH protocol version 2");
   }
-  co_return fail(Error::Kind::protocol, "The server doesn't speak the SSH protocol");
+  co_return fail(Error::Kind::protocol, "This is not an SSH server");
 }
 
 Task<Result<>> Transport::Core::fill() {
@@ -143,7 +143,8 @@ Result<ByteView> Transport::Core::next() {
       case ServiceAccept::number:
         return bytes;
       default:
-        return end({Error::Kind::protocol, fmt::format("The server sent message {} out of turn", number)});
+        return end(
+            {Error::Kind::protocol, fmt::format("The server sent an unexpected message ({})", number)});
     }
   }
 }
@@ -162,7 +163,7 @@ Task<Result<ByteView>> Transport::Core::receive_own(std::optional<uint8_t> expec
     bool meaningless = number == ignore_number || number == debug_number || number == Unimplemented::number;
     if (!meaningless || (strict_ && keys_made_ == Clock::time_point()))
       co_return fail(Error::Kind::protocol,
-                     fmt::format("The server sent message {} in the middle of a key exchange", number));
+                     fmt::format("The server sent message {} during a key exchange", number));
   }
 }
 
@@ -170,8 +171,8 @@ Error Transport::Core::disconnected(ByteView message) const {
   BlobReader in(message.subspan(1));
   auto [reason, description, language] = read_members<Disconnect>(in);
   return {Error::Kind::disconnected,
-          description.empty() ? "The server ended the connection"
-                              : "The server ended the connection: " + printable(description),
+          description.empty() ? "The server closed the connection"
+                              : "The server closed the connection: " + printable(description),
           nullptr, reason, std::string(description)};
 }
 
@@ -213,7 +214,7 @@ void Transport::Core::send_own(ByteView message) {
 
 void Transport::Core::wake_writer() {
   if (writer_.size() + held_.size() > most_unread)
-    end({Error::Kind::protocol, "The server asks and asks, and doesn't read the answers"});
+    end({Error::Kind::protocol, "The server keeps sending requests without reading the replies"});
   something_to_write_.cancel();
 }
 
@@ -234,7 +235,7 @@ Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, st
   send_own(Disconnect{reason, text, language});
   // A server that has heard the goodbye may be gone before we know that it was sent.
   while (!ended_ && (writing_ || writer_.size() > 0)) co_await progress_.wait();
-  end({Error::Kind::cancelled, "The connection was closed on this side"});
+  end({Error::Kind::cancelled, "vostel closed the connection"});
   co_return Result<>();
 }
 
@@ -260,7 +261,7 @@ Task<Result<std::unique_ptr<Transport>>> Transport::open(std::unique_ptr<ByteStr
   auto core = std::make_shared<Core>(executor, std::move(stream), std::move(options));
   std::unique_ptr<Transport> transport(new Transport(core));
   rt::spawn(executor, Core::write(core));
-  auto done = co_await limited(greeting_limit, core->greet(), "say who it is");
+  auto done = co_await limited(greeting_limit, core->greet(), "identify itself");
   if (done) done = co_await limited(exchange_limit, core->first_key_exchange(), "exchange keys");
   if (!done) co_return core->end(std::move(done).error());
   co_return transport;
@@ -284,6 +285,6 @@ Task<Result<>> Transport::writable() { return core_->writable(); }
 Task<Result<>> Transport::disconnect(uint32_t reason, std::string text, std::string language) {
   return core_->disconnect(reason, std::move(text), std::move(language));
 }
-void Transport::close() { core_->end({Error::Kind::cancelled, "The connection was closed on this side"}); }
+void Transport::close() { core_->end({Error::Kind::cancelled, "vostel closed the connection"}); }
 
 }  // namespace vostel::wire::ssh

@@ -40,7 +40,7 @@ Task<Result<>> Transport::Core::first_key_exchange() {
   auto server = CO_TRY(KeyExchangeInit::read(server_init_));
   strict_ = std::ranges::count(server.key_exchanges, strict_server_sign) > 0;
   if (strict_ && reader_.sequence() != 1)
-    co_return fail(Error::Kind::protocol, "The server sent something before the key exchange");
+    co_return fail(Error::Kind::protocol, "The server sent data before the key exchange");
   co_return co_await exchange_keys();
 }
 
@@ -92,12 +92,11 @@ Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const A
 
   BlobReader in(CO_TRY(co_await receive_own(reply_message)).subspan(1));
   ByteView key_blob = in.string(), server_share = in.string(), signature = in.string();
-  if (!in.ok()) co_return fail(Error::Kind::protocol, "The server's answer in the key exchange is too short");
+  if (!in.ok()) co_return fail(Error::Kind::protocol, "The server's key exchange reply is too short");
   auto key = PublicKey::from_blob(key_blob);
-  if (!key) co_return fail(Error::Kind::protocol, "The server's host key can't be read: " + key.error().text);
+  if (!key) co_return fail(Error::Kind::protocol, "The server's host key is not valid: " + key.error().text);
   if (host_key && *key != *host_key)
-    co_return fail(Error::Kind::host_key_changed,
-                   "The server showed another host key in the middle of the connection");
+    co_return fail(Error::Kind::host_key_changed, "The server changed its host key during the connection");
 
   SecretBytes secret = CO_TRY(co_await compute(
       *agreement, [agreement, share = to_bytes(server_share)] { return agreement->agree(share); }));
@@ -114,7 +113,7 @@ Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const A
   const char* digest = agreed.key_exchange->digest;
   Bytes exchange_hash = hash(digest, {hashed, secret});
   if (!key->verify(agreed.host_key, exchange_hash, signature))
-    co_return fail(Error::Kind::bad_signature, "The server could not prove that its host key is its own");
+    co_return fail(Error::Kind::bad_signature, "The server could not prove that it owns its host key");
   if (!host_key) host_key = std::move(*key);
   co_return Secrets{digest, std::move(secret), std::move(exchange_hash)};
 }

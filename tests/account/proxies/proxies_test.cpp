@@ -277,12 +277,12 @@ class Sockets : public Proxies {
 TEST_F(Sockets, TalkToTheirPage) {
   EXPECT_EQ(open({{"id", "mine"}}), "mine");
   EXPECT_EQ(error_of("ws_proxy_open", {{"url", server.url()}, {"id", "mine"}}),
-            "There is a WebSocket with this id already.");
+            "A WebSocket with this id already exists.");
   say("mine", "authorization");
   EXPECT_EQ(next_event(), R"(main ws-proxy-message-mine {"message":"Bearer t"})");
   say("mine", "bye");
   EXPECT_EQ(next_event(), R"(main ws-proxy-closed-mine {"code":4000,"reason":"bye"})");
-  EXPECT_EQ(error_of("ws_proxy_send", {{"id", "mine"}, {"message", ""}}), "This WebSocket isn't open.");
+  EXPECT_EQ(error_of("ws_proxy_send", {{"id", "mine"}, {"message", ""}}), "This WebSocket is not open.");
   call("ws_proxy_close", {{"id", "mine"}});
 
   auto id = open();
@@ -306,7 +306,7 @@ TEST_F(Sockets, WaitForAPageThatIsSlowAndNotForOneThatIsStuck) {
   hear(2);
   hear(3);
   EXPECT_EQ(std::get<std::string>(sent.back().payload),
-            R"({"code":1009,"reason":"The page takes no more."})");
+            R"({"code":1009,"reason":"The page is not reading messages fast enough."})");
 }
 
 TEST_F(Sockets, GoWithTheirWindowAndTheirAccount) {

@@ -159,7 +159,7 @@ TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
               json::object label{{"name", "Box"}, {"hostname", "localhost"}, {"port", page.server.port()}};
               page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
             },
-            "This server has changed while the user was asked. Try again."},
+            "This server changed while vostel was waiting for the user. Try again."},
        }) {
     SCOPED_TRACE(name);
     AgentPage page;
@@ -369,7 +369,7 @@ TEST(Agents, HaveOnlySoManyTerminals) {
   for (size_t i = 0; i < 16; ++i) opening.push_back(page.begin("open_terminal", {{"server", "box"}}));
   for (size_t i = 0; i < 16; ++i) page.backend.next_event("agents://open-terminal");
   EXPECT_THAT(page.call("open_terminal", {{"server", "box"}}).text,
-              StartsWith("You have 16 terminals open already."));
+              StartsWith("You already have 16 terminals open."));
   page.backend.call("km_logout");
 }
 

@@ -59,7 +59,7 @@ TEST_F(EpochCertificate, ComesFromATrustedAuthority) {
   EXPECT_EQ(reason(), untrusted + "unsuitable certificate purpose");
   plan.usage = "serverAuth";
   plan.constraints = "CA:TRUE";
-  EXPECT_EQ(reason(), untrusted + "an authority's certificate is no leaf");
+  EXPECT_EQ(reason(), untrusted + "a CA certificate cannot be used as a leaf certificate");
 
   test::EpochAuthority weak(now, EVP_sha1());
   auto result = verify_epoch_certificate_chain(epoch, weak.certify(weak.plan(epoch, domain)), domain, now,

@@ -41,7 +41,7 @@ TEST_F(Confirming, HoldsTheLogToItsWord) {
 
   auto three_days_ago = fmt::format("1:1:{}", log.now - 3 * day);
   put(promise, three_days_ago);
-  EXPECT_EQ(reason(waiting), "the log promised this list and has not shown it");
+  EXPECT_EQ(reason(waiting), "the log promised to include this list but has not done so");
   EXPECT_EQ(row(promise), three_days_ago);
   log.publish("anna", anna.list(200));
   EXPECT_EQ(must(confirm(log.served("anna", anna.list(200)))).revision, 1);
@@ -56,7 +56,7 @@ TEST_F(Confirming, AnotherListBuysAnUnkeptPromiseNoTime) {
   };
   auto promise = "kt_promise:u1:anna:" + crypto::sha256_hex(as_bytes(anna.list(200).data));
   put(promise, fmt::format("1:1:{}", log.now - 3 * day));
-  EXPECT_EQ(reason(promised(201)), "the log promised this list and has not shown it");
+  EXPECT_EQ(reason(promised(201)), "the log promised to include this list but has not done so");
 
   log.publish("anna", anna.list(200));
   EXPECT_EQ(must(confirm(promised(201))).kind, Kind::waiting) << "the log has kept its word since";

@@ -58,7 +58,7 @@ TEST_F(Lookup, TakesTheLogAtItsWordForThreeDays) {
   seen.promised_at = now - 3 * day + 1;
   EXPECT_EQ(kind(), Kind::waiting);
   seen.promised_at = now - 3 * day;
-  EXPECT_EQ(reason(), "the log promised this list and has not shown it");
+  EXPECT_EQ(reason(), "the log promised to include this list but has not done so");
 }
 
 TEST_F(Lookup, RefusesEachLie) {

@@ -66,7 +66,7 @@ TEST_F(LocalArchives, HoldNoFileThatWasCutOffMeanwhile) {
   while (!has_begun()) std::this_thread::yield();
   fs::resize_file(folder / "tree/file", 10);
   EXPECT_EQ(backend.wait(packing).error(),
-            "Filesystem error: The file was cut off while it was packed: tree/file");
+            "Filesystem error: The file became shorter while it was being archived: tree/file");
   EXPECT_FALSE(fs::exists(folder / "a.tar.gz"));
 }
 

@@ -145,7 +145,7 @@ TEST_F(TransferTest, WhatIsNoFileIsRefused) {
       {download("secret", "link", overwrite),
        "Invalid input: Refusing to download through a symbolic link: " + here("link")},
       {upload("file", "folder", overwrite),
-       "Invalid input: Something that is not a regular file is in the way: " + there("folder")},
+       "Invalid input: The destination exists and is not a regular file: " + there("folder")},
       {upload("folder", "new"), "Invalid input: Directory transfer not supported yet."},
       {download("folder", "new"), "Invalid input: Directory transfer not supported yet."},
       {upload("pipe", "new"), "Invalid input: Not a regular file"},
@@ -241,7 +241,7 @@ TEST_F(TransferTest, AFileCutOffOnItsWayReplacesNothing) {
   QueuedFile file{
       .local_path = here("file"), .remote_path = there("file"), .local = std::make_shared<CutOff>()};
   auto id = queue.add("s", TransferDirection::upload, file, ConflictPolicy::overwrite);
-  EXPECT_EQ(finished(id).errorMessage, "IO error: The file was cut off while it was copied");
+  EXPECT_EQ(finished(id).errorMessage, "IO error: The file became shorter while it was being copied");
   EXPECT_EQ(read_text(there("file")), "old");
   EXPECT_TRUE(queue.retry(id));
   EXPECT_EQ(finished(id).status, completed);

@@ -116,10 +116,10 @@ TEST_F(RootView, ChangesWhatBelongsToRoot) {
   fs::create_symlink(home + "/elsewhere", home + "/folder");
   lchown((home + "/link").c_str(), alice, alice);
   EXPECT_THAT(error_of("sftp_write_file", {{"path", home + "/link"}, {"content", "x"}}),
-              HasSubstr("a link that another account has made"));
+              HasSubstr("links that other users created"));
   fs::remove(home + "/elsewhere/file");
   EXPECT_THAT(error_of("sftp_write_file", {{"path", home + "/link"}, {"content", "x"}}),
-              HasSubstr("a link that another account has made"));
+              HasSubstr("links that other users created"));
   std::ofstream(home + "/elsewhere/file") << "kept";
   for (auto [command, more] : std::initializer_list<std::pair<const char*, json::object>>{
            {"sftp_write_file", {{"path", home + "/folder/file"}, {"content", "x"}}},

@@ -176,7 +176,7 @@ TEST_F(AutomaticBackups, WaitForTheirDisk) {
     EXPECT_TRUE(must(run_on(first_day)).written);
     umount(disk.c_str());
     EXPECT_THAT(run_on(first_day).error().text,
-                testing::StartsWith("The disk with the backup folder isn't there: " + disk.string()));
+                testing::StartsWith("The drive with the backup folder is not connected: " + disk.string()));
     EXPECT_TRUE(fs::is_empty(disk));
     connect();
     EXPECT_TRUE(must(run_on(first_day)).written) << "on an empty disk";

@@ -144,7 +144,7 @@ TEST(BackupFiles, HaveASizeThatCanBeReadBack) {
   auto key = Key32::random();
   auto recipient = must(create_backup_recipient("password", key, cheap));
   EXPECT_EQ(seal_backup_for_recipient(Bytes(max_file_size / 4 * 3), recipient, key).error().text,
-            "This vault is too large: a backup may have at most 64 MiB");
+            "This vault is too large to back up. The limit is 64 MiB");
 }
 
 }  // namespace

@@ -66,8 +66,8 @@ TEST_F(Exports, ReadAsTheyWereMeant) {
   EXPECT_EQ(result.unreadable, 1u);
   EXPECT_THAT(result.outsideJumpHosts, ElementsAre("10.0.0.1:22 (old)", "Gate"));
   EXPECT_THAT(result.text, HasSubstr("\n# Servers / aHost *\n\nHost _web\n"));
-  EXPECT_THAT(result.text, HasSubstr("  # Its key lives in a security key: "));
-  EXPECT_THAT(result.text, HasSubstr("  # Its key isn't open in vostel: "));
+  EXPECT_THAT(result.text, HasSubstr("  # This host's key is on a security key. "));
+  EXPECT_THAT(result.text, HasSubstr("  # vostel could not read this host's key. "));
 
   auto told = [&](std::string alias) {
     auto values = resolve(home / "exported", alias);
@@ -100,15 +100,14 @@ TEST_F(Exports, LeaveOutWhatSshWouldNotTakeAsItIsMeant) {
       all({{"shell", {}}, {"option", {}}, {"behind", {}}, {"loop", {}}, {"lost", {}}, {"lines", {}}});
   std::string left_out;
   for (auto& [name, reason] : result.leftOut) left_out += name + ": " + reason + "\n";
-  EXPECT_EQ(
-      left_out,
-      "shell: Its address is none that ssh takes.\n"
-      "option: Its address is none that ssh takes.\n"
-      "behind: It is reached through \"shell\", which is left out. Its address is none that ssh takes.\n"
-      "loop: It is reached through \"pool\", which is left out. It is reached through \"loop\", which is "
-      "left out. Its jump hosts lead back to it.\n"
-      "lost: One of its jump hosts is not available here.\n"
-      "lines: Its user name has a line break or another control character.\n");
+  EXPECT_EQ(left_out,
+            "shell: ssh does not accept its address.\n"
+            "option: ssh does not accept its address.\n"
+            "behind: Its jump host \"shell\" was not exported. ssh does not accept its address.\n"
+            "loop: Its jump host \"pool\" was not exported. Its jump host \"loop\" was not exported. Its "
+            "jump hosts form a loop.\n"
+            "lost: One of its jump hosts is not available.\n"
+            "lines: Its user name contains a line break or another control character.\n");
   EXPECT_EQ(result.hosts, 0u);
   EXPECT_THAT(result.text, testing::Not(HasSubstr("Host ")));
 }

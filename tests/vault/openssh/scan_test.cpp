@@ -125,17 +125,18 @@ TEST_F(Scans, TellWhatIsLeftOut) {
   std::string skipped;
   for (auto& host : found.skipped) skipped += host.name + ": " + host.reason + "\n";
   EXPECT_EQ(skipped,
-            "old: It is only reached through ProxyCommand, which a host can't keep.\n"
+            "old: It needs ProxyCommand, which vostel does not support.\n"
             "loop: It is its own jump host.\n"
-            "bad: Its port can't be read: ssh\n"
-            "behind: It is reached through \"old\", which is left out.\n");
+            "bad: Its port is not valid: ssh\n"
+            "behind: Its jump host \"old\" cannot be imported.\n");
   EXPECT_THAT(found.patterns, ElementsAre("Host * !web"));
   std::string matches;
   for (auto& match : found.matches) matches += match.line + ": " + match.reason + "\n";
   EXPECT_EQ(matches,
-            "Match host web exec \"touch ran\": It would run a program, so it never applies.\n"
-            "Match version x: vostel can't tell when it applies, so it never does.\n");
-  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 23, can't be read: User \"open")));
+            "Match host web exec \"touch ran\": vostel does not run programs from the configuration, so this "
+            "section was skipped.\n"
+            "Match version x: vostel does not support this condition, so this section was skipped.\n");
+  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 23, could not be read: User \"open")));
 }
 
 TEST_F(Scans, LookAtTheKeyFiles) {
@@ -172,7 +173,7 @@ TEST_F(Scans, EndWhateverTheFilesSay) {
   EXPECT_EQ(found.hosts.size(), 1u);
   EXPECT_THAT(found.warnings, testing::Contains(HasSubstr("Too many files")));
   auto missing = scan_config(home / "absent", home.path(), "me");
-  EXPECT_THAT(missing.error().text, testing::EndsWith("absent can't be read: No such file or directory"));
+  EXPECT_THAT(missing.error().text, testing::EndsWith("absent could not be read: No such file or directory"));
 }
 
 }  // namespace

@@ -121,7 +121,7 @@ TEST_F(TeamRotationTest, NamesWhatStandsInItsWay) {
     return rotation({good, std::move(bad)}).run().error().text;
   };
   EXPECT_EQ(attempt(entry("host", "h2", "two", Person::key_of(9))),
-            "The key of host h2 opens with none of this team's keys");
+            "None of this team's keys can decrypt the key of host h2");
   auto bare = entry("fingerprint", "f1", "{}", team.second_key);
   bare.payloadAad.reset();
   EXPECT_EQ(attempt(bare), "Fingerprint f1 needs its payload to be re-keyed");

@@ -299,7 +299,7 @@ TEST_F(TeamOfThree, TakesNothingFromWhoHasLeft) {
   // Cleo still has the old key, and the service puts her entry in place of the team's.
   cleo.write("box", host("10.6.6.6"));
   EXPECT_EQ(anna.attempt("tm_rotate_team_tek", anna.rotation({&ben})),
-            "!The key of host box opens with none of this team's keys");
+            "!None of this team's keys can decrypt the key of host box");
   service.entries["box"] = real;
   auto name = service.payload;
   service.payload =
@@ -408,7 +408,7 @@ TEST_F(TeamOfThree, CatchesTheServiceLying) {
   member["signedKeyList"] = impostor.list;
   EXPECT_EQ(anna.attempt("tm_rotate_team_tek", foreign), "!The person's signed key list is not valid.");
   member["signedKeyList"] = nullptr;
-  EXPECT_THAT(anna.attempt("tm_rotate_team_tek", foreign), HasSubstr("no signed key list of " + ben.id));
+  EXPECT_THAT(anna.attempt("tm_rotate_team_tek", foreign), HasSubstr("no signed key list for " + ben.id));
   EXPECT_EQ(anna.status(), 2) << "nothing has changed";
 
   impostor.list = ben.list;

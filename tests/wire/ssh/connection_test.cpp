@@ -137,7 +137,8 @@ TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
     auto begin = std::chrono::steady_clock::now();
     auto goodbye = co_await connection.disconnect();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 8s);
-    EXPECT_EQ(goodbye ? "taken" : goodbye.error().text, "The server didn't take the goodbye in time");
+    EXPECT_EQ(goodbye ? "taken" : goodbye.error().text,
+              "The server did not accept the disconnect message in time");
     EXPECT_FALSE(connection.is_open());
   });
 }

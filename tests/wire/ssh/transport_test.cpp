@@ -312,7 +312,8 @@ TEST(Transport, TellsWhatTheServerHasWhenNothingIsInCommon) {
   rt::run([](uint16_t port) -> Task<> {
     auto transport = co_await Transport::open(must(co_await connect_tcp("127.0.0.1", port)));
     EXPECT_EQ(transport.error().kind, Error::Kind::no_common_algorithm);
-    EXPECT_THAT(transport.error().text, HasSubstr("cipher in common; the server has aes128-gcm@openssh.com"));
+    EXPECT_THAT(transport.error().text,
+                HasSubstr("cipher in common; the server offers aes128-gcm@openssh.com"));
   }(server.port()));
 }
 

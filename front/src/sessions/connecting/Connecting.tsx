@@ -31,12 +31,12 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
       style={{ "--waited": `${waited}ms` } as CSSProperties}
     >
       <section className="question" aria-live="polite">
-        <h1>Connecting to {plain(title)}</h1>
+        <h1>Connecting to {plain(title)}…</h1>
         <Way steps={progress?.steps ?? []} />
         {progress?.wish && <SecurityKeyWish wish={progress.wish} />}
         {error && <p role="alert">{error}</p>}
         <div className="buttons">
-          <small className="apart">Escape cancels</small>
+          <small className="apart">Press Escape to cancel</small>
           <button onClick={() => run(() => cancelConnecting(sessionId!))}>Cancel</button>
         </div>
       </section>

@@ -47,7 +47,7 @@ export function EndNotice({ tab, state, what, why, connecting, inUse, close, con
             </button>
           ))}
           <button tabIndex={-1} className={inUse ? "main" : ""} disabled={connecting} onClick={connect}>
-            Connect again {inUse && <small>Enter</small>}
+            Reconnect {inUse && <small>Enter</small>}
           </button>
         </div>
       )}

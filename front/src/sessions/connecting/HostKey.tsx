@@ -29,11 +29,11 @@ export function HostKey({ question, here }: { question: HostKeyQuestion; here: b
         </dd>
         {changed && (
           <>
-            <dt>Known key</dt>
+            <dt>Saved key</dt>
             <dd className="mono">{storedFingerprint}</dd>
           </>
         )}
-        <dt>{changed ? "Key now" : "Its key"}</dt>
+        <dt>{changed ? "New key" : "Fingerprint"}</dt>
         <dd className={changed ? "mono changed" : "mono"}>{question.actualFingerprint}</dd>
         <dt />
         <dd className="quiet">{plain(question.actualHostKeyType)}</dd>
@@ -46,25 +46,25 @@ function texts({ kind, hostName: name, sendsPassword }: HostKeyQuestion) {
   switch (kind) {
     case "firstUse":
       return {
-        title: `Is this ${name}?`,
+        title: `Trust the host key of ${name}?`,
         stake: sendsPassword
-          ? "This computer hasn’t confirmed the host’s key yet. If you go on, whoever holds the key gets your password."
-          : "This computer hasn’t confirmed the host’s key yet. Compare it with what the host’s owner tells you.",
+          ? "This host’s key hasn’t been verified on this computer. Compare the fingerprint before you continue: your password is sent to whoever holds this key."
+          : "This host’s key hasn’t been verified on this computer. Compare the fingerprint with the one from the host’s administrator.",
         yes: "Trust and connect",
       }
     case "credential":
       return {
         title: `Use your identity on ${name}?`,
         stake:
-          "You chose to sign in with an identity of your own. If you go on, this host gets its credentials.",
-        yes: "Use it here",
+          "You chose to sign in to this host with your own identity. If you continue, its credentials are sent to this host.",
+        yes: "Use identity",
       }
     default:
       return {
-        title: `The key of ${name} has changed`,
+        title: `The host key of ${name} has changed`,
         stake:
-          "Somebody may be between you and the host, reading along. It’s only harmless if you know why the key is new: a reinstalled server, say.",
-        yes: "Trust the new key",
+          "Someone may be intercepting the connection. Continue only if you know why the key changed, for example because the server was reinstalled.",
+        yes: "Trust new key",
       }
   }
 }

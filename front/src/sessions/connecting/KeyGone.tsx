@@ -15,14 +15,14 @@ export function KeyGone({ host, what, giveUp, here }: KeyGoneProps) {
   }
   return (
     <Question
-      title={`The ${what} of ${host.name} is missing`}
+      title={`The ${what} for ${host.name} is missing`}
       state="asks"
       here={here}
       cameByItself
       main={{ label: "Choose another", act: choose }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >
-      <p className="quiet">It isn’t in the vault. The host needs another way to sign in.</p>
+      <p className="quiet">It’s no longer in the vault. Choose another way to sign in to this host.</p>
     </Question>
   )
 }

@@ -16,8 +16,8 @@ interface SignInProps {
 }
 
 const refusals = {
-  stored: "The host refused the password that the vault has for it.",
-  typed: "The host refused this password.",
+  stored: "The host rejected the saved password.",
+  typed: "The host rejected this password.",
 }
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
@@ -51,7 +51,7 @@ export function SignIn({ secret, steps, connect, giveUp, here }: SignInProps) {
           onFocus={(event) => event.target.select()}
           onChange={(event) => setTyped(event.target.value.replaceAll("•", ""))}
         />
-        <Check label="Keep it in the vault" checked={keep} change={setKeep} />
+        <Check label="Save in vault" checked={keep} change={setKeep} />
       </Group>
     </Question>
   )

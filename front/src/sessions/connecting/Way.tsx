@@ -4,7 +4,7 @@ import { plain } from "../../ui/text"
 
 const stages = {
   connecting: { state: "running", word: "connecting" },
-  verified: { state: "running", word: "host key checked" },
+  verified: { state: "running", word: "host key verified" },
   signedIn: { state: "done", word: "signed in" },
 } as const
 

@@ -141,7 +141,7 @@ export function useOtherWays({ id, hostId, status }: SessionTab, failed: boolean
       ?.connect()
   }
   const edit = { label: "Edit host", act: () => editHost(hostId!, saved) }
-  const connectAll = { label: "Connect all again", act: () => all().forEach(({ connect }) => connect()) }
+  const connectAll = { label: "Reconnect all", act: () => all().forEach(({ connect }) => connect()) }
   return [...(failed && hostId ? [edit] : []), ...(several && status === "error" ? [connectAll] : [])]
 }
 

@@ -28,7 +28,7 @@ export interface Gone {
   what: "key" | "identity"
 }
 
-export const sayGone = ({ host, what }: Gone) => `The ${what} of ${host.name} is missing.`
+export const sayGone = ({ host, what }: Gone) => `The ${what} for ${host.name} is missing.`
 
 /** The first host on the way whose key or identity the vault no longer has. Which key an identity holds is known to the
  *  back end alone, and told when it's missing. */

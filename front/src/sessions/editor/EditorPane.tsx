@@ -13,7 +13,7 @@ import { editorOn, loadAgain, look, save, useEdited } from "./editors"
 import { fileOf } from "./textFile"
 import "./Editor.css"
 
-const busyWords = { loading: "Loading …", saving: "Saving …", connecting: "Connecting …" }
+const busyWords = { loading: "Loading…", saving: "Saving…", connecting: "Connecting…" }
 
 /** A text file of a host or of this computer. */
 export function EditorPane({ tab, inUse }: PaneProps) {
@@ -34,7 +34,7 @@ export function EditorPane({ tab, inUse }: PaneProps) {
   const actions = useActions(() => [
     [
       !file.locked && { label: "Save", keys: "Ctrl+S", act: () => save(id) },
-      { label: "Load it again", act: () => loadAgain(id) },
+      { label: "Reload", act: () => loadAgain(id) },
     ],
     [
       { label: "Find", keys: "Ctrl+F", act: () => setCorner("find") },

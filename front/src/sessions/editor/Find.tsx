@@ -35,8 +35,8 @@ function count(view: EditorView, query: SearchQuery): string {
     all++
     if (found.value.from <= from) at = all
   }
-  if (!all) return "nothing"
-  return all > most ? `more than ${most}` : `${at || 1} of ${all}`
+  if (!all) return "No results"
+  return all > most ? `${most}+` : `${at || 1} of ${all}`
 }
 
 /** Finds text in a file, and replaces it. */
@@ -83,7 +83,7 @@ export function Find({ view, replaces, close }: FindProps) {
       <div>
         <input
           autoFocus
-          aria-label="Find in the text"
+          aria-label="Find in file"
           placeholder="Find"
           value={text}
           onFocus={(event) => event.target.select()}
@@ -95,8 +95,8 @@ export function Find({ view, replaces, close }: FindProps) {
       {replaces && (
         <div>
           <input
-            aria-label="Replace by"
-            placeholder="Replace by"
+            aria-label="Replace with"
+            placeholder="Replace with"
             value={by}
             onKeyDown={(event) => hear(event, replaceNext)}
             onChange={(event) => tell(text, event.target.value)}
@@ -105,7 +105,7 @@ export function Find({ view, replaces, close }: FindProps) {
             Replace
           </button>
           <button tabIndex={-1} onClick={() => act(replaceAll)}>
-            All
+            Replace all
           </button>
         </div>
       )}

@@ -18,7 +18,7 @@ interface Sentence {
 /** "at 14:07", "on 4 March 14:07" */
 function when(seconds: number) {
   const text = moment(seconds * 1000)
-  return text.startsWith("today") ? `at ${clock(seconds * 1000)}` : text.replace(/^(?=\d)/, "on ")
+  return text.startsWith("today") ? `at ${clock(seconds * 1000)}` : text.replace(/^(?=[A-Z])/, "on ")
 }
 
 function sentenceOf(
@@ -29,13 +29,13 @@ function sentenceOf(
   const where = plain(place)
   if (trouble?.what === "failed") return { state: "failed", text: trouble.why }
   if (status !== "connected")
-    return { state: "lost", text: `The connection to ${where} is lost. Your text is still here.` }
-  if (trouble?.what === "gone") return { state: "asks", text: `${where} doesn’t have this file any more.` }
+    return { state: "lost", text: `Disconnected from ${where}. Your text is still here.` }
+  if (trouble?.what === "gone") return { state: "asks", text: `This file no longer exists on ${where}.` }
   if (trouble) {
     const { modified } = trouble.now
     return {
       state: "asks",
-      text: `Changed on ${where}${modified ? ` ${when(modified)}` : ""}, after you opened it.`,
+      text: `Changed on ${where}${modified ? ` ${when(modified)}` : ""} after you opened it.`,
     }
   }
   return locked ? { text: locked } : null
@@ -54,13 +54,13 @@ export function News({ tab, file, trouble }: NewsProps) {
       </p>
       {tab.status !== "connected" ? (
         <button tabIndex={-1} onClick={() => connect(tab.id)}>
-          Connect again
+          Reconnect
         </button>
       ) : (
         trouble &&
         (trouble.what !== "failed" || !editorOn(tab.id).loaded) && (
           <button tabIndex={-1} onClick={() => loadAgain(tab.id)}>
-            Load it again
+            Reload
           </button>
         )
       )}

@@ -16,14 +16,14 @@ interface VersionsProps {
 export function Versions({ name, place, ours, theirs, answer, here }: VersionsProps) {
   return (
     <Question
-      title={`${plainName(name)} has changed on ${place} too`}
+      title={`${plainName(name)} was also changed on ${place}`}
       state="asks"
       here={here}
       main={{ label: "Don’t save", keys: "Escape", act: () => answer(false) }}
       danger={{ label: "Replace", act: () => answer(true) }}
     >
       <div className="versions">
-        <Version where="Here, not saved" file={ours} other={theirs} />
+        <Version where="Your version, not saved" file={ours} other={theirs} />
         <Version where={`On ${plain(place)}`} file={theirs} other={ours} />
       </div>
     </Question>

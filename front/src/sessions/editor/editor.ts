@@ -166,7 +166,7 @@ export class Editor {
       indentUnit.of(indentOf(this.saved, this.path)),
       search({ createPanel: () => ({ dom: document.createElement("div"), top: true }) }),
       keymap.of([...ownKeys, ...defaultKeymap]),
-      EditorView.contentAttributes.of({ "aria-label": "Text", spellcheck: "false" }),
+      EditorView.contentAttributes.of({ "aria-label": "File content", spellcheck: "false" }),
       EditorState.readOnly.of(this.locked),
       this.language.of([]),
       EditorView.updateListener.of((update) => this.updated(update)),

@@ -81,9 +81,9 @@ export async function loadAgain(pane: string) {
   const sure =
     !unsaved ||
     (await ask({
-      title: `Load ${plainName(nameOf(path))} again?`,
-      text: `What you have changed since you opened it would be lost. ${plain(place)} keeps its version.`,
-      yes: "Load it again",
+      title: `Reload ${plainName(nameOf(path))}?`,
+      text: `Your unsaved changes will be replaced with the version on ${plain(place)}.`,
+      yes: "Reload",
     }))
   if (!sure) return
   await load(pane)
@@ -169,7 +169,7 @@ function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
 }
 
 export const unsavedChanges = ({ unsaved, title }: SessionTab) =>
-  unsaved ? `What you have changed in ${plain(title)} isn’t saved. It would be lost.` : undefined
+  unsaved ? `Your unsaved changes to ${plain(title)} will be lost.` : undefined
 
 export const endEditor = ({ metadata }: SessionTab) =>
   metadata.fileSessionId && releaseFiles(metadata.fileSessionId)

@@ -11,7 +11,7 @@ interface Writing {
   load: () => Promise<LanguageSupport | StreamLanguage<unknown> | null>
 }
 
-const plainText: Writing = { name: "Text", load: async () => null }
+const plainText: Writing = { name: "Plain text", load: async () => null }
 const known = (name: string) => LanguageDescription.matchLanguageName(languages, name)!
 const own = (name: string, language: StreamLanguage<unknown>): Writing => ({
   name,

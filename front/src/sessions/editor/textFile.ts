@@ -25,7 +25,7 @@ function localFile({ metadata }: SessionTab): TextFile {
     ...at,
     place: "this computer",
     title: "This computer",
-    locked: here.id ? "Only the main window saves files of this computer." : undefined,
+    locked: here.id ? "Files on this computer can only be saved in the main window." : undefined,
     look: () => call("local_get_path_info", at),
     read: () => call("local_read_text_file", at),
     write: (content) => call("local_write_text_file", { ...at, content }),

@@ -21,20 +21,19 @@ export function ChooseProgram({ name, open, close }: ChooseProgramProps) {
       title={`Open ${plainName(name)} on this computer?`}
       main={{ label: "Open", act: () => open(program?.trim() || desktopsOwn) }}
       others={[
-        !choosing && { label: "Another program …", act: () => setProgram("") },
+        !choosing && { label: "Choose program…", act: () => setProgram("") },
         { label: "Cancel", keys: "Escape", act: close },
       ]}
     >
       <p className="quiet">
-        {!choosing && "It opens in the program that this desktop has for it. "}What you save there goes back
-        to the host.
+        {!choosing && "It opens in the default program. "}Changes you save there are uploaded to the host.
       </p>
       {choosing && (
         <Field label="Program">
           <input
             autoFocus
             className="mono"
-            placeholder="Its name, or where it is"
+            placeholder="Name or path"
             value={program}
             onChange={(event) => setProgram(event.target.value)}
           />
@@ -54,12 +53,12 @@ interface KeptCopyProps {
 export function KeptCopy({ remotePath, localPath, close }: KeptCopyProps) {
   return (
     <Question
-      title={`${plainName(nameOf(remotePath))} has changes that its host doesn’t have`}
+      title={`Changes to ${plainName(nameOf(remotePath))} weren’t uploaded`}
       state="unsaved"
       here={false}
       main={{ label: "OK", keys: "Escape", act: close }}
     >
-      <p>The copy on this computer stays:</p>
+      <p>The edited copy is still on this computer:</p>
       <code>{plainName(localPath, 1000)}</code>
     </Question>
   )

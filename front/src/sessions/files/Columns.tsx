@@ -8,9 +8,9 @@ import type { Column } from "./order"
 const columns: [Column, string][] = [
   ["name", "Name"],
   ["size", "Size"],
-  ["modified", "Changed"],
+  ["modified", "Modified"],
   ["owner", "Owner"],
-  ["permissions", "Rights"],
+  ["permissions", "Permissions"],
 ]
 
 /** The names of the columns. A press sorts by one, another one turns the order round. */

@@ -61,5 +61,5 @@ function rootAction(tab: SessionTab): Action | false {
   const { id, metadata } = tab
   if (metadata.elevatedVia)
     return { label: `Back to ${plain(metadata.username ?? "")}`, act: () => leaveRoot(id) }
-  return !isRoot(tab) && { label: "Files as root", act: () => becomeRoot(id) }
+  return !isRoot(tab) && { label: "Browse as root", act: () => becomeRoot(id) }
 }

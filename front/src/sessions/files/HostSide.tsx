@@ -30,7 +30,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const isOver = status === "error" || status === "disconnected"
   const owner = inUse && side === "there"
   const connect = () => connectFiles(id)
-  const again = [[!isConnecting && { label: "Connect again", keys: "Enter", act: connect }]]
+  const again = [[!isConnecting && { label: "Reconnect", keys: "Enter", act: connect }]]
   return (
     <Side
       tab={tab}
@@ -54,7 +54,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
         <EndNotice
           tab={tab}
           state={isKnown ? "lost" : "failed"}
-          what={isConnecting ? "Connecting" : isKnown ? "Lost" : "Failed"}
+          what={isConnecting ? "Connecting" : isKnown ? "Disconnected" : "Connection failed"}
           why={metadata.errorMessage ?? ""}
           connecting={isConnecting}
           inUse={owner}

@@ -40,7 +40,7 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
     <input
       ref={field}
       className="name"
-      aria-label={name ? "New name" : isDir ? "Name of the folder" : "Name of the file"}
+      aria-label={name ? "New name" : isDir ? "Folder name" : "File name"}
       defaultValue={shown}
       spellCheck={false}
       onKeyDown={hear}

@@ -46,7 +46,7 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
     label:
       lines.some(({ state }) => state === "failed") && !tally.finished().done.length
         ? "Clear failed"
-        : "Clear done",
+        : "Clear finished",
     act: () => run(() => clearAway(sessionId).then(() => places.current.clear())),
   }
 
@@ -55,7 +55,7 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
     const remove = [first, second].find((action) => action?.label === "Stop")
     return [
       [first && first !== remove && { ...first, keys: "Enter" }, remove && { ...remove, keys: "Delete" }],
-      [clear, { label: "Close the queue", keys: "Escape", act: close }],
+      [clear, { label: "Close transfers", keys: "Escape", act: close }],
     ]
   })
   useKeyboardAfter()
@@ -78,9 +78,9 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
     })
 
   return (
-    <section ref={offered} className="queue on-top" aria-label="Queue">
+    <section ref={offered} className="queue on-top" aria-label="Transfers">
       <header className="head">
-        <h2>Queue</h2>
+        <h2>Transfers</h2>
         <span className="quiet">{summary(lines)}</span>
         {error && <span role="alert">{error}</span>}
         <button tabIndex={-1} onClick={clear.act}>
@@ -99,7 +99,7 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
         }}
         rowHeight={(each) => (each === line && hasMore(each) ? rowHeight + moreHeight : rowHeight)}
         aside={!inUse}
-        foot={!lines.length && <p className="quiet none">Nothing is being copied.</p>}
+        foot={!lines.length && <p className="quiet none">No transfers</p>}
       >
         {(each) => (
           <>
@@ -124,9 +124,9 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
 function actionsOf(sessionId: string, { state, row }: Line, run: (act: () => unknown) => void): Action[] {
   if (!row) return []
   const does = (label: string, act: (row: Row) => unknown) => ({ label, act: () => run(() => act(row)) })
-  const retry = does("Try again", () => tryAgain(sessionId, row))
+  const retry = does("Retry", () => tryAgain(sessionId, row))
   if (state === "failed" || state === "stopped") return [retry]
   if (state === "done" || row.again) return []
-  const hold = { running: does("Pause", pause), waiting: does("Pause", pause), paused: does("Go on", goOn) }
+  const hold = { running: does("Pause", pause), waiting: does("Pause", pause), paused: does("Resume", goOn) }
   return [hold[state as keyof typeof hold], does("Stop", stop)].filter((action) => !!action)
 }

@@ -26,7 +26,7 @@ export function QueueCells({ line: { state, row, asking }, host, actions }: Queu
       <span className="quiet way">
         {direction === "upload" ? "to" : "from"} {host}
       </span>
-      {asking && <span className="wide">{owner} has a file of this name.</span>}
+      {asking && <span className="wide">{owner} already has a file with this name.</span>}
       {row && <Amounts row={row} state={state} />}
       {/* A button that goes when it's pressed mustn't take the keyboard along. */}
       <span className="acts" onMouseDown={(event) => event.preventDefault()}>

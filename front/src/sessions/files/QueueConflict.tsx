@@ -41,7 +41,7 @@ export function QueueConflict({ job, host, alike, answer }: QueueConflictProps) 
       >
         {(parentBatchId || alike > 1) && (
           <Check
-            label={parentBatchId ? "For the whole folder" : `For all ${alike}`}
+            label={parentBatchId ? "Apply to the whole folder" : `Apply to all ${alike} conflicts`}
             checked={all}
             change={setAll}
           />

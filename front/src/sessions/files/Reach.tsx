@@ -56,6 +56,6 @@ export function Reach({ does, entries, owner: { host, user, isRoot } }: ReachPro
 const Path = ({ path, isDir }: FileEntry) => (
   <>
     <code>{plainName(path, 1000)}</code>
-    {isDir && <small> with all that is in it</small>}
+    {isDir && <small> and everything in it</small>}
   </>
 )

@@ -15,7 +15,7 @@ interface RightsProps {
 }
 
 const whose = ["Owner", "Group", "Others"]
-const what = ["Read", "Write", "Run"]
+const what = ["Read", "Write", "Execute"]
 
 const modeOf = (permissions = "") =>
   [...permissions].reduce((mode, sign) => mode * 2 + Number(sign !== "-"), 0)
@@ -29,7 +29,7 @@ export function Rights({ sessionId, entries, owner, close, done }: RightsProps) 
   const mode = /^[0-7]{3,4}$/.test(text) ? parseInt(text, 8) : undefined
 
   const change = async () => {
-    if (mode === undefined) throw "Rights are three or four figures from 0 to 7."
+    if (mode === undefined) throw "Enter three or four digits from 0 to 7."
     try {
       for (const { path, uid } of entries)
         await call("sftp_chmod", { sessionId, path, mode, ...(uid !== undefined && { listedUid: uid }) })
@@ -40,8 +40,8 @@ export function Rights({ sessionId, entries, owner, close, done }: RightsProps) 
   }
   return (
     <Question
-      title={`Rights of ${entries.length > 1 ? counted(entries.length, "file") : plainName(first!.name)}`}
-      main={{ label: "Change rights", act: change }}
+      title={`Permissions for ${entries.length > 1 ? counted(entries.length, "file") : plainName(first!.name)}`}
+      main={{ label: "Change permissions", act: change }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
       <Reach does="Changes" entries={entries} owner={owner} />
@@ -79,7 +79,7 @@ export function Rights({ sessionId, entries, owner, close, done }: RightsProps) 
       </table>
       <div className="octal">
         <input
-          aria-label="Rights as a number"
+          aria-label="Permissions as an octal number"
           className="mono"
           value={text}
           maxLength={4}

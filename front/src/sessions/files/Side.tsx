@@ -78,14 +78,14 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
     >
       <header className="head">
         <h2>{plain(title)}</h2>
-        <PathField folder={folder} label={`Folder of ${title}`} />
+        <PathField folder={folder} label={`Folder on ${title}`} />
         {buttons}
       </header>
       <Heads folder={folder} />
       <List
         ref={ref}
         id={`${pane}-${side}`}
-        label={`Files of ${title}`}
+        label={`Files on ${title}`}
         rows={isNew ? [naming, ...rows] : rows}
         keyOf={keyOf}
         chosen={isNew ? "" : choice.at}
@@ -94,13 +94,15 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
         open={(entry) => open(pane, side, entry)}
         rowHeight={24}
         aside={!owner}
-        foot={path !== null && !rows.length && !isNew && !doing && <p className="empty">Nothing here</p>}
+        foot={
+          path !== null && !rows.length && !isNew && !doing && <p className="empty">This folder is empty</p>
+        }
       >
         {(entry) => <Cells folder={folder} entry={entry} isNamed={entry.name === naming?.name} />}
       </List>
       {(problem || doing) && (
         <p className={problem ? "said" : "said doing"} role={problem ? "alert" : "status"}>
-          {problem ? plainName(problem, 1000) : `${plainName(doing!)} …`}
+          {problem ? plainName(problem, 1000) : `${plainName(doing!)}…`}
         </p>
       )}
       {children}

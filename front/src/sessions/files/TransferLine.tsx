@@ -30,7 +30,7 @@ export function TransferLine({ sessionId, host, inUse }: TransferLineProps) {
   const toggle = () => (open ? setOpen(false) : ask())
   // The queue can be opened from wherever the keyboard is beside this line.
   const actions = useActions(() => [
-    [{ label: open ? "Close the queue" : "Queue", keys: "Ctrl+J", act: toggle }],
+    [{ label: open ? "Close transfers" : "Transfers", keys: "Ctrl+J", act: toggle }],
   ])
   const asks = tally.asking.size
   return (
@@ -38,10 +38,12 @@ export function TransferLine({ sessionId, host, inUse }: TransferLineProps) {
       {open && <Queue {...{ sessionId, host, chosen, choose, inUse }} close={() => setOpen(false)} />}
       <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
         <Now tally={tally} host={plain(host)} open={ask}>
-          {asks > 0 && <Count is="asks" word={asks === 1 ? "asks" : "ask"} count={asks} open={ask} />}
+          {asks > 0 && (
+            <Count is="asks" word={asks === 1 ? "conflict" : "conflicts"} count={asks} open={ask} />
+          )}
         </Now>
         <button tabIndex={-1} title="Ctrl+J" aria-pressed={open} onClick={toggle}>
-          Queue
+          Transfers
         </button>
       </footer>
     </>
@@ -128,7 +130,7 @@ function Copying({ row, word, host, buttons }: CopyingProps) {
   )
 }
 
-const over = { done: "Copied", stopped: "Stopped copying", failed: "Not copied" }
+const over = { done: "Copied", stopped: "Stopped copying", failed: "Couldn’t copy" }
 
 function Over({ row, host }: { row: Row; host: string }) {
   const { state, files, skipped, bytes, endedAt } = row.group

@@ -48,9 +48,10 @@ const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>
 export async function copyTo(load: Load, pane: string, side: SideName, path?: string) {
   const target = listsOf(pane)[side]
   if (load.side === side)
-    return target.use.setState({ problem: "Files are copied between this computer and a host." })
+    return target.use.setState({ problem: "You can only copy files between this computer and a host." })
   const { sftpSessionId } = tabNow(side === "there" ? pane : load.pane) ?? {}
-  if (!sftpSessionId) return target.use.setState({ problem: "The tab with these files has been closed." })
+  if (!sftpSessionId)
+    return target.use.setState({ problem: "The tab you copied these files from is closed." })
   const direction = side === "there" ? "upload" : "download"
   await copyEntries(sftpSessionId, direction, load.entries, path ?? target.now.realPath).catch((reason) =>
     target.use.setState({ problem: String(reason) }),

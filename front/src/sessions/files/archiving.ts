@@ -35,8 +35,8 @@ export function archiving(folder: Folder): Actions {
     const sourceNames = targets.map(({ name }) => name)
     const work = () => folder.place.pack({ baseDir: realPath, sourceNames, outputName, format })
     return {
-      label: `Pack as ${outputName}`,
-      act: () => folder.act(`Packing ${outputName}`, work, outputName),
+      label: `Compress to ${outputName}`,
+      act: () => folder.act(`Compressing to ${outputName}`, work, outputName),
     }
   }
   const [ending, can] = endings.find(([ending]) => ending.test(first.name)) ?? []
@@ -44,11 +44,11 @@ export function archiving(folder: Folder): Actions {
     const name = free(folder, first.name.replace(ending!, ""))
     const work = () =>
       folder.place.unpack({ archivePath: first.path, destinationDir: inFolder(realPath, name) })
-    return folder.act(`Unpacking ${first.name}`, work, name)
+    return folder.act(`Extracting ${first.name}`, work, name)
   }
   return [
     archives.canCreateTarGz && pack("tar.gz"),
     archives.canCreateZip && pack("zip"),
-    targets.length === 1 && !first.isDir && can && archives[can] && { label: "Unpack here", act: unpack },
+    targets.length === 1 && !first.isDir && can && archives[can] && { label: "Extract here", act: unpack },
   ]
 }

@@ -76,7 +76,7 @@ test("a name that is taken is refused at once, and one that is listed twice show
   expect(folder.rows().map(({ name }) => name)).toEqual(["a", "b"])
   folder.use.setState({ naming: a! })
   expect(folder.name("b")).toBe(false)
-  expect(folder.now).toMatchObject({ naming: a, problem: "There is already something named b." })
+  expect(folder.now).toMatchObject({ naming: a, problem: "“b” already exists." })
   expect(folder.name("c")).toBe(true)
   expect(rename).toHaveBeenCalledExactlyOnceWith("/srv/a", "/srv/c")
 })

@@ -224,10 +224,8 @@ export class Folder {
   }
 
   private objection(name: string) {
-    if (name.includes("/") || name === "." || name === "..") return `Nothing can be named ${name}.`
-    return this.now.entries.some((entry) => entry.name === name)
-      ? `There is already something named ${name}.`
-      : null
+    if (name.includes("/") || name === "." || name === "..") return `“${name}” isn’t a valid name.`
+    return this.now.entries.some((entry) => entry.name === name) ? `“${name}” already exists.` : null
   }
 
   private async give(naming: FileEntry, to: string) {
@@ -236,6 +234,10 @@ export class Folder {
     const { place } = this
     if (naming.name) await this.act(`Renaming ${naming.name}`, () => place.rename(naming.path, path), to)
     else
-      await this.act(`Making ${to}`, () => (naming.isDir ? place.makeFolder(path) : place.makeFile(path)), to)
+      await this.act(
+        `Creating ${to}`,
+        () => (naming.isDir ? place.makeFolder(path) : place.makeFile(path)),
+        to,
+      )
   }
 }

@@ -51,7 +51,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
     }
     return (
       <Question
-        title={`Delete ${entries.length > 1 ? counted(entries.length, "entry", "entries") : plainName(first.name)}?`}
+        title={`Delete ${entries.length > 1 ? counted(entries.length, "item") : plainName(first.name)}?`}
         main={{ label: "Cancel", keys: "Escape", act: close }}
         danger={{ label: "Delete", act: remove }}
       >
@@ -94,7 +94,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       at && !at.isDir && { label: "Edit", keys: "F4", act: () => open(id, side, at) },
       one &&
         !one.isDir &&
-        side === "there" && { label: "Open with", act: () => openWith(tab.sftpSessionId!, one) },
+        side === "there" && { label: "Open with…", act: () => openWith(tab.sftpSessionId!, one) },
       !!entries.length &&
         isConnected && {
           label: `Copy to ${other}`,
@@ -102,7 +102,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
           act: () => copyTo({ pane: id, side, entries }, id, otherSide[side]),
         },
       one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: one }) },
-      !!entries.length && side === "there" && { label: "Rights", act: () => changeRights(tab) },
+      !!entries.length && side === "there" && { label: "Permissions", act: () => changeRights(tab) },
       ...archiving(folder),
       !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },
     ],
@@ -114,7 +114,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       },
       load && { label: "Paste", keys: "Ctrl+V", act: () => copyTo(load, id, side) },
       at && {
-        label: choice.all.has(at.name) ? "Leave out" : "Select",
+        label: choice.all.has(at.name) ? "Deselect" : "Select",
         keys: "Ctrl+Space",
         act: () => folder.choose(toggle(choice, at.name)),
       },
@@ -125,9 +125,9 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       { label: "New file", act: () => folder.make(false) },
     ],
     [
-      path !== "/" && { label: "Up", keys: "Backspace", act: () => folder.up() },
-      { label: "Go to a path", keys: "Ctrl+L", act: focusPath },
-      { label: "Load again", keys: "Ctrl+R", act: () => folder.refresh() },
+      path !== "/" && { label: "Parent folder", keys: "Backspace", act: () => folder.up() },
+      { label: "Go to path", keys: "Ctrl+L", act: focusPath },
+      { label: "Refresh", keys: "Ctrl+R", act: () => folder.refresh() },
       {
         label: useHidden.getState().value ? "Hide hidden files" : "Show hidden files",
         keys: "Ctrl+H",

@@ -63,11 +63,11 @@ function RootPassword({ pane, here }: { pane: string; here: boolean }) {
       title={`Password for ${metadata.username}@${title}`}
       state="asks"
       here={here}
-      main={{ label: "Files as root", act: become }}
+      main={{ label: "Browse as root", act: become }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >
-      <p>sudo on {plain(title)} wants it before it shows root’s files.</p>
-      {wrong && <p role="alert">sudo refused this password.</p>}
+      <p>sudo on {plain(title)} needs your password to show files as root.</p>
+      {wrong && <p role="alert">sudo rejected this password.</p>}
       <Field label="Password">
         <input
           ref={field}

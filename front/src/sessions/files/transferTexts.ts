@@ -23,5 +23,5 @@ export function left(seconds: number) {
   if (seconds < 60) return `${seconds} s left`
   const minutes = Math.round(seconds / 60)
   if (minutes < 60) return `${minutes} min left`
-  return minutes < 48 * 60 ? `${Math.floor(minutes / 60)} h ${minutes % 60} min left` : "days left"
+  return minutes < 48 * 60 ? `${Math.floor(minutes / 60)} h ${minutes % 60} min left` : "over 2 days left"
 }

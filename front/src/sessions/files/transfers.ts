@@ -195,5 +195,5 @@ export function transfersOf({ sftpSessionId, title }: SessionTab) {
   if (!rows.length) return undefined
   const directions = new Set(rows.map(({ load }) => load.direction))
   const way = directions.size > 1 ? "with" : directions.has("upload") ? "to" : "from"
-  return `${counted(rows.length, "transfer")} ${way} ${plain(title)} would end.`
+  return `${counted(rows.length, "transfer")} ${way} ${plain(title)} will be stopped.`
 }

@@ -29,7 +29,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
 
   /** A new one starts at once, and so does a changed one if its host's forwards run. */
   const save = async () => {
-    if (!host) throw "Choose a host that leads there."
+    if (!host) throw "Choose the host to forward from."
     const all = host.portForwards ?? []
     const others = all.filter(({ id }) => id !== spec?.id)
     const made = specOf(draft, spec?.id ?? crypto.randomUUID(), taken, others)
@@ -41,7 +41,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
   }
   return (
     <Panel
-      title={spec ? spec.name || "Forward" : "New forward"}
+      title={spec ? spec.name || "Port forward" : "New port forward"}
       close={close}
       main={{ label: spec ? "Save" : "Start", act: save }}
       danger={spec && { label: "Delete", act: () => removeForward(hostId, spec, close) }}

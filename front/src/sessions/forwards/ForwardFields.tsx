@@ -22,25 +22,25 @@ export function ForwardFields({ value, change, hostName, former }: ForwardFields
   useEffect(() => (hostName ? first.current!.focus() : enterPanel()), [])
   return (
     <>
-      <Group label="Port there">
+      <Group label="Remote port">
         <div className="side-by-side">
           <input
             spellCheck={false}
-            aria-label="Address there"
+            aria-label="Remote address"
             value={value.targetHost}
             onChange={(event) => change({ targetHost: event.target.value })}
           />
           <Port
             ref={first}
-            label="Port there"
+            label="Remote port"
             value={value.targetPort}
             change={(targetPort) => change({ targetPort })}
           />
         </div>
       </Group>
-      <Group label="Port here">
+      <Group label="Local port">
         <Port
-          label="Port here"
+          label="Local port"
           value={portHere(value, taken)}
           change={(localPort) => change({ localPort })}
         />

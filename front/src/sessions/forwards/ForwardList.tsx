@@ -27,7 +27,7 @@ function hostActs({ hostId, state, runs, forwards }: HostLine): Action[] {
     act: () => startForwards(hostId, [...forwards]),
   })
   const stop = { label: "Stop", act: () => stopHost(hostId) }
-  if (state === "lost") return [connect("Connect again", []), stop]
+  if (state === "lost") return [connect("Reconnect", []), stop]
   return [runs ? stop : connect("Start", forwards)]
 }
 
@@ -36,7 +36,7 @@ function forwardActs({ hostId, spec, runs }: ForwardLine): Action[] {
   const text = addressHere(spec)
   const url = `${String(spec.targetPort).endsWith("443") ? "https" : "http"}://${text}`
   return [
-    { label: "Copy", keys: "Enter", act: () => call("clipboard-manager.write_text", { text }) },
+    { label: "Copy address", keys: "Enter", act: () => call("clipboard-manager.write_text", { text }) },
     { label: "Open in browser", act: () => call("opener.open_url", { url }) },
     { label: "Stop", act: () => stopForward(hostId, spec.id) },
   ]
@@ -55,7 +55,7 @@ export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListPro
     chosen ? actsOf(chosen) : [],
     [
       forward && { label: "Edit", keys: "F2", act: () => edit(forward) },
-      { label: "New forward", act: add },
+      { label: "New port forward", act: add },
       forward && {
         label: "Delete",
         keys: "Delete",
@@ -66,17 +66,17 @@ export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListPro
   return (
     <div className="forwards">
       <header className="head">
-        <h2>Forwards</h2>
-        <span className="about">What hosts serve, reachable on this computer</span>
+        <h2>Port forwards</h2>
+        <span className="about">Reach services on your hosts through local ports</span>
         <button className="main" onClick={add}>
-          New forward
+          New port forward
         </button>
       </header>
       {error && <p role="alert">{error}</p>}
       <List
         ref={actions}
         id="forwards"
-        label="Forwards"
+        label="Port forwards"
         rows={lines}
         keyOf={({ key }) => key}
         chosen={chosen?.key ?? null}
@@ -84,7 +84,7 @@ export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListPro
         open={(line) => line.kind === "forward" && line.kept && edit(line)}
         rowHeight={(line) => (line.kind === "host" && line !== lines[0] ? rowHeight + gap : rowHeight)}
         rowClass={classOf}
-        foot={!lines.length && <p className="empty">No forwards yet.</p>}
+        foot={!lines.length && <p className="empty">No port forwards yet.</p>}
       >
         {(line) => (
           <>
@@ -110,7 +110,7 @@ function Acts({ line, chosen, run }: ActsProps) {
   const acts = actsOf(line)
   return (
     <div className="buttons" onDoubleClick={(event) => event.stopPropagation()}>
-      {(chosen ? acts : acts.slice(0, 1)).map(({ label, act }) => (
+      {(chosen ? acts.toReversed() : acts.slice(0, 1)).map(({ label, act }) => (
         <button
           key={label}
           tabIndex={-1}
@@ -136,7 +136,7 @@ const HostCells = ({ name, state, word, note }: HostLine) => (
 )
 
 function ForwardCells({ spec, hostName, stopped, sticks, error }: ForwardLine) {
-  const target = [targetOf(spec, hostName), stopped && "stopped", sticks && "until its terminal ends"]
+  const target = [targetOf(spec, hostName), stopped && "stopped", sticks && "until its terminal closes"]
   const why = plain(error ?? "", 1000)
   return (
     <>

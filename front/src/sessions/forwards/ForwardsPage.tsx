@@ -47,5 +47,5 @@ export function ForwardsPage() {
 /** How many hosts' forwards are lost, beside the page's name. */
 export function LostForwards() {
   const lost = useForwards(({ tunnels }) => tunnels.filter(({ state }) => state === "lost").length)
-  return lost > 0 && <small className="lost">{lost} lost</small>
+  return lost > 0 && <small className="lost">{lost} down</small>
 }

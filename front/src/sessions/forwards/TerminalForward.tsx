@@ -27,12 +27,12 @@ function TerminalForward({ tab: { id, title, hostId, sshSessionId }, close, here
   }
   return (
     <Question
-      title={`Forward a port of ${title}`}
+      title={`Forward a port from ${title}`}
       here={here}
       main={{ label: "Start", act: begin }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
-      <p className="quiet">It ends with this terminal.</p>
+      <p className="quiet">It stops when this terminal closes.</p>
       <ForwardFields value={draft} change={change} hostName={title} />
     </Question>
   )

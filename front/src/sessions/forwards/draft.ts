@@ -47,7 +47,7 @@ export function meaning(draft: ForwardDraft, taken: ReadonlySet<number>, hostNam
   const { targetPort } = draft
   if (!localPort || !targetPort || !hostName) return ""
   const targetHost = draft.targetHost.trim() || "localhost"
-  return `Then ${addressHere({ localPort })} on this computer is ${targetOf({ ...draft, id: "", targetHost, targetPort, localPort }, hostName)}.`
+  return `${addressHere({ localPort })} on this computer connects to ${targetOf({ ...draft, id: "", targetHost, targetPort, localPort }, hostName)}.`
 }
 
 /** What is typed as a forward. Whatever would keep the others of its host from starting is refused. */
@@ -61,11 +61,12 @@ export function specOf(
   const localPort = portHere(draft, taken)
   const targetHost = draft.targetHost.trim().replace(/^\[(.*)\]$/, "$1") || "localhost"
   const name = plain(draft.name, 80)
-  if (!targetPort || !localPort) throw "A forward needs a port."
+  if (!targetPort || !localPort) throw "Enter both ports."
   if (!/^[\w.:-]{1,253}$/.test(targetHost))
     throw "The destination must be a host name or an IP address, without spaces."
   const same = others.find((other) => other.localPort === localPort)
-  if (same) throw `${addressHere(same)} is ${same.name ? plain(same.name) : "another forward"} already.`
+  if (same)
+    throw `${addressHere(same)} is already used by ${same.name ? plain(same.name) : "another port forward"}.`
   if (others.length >= most) throw `A host can forward at most ${most} ports at once.`
   return { id, ...(name && { name }), localPort, targetHost, targetPort }
 }

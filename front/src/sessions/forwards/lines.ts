@@ -42,7 +42,7 @@ const states = {
   connecting: { state: "running", word: "connecting" },
   open: { state: "open", word: "open" },
   reconnecting: { state: "running", word: "reconnecting" },
-  lost: { state: "lost", word: "lost" },
+  lost: { state: "lost", word: "disconnected" },
 } as const satisfies Record<Tunnel["state"], { state: StateName; word: string }>
 
 type Running = Pick<ReturnType<typeof useForwards.getState>, "tunnels" | "refusals">
@@ -76,7 +76,7 @@ export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }:
 }
 
 function wayTo({ jumpHostIds }: Host, hosts: ReadonlyMap<string, Host>) {
-  const names = (jumpHostIds ?? []).map((id) => plain(hosts.get(id)?.name ?? "a host that is gone"))
+  const names = (jumpHostIds ?? []).map((id) => plain(hosts.get(id)?.name ?? "deleted host"))
   return names.length ? `through ${names.join(", ")}` : ""
 }
 

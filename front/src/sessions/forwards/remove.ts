@@ -12,7 +12,7 @@ export async function removeForward(hostId: string, spec: ForwardSpec, done?: ()
     .tunnels.some((tunnel) => tunnel.hostId === hostId && tunnel.forwards.some(({ id }) => id === spec.id))
   const sure = await ask({
     title: `Delete ${plain(spec.name ?? targetOf(spec, name))}?`,
-    text: runs && `What uses ${addressHere(spec)} loses its connection.`,
+    text: runs && `Programs connected to ${addressHere(spec)} will be disconnected.`,
     yes: "Delete",
   })
   if (!sure) return

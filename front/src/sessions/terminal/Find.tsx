@@ -8,8 +8,8 @@ import type { Found, Search } from "./search"
 const pause = 100
 
 function sayCount({ at, of }: Found) {
-  if (!of) return "nothing"
-  return at ? `${at} of ${of}` : `${of} in all`
+  if (!of) return "No results"
+  return at ? `${at} of ${of}` : `${of} found`
 }
 
 /** Finds text in what a terminal has printed. */
@@ -43,7 +43,7 @@ export function Find({ search, close }: { search: Search; close: () => void }) {
     <div className="find" role="search" onKeyDown={keepTabInside}>
       <input
         autoFocus
-        aria-label="Find in the terminal"
+        aria-label="Find in terminal"
         placeholder="Find"
         value={text}
         onKeyDown={hear}

@@ -36,7 +36,12 @@ export function TerminalPane(props: PaneProps) {
     () =>
       on("ssh-session-log", ({ sessionId, state, error }) => {
         if (sessionId === sshSessionId && state === "failed")
-          notify(id, { state: "failed", what: "Log stopped", why: error ?? "", place: screenOf(id).lines() })
+          notify(id, {
+            state: "failed",
+            what: "Logging stopped",
+            why: error ?? "",
+            place: screenOf(id).lines(),
+          })
       }),
     [sshSessionId],
   )
@@ -48,15 +53,15 @@ export function TerminalPane(props: PaneProps) {
       screenOf(id).selection() && { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
-      agent && { label: "Take over from the agent", act: () => takeOver(agent) },
+      agent && { label: "Take over from agent", act: () => takeOver(agent) },
     ],
     [
       tab.hostId && {
-        label: `Files of ${plain(tab.title)}`,
+        label: `Browse files on ${plain(tab.title)}`,
         keys: "Ctrl+Shift+O",
         act: () => openFiles(tab.hostId!, tab),
       },
-      status === "connected" && { label: "Forward a port …", act: () => forwardPort(tab) },
+      status === "connected" && { label: "Forward port…", act: () => forwardPort(tab) },
     ],
   ])
 

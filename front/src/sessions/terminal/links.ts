@@ -17,7 +17,7 @@ export function openLinks(terminal: Terminal) {
   }
   const hover = (_: MouseEvent, address: string) => {
     label.textContent = mayOpen(address)
-      ? `${plain(address, most)}  Ctrl+click opens it`
+      ? `${plain(address, most)} (Ctrl+click to open)`
       : plain(address, most)
     terminal.element?.append(label)
   }

@@ -42,7 +42,7 @@ export function Notices(props: PaneProps) {
     createPortal(
       notice.again ? (
         <p className="notice past">
-          {notice.what} at {clock(notice.at)}, connected again at {clock(notice.again)}
+          {notice.what} at {clock(notice.at)}, reconnected at {clock(notice.again)}
         </p>
       ) : (
         <Now {...notice} {...props} isLast={index === notices.length - 1} />
@@ -73,8 +73,8 @@ const Now = ({
 )
 
 const losses = {
-  timedOut: "The host stopped answering.",
-  unreachable: "The host can't be reached any more.",
+  timedOut: "The host stopped responding.",
+  unreachable: "The host is no longer reachable.",
   reset: "The connection was reset.",
   ended: "The connection ended.",
   other: "The connection was lost.",
@@ -84,8 +84,8 @@ const losses = {
 export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "what" | "why"> {
   const lost = end?.lost
   if (lost?.kind === "closedByHost")
-    return { state: "lost", what: "Lost", why: `The host closed the connection: ${lost.message}` }
-  if (lost) return { state: "lost", what: "Lost", why: losses[lost.kind] }
-  const why = end?.exitStatus ? `The shell ended with status ${end.exitStatus}.` : ""
-  return { state: "stopped", what: "Ended", why }
+    return { state: "lost", what: "Disconnected", why: `The host closed the connection: ${lost.message}` }
+  if (lost) return { state: "lost", what: "Disconnected", why: losses[lost.kind] }
+  const why = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
+  return { state: "stopped", what: "Session ended", why }
 }

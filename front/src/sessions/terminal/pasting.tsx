@@ -21,12 +21,12 @@ export function pasteInto(pane: string, pasted: string) {
     place: pane,
     show: (here) => (
       <Question
-        title={`Paste ${counted(lines, "line")}${panes.length > 1 ? ` into all ${panes.length}` : ""}?`}
+        title={`Paste ${counted(lines, "line")}${panes.length > 1 ? ` into all ${panes.length} panes` : ""}?`}
         here={here}
         main={{ label: "Don’t paste", keys: "Escape", act: close }}
         apart={{ label: "Paste", act: () => (close(), paste()) }}
       >
-        <p className="quiet">The host may run each of them at once.</p>
+        <p className="quiet">The host may run each line as soon as it’s pasted.</p>
         <pre>{text}</pre>
       </Question>
     ),

@@ -108,7 +108,7 @@ export async function connect(pane: string) {
 /** A screen that hasn't been drawn yet says it when it is. */
 function tellFailure(pane: string, why: string) {
   const place = screens.get(pane)?.lines()
-  if (place) notify(pane, { state: "failed", what: "Failed", why, place })
+  if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
 }
 
 /** Ends what a pane does that is being closed. */

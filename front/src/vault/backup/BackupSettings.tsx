@@ -15,7 +15,7 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
   const { run, error } = useAction()
   const panel = { userId, close: () => openPanel(null) }
   const elsewhere = () => openPanel(<SaveBackup key="save" {...panel} />)
-  const actions = useActions(() => [[{ label: "Save a backup as …", act: elsewhere }]])
+  const actions = useActions(() => [[{ label: "Save backup as…", act: elsewhere }]])
 
   const { autoFolder = null, defaultFolder = null, lastBackupAt = null } = status ?? {}
   const automatic = autoFolder !== null
@@ -25,58 +25,58 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
     useBackups.setState({ status: await call("vault_backup_auto_disable", { expectedUserId: userId }) })
 
   const chooseFolder = async () => {
-    const options = { title: "Folder for backups", directory: true }
+    const options = { title: "Choose backup folder", directory: true }
     const folder = await call("dialog.open", { options })
     if (typeof folder === "string") turnOn(folder)
   }
   const chooseFile = async () => {
     const defaultPath = autoFolder ?? defaultFolder ?? ""
     const path = await call("dialog.open", {
-      options: { title: "Backup", defaultPath, filters: backupFiles },
+      options: { title: "Choose backup", defaultPath, filters: backupFiles },
     })
     if (typeof path === "string") openPanel(<RestoreBackup key={path} path={path} {...panel} />)
   }
 
-  const problem = failed ? `The backup failed: ${failed}` : error
+  const problem = failed ? `Backup failed: ${failed}` : error
   return (
     <section ref={actions}>
       <h2>Backups</h2>
-      <Group label="By itself">
+      <Group label="Automatic">
         <Check
-          label="Back up once a day"
+          label="Back up daily"
           checked={automatic}
           // The press still gives the keyboard to the tick: the panel's field takes it after that.
           change={(on) => (on ? setTimeout(() => turnOn(defaultFolder)) : run(turnOff))}
         />
       </Group>
-      <Line label="Folder" buttons={<button onClick={() => run(chooseFolder)}>Choose …</button>}>
+      <Line label="Folder" buttons={<button onClick={() => run(chooseFolder)}>Choose…</button>}>
         <Path path={autoFolder ?? defaultFolder ?? ""} />
       </Line>
       <Line
         label="Last backup"
         buttons={
           <button disabled={running} onClick={() => (automatic ? run(() => backUp(userId)) : elsewhere())}>
-            {automatic ? "Back up now" : "Back up now …"}
+            {automatic ? "Back up now" : "Back up now…"}
           </button>
         }
         note={
           problem && !running ? (
             <span role="alert">{problem}</span>
           ) : (
-            "The backup password opens it on any computer."
+            "You can restore it on any computer with the backup password."
           )
         }
       >
-        {running ? "Backing up" : <Last at={lastBackupAt} />}
+        {running ? "Backing up…" : <Last at={lastBackupAt} />}
       </Line>
       <Line
         label="Restore"
         buttons={
-          <button aria-label="Restore from a file" onClick={() => run(chooseFile)}>
-            Choose …
+          <button aria-label="Restore from file" onClick={() => run(chooseFile)}>
+            Choose…
           </button>
         }
-        note="Shows what it would bring before it does."
+        note="You can review the contents before anything is restored."
       >
         From a file
       </Line>
@@ -86,7 +86,7 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
 
 const Last = ({ at }: { at: number | null }) =>
   at === null ? (
-    "None yet"
+    "Never"
   ) : (
     <>
       <State is="done" /> {moment(at)}

@@ -9,7 +9,7 @@ import { provingVault, vaultNow } from "../../start/store"
 import { vaultContents } from "./contents"
 import { backUp, loadBackups, useBackups } from "./daily"
 
-export const backupFiles = [{ name: "Backups of vostel", extensions: ["vostel-vault"] }]
+export const backupFiles = [{ name: "vostel backups", extensions: ["vostel-vault"] }]
 
 interface PanelProps {
   userId: string
@@ -48,12 +48,12 @@ function PasswordFields({ value, change }: PasswordFieldsProps) {
         />
       )}
       <NewPasswordFields
-        label="For the backup"
+        label="Backup password"
         autoFocus={!asks}
         value={value.backup}
         change={(backup) => change({ ...value, backup })}
       />
-      <small>Only the password for the backup opens it, on any computer. It can’t be recovered.</small>
+      <small>You need the backup password to restore from this backup. It can’t be recovered.</small>
     </>
   )
 }
@@ -69,7 +69,7 @@ export function AutomaticBackups({ userId, folder, close }: PanelProps & { folde
     backUp(userId).catch(() => {}) // the settings say what went wrong
   }
   return (
-    <Panel title="Back up once a day" close={close} main={{ label: "Turn on", act: turnOn }}>
+    <Panel title="Daily backups" close={close} main={{ label: "Turn on", act: turnOn }}>
       <Line label="Folder">
         <Path path={folder ?? ""} />
       </Line>
@@ -86,7 +86,7 @@ export function SaveBackup({ userId, close }: PanelProps) {
   const save = async () => {
     const proof = proofOf(passwords)
     const home = await call("local_get_home_dir")
-    const options = { title: "Save a backup", defaultPath: `${home}/${fileName()}`, filters: backupFiles }
+    const options = { title: "Save backup", defaultPath: `${home}/${fileName()}`, filters: backupFiles }
     const path = await call("dialog.save", { options })
     if (!path) return
     const contents = await vaultContents(userId)
@@ -97,7 +97,7 @@ export function SaveBackup({ userId, close }: PanelProps) {
     close()
   }
   return (
-    <Panel title="Back up now" close={close} main={{ label: "Save …", act: save }}>
+    <Panel title="Back up now" close={close} main={{ label: "Save…", act: save }}>
       <PasswordFields value={passwords} change={setPasswords} />
     </Panel>
   )

@@ -27,14 +27,14 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
   }
   return (
     <Panel
-      title="Restore a backup"
+      title="Restore backup"
       close={close}
-      main={backup ? { label: "Restore", act: bring } : { label: "Look into it", act: look }}
+      main={backup ? { label: "Restore", act: bring } : { label: "Open backup", act: look }}
     >
       {backup ? (
         <Contents {...backup} />
       ) : (
-        <Secret autoFocus label="Its password" value={password} change={setPassword} />
+        <Secret autoFocus label="Password" value={password} change={setPassword} />
       )}
     </Panel>
   )
@@ -59,8 +59,8 @@ function Contents({ exportedAt, entries, folders }: OpenBackup) {
   return (
     <>
       <p className="quiet">
-        Made {moment(exportedAt)}. All of it comes beside what you have: nothing is replaced, and what you
-        still have will be there twice.
+        Created {moment(exportedAt)}. Everything in it is added to this vault. Nothing is replaced, so items
+        you still have will appear twice.
       </p>
       <dl className="facts" ref={facts}>
         {found.map(({ title, names }) => (

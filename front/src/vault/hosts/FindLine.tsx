@@ -42,7 +42,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
     const [first] = found
     if (first && nameOf(first).toLowerCase() === query.trim().toLowerCase()) take(first)
   }
-  const wrong = query.trim() && (found.length ? "Choose one of the list." : "Nothing is called that.")
+  const wrong = query.trim() && (found.length ? "Choose one from the list." : "No matches.")
   return (
     <div className="find-line">
       <input

@@ -20,7 +20,7 @@ export function FolderEditor({ id, aside, close }: FolderEditorProps) {
   const [parentId, setParentId] = useState(folder?.parentId ?? null)
 
   const save = async () => {
-    if (!name.trim()) throw "A folder needs a name."
+    if (!name.trim()) throw "Enter a name for the folder."
     await saveFolder(id, name.trim(), parentId)
     close()
   }
@@ -32,7 +32,7 @@ export function FolderEditor({ id, aside, close }: FolderEditorProps) {
       danger={folder && { label: "Delete", act: () => removeFolder(folder) }}
     >
       <NameOf value={name} change={setName} aside={aside} />
-      <Field label="In">
+      <Field label="Parent folder">
         <FolderSelect value={parentId} change={setParentId} except={id} />
       </Field>
     </Panel>

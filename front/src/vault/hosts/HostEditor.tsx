@@ -55,8 +55,8 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
 
   const save = async () => {
     const address = parseAddress(draft.host)
-    if (!address.host) throw "A host needs an address."
-    if (/\s/.test(address.host)) throw "An address has no blanks. What you call the host is its name."
+    if (!address.host) throw "Enter the host’s address."
+    if (/\s/.test(address.host)) throw "An address can’t contain spaces. To label the host, use Name."
     let whole = { ...draft, ...address, name: draft.name.trim() || address.host }
     if (newKey) {
       whole = { ...whole, ...signInWithKey(await makeKey(newKey)) }
@@ -113,7 +113,7 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
       />
       <Field label="Name">
         <input
-          placeholder={parseAddress(draft.host).host || "As the address"}
+          placeholder={parseAddress(draft.host).host || "Same as address"}
           value={draft.name}
           onChange={(event) => set({ name: event.target.value })}
         />
@@ -121,7 +121,7 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
       <Field label="Folder">
         <FolderSelect value={draft.folderId} change={(folderId) => set({ folderId })} />
       </Field>
-      <Group label="Through">
+      <Group label="Jump hosts">
         <JumpHosts value={draft.jumpHostIds} change={(jumpHostIds) => set({ jumpHostIds })} target={id} />
       </Group>
       <Field label="Tags">

@@ -60,7 +60,7 @@ export function HostList({
     toggleFolder(row.folder.id, query ? true : undefined)
   }
   const folds = row?.kind === "folder" && row.open && !query
-  const names = { host: "Connect", folder: folds ? "Close" : "Open", new: "New host" }
+  const names = { host: "Connect", folder: folds ? "Collapse" : "Expand", new: "New host" }
   const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
   const actions = useActions(() => [
     [row && { label: names[row.kind], keys: "Enter", act: () => act(row) }],
@@ -93,7 +93,7 @@ export function HostList({
       {beside}
     </header>
   )
-  const nothing = rows.length === 0 && !loading && (query ? "No host has all of that." : "No hosts yet.")
+  const nothing = rows.length === 0 && !loading && (query ? "No matching hosts." : "No hosts yet.")
   return (
     <List
       ref={actions}
@@ -108,7 +108,7 @@ export function HostList({
       open={act}
       foot={
         <>
-          {unreadable.length > 0 && <p role="alert">Not everything could be opened: {unreadable[0]}</p>}
+          {unreadable.length > 0 && <p role="alert">Some items couldn’t be opened: {unreadable[0]}</p>}
           {nothing && (
             <div className="empty">
               {nothing} {!query && help}
@@ -136,7 +136,7 @@ function Cells({ row, query }: { row: Row; query: string }) {
   if (row.kind === "new")
     return (
       <span className="new-host">
-        New host with the address <b>{plain(row.address)}</b>
+        New host at <b>{plain(row.address)}</b>
       </span>
     )
   const indent = { paddingLeft: row.depth * 16 }

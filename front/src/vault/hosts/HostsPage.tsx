@@ -38,7 +38,7 @@ export function HostsPage({ openHost }: PageProps) {
   }
   const more = (line: Line | undefined): Actions => [
     line?.kind === "host" && {
-      label: "Open files",
+      label: "Browse files",
       keys: "Ctrl+Shift+O",
       act: () => openFiles(line.host.id),
     },

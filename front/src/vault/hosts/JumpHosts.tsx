@@ -17,11 +17,11 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
     <>
       {value.map((id, index) => (
         <div key={id} className="jump-host">
-          {index + 1}. {nameOf(id, "a host that is gone")}
+          {index + 1}. {nameOf(id, "deleted host")}
           <button
             type="button"
             className="plain"
-            aria-label={`Don't go through ${nameOf(id, "it")}`}
+            aria-label={`Remove jump host ${nameOf(id, "deleted host")}`}
             onClick={() => change(value.filter((other) => other !== id))}
           >
             ×
@@ -29,8 +29,8 @@ export function JumpHosts({ value, change, target }: JumpHostsProps) {
         </div>
       ))}
       <FindLine
-        label="Through"
-        placeholder={value.length ? "Then through …" : "None"}
+        label="Jump hosts"
+        placeholder={value.length ? "Add another" : "None"}
         offers={(line) => line.kind === "host" && line.host.id !== target && !value.includes(line.host.id)}
         choose={(line) => line.kind === "host" && change([...value, line.host.id])}
       />

@@ -57,7 +57,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
         <Choice
           label="Key"
           value={newKey ? "new" : (value.fido2KeyId ?? value.sshKeyId ?? "")}
-          options={[["", "Choose a key"], ...labels(keys), ["new", "Another one"]]}
+          options={[["", "Choose a key"], ...labels(keys), ["new", "Add a key…"]]}
           choose={chooseKey}
         />
       )}
@@ -72,7 +72,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
           choose={(id) => change({ authType, identityId: id || null })}
         />
       )}
-      {gone && <p role="alert">Its {gone} is gone from the vault. Choose another one.</p>}
+      {gone && <p role="alert">Its {gone} is no longer in the vault. Choose another one.</p>}
     </>
   )
 }

@@ -26,8 +26,8 @@ export async function removeHost(host: Host) {
 
 export async function removeFolder({ id, name }: Folder) {
   const inside = hostsThat(({ folderId }) => folderId === id)
-  const text = inside.length ? `${counted(inside.length, "host")} in it will stand where it was.` : undefined
-  if (!(await ask({ title: `Delete the folder ${name}?`, text, yes: "Delete" }))) return
+  const text = inside.length ? `${counted(inside.length, "host")} in it will move up one level.` : undefined
+  if (!(await ask({ title: `Delete folder ${name}?`, text, yes: "Delete" }))) return
   await deleteFolder(id)
   close(id)
 }

@@ -44,13 +44,12 @@ const isShown = (editing: Editing) => {
 }
 
 /** What would be lost with the panel, in a sentence. */
-export const lossOfPanel = () =>
-  left.isTyped && "What you have typed beside the hosts isn’t saved. It would be lost."
+export const lossOfPanel = () => left.isTyped && "Your unsaved changes on the Hosts page will be lost."
 
 /** Shows something else in the panel, unless that would lose what somebody wants to keep. */
 export async function turnTo(editing: Editing): Promise<boolean> {
   const text = !isShown(editing) && lossOfPanel()
-  const mayTurn = !text || (await ask({ title: "Leave it unsaved?", text, yes: "Leave" }))
+  const mayTurn = !text || (await ask({ title: "Discard changes?", text, yes: "Discard" }))
   if (mayTurn) edit(editing)
   return mayTurn
 }

@@ -18,7 +18,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
   const { draft, change: set, error } = useDraft(begin, id ? () => read(id) : undefined)
 
   const save = async () => {
-    if (!draft.username.trim()) throw "An identity needs a user name."
+    if (!draft.username.trim()) throw "Enter a user name."
     await saveIdentity(id, { ...draft, label: draft.label.trim() || draft.username })
     close()
   }
@@ -39,7 +39,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
       </Field>
       <Secret
         label="Password"
-        placeholder={identity ? "As it is" : ""}
+        placeholder={identity ? "Unchanged" : ""}
         value={draft.password ?? ""}
         change={(password) => set({ password: password || undefined })}
       />
@@ -50,7 +50,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
         choose={(sshKeyId) => set({ sshKeyId: sshKeyId || null })}
       />
       {draft.sshKeyId && !keys.has(draft.sshKeyId) && (
-        <p role="alert">Its key is gone from the vault. Choose another one.</p>
+        <p role="alert">Its key is no longer in the vault. Choose another one.</p>
       )}
       <Field label="Label">
         <input

@@ -67,9 +67,9 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   )
 }
 
-/** OpenSSH writes "for ever" as the largest number there is. */
+/** OpenSSH writes "forever" as the largest number there is. */
 const forEver = 1e11
-const day = (seconds: number) => new Date(seconds * 1000).toLocaleString("en-GB")
+const day = (seconds: number) => new Date(seconds * 1000).toLocaleString("sv")
 
 function Certificate({ certType, keyId, principals, validAfter, validBefore }: CertificateMetadata) {
   const over = validBefore * 1000 < Date.now()
@@ -79,12 +79,12 @@ function Certificate({ certType, keyId, principals, validAfter, validBefore }: C
       <dd>
         {plain(keyId)} ({certType})
       </dd>
-      <dt>For</dt>
-      <dd>{plain(principals.join(", ")) || "anybody"}</dd>
+      <dt>Principals</dt>
+      <dd>{plain(principals.join(", ")) || "any user"}</dd>
       <dt>Valid</dt>
       <dd role={over ? "alert" : undefined}>
         {validAfter > 0 && `from ${day(validAfter)} `}
-        {validBefore > forEver ? "for ever" : `until ${day(validBefore)}`}
+        {validBefore > forEver ? "forever" : `until ${day(validBefore)}`}
       </dd>
     </dl>
   )

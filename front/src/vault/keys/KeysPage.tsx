@@ -36,7 +36,7 @@ export function KeysPage() {
       <div className="keys">
         <header className="head">
           <h2>Keys</h2>
-          <span className="about">Keys and identities to sign in with</span>
+          <span className="about">SSH keys and identities for signing in to hosts</span>
           <div className="buttons">
             <button onClick={add("identity")}>New identity</button>
             <button className="main" onClick={add("key")}>
@@ -44,7 +44,7 @@ export function KeysPage() {
             </button>
           </div>
         </header>
-        {unreadable.length > 0 && <p role="alert">Not everything could be opened: {unreadable[0]}</p>}
+        {unreadable.length > 0 && <p role="alert">Some items couldn’t be opened: {unreadable[0]}</p>}
         <Entries
           label="Keys"
           entries={keys}
@@ -105,7 +105,7 @@ function Entries({ label, entries, last, aside, open, remove }: EntriesProps) {
       keyOf={({ entryId }) => entryId}
       chosen={chosen?.entryId ?? null}
       choose={({ entryId }) => open(entryId)}
-      foot={!rows.length && <p className="quiet none">None yet</p>}
+      foot={!rows.length && <p className="quiet none">No {label.toLowerCase()} yet</p>}
     >
       {(entry) => (
         <>

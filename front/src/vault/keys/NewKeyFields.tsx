@@ -16,10 +16,10 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
   const { source, label } = value
   return (
     <>
-      <Choice label="From" value={source} options={sources} choose={(source) => change({ source })} />
+      <Choice label="Source" value={source} options={sources} choose={(source) => change({ source })} />
       {source === "file" && <ExistingKey value={value} change={change} />}
       {source.startsWith("sk-") && <SecurityKey />}
-      <Field label="Key’s label">
+      <Field label="Key label">
         <input value={label} onChange={(event) => change({ label: event.target.value })} />
       </Field>
     </>
@@ -51,13 +51,13 @@ function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKe
           className="mono"
           autoFocus
           aria-label="Private key"
-          placeholder="Paste it here, or choose its file"
+          placeholder="Paste the key or choose its file"
           value={privateKey}
           onChange={(event) => change({ privateKey: event.target.value })}
         />
         <div className="buttons">
           <button type="button" onClick={() => run(choose)}>
-            Choose …
+            Choose…
           </button>
         </div>
       </Group>
@@ -79,7 +79,7 @@ function SecurityKey() {
   useEffect(() => hearSecurityKey([""], setWish), [])
   return (
     <>
-      <p className="quiet">Plug the key in, and touch it when it blinks.</p>
+      <p className="quiet">Plug in your security key and touch it when it blinks.</p>
       {wish && <SecurityKeyWish wish={wish} />}
     </>
   )

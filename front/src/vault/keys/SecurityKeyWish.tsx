@@ -30,9 +30,9 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
     answer(pin)
   }
   return (
-    <div role="group" aria-label="PIN of the security key">
+    <div role="group" aria-label="Security key PIN">
       {attemptsRemaining !== null && (
-        <p role="alert">That PIN is wrong. The key takes {attemptsRemaining} more before it locks itself.</p>
+        <p role="alert">Wrong PIN. Attempts left before the security key locks: {attemptsRemaining}.</p>
       )}
       <Secret
         autoFocus
@@ -45,7 +45,7 @@ function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { questi
       {error && <p role="alert">{error}</p>}
       <div className="buttons">
         <button type="button" onClick={() => answer()}>
-          Don’t
+          Cancel PIN entry
         </button>
         <button type="button" onClick={() => answer(pin)}>
           Use PIN

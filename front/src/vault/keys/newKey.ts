@@ -3,11 +3,11 @@ import { nameOf } from "../../ui/paths"
 import { addKey } from "./store"
 
 export const sources = {
-  file: "An existing key",
-  ed25519: "A new Ed25519 pair",
-  rsa: "A new RSA pair",
-  "sk-ed25519": "A security key (Ed25519)",
-  "sk-ecdsa": "A security key (ECDSA)",
+  file: "Import an existing key",
+  ed25519: "Generate an Ed25519 key",
+  rsa: "Generate an RSA key",
+  "sk-ed25519": "Use a security key (Ed25519)",
+  "sk-ecdsa": "Use a security key (ECDSA)",
 }
 
 /** A key that isn't in the vault yet. */

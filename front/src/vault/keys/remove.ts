@@ -5,7 +5,7 @@ import type { Host } from "../hosts/store"
 import { deleteIdentity, deleteKey, useKeys } from "./store"
 
 async function sure({ label }: EntrySummary, hosts: Host[]) {
-  const text = hosts.length ? `You can’t sign in to ${namesOf(hosts)} without it.` : undefined
+  const text = hosts.length ? `You won’t be able to sign in to ${namesOf(hosts)} anymore.` : undefined
   return ask({ title: `Delete ${label}?`, text, yes: "Delete" })
 }
 

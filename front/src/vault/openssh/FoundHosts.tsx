@@ -21,7 +21,10 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
   const [last, setLast] = useState("")
   const chosen = hosts.find(({ name }) => name === last) ?? hosts[0]
   const actions = useActions(() => [
-    [chosen && !chosen.known && { label: "Tick or not", keys: "Space", act: () => toggle(chosen.name) }],
+    [
+      chosen &&
+        !chosen.known && { label: "Select or deselect", keys: "Space", act: () => toggle(chosen.name) },
+    ],
   ])
   return (
     <>
@@ -30,8 +33,8 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
         <span>Host</span>
         <span>Address</span>
         <span>Key</span>
-        <span>Through</span>
-        <span>Left out</span>
+        <span>Via</span>
+        <span>Not imported</span>
       </div>
       <List
         ref={actions}
@@ -50,7 +53,7 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
             <span>{plainName(nameOf(host.key ?? ""))}</span>
             <span>{plain(host.jumpHosts.join(", "))}</span>
             {host.known ? (
-              <span>already here</span>
+              <span>already in vault</span>
             ) : (
               <span className="asks" title={host.leftOut.join(", ")}>
                 {plain(host.leftOut.join(", "))}

@@ -31,7 +31,7 @@ export function FoundKeys({ keys, unticked, toggle, passphrases, type, refusals 
             {plain(name)}
             <span className="quiet">
               {known
-                ? "already here"
+                ? "already in vault"
                 : `for ${hosts.length === 1 ? plain(hosts[0]!) : counted(hosts.length, "host")}`}
             </span>
           </label>
@@ -39,7 +39,7 @@ export function FoundKeys({ keys, unticked, toggle, passphrases, type, refusals 
             <Field label="Passphrase">
               <input
                 type="password"
-                aria-label={`Passphrase of ${name}`}
+                aria-label={`Passphrase for ${name}`}
                 value={passphrases[path] ?? ""}
                 onChange={(event) => type(path, event.target.value)}
               />

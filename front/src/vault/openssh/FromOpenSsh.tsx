@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react"
 
+import { counted } from "../../ui/text"
 import { scan, showTakeOver, usualPath } from "./view"
 
 /** Offers the hosts of OpenSSH's configuration, if there is one. */
@@ -14,7 +15,8 @@ export function FromOpenSsh() {
   if (!count) return null
   return (
     <>
-      Your OpenSSH configuration names {count}.<button onClick={showTakeOver}>Take over {usualPath} …</button>
+      Found {counted(count, "host")} in your OpenSSH configuration.{" "}
+      <button onClick={showTakeOver}>Import {usualPath}…</button>
     </>
   )
 }

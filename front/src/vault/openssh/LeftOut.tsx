@@ -3,12 +3,12 @@ import { plain } from "../../ui/text"
 
 /** What a vault can't hold of a configuration, and why. */
 const leftOutOf = ({ patterns, matches, skipped, keys, warnings }: ConfigScan) => [
-  ...patterns.map((line) => ({ line, reason: "A pattern names no single host." })),
+  ...patterns.map((line) => ({ line, reason: "Only entries that name a single host can be imported." })),
   ...matches,
   ...skipped.map(({ name, reason }) => ({ line: `Host ${name}`, reason })),
   ...keys
     .filter(({ exists }) => !exists)
-    .map(({ path }) => ({ line: `IdentityFile ${path}`, reason: "There is no private key." })),
+    .map(({ path }) => ({ line: `IdentityFile ${path}`, reason: "No private key found at this path." })),
   ...warnings.map((reason) => ({ line: "", reason })),
 ]
 
@@ -17,7 +17,7 @@ export function LeftOut({ scan }: { scan: ConfigScan }) {
   if (!all.length) return null
   return (
     <section>
-      <h2>Left out</h2>
+      <h2>Not imported</h2>
       <dl>
         {all.map(({ line, reason }, index) => (
           <div key={index}>

@@ -13,12 +13,12 @@ export function OpenSshSettings({ userId }: SectionProps) {
   return (
     <section>
       <h2>OpenSSH</h2>
-      <Line label="Take over" buttons={<button onClick={() => run(showTakeOver)}>Look …</button>}>
+      <Line label="Import" buttons={<button onClick={() => run(showTakeOver)}>Import…</button>}>
         <code>{usualPath}</code>
       </Line>
       <Line
         label="Export"
-        buttons={<button onClick={() => run(async () => setTold(await exportHosts(userId)))}>Save …</button>}
+        buttons={<button onClick={() => run(async () => setTold(await exportHosts(userId)))}>Export…</button>}
         note={told.length > 0 && told.map((line, index) => <p key={index}>{plain(line, 1000)}</p>)}
       >
         Hosts as a configuration file

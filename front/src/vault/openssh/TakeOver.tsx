@@ -71,20 +71,20 @@ export function TakeOver() {
   const taken = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
   const main =
     path !== found.path
-      ? { label: "Look", act: look }
+      ? { label: "Read file", act: look }
       : taken
-        ? { label: `Take over ${taken}`, act: take }
+        ? { label: `Import ${taken}`, act: take }
         : { label: "Done", act: closeTakeOver }
 
   const actions = useActions(() => [[cancel]])
   useEffect(() => actions(form.current) as () => void, [])
   useKeyboardAfter()
   return (
-    <form ref={form} className="take-over" aria-label="Take over" {...sends(main)}>
+    <form ref={form} className="take-over" aria-label="Import from OpenSSH" {...sends(main)}>
       <header className="head">
-        <h2>Take over</h2>
+        <h2>Import</h2>
         <input
-          aria-label="Configuration"
+          aria-label="Configuration file"
           autoFocus
           spellCheck={false}
           value={path}

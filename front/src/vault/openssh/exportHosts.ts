@@ -18,13 +18,13 @@ export async function exportHosts(userId: string): Promise<string[]> {
     input: { expectedUserId: userId, workspaceName: vault ? vaultName(vault) : "", hosts: chosen },
   })
   const path = await call("dialog.save", {
-    options: { title: "Export", defaultPath: made.suggestedFileName },
+    options: { title: "Export hosts", defaultPath: made.suggestedFileName },
   })
   if (!path) return []
   await call("local_write_text_file", { path, content: made.text })
   return [
-    `${counted(made.hosts, "host")} saved in ${path}. No secret is in it: put the key files into ~/.ssh.`,
-    ...made.leftOut.map(({ name, reason }) => `${name} is left out. ${reason}`),
-    ...(made.unreadable ? [`${counted(made.unreadable, "host")} couldn’t be opened.`] : []),
+    `Exported ${counted(made.hosts, "host")} to ${path}. The file contains no passwords or keys. Copy your key files to ~/.ssh yourself.`,
+    ...made.leftOut.map(({ name, reason }) => `${name} wasn’t exported. ${reason}`),
+    ...(made.unreadable ? [`${counted(made.unreadable, "host")} couldn’t be read.`] : []),
   ]
 }
