@@ -6,7 +6,7 @@ import { until } from "../ui/stores"
 import { useHosts } from "../vault/hosts/store"
 import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
-import { tabNow, thisWindowNow, told, useWorkspace, windowIn } from "../window/workspace"
+import { tabNow, thisWindowNow, told, useWorkspace, windowIn } from "../workspace/workspace"
 
 /** In milliseconds: a little less than the back end waits. */
 const patience = 115_000

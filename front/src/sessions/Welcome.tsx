@@ -1,8 +1,8 @@
 import { useState } from "react"
 
 import { HostList } from "../vault/hosts/HostList"
-import { goHome } from "../window/goHome"
-import { turnInto } from "../window/workspace"
+import { goHome } from "../vault/goHome"
+import { turnInto } from "../workspace/workspace"
 import type { PaneProps } from "./kinds"
 import { filesOf } from "./files/filesOf"
 import { terminalOn } from "./terminal/terminalOn"

@@ -2,7 +2,7 @@ import type { ComponentType } from "react"
 
 import type { SessionTab, TabType } from "../backend"
 import { plain } from "../ui/text"
-import { runs } from "../window/running"
+import { runs } from "../workspace/running"
 import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
 import { endEditor, unsavedChanges } from "./editor/editors"

@@ -4,16 +4,10 @@ import { ownsKeyboard } from "../ui/keyboard"
 import { UpdateSettings } from "../update/UpdateSettings"
 import { BackupSettings } from "../vault/backup/BackupSettings"
 import { OpenSshSettings } from "../vault/openssh/OpenSshSettings"
-import type { PageProps } from "../window/Home"
+import type { PageProps, SectionProps } from "../workspace/pages"
 import { Appearance, Logs, Ssh } from "./sections"
 import { VaultSettings } from "./VaultSettings"
 import "./Settings.css"
-
-export interface SectionProps {
-  userId: string
-  /** Shows a panel beside the settings; nothing closes it. */
-  openPanel: (panel: ReactNode) => void
-}
 
 /** What stands in the columns. */
 const columns: ComponentType<SectionProps>[][] = [

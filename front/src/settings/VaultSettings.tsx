@@ -8,7 +8,7 @@ import { useAction } from "../ui/useAction"
 import { Line } from "../ui/Line"
 import { RecoveryWords } from "../start/RecoveryWords"
 import { provingVault, refreshVaults, useVaultOf, vaultName } from "../start/store"
-import type { SectionProps } from "./SettingsPage"
+import type { SectionProps } from "../workspace/pages"
 
 export function VaultSettings({ userId, openPanel }: SectionProps) {
   const vault = useVaultOf(userId)

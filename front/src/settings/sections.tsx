@@ -6,7 +6,7 @@ import { type PaletteName, type Theme, palettes } from "../ui/palettes"
 import { chooseTheme, currentTheme } from "../ui/theme"
 import { useAction } from "../ui/useAction"
 import { Line, Path } from "../ui/Line"
-import type { SectionProps } from "./SettingsPage"
+import type { SectionProps } from "../workspace/pages"
 import { type Settings, changeSettings, useSettings } from "./store"
 
 const titled = (name: string) =>

@@ -4,19 +4,15 @@ import { useActions } from "../ui/actions"
 import { giveKeyboard } from "../ui/keyboard"
 import { AgentsPage, AgentsState } from "../agents/AgentsPage"
 import { ForwardsPage, LostForwards } from "../sessions/forwards/ForwardsPage"
+import { openFiles } from "../sessions/files/sessions"
 import { SettingsPage } from "../settings/SettingsPage"
 import { useVaultOf, vaultName } from "../start/store"
 import { HostsPage } from "../vault/hosts/HostsPage"
 import { KeysPage } from "../vault/keys/KeysPage"
+import type { PageProps } from "../workspace/pages"
 import { lockVault, openHost } from "./acts"
-import { type PageName, goHome, pageKeys, useHome } from "./goHome"
+import { type PageName, goHome, pageKeys, useHome } from "../vault/goHome"
 import "./Home.css"
-
-export interface PageProps {
-  userId: string
-  /** Opens a terminal on a host, in a tab of its own. */
-  openHost: (id: string) => unknown
-}
 
 interface Page {
   title: string
@@ -67,7 +63,7 @@ export function Home({ userId }: { userId: string }) {
           </button>
         </footer>
       </nav>
-      <Page userId={userId} openHost={openHost} />
+      <Page userId={userId} openHost={openHost} openFiles={openFiles} />
     </main>
   )
 }

@@ -21,10 +21,10 @@ import { Strip } from "./Strip"
 import { TitleBar } from "./TitleBar"
 import { lockVault } from "./acts"
 import { hearDrags } from "./drag"
-import { hearWishes } from "./goHome"
+import { hearWishes } from "../vault/goHome"
 import { followKeys } from "./keys"
-import { followRunning } from "./running"
-import { followWorkspace, here, told, useWorkspace, windowIn, windowTitle } from "./workspace"
+import { followRunning } from "../workspace/running"
+import { followWorkspace, here, told, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
 
 /** The window while a vault is open: home, or a tab of work. */
 export function OpenVault({ userId }: { userId: string }) {

@@ -9,11 +9,11 @@ import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
 import { closePane } from "./acts"
-import { useDrag } from "./drag"
+import { useDrag } from "../workspace/dropArea"
 import { dividerOf, paneActions } from "./paneActions"
-import { takePane, usePaneInUse } from "./paneInUse"
+import { takePane, usePaneInUse } from "../workspace/paneInUse"
 import { useTabState } from "./tabState"
-import { panesOf, useWorkspace } from "./workspace"
+import { panesOf, useWorkspace } from "../workspace/workspace"
 import "./Panes.css"
 
 /** A tab of work: one pane, or several beside and below each other. */
@@ -24,7 +24,7 @@ export function Panes({ tab }: { tab: SessionTab }) {
   useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // held keys come right after it
   return (
     <main className="panes">
-      <Node node={tab.panes?.root ?? { kind: "leaf", tabId: tab.id }} host={tab} inUse={inUse} />
+      <Node node={tab.panes?.root ?? { kind: "leaf", tabId: tab.id }} tab={tab} inUse={inUse} />
       {area && <div className="drop-area" style={area} />}
     </main>
   )
@@ -32,31 +32,31 @@ export function Panes({ tab }: { tab: SessionTab }) {
 
 interface NodeProps {
   node: PaneNode
-  host: SessionTab
+  tab: SessionTab
   inUse: string
 }
 
-function Node({ node, host, inUse }: NodeProps) {
+function Node({ node, tab, inUse }: NodeProps) {
   const pane = useWorkspace(({ tabs }) => (node.kind === "leaf" ? tabs[node.tabId] : undefined))
   if (node.kind === "leaf")
-    return pane && <Pane key={pane.id} pane={pane} host={host} inUse={pane.id === inUse} />
+    return pane && <Pane key={pane.id} pane={pane} tab={tab} inUse={pane.id === inUse} />
   return (
     <div className="split" data-orientation={node.orientation}>
       <div className="split" style={{ flexGrow: node.ratio, flexBasis: 0 }}>
-        <Node node={node.first} host={host} inUse={inUse} />
+        <Node node={node.first} tab={tab} inUse={inUse} />
       </div>
-      <Divider split={node} host={host} />
+      <Divider split={node} tab={tab} />
       <div className="split" style={{ flexGrow: 1 - node.ratio, flexBasis: 0 }}>
-        <Node node={node.second} host={host} inUse={inUse} />
+        <Node node={node.second} tab={tab} inUse={inUse} />
       </div>
     </div>
   )
 }
 
-function Pane({ pane, host, inUse }: { pane: SessionTab; host: SessionTab; inUse: boolean }) {
-  const actions = useActions(() => paneActions(pane, host))
+function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: boolean }) {
+  const actions = useActions(() => paneActions(pane, tab))
   const kind = kinds[pane.type]
-  const typedTo = !!host.panes?.broadcast && pane.type === "ssh"
+  const typedTo = !!tab.panes?.broadcast && pane.type === "ssh"
   return (
     <section
       ref={actions}
@@ -65,7 +65,7 @@ function Pane({ pane, host, inUse }: { pane: SessionTab; host: SessionTab; inUse
       onMouseDownCapture={() => takePane(pane.id)}
       onFocus={() => takePane(pane.id)}
     >
-      {host.panes && <Head pane={pane} host={host} inUse={inUse} typedTo={typedTo} />}
+      {tab.panes && <Head pane={pane} tab={tab} inUse={inUse} typedTo={typedTo} />}
       {kind && <kind.Pane tab={pane} inUse={inUse} typedTo={typedTo} close={() => closePane(pane.id)} />}
       <Questions place={pane.id} here={inUse} />
     </section>
@@ -74,17 +74,17 @@ function Pane({ pane, host, inUse }: { pane: SessionTab; host: SessionTab; inUse
 
 function Head({
   pane,
-  host,
+  tab,
   inUse,
   typedTo,
 }: {
   pane: SessionTab
-  host: SessionTab
+  tab: SessionTab
   inUse: boolean
   typedTo: boolean
 }) {
   const { state, word, warns } = useTabState({ ...pane, panes: null })
-  const typeHere = () => call("session_set_pane_broadcast", { tabId: host.id, enabled: false })
+  const typeHere = () => call("session_set_pane_broadcast", { tabId: tab.id, enabled: false })
   return (
     <header>
       {state && <State is={state} />}
@@ -94,7 +94,7 @@ function Head({
       {typedTo && !inUse && <span>also receives input</span>}
       {typedTo && inUse && (
         <>
-          <b>Typing in all {panesOf(host).length} panes</b>
+          <b>Typing in all {panesOf(tab).length} panes</b>
           <button tabIndex={-1} onClick={typeHere}>
             This pane only
           </button>
@@ -108,10 +108,10 @@ type Split = Extract<PaneNode, { kind: "split" }>
 
 /** Moved by dragging, or by arrows once the menu has given it the keyboard. Arrows across go to the next one around
  *  it. */
-function Divider({ split, host }: { split: Split; host: SessionTab }) {
+function Divider({ split, tab }: { split: Split; tab: SessionTab }) {
   const { id, orientation, ratio } = split
   const sideBySide = orientation === "row"
-  const set = (ratio: number) => call("session_set_pane_ratio", { tabId: host.id, splitId: id, ratio })
+  const set = (ratio: number) => call("session_set_pane_ratio", { tabId: tab.id, splitId: id, ratio })
 
   const drag = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     const { left, top, width, height } = currentTarget.parentElement!.getBoundingClientRect()

@@ -8,8 +8,8 @@ import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
 import { lossOfPanel } from "../vault/hosts/view"
-import { askMainWindow } from "./goHome"
-import { takePane } from "./paneInUse"
+import { askMainWindow } from "../vault/goHome"
+import { takePane } from "../workspace/paneInUse"
 import {
   here,
   isLeaving,
@@ -22,7 +22,7 @@ import {
   update,
   useWorkspace,
   windowTitle,
-} from "./workspace"
+} from "../workspace/workspace"
 
 export const openHost = (hostId: string) => openTab(terminalOn(hostId))
 

@@ -1,5 +1,5 @@
 import { call } from "../backend"
-import { here } from "./workspace"
+import { here } from "../workspace/workspace"
 
 let told = ""
 

@@ -1,27 +1,13 @@
 import type { MouseEvent as Press } from "react"
-import { create } from "zustand"
 
 import { type PanePlacement, type SessionTab, call, on } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
-import { paneInUse, takePane } from "./paneInUse"
-import { type Area, type Pane, placementAt } from "./placement"
-import { here, show, thisWindowNow, update } from "./workspace"
-
-interface Drag {
-  /** A tab of another window that hovers over this one's strip, and where it would go. */
-  ghost: { tab: SessionTab; index: number } | null
-  /** What a tab would get that hovers over the panes. */
-  area: Area | null
-}
-
-export const useDrag = create<Drag>(() => ({ ghost: null, area: null }))
-
-export function areaOf(element: Element): Area {
-  const { left, top, width, height } = element.getBoundingClientRect()
-  return { left, top, width, height }
-}
+import { areaOf, useDrag } from "../workspace/dropArea"
+import { paneInUse, takePane } from "../workspace/paneInUse"
+import { type Pane, placementAt } from "../workspace/placement"
+import { here, show, thisWindowNow, update } from "../workspace/workspace"
 
 /** Shows what a drop at this point of the window would do. */
 function hoverPanes(x: number, y: number): PanePlacement | null {

@@ -3,9 +3,9 @@ import { openMenu } from "../ui/Menu"
 import { useQuestions } from "../ui/questions"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault, newTab } from "./acts"
-import { type PageName, goHome, pageKeys } from "./goHome"
-import { showPane, takePane } from "./paneInUse"
-import { hostOf, show, thisWindowNow } from "./workspace"
+import { type PageName, goHome, pageKeys } from "../vault/goHome"
+import { showPane, takePane } from "../workspace/paneInUse"
+import { tabOf, show, thisWindowNow } from "../workspace/workspace"
 
 /** Goes round the tabs of work. */
 function step(by: 1 | -1) {
@@ -42,7 +42,7 @@ async function answer() {
   const shown = others.find((place) => document.querySelector(`[data-place="${place}"][data-here=false]`))
   const next = shown ?? others[0]
   if (!next) return
-  if (thisWindowNow().tabIds.includes(hostOf(next))) await showPane(next)
+  if (thisWindowNow().tabIds.includes(tabOf(next))) await showPane(next)
   document.querySelector<HTMLElement>(`[data-place="${next}"] :is(input, .main)`)?.focus()
 }
 

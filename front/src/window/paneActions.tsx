@@ -4,14 +4,14 @@ import { Field } from "../ui/Form"
 import { askToSave } from "../ui/questions"
 import { plain } from "../ui/text"
 import { closePane, intoMainWindow, intoOwnWindow, split } from "./acts"
-import { editHost } from "./goHome"
-import { areaOfPane, canSplit } from "./placement"
-import { here, tabNow, thisWindowNow } from "./workspace"
+import { editHost } from "../vault/goHome"
+import { areaOfPane, canSplit } from "../workspace/placement"
+import { here, tabNow, thisWindowNow } from "../workspace/workspace"
 
 /** What can be done with a pane, whatever it shows. */
-export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
+export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
   const { id, hostId } = pane
-  const { panes } = host
+  const { panes } = tab
   const neighbour = !panes && neighbourOf(id)
   const hasOwnWindow = here.id && !panes && thisWindowNow().tabIds.length === 1
   const whole = { left: 0, top: 0, width: innerWidth, height: innerHeight - 36 }
@@ -34,7 +34,7 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
         keys: "Ctrl+Shift+N",
         act: () => intoOwnWindow(pane),
       },
-      here.id && { label: "Move to main window", act: () => intoMainWindow(host) },
+      here.id && { label: "Move to main window", act: () => intoMainWindow(tab) },
       neighbour && { label: `Move next to ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
     ],
     panes && [
@@ -51,7 +51,7 @@ export function paneActions(pane: SessionTab, host: SessionTab): Actions[] {
         keys: "Ctrl+Shift+G",
         act: () => call("session_set_pane_broadcast", { tabId: id, enabled: !panes.broadcast }),
       },
-      { label: "Rename tab…", act: () => nameGroup(host) },
+      { label: "Rename tab…", act: () => nameGroup(tab) },
     ],
     [
       hostId && { label: "Edit host", act: () => editHost(hostId) },

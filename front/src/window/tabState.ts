@@ -1,7 +1,7 @@
 import type { SessionTab, TabStatus } from "../backend"
 import type { StateName } from "../ui/State"
 import { useQuestions } from "../ui/questions"
-import { isRoot, panesOf, useWorkspace } from "./workspace"
+import { isRoot, panesOf, useWorkspace } from "../workspace/workspace"
 
 const states: Record<TabStatus, StateName> = {
   connecting: "running",

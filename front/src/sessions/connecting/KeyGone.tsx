@@ -1,5 +1,5 @@
 import { Question } from "../../ui/Question"
-import { editHost } from "../../window/goHome"
+import { editHost } from "../../vault/goHome"
 import type { Gone } from "./secrets"
 
 interface KeyGoneProps extends Gone {

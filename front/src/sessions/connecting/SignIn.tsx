@@ -3,7 +3,7 @@ import { useState } from "react"
 import type { JumpProgress } from "../../backend"
 import { Check, Group } from "../../ui/Form"
 import { Question } from "../../ui/Question"
-import { editHost } from "../../window/goHome"
+import { editHost } from "../../vault/goHome"
 import { Way } from "./Way"
 import type { Secret } from "./secrets"
 

@@ -1,5 +1,5 @@
 import { type SessionTab, call } from "../../backend"
-import { changeTab, tabNow, told } from "../../window/workspace"
+import { changeTab, tabNow, told } from "../../workspace/workspace"
 import { releaseFiles, replaceSession } from "../files/sessions"
 
 /** Makes an editor's lost session anew, also for other editors that worked with it. Says whether that was possible;

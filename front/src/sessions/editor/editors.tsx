@@ -4,7 +4,7 @@ import { type FileEntry, type SessionState, type SessionTab, call } from "../../
 import { ask, closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
-import { changeTab, panesHere, tabNow, useWorkspace } from "../../window/workspace"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { followConnections } from "../connecting/connections"
 import { releaseFiles } from "../files/sessions"
 import { connectAgain } from "./connectAgain"

@@ -1,6 +1,6 @@
 import { type FileEntry, type SessionTab, call } from "../../backend"
 import { useHosts } from "../../vault/hosts/store"
-import { here } from "../../window/workspace"
+import { here } from "../../workspace/workspace"
 
 /** A file that a tab edits, wherever it is. */
 export interface TextFile {

@@ -1,7 +1,7 @@
 import type { SessionTab } from "../../backend"
 import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
-import { isRoot } from "../../window/workspace"
+import { isRoot } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
 import { copyTo } from "./acts"
 import { listActions } from "./listActions"

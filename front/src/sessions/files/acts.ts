@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import type { FileEntry, NewTab, SessionTab } from "../../backend"
 import { inFolder } from "../../ui/paths"
-import { hostOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../window/workspace"
+import { tabOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import { type SideName, listsOf } from "./lists"
 import { openWith } from "./openWith"
@@ -34,7 +34,7 @@ export async function open(pane: string, side: SideName, entry: FileEntry) {
   const tab = tabNow(pane)!
   const editor = side === "here" ? localEditorOf(entry.path) : editorOf(tab, tab.sftpSessionId!, entry.path)
   const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
-  return old ? show(hostOf(old.id)) : openTab(editor)
+  return old ? show(tabOf(old.id)) : openTab(editor)
 }
 
 /** Whether a pane edits the file that another one would edit. */

@@ -1,8 +1,8 @@
 import { call, on } from "../../backend"
 import { rowId } from "../../ui/List"
 import { followPointer, isDrag } from "../../ui/pointer"
-import { areaOf, useDrag } from "../../window/drag"
-import type { Area } from "../../window/placement"
+import { areaOf, useDrag } from "../../workspace/dropArea"
+import type { Area } from "../../workspace/placement"
 import { type Load, copyTo } from "./acts"
 import { type SideName, listsOf } from "./lists"
 

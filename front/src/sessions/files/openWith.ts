@@ -2,7 +2,7 @@ import { createElement } from "react"
 
 import { type FileEntry, type TransferJob, call, on } from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { here } from "../../window/workspace"
+import { here } from "../../workspace/workspace"
 import { ChooseProgram, KeptCopy } from "./ChooseProgram"
 
 /** Asks for a program of this computer and hands a host's file to it. What the program saves goes back to the host. */

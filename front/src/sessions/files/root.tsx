@@ -5,7 +5,7 @@ import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
-import { changeTab, tabNow } from "../../window/workspace"
+import { changeTab, tabNow } from "../../workspace/workspace"
 import { listsOf } from "./lists"
 
 /** Shows the files as somebody else sees them. A folder that isn't for those eyes is left. */

@@ -13,7 +13,7 @@ import {
 import { watch } from "../../ui/stores"
 import { counted, plain } from "../../ui/text"
 import { inFolder } from "../../ui/paths"
-import { useWorkspace } from "../../window/workspace"
+import { useWorkspace } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 

@@ -1,6 +1,6 @@
 import { Questions } from "../../ui/questions"
-import { useHome } from "../../window/goHome"
-import { useWorkspace, windowIn } from "../../window/workspace"
+import { useHome } from "../../vault/goHome"
+import { useWorkspace, windowIn } from "../../workspace/workspace"
 import { place } from "./store"
 
 /** What the connections of forwards ask: over their page, or in the corner of whatever else is shown. */

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
 
-import { AgentTyping, takeOver, useAgentIn } from "../../agents/AgentTyping"
+import { AgentTyping, takeOver, useAgentIn } from "./AgentTyping"
 import { call, on } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"

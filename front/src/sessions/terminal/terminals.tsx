@@ -1,7 +1,7 @@
 import { type SessionState, type SessionTab, call } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
-import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../window/workspace"
+import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { Screen } from "./screen"

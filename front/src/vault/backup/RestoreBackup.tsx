@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react"
 import { Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { firstOf, moment } from "../../ui/text"
-import { goHome } from "../../window/goHome"
+import { goHome } from "../goHome"
 import { edit } from "../hosts/view"
 import { type OpenBackup, readBackup, restore } from "./restore"
 

@@ -2,8 +2,7 @@ import { useEffect } from "react"
 
 import type { Actions } from "../../ui/actions"
 import { enterPanel } from "../../ui/keyboard"
-import { openFiles } from "../../sessions/files/sessions"
-import type { PageProps } from "../../window/Home"
+import type { PageProps } from "../../workspace/pages"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
 import { TakeOver } from "../openssh/TakeOver"
 import { useTakingOver } from "../openssh/view"
@@ -18,7 +17,7 @@ import { type ListView, edit, left, turnTo, useHostsView } from "./view"
 const close = () => edit(null)
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
-export function HostsPage({ openHost }: PageProps) {
+export function HostsPage({ openHost, openFiles }: PageProps) {
   const { hosts, folders, unreadable, loading } = useHosts()
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()

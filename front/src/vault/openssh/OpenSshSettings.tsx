@@ -3,7 +3,7 @@ import { useState } from "react"
 import { Line } from "../../ui/Line"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import type { SectionProps } from "../../settings/SettingsPage"
+import type { SectionProps } from "../../workspace/pages"
 import { exportHosts } from "./exportHosts"
 import { showTakeOver, usualPath } from "./view"
 

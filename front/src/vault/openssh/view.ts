@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import { call } from "../../backend"
-import { goHome } from "../../window/goHome"
+import { goHome } from "../goHome"
 import { edit, useHostsView } from "../hosts/view"
 
 export const usualPath = "~/.ssh/config"

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
-import { type AgentTerminal, call, on } from "../backend"
-import { plain } from "../ui/text"
+import { type AgentTerminal, call, on } from "../../backend"
+import { plain } from "../../ui/text"
 import "./AgentTyping.css"
 
 /** The agent that types in a session beside the user, if any does. */

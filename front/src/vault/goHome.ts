@@ -1,8 +1,8 @@
 import { create } from "zustand"
 
 import { type HomeWish, call, on } from "../backend"
-import { type Editing, turnTo } from "../vault/hosts/view"
-import { here, show, thisWindowNow } from "./workspace"
+import { type Editing, turnTo } from "./hosts/view"
+import { here, show, thisWindowNow } from "../workspace/workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
 

@@ -107,7 +107,7 @@ export function panesHere(state: SessionState): SessionTab[] {
 }
 
 /** The tab of the strip that shows a pane. */
-export const hostOf = (paneId: string) =>
+export const tabOf = (paneId: string) =>
   Object.values(useWorkspace.getState().tabs).find(
     ({ panes }) => panes && leaves(panes.root).includes(paneId),
   )?.id ?? paneId

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import type { SessionTab } from "../backend"
-import { hostOf, panesOf, show } from "./workspace"
+import { tabOf, panesOf, show } from "./workspace"
 
 /** The pane that was used last, by the tab that shows it. */
 const usePanes = create<Record<string, string>>(() => ({}))
@@ -13,10 +13,10 @@ const among = (tab: SessionTab, last: string | undefined) =>
 export const usePaneInUse = (tab: SessionTab) => usePanes((last) => among(tab, last[tab.id]))
 export const paneInUse = (tab: SessionTab) => among(tab, usePanes.getState()[tab.id])
 
-export const takePane = (pane: string) => usePanes.setState({ [hostOf(pane)]: pane })
+export const takePane = (pane: string) => usePanes.setState({ [tabOf(pane)]: pane })
 
 /** Shows a pane of this window, and gives it the keyboard. */
 export function showPane(pane: string) {
   takePane(pane)
-  return show(hostOf(pane))
+  return show(tabOf(pane))
 }

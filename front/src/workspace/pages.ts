@@ -1,0 +1,17 @@
+import type { ReactNode } from "react"
+
+/** What the pages of home get from the window. */
+export interface PageProps {
+  userId: string
+  /** Opens a terminal on a host, in a tab of its own. */
+  openHost: (id: string) => unknown
+  /** Opens a host's files, in a tab of their own. */
+  openFiles: (id: string) => unknown
+}
+
+/** What the sections of the settings get from their page. */
+export interface SectionProps {
+  userId: string
+  /** Shows a panel beside the settings; nothing closes it. */
+  openPanel: (panel: ReactNode) => void
+}
