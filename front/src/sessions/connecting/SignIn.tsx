@@ -5,7 +5,7 @@ import { Check, Group } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { editHost } from "../../vault/goHome"
 import { Way } from "./Way"
-import type { Secret } from "./secrets"
+import { type Secret, giveSecret } from "./secrets"
 
 interface SignInProps {
   secret: Secret
@@ -23,12 +23,12 @@ const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password or passphrase that the vault hasn't got, or that was refused. */
 export function SignIn({ secret, steps, connect, giveUp, here }: SignInProps) {
-  const { what, whose, length, host, change } = secret
+  const { what, whose, length, host } = secret
   const [typed, setTyped] = useState<string | null>(null)
   const [keep, setKeep] = useState(false)
 
   const signIn = async () => {
-    if (typed !== null) await change(typed, keep)
+    await giveSecret(secret, typed, keep)
     await connect()
   }
   return (

@@ -20,7 +20,7 @@ import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/work
 import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
-import { keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
+import { keyGone, missingSecret, sayGone, sayUngiven, secretAccepted } from "./secrets"
 
 /** How far a connection is that is being made. */
 interface Progress {
@@ -38,6 +38,10 @@ export const useProgress = create<Record<string, Progress>>(() => ({}))
 
 export const cancelConnecting = (sessionId: string) =>
   call("ssh_cancel_connection", { connectionId: sessionId })
+
+/** A host has let the user in. */
+export const signedIn = (connectionId: string, hostId: string) =>
+  secretAccepted(hostId, useProgress.getState()[connectionId]!.since)
 
 /** A connection that couldn't be made. */
 interface Refusal {
@@ -86,6 +90,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
     on("ssh-jump-progress", (step) => {
       if (step.connectionId !== sessionId) return
       closeQuestion(sessionId)
+      if (step.stage === "signedIn") signedIn(sessionId, step.hostId)
       progress(({ steps }) => ({ steps: [...steps, step] }))
     }),
     on(`ssh-fingerprint-mismatch-${sessionId}`, (question) =>
@@ -194,7 +199,10 @@ export function followConnections(kind: Kind) {
       const tab = ours.find((tab) => sessionOf(tab) === sessionId)
       if (tab?.status === "connecting") continue
       followed.delete(sessionId)
-      if (tab?.status === "connected") connected?.(tab.id)
+      if (tab?.status === "connected") {
+        signedIn(sessionId, tab.hostId!)
+        connected?.(tab.id)
+      }
       if (tab?.status === "error") refused(tab, sessionId, useProgress.getState()[sessionId]?.wanted ?? null)
       stop()
     }

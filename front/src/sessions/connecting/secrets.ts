@@ -1,6 +1,6 @@
 import type { SecretWanted } from "../../backend"
-import { type Host, changeHostPassword, useHosts } from "../../vault/hosts/store"
-import { changePassphrase, changeIdentityPassword, missingFrom, useKeys } from "../../vault/keys/store"
+import { type Host, changeHostPassword, keepHostPassword, useHosts } from "../../vault/hosts/store"
+import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys/store"
 
 /** What a host or a key wants to have, and hasn't got from the vault. */
 export interface Secret {
@@ -10,8 +10,31 @@ export interface Secret {
   host: Host
   /** What the vault has: nothing, or something that was refused. */
   length: number
-  /** Tells the back end what it is, and the vault too if it shall be kept. */
-  change: (secret: string, keep: boolean) => Promise<unknown>
+  /** Tells the back end what it is. The vault doesn't get it. */
+  change: (secret: string) => Promise<unknown>
+  /** Puts what the back end uses into the vault. */
+  keep: () => Promise<unknown>
+}
+
+/** Secrets to be kept once their host has accepted them. */
+const untried = new Map<string, { hostId: string; since: number; keep: Secret["keep"] }>()
+
+/** Has the next connections use what was typed, if anything was. If it's to be saved, the vault gets it when the host has
+ *  let the user in with it: a mistyped one would be tried after each unlock. */
+export async function giveSecret({ what, host, change, keep }: Secret, typed: string | null, save: boolean) {
+  const id = `${what} ${host.id}`
+  untried.delete(id)
+  if (typed !== null) await change(typed)
+  if (save) untried.set(id, { hostId: host.id, since: performance.now(), keep })
+}
+
+/** Hears that a host has let the user in, by a connection that began at this time on the clock of the page. */
+export async function secretAccepted(hostId: string, begun: number) {
+  for (const [id, secret] of untried)
+    if (secret.hostId === hostId && secret.since <= begun) {
+      untried.delete(id)
+      await secret.keep()
+    }
 }
 
 /** What the back end says when an identity's key isn't there. */
@@ -59,7 +82,8 @@ export function missingSecret({ hostId, secret, keyId }: SecretWanted): Secret |
       whose: `the key ${key.label}`,
       host,
       length: 0,
-      change: (passphrase, keep) => changePassphrase(key.entryId, passphrase, keep),
+      change: (passphrase) => changeSecret("keys", key.entryId, passphrase),
+      keep: () => keepSecret("keys", key.entryId),
     }
   if (identity)
     return {
@@ -67,13 +91,15 @@ export function missingSecret({ hostId, secret, keyId }: SecretWanted): Secret |
       whose: `${identity.username}@${host.name}`,
       host,
       length: 0,
-      change: (password, keep) => changeIdentityPassword(identity.entryId, password, keep),
+      change: (password) => changeSecret("identity", identity.entryId, password),
+      keep: () => keepSecret("identity", identity.entryId),
     }
   return {
     what: "Password",
     whose: `${host.username}@${host.name}`,
     host,
     length: host.passwordLength ?? 0,
-    change: (password, keep) => changeHostPassword(host.id, password, keep),
+    change: (password) => changeHostPassword(host.id, password),
+    keep: () => keepHostPassword(host.id),
   }
 }

@@ -3,7 +3,13 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { useHosts } from "../../vault/hosts/store"
-import { askWhatHelps, cancelConnecting, followConnection, useProgress } from "../connecting/connections"
+import {
+  askWhatHelps,
+  cancelConnecting,
+  followConnection,
+  signedIn,
+  useProgress,
+} from "../connecting/connections"
 
 export interface Start {
   hostId: string
@@ -22,6 +28,7 @@ export async function start(wish: Start): Promise<FailedForward[]> {
   const stops = [followConnection({ id: place, hostId }, connectionId), showWishes(wish, connectionId)]
   try {
     const { failed } = await call("tunnel_start", { input: { hostEntryId: hostId, connectionId, ...rest } })
+    signedIn(connectionId, hostId)
     return failed
   } catch (reason) {
     // What it asks stays, though nobody follows the connection any more.

@@ -1,3 +1,4 @@
+import type { ReactElement } from "react"
 import { beforeAll, beforeEach, expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
@@ -7,6 +8,7 @@ import { readEntry } from "../../vault/entries"
 import { loadHosts, saveHost, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
 import { followWorkspace, openTab, tabNow, told } from "../../workspace/workspace"
+import { type Secret, giveSecret } from "../connecting/secrets"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
 import { followTerminals, group, screenOf } from "./terminals"
@@ -133,6 +135,26 @@ test("a refused password is asked for, also by the page that shows the tab next"
   expect(useQuestions.getState().questions).toEqual([])
   leave = followTerminals()
   await asked(id)
+})
+
+test("a typed password is saved once the host has accepted it", async () => {
+  const hostId = await saveHost(null, {
+    ...{ name: "password", host: "password", folderId: null, jumpHostIds: [], tags: [] },
+    ...{ ...draft, password: "old" },
+  })
+  const stored = async () => JSON.parse((await readEntry("host", "me", hostId)).encryptedPayload).password
+  const id = await open(hostId)
+  const signIn = async (password: string) => {
+    const { show } = await asked(id)
+    const { secret, connect } = (show(true) as ReactElement<{ secret: Secret; connect: () => void }>).props
+    await giveSecret(secret, password, true)
+    connect()
+  }
+  await signIn("mistyped")
+  await signIn("secret")
+  expect(await stored()).toBe("old")
+  await becomes(id, "connected")
+  await vi.waitFor(async () => expect(await stored()).toBe("secret"))
 })
 
 test("what is typed goes to all terminals of a group only if it's said so", async () => {

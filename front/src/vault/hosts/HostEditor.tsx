@@ -11,7 +11,7 @@ import { SignInFields } from "./SignInFields"
 import { parseAddress } from "./address"
 import { removeHost } from "./remove"
 import { signInWithKey } from "./signIn"
-import { type HostDraft, readHost, saveHost, useHosts } from "./store"
+import { type HostDraft, draftOf, readHost, saveHost, useHosts } from "./store"
 import { left, useHostsView } from "./view"
 
 const blank: HostDraft = {
@@ -47,7 +47,12 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
   const hosts = useHosts(({ hosts }) => hosts)
   const host = id ? hosts.get(id) : undefined
   const [before] = useState(left.fields)
-  const begin = before?.draft ?? { ...blank, ...inChosenFolder(address), ...parseAddress(address), ...host }
+  const begin = before?.draft ?? {
+    ...blank,
+    ...inChosenFolder(address),
+    ...parseAddress(address),
+    ...(host && draftOf(host)),
+  }
   const rest = async () => ({ notes: (await readHost(id!)).notes ?? "" })
   const { draft, change: set, error } = useDraft(begin, id && begin.notes === undefined ? rest : undefined)
   const [newKey, setNewKey] = useState(before?.newKey ?? null)

@@ -1,7 +1,8 @@
 import type { Dispatch, SetStateAction } from "react"
 
 import type { EntrySummary } from "../../backend"
-import { Choice, Secret } from "../../ui/Form"
+import { Choice } from "../../ui/Form"
+import { StoredPassword } from "../StoredPassword"
 import { NewKeyFields } from "../keys/NewKeyFields"
 import { type NewKey, blankKey } from "../keys/newKey"
 import { labels, missingFrom, useKeys } from "../keys/store"
@@ -46,11 +47,10 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
     <>
       <Choice label="Sign in with" value={way} options={ways} choose={chooseWay} />
       {authType === "password" && (
-        <Secret
-          label="Password"
-          placeholder={stored ? "•".repeat(Math.min(stored, 24)) : ""}
-          value={value.password ?? ""}
-          change={(password) => change({ authType, password: password || undefined })}
+        <StoredPassword
+          stored={"•".repeat(Math.min(stored ?? 0, 24))}
+          value={value.password}
+          change={(password) => change({ authType, password })}
         />
       )}
       {way === "publicKey" && (

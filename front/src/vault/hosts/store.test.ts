@@ -3,7 +3,17 @@ import { expect, test } from "vitest"
 import "../../../stand-in/backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
 import { deleteFolder, saveFolder } from "./folders"
-import { type HostDraft, deleteHost, loadHosts, readHost, saveHost, useHosts } from "./store"
+import {
+  type HostDraft,
+  changeHostPassword,
+  deleteHost,
+  draftOf,
+  keepHostKey,
+  loadHosts,
+  readHost,
+  saveHost,
+  useHosts,
+} from "./store"
 
 const draft: HostDraft = {
   name: "web",
@@ -37,6 +47,41 @@ test("what is saved is there after the next start", async () => {
   await loadHosts("me")
   expect(useHosts.getState()).toEqual(before)
   expect((await readHost(id)).notes).toBe("behind the door")
+})
+
+const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
+
+test("editing a host leaves a password that was typed for today out of the vault", async () => {
+  await loadHosts("me")
+  const { password: _, ...unchanged } = draft
+  const id = await saveHost(null, unchanged)
+  await changeHostPassword(id, "for today")
+  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), name: "web-2" })
+  expect(await row(id)).toMatchObject({ name: "web-2" })
+  expect(JSON.stringify(await row(id))).not.toContain("for today")
+  expect(useHosts.getState().hosts.get(id)).toMatchObject({ passwordLength: 9, passwordTyped: true })
+})
+
+test.each([
+  ["it is removed", { password: null }],
+  ["the host changes to a key", { authType: "publicKey", sshKeyId: "key" }],
+  ["the host changes to an identity", { authType: "identity", identityId: "me" }],
+] as const)("a stored password leaves the vault when %s", async (_, change) => {
+  await loadHosts("me")
+  const id = await saveHost(null, draft)
+  await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
+  expect((await row(id)).password).toBeNull()
+  expect(useHosts.getState().hosts.get(id)!.passwordLength).toBeUndefined()
+})
+
+test("a host at another address has another key", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, draft)
+  await keepHostKey(id, "SHA256:known")
+  await saveHost(id, { ...draft, name: "renamed", host: "WEB.example.com " })
+  expect((await row(id)).serverFingerprint).toBe("SHA256:known")
+  await saveHost(id, { ...draft, port: 2222 })
+  expect((await row(id)).serverFingerprint).toBeNull()
 })
 
 test("what a folder is beside its name stays, and hosts in it share its workspace", async () => {

@@ -16,6 +16,7 @@ import {
   readEntry,
   sealEntry,
   workspaceOf,
+  writeEntries,
   writeEntry,
 } from "../entries"
 import { inOrder } from "./tree"
@@ -103,16 +104,17 @@ const placed = (info: HostInfo, row: Pick<Row, "folderId" | "lastUsedAt">): Host
   ...info,
   folderId: row.folderId ?? null,
   lastUsedAt: row.lastUsedAt ?? null,
+  passwordTyped: useHosts.getState().hosts.get(info.id)?.passwordTyped ?? false,
 })
 
-/** What the editor changes of a host. Of an absent password, or absent notes, the stored ones stay. */
+/** What the editor changes of a host. An absent password, or absent notes, leave the stored ones; null removes it. */
 export interface HostDraft {
   name: string
   host: string
   port: number
   username: string
   authType: HostInfo["authType"]
-  password?: string | null
+  password?: string | null | undefined
   sshKeyId?: string | null
   identityId?: string | null
   fido2KeyId?: string | null
@@ -123,37 +125,81 @@ export interface HostDraft {
   folderId: string | null
 }
 
-async function storeHost(hostId: string, { folderId, ...draft }: HostDraft): Promise<Host> {
-  const { userId, hosts } = useHosts.getState()
-  const old = hosts.get(hostId)
-  const entry = old
-    ? await updateHost(hostId, draft)
-    : await sealEntry(
-        userId,
-        hostId,
-        { ...draft, createdAt: Date.now(), schemaVersion: 1 },
-        workspaceOf(userId, folderId),
-      )
-  const info = await call("host_load", { encryptedHost: entry })
-  await writeEntry("host", userId, entry, { folderId })
-  return placed(info, { folderId, lastUsedAt: old?.lastUsedAt ?? null })
-}
+/** What an editor begins with. Its other members are changed elsewhere. */
+export const draftOf = ({
+  sshKeyId,
+  identityId,
+  fido2KeyId,
+  jumpHostIds,
+  tags,
+  ...host
+}: Host): HostDraft => ({
+  name: host.name,
+  host: host.host,
+  port: host.port,
+  username: host.username,
+  authType: host.authType,
+  sshKeyId: sshKeyId ?? null,
+  identityId: identityId ?? null,
+  fido2KeyId: fido2KeyId ?? null,
+  jumpHostIds: jumpHostIds ?? [],
+  tags: tags ?? [],
+  folderId: host.folderId,
+})
 
 /** Gives the id of the host, which is new without one. */
 export async function saveHost(id: string | null, draft: HostDraft): Promise<string> {
   const hostId = id ?? crypto.randomUUID()
-  putHosts([await storeHost(hostId, draft)])
+  await saveHosts(new Map([[hostId, draft]]))
   return hostId
 }
 
 /** Saves many hosts at once, new ones too, by their ids. If one can't be, the others are all the same. */
 export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
-  const stored = await Promise.allSettled([...drafts].map(([id, draft]) => storeHost(id, draft)))
-  putHosts(stored.flatMap((result) => (result.status === "fulfilled" ? result.value : [])))
-  for (const result of stored) if (result.status === "rejected") throw result.reason
+  const { userId, hosts } = useHosts.getState()
+  const workspaces = new Map<string | null, Promise<string>>()
+  const workspaceIn = (folderId: string | null) => {
+    const found = workspaces.get(folderId) ?? workspaceOf(userId, folderId)
+    workspaces.set(folderId, found)
+    return found
+  }
+  const seal = async ([id, { folderId, ...draft }]: [string, HostDraft]) => {
+    const old = hosts.get(id)
+    const changes = { ...draft, ...(signsInWithEntry(draft) && { password: null }) }
+    if (old) {
+      // The host key was that of another server.
+      const moved = endpointOf(old) !== endpointOf(draft) && { serverFingerprint: null }
+      return { folderId, changes, entry: await changeEntry("host", userId, id, { ...changes, ...moved }) }
+    }
+    const payload = { ...changes, createdAt: Date.now(), schemaVersion: 1 }
+    const entry = await sealEntry(userId, id, payload, workspaceIn(folderId))
+    await call("host_load", { encryptedHost: entry }) // what can't be opened must not get into the database
+    return { folderId, changes, entry }
+  }
+  const sealed = await Promise.allSettled([...drafts].map(seal))
+  const stored = sealed.flatMap((result) => (result.status === "fulfilled" ? result.value : []))
+  const rows = stored.map(({ entry, folderId }) => ({ kind: "host", entry, place: { folderId } }) as const)
+  await writeEntries(userId, rows)
+
+  const show = async ({ entry: { id }, folderId, changes }: (typeof stored)[number]): Promise<Host> => {
+    const old = hosts.get(id)
+    if (old) await updateHost(id, changes)
+    const { metadata } = await readHost(id)
+    const host = placed(metadata, { ...old, folderId })
+    return changes.password === undefined ? host : { ...host, passwordTyped: false }
+  }
+  putHosts(await Promise.all(stored.map(show)))
+  for (const result of sealed) if (result.status === "rejected") throw result.reason
 }
 
-/** Changes what the back end knows of a host, and seals that. */
+const signsInWithEntry = ({ authType }: Pick<HostDraft, "authType">) =>
+  authType !== "password" && authType !== "none"
+
+const endpointOf = ({ host, port }: Pick<HostDraft, "host" | "port">) =>
+  `${host.trim().toLowerCase()}:${port}`
+
+/** Changes what the back end knows of a host, which may be more than the vault has: see `changeStored`. Gives all that
+ *  it knows now, sealed. */
 async function updateHost(hostId: string, changes: object) {
   const { personalWorkspaceId } = await readEntry("host", useHosts.getState().userId, hostId)
   return call("host_update_and_encrypt", {
@@ -203,12 +249,18 @@ export async function saveForwards(hostId: string, portForwards: ForwardSpec[]) 
   putHosts([{ ...useHosts.getState().hosts.get(hostId)!, portForwards }])
 }
 
-/** Signs in to a host with this password from now on. Only who wants to keep it has it in the vault. */
-export async function changeHostPassword(hostId: string, password: string, keep: boolean) {
+/** Signs in to a host with this password until the vault is locked. The vault doesn't get it. */
+export async function changeHostPassword(hostId: string, password: string) {
+  await updateHost(hostId, { password })
+  const host = useHosts.getState().hosts.get(hostId)!
+  putHosts([{ ...host, passwordLength: password.length, passwordTyped: true }])
+}
+
+/** Puts the password that the back end signs in with into the vault. */
+export async function keepHostPassword(hostId: string) {
   const { userId, hosts } = useHosts.getState()
-  const entry = await updateHost(hostId, { password })
-  if (keep) await writeEntry("host", userId, entry)
-  putHosts([{ ...hosts.get(hostId)!, passwordLength: password.length, passwordTyped: !keep }])
+  await writeEntry("host", userId, await updateHost(hostId, {}))
+  putHosts([{ ...hosts.get(hostId)!, passwordTyped: false }])
 }
 
 function putHosts(changed: Host[]) {

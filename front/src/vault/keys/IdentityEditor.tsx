@@ -1,7 +1,8 @@
 import { call } from "../../backend"
-import { Choice, Field, Notes, Secret } from "../../ui/Form"
+import { Choice, Field, Notes } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { useDraft } from "../../ui/useDraft"
+import { StoredPassword } from "../StoredPassword"
 import { removeIdentity } from "./remove"
 import { type IdentityPayload, labels, saveIdentity, useKeys } from "./store"
 
@@ -37,11 +38,10 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
           onChange={(event) => set({ username: event.target.value })}
         />
       </Field>
-      <Secret
-        label="Password"
-        placeholder={identity ? "Unchanged" : ""}
-        value={draft.password ?? ""}
-        change={(password) => set({ password: password || undefined })}
+      <StoredPassword
+        stored={identity ? "Unchanged" : ""}
+        value={draft.password}
+        change={(password) => set({ password })}
       />
       <Choice
         label="Key"

@@ -98,17 +98,24 @@ interface KeyPayload extends Partial<SecurityKey> {
 export interface IdentityPayload {
   label: string
   username: string
-  password?: string | undefined
+  password?: string | null | undefined
   sshKeyId?: string | null
   notes?: string
 }
 
 /** What differs between the two kinds of entries that the back end's vault manager holds. */
 const kinds = {
-  keys: { list: "keys", type: "ssh-key", load: "vm_load_key_entry", loadAll: "vm_load_key_entries" },
+  keys: {
+    list: "keys",
+    type: "ssh-key",
+    secret: "passphrase",
+    load: "vm_load_key_entry",
+    loadAll: "vm_load_key_entries",
+  },
   identity: {
     list: "identities",
     type: "identity",
+    secret: "password",
     load: "vm_load_identity_entry",
     loadAll: "vm_load_identity_entries",
   },
@@ -128,10 +135,16 @@ async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
   return put(kind, await sealEntry(userId, crypto.randomUUID(), entry))
 }
 
-export const changePassphrase = (id: string, passphrase: string, keep: boolean) =>
-  change("keys", id, { passphrase }, keep)
-export const changeIdentityPassword = (id: string, password: string, keep: boolean) =>
-  change("identity", id, { password }, keep)
+/** Uses this passphrase of a key, or password of an identity, until the vault is locked. The vault doesn't get it. */
+export const changeSecret = (kind: keyof typeof kinds, id: string, secret: string) =>
+  change(kind, id, { [kinds[kind].secret]: secret }, false)
+
+/** Puts the passphrase or password that the back end uses into the vault. */
+export async function keepSecret(kind: keyof typeof kinds, id: string) {
+  const { secret } = kinds[kind]
+  const data = await call("vm_get_entry_data", { entryId: id, includeSensitive: true })
+  await change(kind, id, { [secret]: data[secret] })
+}
 
 const change = async (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
   put(kind, await changeEntry(kind, useKeys.getState().userId, id, changes), keep)

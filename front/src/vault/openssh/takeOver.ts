@@ -1,6 +1,6 @@
 import { call } from "../../backend"
 import { workspaceOf } from "../entries"
-import { type HostDraft, saveHosts } from "../hosts/store"
+import { type HostDraft, draftOf, saveHosts } from "../hosts/store"
 import { signInWithKey } from "../hosts/signIn"
 import { keepKey, useKeys } from "../keys/store"
 import { type FoundHost, type FoundKey, type Plan, lacksKey } from "./plan"
@@ -41,7 +41,7 @@ export async function takeOver(
   const signIn = ({ key = "" }: FoundHost): Pick<HostDraft, "authType"> =>
     keys.has(key) || key in errors ? signInWithKey(keys.get(key) ?? null) : { authType: "password" }
   const ids = new Map(plan.hosts.map(({ name, known }) => [name, known?.id ?? crypto.randomUUID()]))
-  const draftOf = (host: FoundHost): HostDraft => ({
+  const newDraft = (host: FoundHost): HostDraft => ({
     name: host.name,
     host: host.hostname,
     port: host.port,
@@ -52,12 +52,10 @@ export async function takeOver(
     folderId: null,
     ...signIn(host),
   })
-  const drafts = new Map(wanted.hosts.map((host) => [ids.get(host.name)!, draftOf(host)]))
+  const drafts = new Map(wanted.hosts.map((host) => [ids.get(host.name)!, newDraft(host)]))
   for (const { known, key = "" } of plan.hosts)
-    if (known && lacksKey(known) && keys.has(key)) {
-      const { jumpHostIds = [], tags = [] } = known
-      drafts.set(known.id, { ...known, jumpHostIds, tags, ...signInWithKey(keys.get(key)!) })
-    }
+    if (known && lacksKey(known) && keys.has(key))
+      drafts.set(known.id, { ...draftOf(known), ...signInWithKey(keys.get(key)!) })
   await saveHosts(drafts)
   return errors
 }
