@@ -6,9 +6,9 @@ import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { Line } from "../ui/Line"
-import { RecoveryWords } from "../start/RecoveryWords"
 import { provingVault, refreshVaults, useVaultOf, vaultName } from "../start/store"
 import type { SectionProps } from "../workspace/pages"
+import { showRecoveryKey } from "./newRecoveryKey"
 
 export function VaultSettings({ userId, openPanel }: SectionProps) {
   const vault = useVaultOf(userId)
@@ -34,7 +34,7 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
       </Line>
       <Line
         label="Recovery key"
-        buttons={<button onClick={() => openPanel(<Words {...panel} />)}>Create new key…</button>}
+        buttons={<button onClick={() => openPanel(<NewKey {...panel} />)}>Create new key…</button>}
       >
         {recoveryConfirmed ? "Saved" : "Not saved yet"}
       </Line>
@@ -114,25 +114,14 @@ function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
   )
 }
 
-/** New recovery words, in place of the old ones. */
-function Words({ vault: { userId, hasPassword }, close }: PanelProps) {
+/** A new recovery key, in place of the old one. */
+function NewKey({ vault: { userId, hasPassword }, close }: PanelProps) {
   const [password, setPassword] = useState("")
-  const [words, setWords] = useState("")
-
-  const done = async (kept: boolean) => {
-    if (kept) await call("km_local_vault_confirm_recovery", { userId })
-    await refreshVaults()
-    close()
-  }
-  if (words)
-    return (
-      <div className="panel on-top">
-        <RecoveryWords words={words} userId={userId} done={done} />
-      </div>
-    )
   const make = async () => {
-    setWords(await provingVault(call("km_local_vault_new_recovery_key", { userId, password })))
-    setPassword("")
+    const words = await provingVault(call("km_local_vault_new_recovery_key", { userId, password }))
+    showRecoveryKey(userId, words)
+    close()
+    await refreshVaults()
   }
   return (
     <Panel title="New recovery key" close={close} main={{ label: "Create", act: make }}>

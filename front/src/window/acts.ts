@@ -7,6 +7,7 @@ import { kinds } from "../sessions/kinds"
 import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
+import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
 import { lossOfPanel } from "../vault/hosts/view"
 import { askMainWindow } from "../vault/goHome"
 import { takePane } from "../workspace/paneInUse"
@@ -122,9 +123,12 @@ export async function lockVault() {
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
   const open = countedAll([sessions, "session"], [forwards, "port forward"])
-  const losses = [open && `${open} will be closed.`, ...lossesOf(tabs), lossOfPanel()].filter(
-    (loss) => !!loss,
-  )
+  const losses = [
+    open && `${open} will be closed.`,
+    ...lossesOf(tabs),
+    lossOfPanel(),
+    lossOfRecoveryKey(),
+  ].filter((loss) => !!loss)
   if (!losses.length || (await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" })))
     await lock()
 }
