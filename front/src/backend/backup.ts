@@ -71,13 +71,15 @@ export interface VaultProof {
 }
 
 export interface Backups {
-  /** Gives the file's text, which the page has to write. `complete` says that it's the whole vault. */
+  /** `complete` says that it's the whole vault: once the file is written, it counts as the latest backup. Without a path
+   *  the page gets the file's text. */
   vault_backup_export(args: {
     input: BackupContents & {
       expectedUserId: string
       account: VaultProof
       password: string
       complete: boolean
+      path?: string
     }
   }): { contents: string; count: number }
   vault_backup_import(args: {

@@ -22,11 +22,13 @@ struct BackupExportInput : BackupContents {
   AccountSecretProof account;
   SecureString password;
   record::OrDefault<bool> complete;  ///< whether it's the whole vault, and not a part that the user chose
+  std::optional<std::string> path;   ///< where to write the file; without one the page does that
 };
-BOOST_DESCRIBE_STRUCT(BackupExportInput, (BackupContents), (expectedUserId, account, password, complete))
+BOOST_DESCRIBE_STRUCT(BackupExportInput, (BackupContents),
+                      (expectedUserId, account, password, complete, path))
 
 struct BackupExportResult {
-  std::string contents;
+  std::string contents;  ///< empty when the file has been written
   size_t count;
 };
 BOOST_DESCRIBE_STRUCT(BackupExportResult, (), (contents, count))
@@ -88,15 +90,21 @@ Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, acco
     return BackupExportResult{TRY(seal_backup_file(as_bytes(document), password)), count};
   };
   auto result = CO_TRY(co_await account::run_password_work(std::move(work)));
-  if (input.complete) {
-    auto recorded =
-        co_await rt::run_blocking([file = backups.file_of(input.expectedUserId), now]() -> Result<void> {
-          if (!file) return std::unexpected(file.error());
-          return file->record_backup(now);
-        });
-    if (!recorded) auto_log.warn("[VaultBackup] the backup was not recorded: {}", recorded.error().text);
-  }
-  co_return result;
+  auto finish = [file = backups.file_of(input.expectedUserId), path = std::move(input.path),
+                 complete = bool(input.complete), result = std::move(result),
+                 now]() mutable -> Result<BackupExportResult> {
+    if (path) {
+      if (auto written = write_file(*path, as_bytes(result.contents)); !written)
+        return fail("The backup could not be written: " + written.error().reason);
+      result.contents.clear();
+    }
+    if (complete) {
+      auto recorded = file ? file->record_backup(now) : Result<void>(std::unexpected(file.error()));
+      if (!recorded) auto_log.warn("[VaultBackup] the backup was not recorded: {}", recorded.error().text);
+    }
+    return std::move(result);
+  };
+  co_return co_await rt::run_blocking(std::move(finish));
 }
 
 Result<Bytes> read_backup_file(const std::string& path) {

@@ -95,6 +95,21 @@ TEST_F(Backups, WorkOnAnotherComputer) {
   EXPECT_THAT(connected.as_string().c_str(), HasSubstr("\"sessionId\":\"s\""));
 }
 
+TEST_F(Backups, CountOnceTheirFileIsWritten) {
+  auto export_to = [&](const fs::path& path) {
+    return contents(
+        {{"account", secret()}, {"password", "open sesame"}, {"complete", true}, {"path", path.string()}});
+  };
+  EXPECT_EQ(backend.error_of("vault_backup_export", export_to(folder / "missing/backup")),
+            "The backup could not be written: No such file or directory");
+  EXPECT_EQ(status().at("lastBackupAt"), nullptr);
+
+  auto exported = backend.call("vault_backup_export", export_to(folder / "backup"));
+  EXPECT_EQ(exported.at("contents"), "");
+  EXPECT_NE(status().at("lastBackupAt"), nullptr);
+  EXPECT_EQ(AnotherComputer().restore(folder / "backup").at("entries").as_array().size(), 3u);
+}
+
 TEST_F(Backups, NeedTheRightSecrets) {
   auto error = [&](json::object more) {
     auto input = contents({{"account", secret()}, {"password", "open sesame"}});

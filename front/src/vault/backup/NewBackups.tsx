@@ -90,9 +90,8 @@ export function SaveBackup({ userId, close }: PanelProps) {
     const path = await call("dialog.save", { options })
     if (!path) return
     const contents = await vaultContents(userId)
-    const input = { ...contents, ...proof, expectedUserId: userId, complete: true }
-    const backup = await provingVault(call("vault_backup_export", { input }))
-    await call("local_write_text_file", { path, content: backup.contents })
+    const input = { ...contents, ...proof, expectedUserId: userId, complete: true, path }
+    await provingVault(call("vault_backup_export", { input }))
     await loadBackups(userId)
     close()
   }
