@@ -93,6 +93,34 @@ test.concurrent("a backup brings hosts into another vault, with their folders, k
   await app.sees(/[$#]\s*$/)
 })
 
+test.concurrent("an entry that can't be opened is shown, and backups go on once it's deleted", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.type("Address", "root@web-1")
+  await save(app)
+  await app.run(`await __VOSTEL__.invoke("cache_execute_sql", {
+    sql: "UPDATE cache_encrypted_host SET encryptedPayload = 'AAAA'", params: [], method: "run" })`)
+  await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
+  await app.type("Password", password)
+  await app.press("Unlock")
+  await app.sees("Unreadable host")
+
+  await app.strike([keys.control, ","])
+  await app.press("Back up daily")
+  await app.type("Vault password", password)
+  await app.type("Backup password", backupPassword)
+  await app.type("Confirm", backupPassword)
+  await app.press("Turn on")
+  await app.sees("The vault has an unreadable host.")
+  await app.press("Delete unreadable host")
+  await app.sees("Delete unreadable host?")
+  await new Promise((resolve) => setTimeout(resolve, 600)) // nobody can answer sooner
+  await app.strike(keys.tab, keys.enter)
+  await app.sees(/today at \d\d:\d\d/)
+  await app.press("Hosts")
+  await app.sees("No hosts yet")
+})
+
 test.concurrent("a computer that is full of vaults lets one go to whoever knows its password", async () => {
   await using app = await App.start()
   await app.type("Name", "First")

@@ -37,6 +37,15 @@ const readColumns = (kind: Kind) =>
 /** Rows with this source exist only on this device: no server could give them back. */
 const source = "device"
 
+/** An entry that the back end couldn't open. */
+export interface Unreadable {
+  /** Host keys have no list of their own. */
+  kind: Kind | "fingerprint"
+  id: string
+  /** In the back end's words; empty if it gave none. */
+  reason: string
+}
+
 const changeKey = "vostel-entries-changed"
 
 /** Hears when another window has changed an entry. */
@@ -124,7 +133,7 @@ export async function placeEntries(kind: Kind, userId: string, ids: string[], pl
   tellOthers()
 }
 
-export async function deleteEntry(kind: Kind, userId: string, id: string) {
+export async function deleteEntry(kind: Unreadable["kind"], userId: string, id: string) {
   await run(`DELETE FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`, [userId, id])
 }
 

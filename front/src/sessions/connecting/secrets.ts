@@ -56,7 +56,8 @@ export const sayGone = ({ host, what }: Gone) => `The ${what} for ${host.name} i
 /** The first host on the way whose key or identity the vault no longer has. Which key an identity holds is known to the
  *  back end alone, and told when it's missing. */
 export function keyGone(target: string, reason: string): Gone | null {
-  if (useKeys.getState().unreadable.length) return null // it may be one of those
+  const { unreadable, error } = useKeys.getState()
+  if (unreadable.length || error) return null // it may be one of those
   for (const host of wayTo(target)) {
     const what = missingFrom(host)
     if (what) return { host, what }

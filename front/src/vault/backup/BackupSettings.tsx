@@ -6,12 +6,13 @@ import { State } from "../../ui/State"
 import { moment } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { SectionProps } from "../../workspace/pages"
+import { UnreadableEntries } from "../Unreadable"
 import { AutomaticBackups, SaveBackup, backupFiles } from "./NewBackups"
 import { RestoreBackup } from "./RestoreBackup"
-import { backUp, useBackups } from "./daily"
+import { backUp, loadBackups, useBackups } from "./daily"
 
 export function BackupSettings({ userId, openPanel }: SectionProps) {
-  const { status, running, failed } = useBackups()
+  const { status, running, failed, unreadable } = useBackups()
   const { run, error } = useAction()
   const panel = { userId, close: () => openPanel(null) }
   const elsewhere = () => openPanel(<SaveBackup key="save" {...panel} />)
@@ -37,6 +38,7 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
     if (typeof path === "string") openPanel(<RestoreBackup key={path} path={path} {...panel} />)
   }
 
+  const again = () => (automatic ? backUp(userId).catch(() => {}) : loadBackups(userId))
   const problem = failed ? `Backup failed: ${failed}` : error
   return (
     <section ref={actions}>
@@ -61,7 +63,10 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
         }
         note={
           problem && !running ? (
-            <span role="alert">{problem}</span>
+            <>
+              <span role="alert">{problem}</span>
+              <UnreadableEntries entries={unreadable} deleted={again} />
+            </>
           ) : (
             "You can restore it on any computer with the backup password."
           )

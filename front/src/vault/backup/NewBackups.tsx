@@ -6,8 +6,7 @@ import { Secret } from "../../ui/Form"
 import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
 import { Panel } from "../../ui/Panel"
 import { provingVault, vaultNow } from "../../start/store"
-import { vaultContents } from "./contents"
-import { backUp, loadBackups, useBackups } from "./daily"
+import { backUp, loadBackups, useBackups, withContents } from "./daily"
 
 export const backupFiles = [{ name: "vostel backups", extensions: ["vostel-vault"] }]
 
@@ -89,9 +88,10 @@ export function SaveBackup({ userId, close }: PanelProps) {
     const options = { title: "Save backup", defaultPath: `${home}/${fileName()}`, filters: backupFiles }
     const path = await call("dialog.save", { options })
     if (!path) return
-    const contents = await vaultContents(userId)
-    const input = { ...contents, ...proof, expectedUserId: userId, complete: true, path }
-    await provingVault(call("vault_backup_export", { input }))
+    await withContents(userId, (contents) => {
+      const input = { ...contents, ...proof, expectedUserId: userId, complete: true, path }
+      return provingVault(call("vault_backup_export", { input }))
+    })
     await loadBackups(userId)
     close()
   }

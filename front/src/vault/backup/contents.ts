@@ -1,5 +1,5 @@
 import { type BackupContents, type BackupEntry, type SealedEntry, call } from "../../backend"
-import { type Kind, type Row, readEntries } from "../entries"
+import { type Kind, type Row, type Unreadable, readEntries } from "../entries"
 
 const kinds = {
   folder: "folder",
@@ -33,4 +33,13 @@ export async function vaultContents(userId: string): Promise<BackupContents> {
   })
   const hostKeys = rows as unknown as SealedEntry[]
   return { entries: [...entries.flat(), ...hostKeys.map((row) => entryOf("fingerprint", row))] }
+}
+
+/** The entry that a backup failed for, if that was why. */
+export function unreadableIn({ entries }: BackupContents, reason: string): Unreadable | undefined {
+  const id = /^Entry (.+) could not be read$/.exec(reason)?.[1]
+  const entry = entries.find((entry) => entry.id === id)
+  if (!entry) return
+  const kind = (Object.keys(kinds) as Kind[]).find((kind) => kinds[kind] === entry.kind)
+  return { kind: kind ?? "fingerprint", id: entry.id, reason: "" }
 }

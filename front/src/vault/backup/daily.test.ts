@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
-import { followBackups, useBackups } from "./daily"
+import { sealEntry, writeEntry } from "../entries"
+import { backUp, followBackups, useBackups } from "./daily"
 
 const day = 86_400_000
 const hour = 3_600_000
@@ -35,4 +36,16 @@ test("every day has its backup, also after a long sleep and a failure", async ()
   expect(useBackups.getState().failed).toBe("")
   stop()
   expect(await after(2 * day)).toBe(4)
+})
+
+test("a backup that an unreadable entry stops says which kind it is", async () => {
+  await writeEntry("keys", "me", await sealEntry("me", "k1", { label: "Laptop" }))
+  const { invoke } = window.__VOSTEL__
+  window.__VOSTEL__.invoke = (command, args) =>
+    command === "vault_backup_auto_run" ? Promise.reject("Entry k1 could not be read") : invoke(command, args)
+  await expect(backUp("me")).rejects.toBe("The vault has an unreadable key. Delete it, then back up again.")
+  expect(useBackups.getState().unreadable).toMatchObject([{ kind: "keys", id: "k1" }])
+  window.__VOSTEL__.invoke = invoke
+  await backUp("me")
+  expect(useBackups.getState()).toMatchObject({ failed: "", unreadable: [] })
 })

@@ -1,8 +1,10 @@
 import { create } from "zustand"
 
-import { type BackupStatus, call } from "../../backend"
+import { type BackupContents, type BackupStatus, call } from "../../backend"
 import { isSameDay } from "../../ui/text"
-import { vaultContents } from "./contents"
+import { nameOfUnreadable } from "../Unreadable"
+import type { Unreadable } from "../entries"
+import { unreadableIn, vaultContents } from "./contents"
 
 interface Backups {
   /** Unknown at first. */
@@ -10,9 +12,11 @@ interface Backups {
   running: boolean
   /** Why the last automatic backup failed. */
   failed: string
+  /** The entry that the last backup failed for, if that was why. */
+  unreadable: readonly Unreadable[]
 }
 
-const unknown: Backups = { status: null, running: false, failed: "" }
+const unknown: Backups = { status: null, running: false, failed: "", unreadable: [] }
 
 export const useBackups = create<Backups>(() => unknown)
 
@@ -52,16 +56,33 @@ export function followBackups(userId: string) {
 
 export async function loadBackups(userId: string) {
   const status = await call("vault_backup_status", { expectedUserId: userId })
-  useBackups.setState({ status, failed: "" })
+  useBackups.setState({ status, failed: "", unreadable: [] })
+}
+
+/** Hands the whole vault to what backs it up. */
+export async function withContents<T>(userId: string, write: (contents: BackupContents) => Promise<T>) {
+  const contents = await vaultContents(userId)
+  try {
+    return await write(contents)
+  } catch (reason) {
+    const entry = unreadableIn(contents, String(reason))
+    useBackups.setState({ unreadable: entry ? [entry] : [] })
+    throw entry ? `The vault has an ${nameOfUnreadable(entry)}. Delete it, then back up again.` : reason
+  }
 }
 
 /** Writes today's automatic backup. What goes wrong stands in the settings until one succeeds. */
 export async function backUp(userId: string) {
   useBackups.setState({ running: true })
   try {
-    const input = { ...(await vaultContents(userId)), expectedUserId: userId }
-    const { lastBackupAt } = await call("vault_backup_auto_run", { input })
-    useBackups.setState(({ status }) => ({ status: status && { ...status, lastBackupAt }, failed: "" }))
+    const { lastBackupAt } = await withContents(userId, (contents) =>
+      call("vault_backup_auto_run", { input: { ...contents, expectedUserId: userId } }),
+    )
+    useBackups.setState(({ status }) => ({
+      status: status && { ...status, lastBackupAt },
+      failed: "",
+      unreadable: [],
+    }))
   } catch (reason) {
     useBackups.setState({ failed: String(reason) })
     throw reason

@@ -4,6 +4,7 @@ import { type Actions, useActions } from "../../ui/actions"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
 import { ago, counted, plain } from "../../ui/text"
+import { UnreadableEntries } from "../Unreadable"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
@@ -40,7 +41,7 @@ export function HostList({
   beside,
   help,
 }: HostListProps) {
-  const { hosts, folders, unreadable, loading } = useHosts()
+  const { hosts, folders, unreadable, error, loading } = useHosts()
   const { value: closed } = useClosedFolders()
 
   const rows = useMemo((): Row[] => {
@@ -108,7 +109,8 @@ export function HostList({
       open={act}
       foot={
         <>
-          {unreadable.length > 0 && <p role="alert">Some items couldn’t be opened: {unreadable[0]}</p>}
+          {error && <p role="alert">{error}</p>}
+          <UnreadableEntries entries={unreadable} />
           {nothing && (
             <div className="empty">
               {nothing} {!query && help}

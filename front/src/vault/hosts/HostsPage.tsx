@@ -18,13 +18,13 @@ const close = () => edit(null)
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
 export function HostsPage({ openHost, openFiles }: PageProps) {
-  const { hosts, folders, unreadable, loading } = useHosts()
+  const { hosts, folders, unreadable, error, loading } = useHosts()
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()
 
   // With no host yet, there is only one thing to do.
   useEffect(() => {
-    if (!loading && !unreadable.length && !hosts.size && !folders.size) create()
+    if (!loading && !error && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
   /** The panel goes along with the list, unless something that was typed in it would be lost. */

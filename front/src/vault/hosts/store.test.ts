@@ -113,5 +113,5 @@ test("a folder that can't be opened hides nothing but its name", async () => {
   expect(folders.get("f1")?.name).toBe("Unreadable folder")
   expect(folders.get("f2")?.name).toBe("Good")
   expect(hosts.get(host)?.folderId).toBe("f1")
-  expect(unreadable).toEqual(["Decryption failed"])
+  expect(unreadable).toEqual([{ kind: "folder", id: "f1", reason: "Decryption failed" }])
 })

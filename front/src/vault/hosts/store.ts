@@ -8,7 +8,9 @@ import {
   call,
 } from "../../backend"
 import {
+  type Kind,
   type Row,
+  type Unreadable,
   changeEntry,
   deleteEntry,
   placeEntries,
@@ -37,19 +39,27 @@ interface Hosts {
   /** In the order of their names. */
   hosts: ReadonlyMap<string, Host>
   folders: ReadonlyMap<string, Folder>
-  /** Entries that couldn't be opened, with the back end's reason. */
-  unreadable: string[]
+  unreadable: readonly Unreadable[]
+  /** Why nothing could be read. */
+  error: string
   loading: boolean
 }
 
-const nothing: Hosts = { userId: "", hosts: new Map(), folders: new Map(), unreadable: [], loading: true }
+const nothing: Hosts = {
+  userId: "",
+  hosts: new Map(),
+  folders: new Map(),
+  unreadable: [],
+  error: "",
+  loading: true,
+}
 
 export const useHosts = create<Hosts>(() => nothing)
 
 /** Opens all hosts of a vault, and tells in the store what went wrong. What is there stays until then. */
 export async function loadHosts(userId: string) {
   if (useHosts.getState().userId !== userId) useHosts.setState({ ...nothing, userId }, true)
-  const state = await openHosts(userId).catch((reason) => ({ unreadable: [String(reason)] }))
+  const state = await openHosts(userId).catch((reason) => ({ error: String(reason) }))
   if (useHosts.getState().userId === userId) useHosts.setState({ ...state, loading: false })
 }
 
@@ -76,17 +86,20 @@ async function openHosts(userId: string): Promise<Partial<Hosts>> {
       ]),
     ),
     hosts: inOrder(hosts),
-    unreadable: [...folders.errors, ...errorsOf(loaded)],
+    unreadable: [...folders.unreadable, ...unreadableOf("host", hostRows, loaded)],
+    error: "",
   }
 }
 
-const errorsOf = (results: PromiseSettledResult<unknown>[]) =>
-  results.flatMap((result) => (result.status === "rejected" ? String(result.reason) : []))
+const unreadableOf = (kind: Kind, rows: Row[], results: PromiseSettledResult<unknown>[]): Unreadable[] =>
+  results.flatMap((result, index) =>
+    result.status === "rejected" ? { kind, id: rows[index]!.id, reason: String(result.reason) } : [],
+  )
 
 /** One that can't be opened keeps its place, and what is in it. */
-async function openFolders(rows: Row[]): Promise<{ opened: FolderInfo[]; errors: string[] }> {
+async function openFolders(rows: Row[]): Promise<{ opened: FolderInfo[]; unreadable: Unreadable[] }> {
   const all = await call("folder_decrypt_batch", { encryptedEntries: rows }).catch(() => null)
-  if (all) return { opened: all, errors: [] }
+  if (all) return { opened: all, unreadable: [] }
   const each = await Promise.allSettled(rows.map((row) => call("folder_decrypt", { encryptedEntry: row })))
   return {
     opened: each.map((result, index) =>
@@ -94,7 +107,7 @@ async function openFolders(rows: Row[]): Promise<{ opened: FolderInfo[]; errors:
         ? result.value
         : { id: rows[index]!.id, name: "Unreadable folder", createdAt: 0 },
     ),
-    errors: errorsOf(each),
+    unreadable: unreadableOf("folder", rows, each),
   }
 }
 

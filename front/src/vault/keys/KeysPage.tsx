@@ -7,6 +7,7 @@ import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
 import { useDraft } from "../../ui/useDraft"
+import { UnreadableEntries } from "../Unreadable"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
 import { NewKeyFields } from "./NewKeyFields"
@@ -20,7 +21,7 @@ type Kind = "key" | "identity"
 type Shown = { kind: Kind; id: string | null } | null
 
 export function KeysPage() {
-  const { keys, identities, unreadable } = useKeys()
+  const { keys, identities, unreadable, error } = useKeys()
   const [shown, setShown] = useState<Shown>(null)
   /** What was chosen last in each list. */
   const [last, setLast] = useState({ key: "", identity: "" })
@@ -44,7 +45,8 @@ export function KeysPage() {
             </button>
           </div>
         </header>
-        {unreadable.length > 0 && <p role="alert">Some items couldn’t be opened: {unreadable[0]}</p>}
+        {error && <p role="alert">{error}</p>}
+        <UnreadableEntries entries={unreadable} />
         <Entries
           label="Keys"
           entries={keys}

@@ -1,14 +1,15 @@
 import { create } from "zustand"
 
 import { type EntrySummary, type HostInfo, type SealedEntry, type SecurityKey, call } from "../../backend"
-import { changeEntry, deleteEntry, readEntries, sealEntry, writeEntry } from "../entries"
+import { type Unreadable, changeEntry, deleteEntry, readEntries, sealEntry, writeEntry } from "../entries"
 
 interface Keys {
   userId: string
   keys: ReadonlyMap<string, EntrySummary>
   identities: ReadonlyMap<string, EntrySummary>
-  /** Entries that couldn't be opened, with the back end's reason. */
-  unreadable: string[]
+  unreadable: readonly Unreadable[]
+  /** Why nothing could be read. */
+  error: string
   loading: boolean
 }
 
@@ -17,6 +18,7 @@ const nothing: Keys = {
   keys: new Map(),
   identities: new Map(),
   unreadable: [],
+  error: "",
   loading: true,
 }
 
@@ -25,7 +27,7 @@ export const useKeys = create<Keys>(() => nothing)
 /** Opens all keys and identities of a vault, and tells in the store what went wrong. */
 export async function loadKeys(userId: string) {
   if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
-  const state = await openKeys(userId).catch((reason) => ({ unreadable: [String(reason)] }))
+  const state = await openKeys(userId).catch((reason) => ({ error: String(reason) }))
   if (useKeys.getState().userId === userId) useKeys.setState({ ...state, loading: false })
 }
 
@@ -34,7 +36,8 @@ async function openKeys(userId: string): Promise<Partial<Keys>> {
   return {
     keys: keys.opened,
     identities: identities.opened,
-    unreadable: [...keys.errors, ...identities.errors],
+    unreadable: [...keys.unreadable, ...identities.unreadable],
+    error: "",
   }
 }
 
@@ -54,7 +57,7 @@ async function openAll(kind: keyof typeof kinds, userId: string) {
   const summaries = [...known, ...loaded.map(({ metadata }) => metadata)].filter((summary) => !!summary)
   return {
     opened: new Map(summaries.map((summary) => [summary.entryId, summary])),
-    errors: loaded.flatMap(({ error }) => error ?? []),
+    unreadable: loaded.flatMap(({ entryId, error }) => (error ? { kind, id: entryId, reason: error } : [])),
   }
 }
 
