@@ -22,11 +22,12 @@ async function lock(app: App) {
 }
 
 /** Panels close when what is in them has been saved. */
+const panelClosed =
+  "while (document.querySelector('.panel')) await new Promise((resolve) => setTimeout(resolve, 10))"
+
 async function save(app: App) {
   await app.press("Save")
-  await app.run(
-    "while (document.querySelector('.panel')) await new Promise((resolve) => setTimeout(resolve, 10))",
-  )
+  await app.run(panelClosed)
 }
 
 /** Makes a host, and in a folder another one that is reached through it. */
@@ -76,14 +77,25 @@ test.concurrent("a backup brings hosts into another vault, with their folders, k
 
   await lock(app)
   await app.press("New vault")
+  await app.press("Restore backup…")
+  chooseFile(app, "Choose backup", join(folder, files[0]!))
+  await app.sees("You can restore")
   await createVault(app)
+  await app.type("Password", backupPassword)
+  await app.press("Open backup")
+  await app.sees(/Hosts\s+2 127.0.0.1, inner\s+Keys\s+1 key\s+Identities\s+0\s+Folders\s+1 Office/)
+  await app.press("Restore")
+  await app.sees(/Office\s+1 host/)
+
+  // A second time there is nothing new in it.
   await app.strike([keys.control, ","])
   await app.press("Restore from file")
   chooseFile(app, "Choose backup", join(folder, files[0]!))
   await app.type("Password", backupPassword)
   await app.press("Open backup")
-  await app.sees(/Hosts\s+2 127.0.0.1, inner\s+Keys\s+1 key\s+Identities\s+0\s+Folders\s+1 Office/)
+  await app.sees("Skip 4 items already in this vault")
   await app.press("Restore")
+  await app.run(panelClosed)
 
   await app.sees(/Office\s+1 host/)
   await app.press("Forwards")

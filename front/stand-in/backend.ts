@@ -229,6 +229,10 @@ const answers: Answers = {
     entries.set(hostId, payload)
     return { id: hostId, teamId: null, personalWorkspaceId: null, ...seal(JSON.stringify(payload)) }
   },
+  inspect_parked_payload({ entityType, entityId, payload }) {
+    open({ id: entityId, teamId: null, personalWorkspaceId: null, ...(JSON.parse(payload) as records.Seal) })
+    return { data: { metadata: entityType === "host" ? hostInfo(entityId) : summary(entityId) } }
+  },
   vm_load_key_entry: ({ encryptedEntry }) => (open(encryptedEntry), summary(encryptedEntry.id)),
   vm_load_identity_entry: ({ encryptedEntry }) => (open(encryptedEntry), summary(encryptedEntry.id)),
   vm_load_key_entries: loadAll,

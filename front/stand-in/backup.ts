@@ -20,7 +20,12 @@ const brought = (): BackupImport => {
     entries: [
       {
         ...place,
-        ...sealed({ type: "ssh-key", label: "Old laptop", keyType: "ssh-ed25519" }),
+        ...sealed({
+          type: "ssh-key",
+          label: "Old laptop",
+          keyType: "ssh-ed25519",
+          fingerprint: "SHA256:old",
+        }),
         id: key,
         kind: "ssh-key",
         folderId: null,

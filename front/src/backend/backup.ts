@@ -1,4 +1,4 @@
-import type { Seal, SealedEntry } from "./records"
+import type { EntrySummary, HostInfo, Seal, SealedEntry } from "./records"
 
 // Backups of the vault: files that only their password opens.
 
@@ -85,6 +85,14 @@ export interface Backups {
   vault_backup_import(args: {
     input: { expectedUserId: string; path: string; password: string; personalWorkspaceId: string }
   }): BackupImport
+  /** Shows an entry that isn't stored, without its secrets. */
+  inspect_parked_payload(args: {
+    entityType: "host" | "vault_key" | "identity"
+    entityId: string
+    payload: string
+  }): {
+    data: { metadata: HostInfo | EntrySummary }
+  }
   /** Without a folder, it's the default one. */
   vault_backup_auto_enable(args: {
     input: { expectedUserId: string; account: VaultProof; password: string; folder: string | null }

@@ -259,7 +259,8 @@ export interface HomeWish {
   lock?: true
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
   /** What stands in the panel; without an id, something new. */
-  editing?: { kind: "host" | "folder"; id: string | null; address?: string } | null
+  /** Of a backup to be restored, the id is its path. */
+  editing?: { kind: "host" | "folder" | "backup"; id: string | null; address?: string } | null
   /** The label of the window that wants to hear "host-saved". */
   waiting?: string
 }

@@ -2,6 +2,8 @@ import { useState } from "react"
 
 import { Field } from "../ui/Form"
 import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
+import { chooseBackup } from "../vault/backup/files"
+import { edit, useHostsView } from "../vault/hosts/view"
 import { Sheet } from "./Sheet"
 import { createVault, go, useVault, vaultName } from "./store"
 
@@ -11,17 +13,30 @@ export function CreateVault() {
   const vaults = useVault(({ vaults }) => vaults)
   const usual = unusedName(vaults.map(vaultName))
 
+  const backup = useHostsView(({ editing }) => editing?.kind === "backup")
+  const restore = async () => edit(await chooseBackup())
+  const chooseOther = () => {
+    edit(null)
+    go({ at: "choose" })
+  }
+
   const create = () => createVault(name.trim() || usual, sure(password))
   return (
     <Sheet
       title="Create a vault"
       main={{ label: "Create vault", act: create }}
-      others={[vaults.length > 0 && { label: "Other vaults", act: () => go({ at: "choose" }) }]}
+      others={[vaults.length > 0 && { label: "Other vaults", act: chooseOther }]}
+      apart={
+        backup
+          ? { label: "Don’t restore", act: () => edit(null) }
+          : { label: "Restore backup…", act: restore }
+      }
     >
       <p className="quiet">
         A vault keeps your hosts, keys and passwords encrypted on this computer. Without a password, anyone
         using your account here can open it.
       </p>
+      {backup && <p>You can restore the backup once the vault is created.</p>}
       <Field label="Name">
         <input value={name} placeholder={usual} onChange={(event) => setName(event.target.value)} />
       </Field>

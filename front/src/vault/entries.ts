@@ -170,15 +170,13 @@ export async function sealEntry(
   return { id: entryId, teamId: null, personalWorkspaceId, ...seal }
 }
 
-/** Seals an old entry anew, with some of its members changed. The others stay, also those that nobody here knows. */
-export async function changeEntry(
-  kind: Kind,
-  userId: string,
-  entryId: string,
-  changes: object,
-): Promise<Row> {
-  const old = await readEntry(kind, userId, entryId)
+/** Seals an entry anew, with some of its members changed. The others stay, also those that nobody here knows. */
+export async function resealEntry<Entry extends SealedEntry>(userId: string, entry: Entry, changes: object) {
   const updatesJson = JSON.stringify(changes)
-  const input = { ...old, entryId, updatesJson, expectedUserId: userId }
-  return { ...old, ...(await call("vm_update_entry", { input })) }
+  const input = { ...entry, entryId: entry.id, updatesJson, expectedUserId: userId }
+  return { ...entry, ...(await call("vm_update_entry", { input })) }
 }
+
+/** The same for one that is stored. */
+export const changeEntry = async (kind: Kind, userId: string, entryId: string, changes: object) =>
+  resealEntry(userId, await readEntry(kind, userId, entryId), changes)

@@ -7,9 +7,10 @@ import { moment } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { SectionProps } from "../../workspace/pages"
 import { UnreadableEntries } from "../Unreadable"
-import { AutomaticBackups, SaveBackup, backupFiles } from "./NewBackups"
-import { RestoreBackup } from "./RestoreBackup"
+import { goHome } from "../goHome"
+import { AutomaticBackups, SaveBackup } from "./NewBackups"
 import { backUp, loadBackups, useBackups } from "./daily"
+import { chooseBackup } from "./files"
 
 export function BackupSettings({ userId, openPanel }: SectionProps) {
   const { status, running, failed, unreadable } = useBackups()
@@ -30,12 +31,9 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
     const folder = await call("dialog.open", { options })
     if (typeof folder === "string") turnOn(folder)
   }
-  const chooseFile = async () => {
-    const defaultPath = autoFolder ?? defaultFolder ?? ""
-    const path = await call("dialog.open", {
-      options: { title: "Choose backup", defaultPath, filters: backupFiles },
-    })
-    if (typeof path === "string") openPanel(<RestoreBackup key={path} path={path} {...panel} />)
+  const restore = async () => {
+    const backup = await chooseBackup(autoFolder ?? defaultFolder ?? "")
+    if (backup) await goHome("hosts", backup)
   }
 
   const again = () => (automatic ? backUp(userId).catch(() => {}) : loadBackups(userId))
@@ -77,7 +75,7 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
       <Line
         label="Restore"
         buttons={
-          <button aria-label="Restore from file" onClick={() => run(chooseFile)}>
+          <button aria-label="Restore from file" onClick={() => run(restore)}>
             Choose…
           </button>
         }

@@ -7,8 +7,7 @@ import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
 import { Panel } from "../../ui/Panel"
 import { provingVault, vaultNow } from "../../start/store"
 import { backUp, loadBackups, useBackups, withContents } from "./daily"
-
-export const backupFiles = [{ name: "vostel backups", extensions: ["vostel-vault"] }]
+import { backupFiles } from "./files"
 
 interface PanelProps {
   userId: string

@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from "react"
 
-import { Secret } from "../../ui/Form"
+import { Check, Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
-import { firstOf, moment } from "../../ui/text"
-import { goHome } from "../goHome"
-import { edit } from "../hosts/view"
+import { nameOf, plainName } from "../../ui/paths"
+import { counted, firstOf, moment } from "../../ui/text"
 import { type OpenBackup, readBackup, restore } from "./restore"
 
 interface RestoreBackupProps {
@@ -17,13 +16,12 @@ interface RestoreBackupProps {
 export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
   const [password, setPassword] = useState("")
   const [backup, setBackup] = useState<OpenBackup | null>(null)
+  const [skips, setSkips] = useState(true)
 
   const look = async () => setBackup(await readBackup(userId, path, password))
   const bring = async () => {
-    await restore(userId, backup!)
+    await restore(userId, backup!, skips)
     close()
-    edit(null)
-    await goHome("hosts")
   }
   return (
     <Panel
@@ -32,9 +30,21 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
       main={backup ? { label: "Restore", act: bring } : { label: "Open backup", act: look }}
     >
       {backup ? (
-        <Contents {...backup} />
+        <>
+          <Contents {...backup} />
+          {backup.known.size > 0 && (
+            <Check
+              label={`Skip ${counted(backup.known.size, "item")} already in this vault`}
+              checked={skips}
+              change={setSkips}
+            />
+          )}
+        </>
       ) : (
-        <Secret autoFocus label="Password" value={password} change={setPassword} />
+        <>
+          <p className="quiet">{plainName(nameOf(path))}</p>
+          <Secret autoFocus label="Password" value={password} change={setPassword} />
+        </>
       )}
     </Panel>
   )
@@ -59,8 +69,7 @@ function Contents({ exportedAt, entries, folders }: OpenBackup) {
   return (
     <>
       <p className="quiet">
-        Created {moment(exportedAt)}. Everything in it is added to this vault. Nothing is replaced, so items
-        you still have will appear twice.
+        Created {moment(exportedAt)}. Its items are added to this vault. Nothing is replaced.
       </p>
       <dl className="facts" ref={facts}>
         {found.map(({ title, names }) => (

@@ -1,51 +1,140 @@
 import {
   type BackupImport,
+  type EntrySummary,
+  type HostInfo,
   type KnownHostKey,
   type SealedEntry,
   type SqlStatement,
   call,
 } from "../../backend"
-import { type Kind, type NewRow, inserting, sealEntry, workspaceOf, writeEntries } from "../entries"
-import { loadHosts } from "../hosts/store"
-import { loadKeys } from "../keys/store"
+import {
+  type Kind,
+  type NewRow,
+  inserting,
+  resealEntry,
+  sealEntry,
+  workspaceOf,
+  writeEntries,
+} from "../entries"
+import { loadHosts, useHosts } from "../hosts/store"
+import { loadKeys, useKeys } from "../keys/store"
 
 export interface OpenBackup extends BackupImport {
   /** Where its entries are sealed for. */
   personalWorkspaceId: string
+  /** The ids of what the vault has already, by the ids that the backup would bring it under. */
+  known: ReadonlyMap<string, string>
 }
+
+type Imported = BackupImport["entries"][number]
 
 /** Opens a backup. Nothing of it is stored yet. */
 export async function readBackup(userId: string, path: string, password: string): Promise<OpenBackup> {
   const personalWorkspaceId = await workspaceOf(userId)
   const input = { expectedUserId: userId, path, password, personalWorkspaceId }
-  return { ...(await call("vault_backup_import", { input })), personalWorkspaceId }
+  const backup = await call("vault_backup_import", { input })
+  return { ...backup, personalWorkspaceId, known: await findKnown(backup) }
 }
 
-const kinds = { host: "host", "ssh-key": "keys", identity: "identity" } as const satisfies Record<
-  string,
-  Kind
->
+/** What differs between the kinds of entries: the table, and the name that `inspect_parked_payload` has for them. */
+const kinds = {
+  host: { table: "host", inspected: "host" },
+  "ssh-key": { table: "keys", inspected: "vault_key" },
+  identity: { table: "identity", inspected: "identity" },
+} as const satisfies Record<Imported["kind"], { table: Kind; inspected: string }>
 
-/** Puts all that a backup brings beside what the vault has, or nothing of it. */
-export async function restore(userId: string, backup: OpenBackup) {
-  const { entries, folders, fingerprints, personalWorkspaceId } = backup
+/** Opens an entry that isn't stored. */
+async function inspect({ id, kind, ...seal }: Imported) {
+  const args = { entityType: kinds[kind].inspected, entityId: id, payload: JSON.stringify(seal) }
+  return (await call("inspect_parked_payload", args)).data.metadata
+}
+
+/** The same for entries that are the same to the user. */
+const signOf = (entry: HostInfo | EntrySummary) =>
+  JSON.stringify(
+    "entryId" in entry
+      ? [entry.entryType, entry.label, entry.fingerprint ?? entry.username]
+      : [entry.name, entry.username, entry.host.toLowerCase(), entry.port],
+  )
+
+async function findKnown({ entries, folders }: BackupImport) {
+  const { hosts, folders: ours } = useHosts.getState()
+  const { keys, identities } = useKeys.getState()
+  const own = new Map<string, string>()
+  for (const host of hosts.values()) own.set(signOf(host), host.id)
+  for (const entry of [...keys.values(), ...identities.values()]) own.set(signOf(entry), entry.entryId)
+
+  const known = new Map<string, string>()
+  const note = (id: string, same: string | undefined) => same && known.set(id, same)
+  for (const { id, name, parentId } of folders) {
+    const place = parentId && known.get(parentId)
+    if (parentId && !place) continue
+    note(id, [...ours.values()].find((folder) => folder.name === name && folder.parentId === place)?.id)
+  }
+  if (own.size)
+    await Promise.all(entries.map(async (entry) => note(entry.id, own.get(signOf(await inspect(entry))))))
+  return known
+}
+
+/** Puts what a backup brings beside what the vault has, or nothing of it. What the vault has already can be left out:
+ *  then the rest refers to that. */
+export async function restore(userId: string, backup: OpenBackup, skipKnown: boolean) {
+  const { folders, fingerprints, personalWorkspaceId } = backup
+  const known: OpenBackup["known"] = skipKnown ? backup.known : new Map()
+  const ours = <Id extends string | null>(id: Id) => known.get(id ?? "") ?? id
+  const isNew = ({ id }: { id: string }) => !known.has(id)
   const createdAt = Date.now()
-  const rows: NewRow[] = entries.map(({ id, kind, favorite, folder, folderId, sortOrder, ...seal }) => ({
-    kind: kinds[kind],
-    entry: { ...seal, id, teamId: null, personalWorkspaceId } satisfies SealedEntry,
-    place: {
-      favorite: Number(favorite),
-      ...(kind === "host" ? { folderId, sortOrder: sortOrder ?? 0 } : { folder }),
-    },
-  }))
-  for (const { id, name, parentId, favorite, sortOrder } of folders)
-    rows.push({
-      kind: "folder",
-      entry: await sealEntry(userId, id, { name, createdAt, schemaVersion: 1 }, personalWorkspaceId),
-      place: { parentId, favorite: Number(favorite), sortOrder: sortOrder ?? 0 },
-    })
-  await writeEntries(userId, rows, await Promise.all(fingerprints.map((key) => writingHostKey(userId, key))))
+
+  const entryRow = async (imported: Imported): Promise<NewRow> => {
+    const { id, kind, favorite, folder, folderId, sortOrder, label: _, fromTeam: __, ...seal } = imported
+    const entry: SealedEntry = { ...seal, id, teamId: null, personalWorkspaceId }
+    const changes = known.size ? await references(imported, entry, known) : {}
+    return {
+      kind: kinds[kind].table,
+      entry: Object.keys(changes).length ? await resealEntry(userId, entry, changes) : entry,
+      place: {
+        favorite: Number(favorite),
+        ...(kind === "host"
+          ? { folderId: ours(folderId), sortOrder: sortOrder ?? 0 }
+          : { folder: ours(folder) }),
+      },
+    }
+  }
+  const folderRow = async ({ id, name, parentId, favorite, sortOrder }: (typeof folders)[number]) => ({
+    kind: "folder" as const,
+    entry: await sealEntry(userId, id, { name, createdAt, schemaVersion: 1 }, personalWorkspaceId),
+    place: { parentId: ours(parentId), favorite: Number(favorite), sortOrder: sortOrder ?? 0 },
+  })
+  const rows = await Promise.all([
+    ...backup.entries.filter(isNew).map(entryRow),
+    ...folders.filter(isNew).map(folderRow),
+  ])
+  const hostKeys = fingerprints.map((key) =>
+    writingHostKey(userId, { ...key, hostEntryId: ours(key.hostEntryId) }),
+  )
+  await writeEntries(userId, rows, await Promise.all(hostKeys))
   await Promise.all([loadHosts(userId), loadKeys(userId)])
+}
+
+/** The members of an entry that name others which are left out, with the ids of the vault's own. */
+async function references(imported: Imported, entry: SealedEntry, known: OpenBackup["known"]) {
+  const open = imported.kind === "identity" ? openIdentity(entry) : inspect(imported)
+  const named = (await open) as References // keys name none
+  const changes: References = {}
+  for (const member of ["sshKeyId", "identityId", "fido2KeyId"] as const) {
+    const same = known.get(named[member] ?? "")
+    if (same) changes[member] = same
+  }
+  if (named.jumpHostIds?.some((id) => known.has(id)))
+    changes.jumpHostIds = named.jumpHostIds.map((id) => known.get(id) ?? id)
+  return changes
+}
+
+type References = Pick<HostInfo, "sshKeyId" | "identityId" | "fido2KeyId" | "jumpHostIds">
+
+async function openIdentity(encryptedEntry: SealedEntry) {
+  await call("vm_load_identity_entry", { encryptedEntry })
+  return call("vm_get_entry_data", { entryId: encryptedEntry.id, includeSensitive: false })
 }
 
 /** Of a host whose key is known already, that one stays. */

@@ -3,6 +3,8 @@ import { useEffect } from "react"
 import type { Actions } from "../../ui/actions"
 import { enterPanel } from "../../ui/keyboard"
 import type { PageProps } from "../../workspace/pages"
+import { RestoreBackup } from "../backup/RestoreBackup"
+import { chooseBackup } from "../backup/files"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
 import { TakeOver } from "../openssh/TakeOver"
 import { useTakingOver } from "../openssh/view"
@@ -15,16 +17,20 @@ import { type Line, idOf } from "./tree"
 import { type ListView, edit, left, turnTo, useHostsView } from "./view"
 
 const close = () => edit(null)
+const restore = async () => {
+  const backup = await chooseBackup()
+  if (backup) await turnTo(backup)
+}
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
-export function HostsPage({ openHost, openFiles }: PageProps) {
+export function HostsPage({ userId, openHost, openFiles }: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()
 
   // With no host yet, there is only one thing to do.
   useEffect(() => {
-    if (!loading && !error && !unreadable.length && !hosts.size && !folders.size) create()
+    if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
   /** The panel goes along with the list, unless something that was typed in it would be lost. */
@@ -73,12 +79,20 @@ export function HostsPage({ openHost, openFiles }: PageProps) {
             New host
           </button>
         }
-        help={<FromOpenSsh />}
+        help={
+          <>
+            <FromOpenSsh />
+            <button onClick={restore}>Restore backup…</button>
+          </>
+        }
       />
       {editing?.kind === "host" && (
         <HostEditor key={editing.id ?? editing.address} {...editing} close={close} openHost={openHost} />
       )}
       {editing?.kind === "folder" && <FolderEditor key={editing.id} {...editing} close={close} />}
+      {editing?.kind === "backup" && (
+        <RestoreBackup key={editing.id} userId={userId} path={editing.id!} close={close} />
+      )}
     </div>
   )
 }

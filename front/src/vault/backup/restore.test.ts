@@ -1,0 +1,32 @@
+import { expect, test } from "vitest"
+
+import "../../../stand-in/backend"
+import { loadHosts, useHosts } from "../hosts/store"
+import { addKey, loadKeys, useKeys } from "../keys/store"
+import { readBackup, restore } from "./restore"
+
+const open = () => readBackup("me", "a file", "a password")
+const names = () => [...useHosts.getState().hosts.values()].map(({ name }) => name)
+
+test("what the vault has already is left out of a backup, and the rest refers to it", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  const key = { label: "Old laptop", keyType: "ssh-ed25519", fingerprint: "SHA256:old" }
+  const ours = await addKey({ ...key, publicKey: "", privateKey: "" })
+  const first = await open()
+  expect(first.known.size).toBe(1)
+  await restore("me", first, true)
+  expect(useKeys.getState().keys.size).toBe(1)
+  const [host] = useHosts.getState().hosts.values()
+  expect(host).toMatchObject({ name: "web-9", sshKeyId: ours })
+
+  const second = await open()
+  expect(second.known.size).toBe(3) // its folder, its host and their key
+  await restore("me", second, true)
+  expect(names()).toEqual(["web-9"])
+  expect(useHosts.getState().folders.size).toBe(1)
+
+  await restore("me", await open(), false)
+  expect(names()).toEqual(["web-9", "web-9"])
+  expect(useKeys.getState().keys.size).toBe(2)
+})
