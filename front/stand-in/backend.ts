@@ -54,7 +54,9 @@ function became(sessionId: string, status: TabStatus, why?: string) {
 function execute({ sql, params }: records.SqlStatement): records.SqlResult {
   const name = /cache_encrypted_\w+/.exec(sql)![0]
   const rows = tables.get(name) ?? []
+  // A condition is one column's, apart from the account.
   const id = params[params.length - 1]
+  const column = /(\w+) = \?$/.exec(sql)?.[1] ?? "id"
   let found: Row[] = []
   if (sql.startsWith("INSERT")) {
     const columns = /\(([^)]+)\)/.exec(sql)![1]!.split(", ")
@@ -67,7 +69,7 @@ function execute({ sql, params }: records.SqlStatement): records.SqlResult {
     const columns = [.../ SET (.*?)\s+WHERE/s.exec(sql)![1]!.matchAll(/(\w+) = \?/g)].map(
       (match) => match[1]!,
     )
-    for (const row of rows.filter((row) => row.id === id))
+    for (const row of rows.filter((row) => row[column] === id))
       columns.forEach((column, index) => (row[column] = params[index]!))
   } else if (sql.startsWith("DELETE")) {
     tables.set(

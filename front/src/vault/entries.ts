@@ -57,11 +57,6 @@ export function onChangeElsewhere(listener: () => void): () => void {
 
 const tellOthers = () => globalThis.localStorage?.setItem(changeKey, crypto.randomUUID())
 
-async function run(sql: string, params: SqlValue[]) {
-  await call("cache_execute_sql", { sql, params, method: "run" })
-  tellOthers()
-}
-
 export async function readEntries(kind: Kind, userId: string): Promise<Row[]> {
   const sql = `SELECT ${readColumns(kind)} FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ?`
   const { rows } = await call("cache_execute_sql", { sql, params: [userId], method: "all" })
@@ -121,21 +116,35 @@ export function inserting(table: string, row: Record<string, SqlValue>, onConfli
   }
 }
 
-export async function placeEntries(kind: Kind, userId: string, ids: string[], place: Place) {
-  const columns = Object.keys(place)
-  const statements = ids.map((id): SqlStatement => ({
-    sql: `UPDATE cache_encrypted_${kind} SET ${columns.map((column) => `${column} = ?`).join(", ")}
-            WHERE cacheOwnerUserId = ? AND id = ?`,
-    params: [...(Object.values(place) as SqlValue[]), userId, id],
-    method: "run",
-  }))
-  await call("cache_execute_sql_batch", { statements })
-  tellOthers()
+/** Changes what a row tells without being opened. */
+export async function placeEntry(kind: Kind, userId: string, id: string, place: Place) {
+  const changes = Object.keys(place).map((column) => `${column} = ?`)
+  const sql = `UPDATE cache_encrypted_${kind} SET ${changes.join(", ")} WHERE cacheOwnerUserId = ? AND id = ?`
+  const params = [...(Object.values(place) as SqlValue[]), userId, id]
+  await writeEntries(userId, [], [{ sql, params, method: "run" }])
 }
 
-export async function deleteEntry(kind: Unreadable["kind"], userId: string, id: string) {
-  await run(`DELETE FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`, [userId, id])
-}
+/** Moves all that is in one folder into another. */
+export const moving = (
+  kind: "host" | "folder",
+  column: "folderId" | "parentId",
+  userId: string,
+  from: string,
+  to: string | null,
+): SqlStatement => ({
+  sql: `UPDATE cache_encrypted_${kind} SET ${column} = ? WHERE cacheOwnerUserId = ? AND ${column} = ?`,
+  params: [to, userId, from],
+  method: "run",
+})
+
+export const deleting = (kind: Unreadable["kind"], userId: string, id: string): SqlStatement => ({
+  sql: `DELETE FROM cache_encrypted_${kind} WHERE cacheOwnerUserId = ? AND id = ?`,
+  params: [userId, id],
+  method: "run",
+})
+
+export const deleteEntry = (kind: Unreadable["kind"], userId: string, id: string) =>
+  writeEntries(userId, [], [deleting(kind, userId, id)])
 
 /** The personal workspace that new entries go into: that of their folder, else of what is there already. An empty
  *  vault has one with the account's id. */

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect } from "react"
 import { pointToApprovals } from "../agents/Approvals"
 import { followAgents } from "../agents/follow"
 import { holdKeys } from "../ui/heldKeys"
+import { oneAtATime } from "../ui/oneAtATime"
 import { until } from "../ui/stores"
 import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
@@ -34,10 +35,7 @@ export function OpenVault({ userId }: { userId: string }) {
     if (!here.id) holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
   }, [])
   useEffect(() => {
-    const load = () => {
-      loadHosts(userId)
-      loadKeys(userId)
-    }
+    const load = oneAtATime(() => Promise.all([loadHosts(userId), loadKeys(userId)]))
     load()
     loadSettings()
     const stops = [

@@ -1,4 +1,4 @@
-import { changeEntry, deleteEntry, placeEntries, sealEntry, workspaceOf, writeEntry } from "../entries"
+import { changeEntry, deleting, moving, sealEntry, workspaceOf, writeEntries, writeEntry } from "../entries"
 import { useHosts } from "./store"
 
 /** Gives the id of the folder, which is new without one. */
@@ -16,18 +16,19 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
   return folderId
 }
 
-const idsOf = (entries: { id: string }[]) => entries.map(({ id }) => id)
-
 /** What was in the folder moves to where the folder was. */
 export async function deleteFolder(id: string) {
-  const { userId, hosts, folders } = useHosts.getState()
+  const { userId, folders } = useHosts.getState()
   const parentId = folders.get(id)?.parentId ?? null
-  const inside = [...hosts.values()].filter((host) => host.folderId === id)
-  const below = [...folders.values()].filter((folder) => folder.parentId === id)
-  await placeEntries("host", userId, idsOf(inside), { folderId: parentId })
-  await placeEntries("folder", userId, idsOf(below), { parentId })
-  await deleteEntry("folder", userId, id)
-
+  await writeEntries(
+    userId,
+    [],
+    [
+      moving("host", "folderId", userId, id, parentId),
+      moving("folder", "parentId", userId, id, parentId),
+      deleting("folder", userId, id),
+    ],
+  )
   useHosts.setState(({ hosts, folders }) => {
     const rest = [...folders.values()].filter((folder) => folder.id !== id)
     return {

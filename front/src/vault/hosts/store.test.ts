@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
@@ -12,6 +12,7 @@ import {
   loadHosts,
   readHost,
   saveHost,
+  saveHosts,
   useHosts,
 } from "./store"
 
@@ -82,6 +83,22 @@ test("a host at another address has another key", async () => {
   expect((await row(id)).serverFingerprint).toBe("SHA256:known")
   await saveHost(id, { ...draft, port: 2222 })
   expect((await row(id)).serverFingerprint).toBeNull()
+})
+
+test("other windows hear once of what is changed at once", async () => {
+  await loadHosts("me")
+  const setItem = vi.fn()
+  vi.stubGlobal("localStorage", { setItem })
+  const folderId = await saveFolder(null, "Customers", null)
+  await saveHosts(
+    new Map(Array.from({ length: 50 }, (_, index) => [`many-${index}`, { ...draft, folderId }])),
+  )
+  expect(setItem).toHaveBeenCalledTimes(2)
+  await deleteFolder(folderId)
+  expect(setItem).toHaveBeenCalledTimes(3)
+  vi.unstubAllGlobals()
+  await loadHosts("me")
+  expect(useHosts.getState().hosts.get("many-49")).toMatchObject({ name: "web", folderId: null })
 })
 
 test("what a folder is beside its name stays, and hosts in it share its workspace", async () => {

@@ -13,7 +13,7 @@ import {
   type Unreadable,
   changeEntry,
   deleteEntry,
-  placeEntries,
+  placeEntry,
   readEntries,
   readEntry,
   sealEntry,
@@ -182,23 +182,27 @@ export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
     if (old) {
       // The host key was that of another server.
       const moved = endpointOf(old) !== endpointOf(draft) && { serverFingerprint: null }
-      return { folderId, changes, entry: await changeEntry("host", userId, id, { ...changes, ...moved }) }
+      return {
+        folderId,
+        changes,
+        entry: await changeEntry("host", userId, id, { ...changes, ...moved }),
+        info: null,
+      }
     }
     const payload = { ...changes, createdAt: Date.now(), schemaVersion: 1 }
     const entry = await sealEntry(userId, id, payload, workspaceIn(folderId))
-    await call("host_load", { encryptedHost: entry }) // what can't be opened must not get into the database
-    return { folderId, changes, entry }
+    // What can't be opened must not get into the database.
+    return { folderId, changes, entry, info: await call("host_load", { encryptedHost: entry }) }
   }
   const sealed = await Promise.allSettled([...drafts].map(seal))
   const stored = sealed.flatMap((result) => (result.status === "fulfilled" ? result.value : []))
   const rows = stored.map(({ entry, folderId }) => ({ kind: "host", entry, place: { folderId } }) as const)
   await writeEntries(userId, rows)
 
-  const show = async ({ entry: { id }, folderId, changes }: (typeof stored)[number]): Promise<Host> => {
-    const old = hosts.get(id)
-    if (old) await updateHost(id, changes)
-    const { metadata } = await readHost(id)
-    const host = placed(metadata, { ...old, folderId })
+  const show = async ({ entry: { id }, folderId, changes, info }: (typeof stored)[number]): Promise<Host> => {
+    if (info) return placed(info, { folderId })
+    await updateHost(id, changes)
+    const host = placed((await readHost(id)).metadata, { ...hosts.get(id), folderId })
     return changes.password === undefined ? host : { ...host, passwordTyped: false }
   }
   putHosts(await Promise.all(stored.map(show)))
@@ -242,7 +246,7 @@ export async function hostUsed(id: string) {
   if (!host) return
   const lastUsedAt = Date.now()
   putHosts([{ ...host, lastUsedAt }])
-  await placeEntries("host", userId, [id], { lastUsedAt })
+  await placeEntry("host", userId, id, { lastUsedAt })
 }
 
 /** Changes what the vault says of a host, and nothing of what the back end knows of it: a password may be meant for
