@@ -65,3 +65,23 @@ test("a new recovery key stays on the screen until the user has answered", async
   await app.answer("I’ve saved it")
   await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("Not saved yet")
 })
+
+test("a stored password can be removed from its host", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.type("Address", "root@web-1")
+  await app.type("Password", "a secret")
+  await app.press("Save")
+  await app.sees("root@web-1")
+  await app.strike(keys.f2)
+  await app.press("Remove password")
+  await app.press("Save")
+
+  await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
+  await app.type("Password", password)
+  await app.press("Unlock")
+  await app.sees("root@web-1")
+  await app.strike(keys.f2)
+  await app.sees("Jump hosts")
+  expect(await app.text()).not.toContain("Remove password")
+})
