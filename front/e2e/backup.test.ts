@@ -11,7 +11,8 @@ const backupPassword = "battery staple"
 /** Answers the system's dialogue that asks for a file. */
 function chooseFile(app: App, title: string, path: string) {
   app.xdotool("search", "--sync", "--name", `^${title}$`, "windowfocus", "--sync")
-  app.xdotool("type", "--delay", 5, path)
+  // The first key opens the field, which misses some of those that follow. More slashes mean the same.
+  app.xdotool("type", "--delay", 20, `//////${path}`)
   app.xdotool("key", "--delay", 50, "Return")
 }
 
@@ -79,7 +80,7 @@ test.concurrent("a backup brings hosts into another vault, with their folders, k
   await app.press("New vault")
   await app.press("Restore backup…")
   chooseFile(app, "Choose backup", join(folder, files[0]!))
-  await app.sees("You can restore")
+  await app.sees("You can restore the backup once the vault is created.")
   await createVault(app)
   await app.type("Password", backupPassword)
   await app.press("Open backup")

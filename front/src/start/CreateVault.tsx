@@ -2,9 +2,8 @@ import { useState } from "react"
 
 import { Field } from "../ui/Form"
 import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
-import { chooseBackup } from "../vault/backup/files"
-import { edit, useHostsView } from "../vault/hosts/view"
 import { Sheet } from "./Sheet"
+import { chooseBackup, useFirstBackup } from "./backup"
 import { createVault, go, useVault, vaultName } from "./store"
 
 export function CreateVault() {
@@ -13,10 +12,10 @@ export function CreateVault() {
   const vaults = useVault(({ vaults }) => vaults)
   const usual = unusedName(vaults.map(vaultName))
 
-  const backup = useHostsView(({ editing }) => editing?.kind === "backup")
-  const restore = async () => edit(await chooseBackup())
+  const backup = useFirstBackup(({ path }) => path)
+  const restore = (path: string | null) => useFirstBackup.setState({ path })
   const chooseOther = () => {
-    edit(null)
+    restore(null)
     go({ at: "choose" })
   }
 
@@ -28,8 +27,8 @@ export function CreateVault() {
       others={[vaults.length > 0 && { label: "Other vaults", act: chooseOther }]}
       apart={
         backup
-          ? { label: "Don’t restore", act: () => edit(null) }
-          : { label: "Restore backup…", act: restore }
+          ? { label: "Don’t restore", act: () => restore(null) }
+          : { label: "Restore backup…", act: async () => restore(await chooseBackup()) }
       }
     >
       <p className="quiet">

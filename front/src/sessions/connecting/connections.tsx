@@ -41,7 +41,7 @@ export const cancelConnecting = (sessionId: string) =>
 
 /** A host has let the user in. */
 export const signedIn = (connectionId: string, hostId: string) =>
-  secretAccepted(hostId, useProgress.getState()[connectionId]!.since)
+  secretAccepted(hostId, useProgress.getState()[connectionId]?.since ?? 0)
 
 /** A connection that couldn't be made. */
 interface Refusal {

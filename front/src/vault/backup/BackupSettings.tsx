@@ -1,4 +1,5 @@
 import { call } from "../../backend"
+import { chooseBackup } from "../../start/backup"
 import { Line, Path } from "../../ui/Line"
 import { useActions } from "../../ui/actions"
 import { Check, Group } from "../../ui/Form"
@@ -10,7 +11,6 @@ import { UnreadableEntries } from "../Unreadable"
 import { goHome } from "../goHome"
 import { AutomaticBackups, SaveBackup } from "./NewBackups"
 import { backUp, loadBackups, useBackups } from "./daily"
-import { chooseBackup } from "./files"
 
 export function BackupSettings({ userId, openPanel }: SectionProps) {
   const { status, running, failed, unreadable } = useBackups()
@@ -32,8 +32,8 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
     if (typeof folder === "string") turnOn(folder)
   }
   const restore = async () => {
-    const backup = await chooseBackup(autoFolder ?? defaultFolder ?? "")
-    if (backup) await goHome("hosts", backup)
+    const path = await chooseBackup(autoFolder ?? defaultFolder ?? "")
+    if (path) await goHome("hosts", { kind: "backup", id: path })
   }
 
   const again = () => (automatic ? backUp(userId).catch(() => {}) : loadBackups(userId))

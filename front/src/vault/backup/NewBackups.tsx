@@ -5,9 +5,9 @@ import { Line, Path } from "../../ui/Line"
 import { Secret } from "../../ui/Form"
 import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
 import { Panel } from "../../ui/Panel"
+import { backupFiles } from "../../start/backup"
 import { provingVault, vaultNow } from "../../start/store"
 import { backUp, loadBackups, useBackups, withContents } from "./daily"
-import { backupFiles } from "./files"
 
 interface PanelProps {
   userId: string

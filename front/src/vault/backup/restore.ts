@@ -43,11 +43,16 @@ const kinds = {
   identity: { table: "identity", inspected: "identity" },
 } as const satisfies Record<Imported["kind"], { table: Kind; inspected: string }>
 
-/** Opens an entry that isn't stored. */
-async function inspect({ id, kind, ...seal }: Imported) {
-  const args = { entityType: kinds[kind].inspected, entityId: id, payload: JSON.stringify(seal) }
-  return (await call("inspect_parked_payload", args)).data.metadata
-}
+/** Opens an entry that isn't stored. Null if that can't be done: a backup also has what the vault couldn't read. */
+const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySummary | null> =>
+  call("inspect_parked_payload", {
+    entityType: kinds[kind].inspected,
+    entityId: id,
+    payload: JSON.stringify(seal),
+  }).then(
+    ({ data }) => data.metadata,
+    () => null,
+  )
 
 /** The same for entries that are the same to the user. */
 const signOf = (entry: HostInfo | EntrySummary) =>
@@ -71,8 +76,11 @@ async function findKnown({ entries, folders }: BackupImport) {
     if (parentId && !place) continue
     note(id, [...ours.values()].find((folder) => folder.name === name && folder.parentId === place)?.id)
   }
-  if (own.size)
-    await Promise.all(entries.map(async (entry) => note(entry.id, own.get(signOf(await inspect(entry))))))
+  const look = async (entry: Imported) => {
+    const found = await inspect(entry)
+    if (found) note(entry.id, own.get(signOf(found)))
+  }
+  if (own.size) await Promise.all(entries.map(look))
   return known
 }
 
@@ -118,8 +126,8 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
 
 /** The members of an entry that name others which are left out, with the ids of the vault's own. */
 async function references(imported: Imported, entry: SealedEntry, known: OpenBackup["known"]) {
-  const open = imported.kind === "identity" ? openIdentity(entry) : inspect(imported)
-  const named = (await open) as References // keys name none
+  const opened = await (imported.kind === "identity" ? openIdentity(entry) : inspect(imported))
+  const named = (opened ?? {}) as References // keys name none
   const changes: References = {}
   for (const member of ["sshKeyId", "identityId", "fido2KeyId"] as const) {
     const same = known.get(named[member] ?? "")
@@ -132,10 +140,10 @@ async function references(imported: Imported, entry: SealedEntry, known: OpenBac
 
 type References = Pick<HostInfo, "sshKeyId" | "identityId" | "fido2KeyId" | "jumpHostIds">
 
-async function openIdentity(encryptedEntry: SealedEntry) {
-  await call("vm_load_identity_entry", { encryptedEntry })
-  return call("vm_get_entry_data", { entryId: encryptedEntry.id, includeSensitive: false })
-}
+const openIdentity = (encryptedEntry: SealedEntry) =>
+  call("vm_load_identity_entry", { encryptedEntry })
+    .then(() => call("vm_get_entry_data", { entryId: encryptedEntry.id, includeSensitive: false }))
+    .catch(() => null)
 
 /** Of a host whose key is known already, that one stays. */
 async function writingHostKey(userId: string, key: KnownHostKey): Promise<SqlStatement> {

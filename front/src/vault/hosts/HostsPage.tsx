@@ -2,9 +2,9 @@ import { useEffect } from "react"
 
 import type { Actions } from "../../ui/actions"
 import { enterPanel } from "../../ui/keyboard"
+import { chooseBackup, useFirstBackup } from "../../start/backup"
 import type { PageProps } from "../../workspace/pages"
 import { RestoreBackup } from "../backup/RestoreBackup"
-import { chooseBackup } from "../backup/files"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
 import { TakeOver } from "../openssh/TakeOver"
 import { useTakingOver } from "../openssh/view"
@@ -18,8 +18,8 @@ import { type ListView, edit, left, turnTo, useHostsView } from "./view"
 
 const close = () => edit(null)
 const restore = async () => {
-  const backup = await chooseBackup()
-  if (backup) await turnTo(backup)
+  const path = await chooseBackup()
+  if (path) await turnTo({ kind: "backup", id: path })
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
@@ -30,7 +30,10 @@ export function HostsPage({ userId, openHost, openFiles }: PageProps) {
 
   // With no host yet, there is only one thing to do.
   useEffect(() => {
-    if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
+    const { path } = useFirstBackup.getState()
+    useFirstBackup.setState({ path: null })
+    if (path) edit({ kind: "backup", id: path })
+    else if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
   /** The panel goes along with the list, unless something that was typed in it would be lost. */
