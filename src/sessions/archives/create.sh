@@ -1,7 +1,8 @@
 # shellcheck shell=sh
-# Packs the entries "$@" of the working folder into the new archive $name there, by $method. It grows under the name
-# $tmp and gets its own at the end, if that is still free.
-: "${name:?}" "${tmp:?}" "${method:?}" "${python=}" "${python_program=}" "${session_uid=}"
+# Packs the entries "$@" of the working folder, each named as "./name", into the new archive $name there, by $method. It
+# grows under the name $tmp and gets its own at the end, if that is still free. After publish.sh.
+: "${name:?}" "${tmp:?}" "${method:?}" "${python=}" "${python_program=}" "${session_uid=}" "${nothing_archived:?}"
+export nothing_archived # for Python
 
 exists() { [ -e "$1" ] || [ -L "$1" ]; }
 refuse_existing() {
@@ -19,7 +20,7 @@ pack() {
 }
 
 publish() {
-  ln -- "$tmp" "$out" 2>/dev/null && return
+  publish_archive "$tmp" "$out" && return
   ! exists "$out" || refuse_existing
   # Not every file system has hard links.
   (

@@ -3,7 +3,8 @@
 #
 # Links go in as links; what is no file, folder or link stays out. With SESSION_UID this is root at work for that
 # account, in folders that others may change meanwhile: each folder is entered by itself and never through a link,
-# and files are left out that somebody may have linked there to have root read them.
+# and files are left out that somebody may have linked there to have root read them. The environment holds what to say
+# when nothing is left.
 import errno
 import shutil
 import time
@@ -21,6 +22,7 @@ class TarGz:
         self.types = tarfile
         # Its names are bytes, so that every name comes back as it was.
         self.archive = tarfile.open(fileobj=handle, mode='w:gz', format=tarfile.GNU_FORMAT)
+        self.names = self.archive.getnames
 
     def add(self, name, found, kind, target='', source=None):
         member = self.types.TarInfo(name)
@@ -48,6 +50,7 @@ class Zip:
 
         self.types = zipfile
         self.archive = zipfile.ZipFile(handle, 'w', zipfile.ZIP_DEFLATED, allowZip64=True)
+        self.names = self.archive.namelist
 
     def member(self, name, found):
         if sys.version_info[0] > 2:  # a ZIP can't tell other names than text
@@ -76,13 +79,15 @@ class Zip:
 
 
 def may_read(found):
-    """Whether nobody else than its owner or the account that root works for can have put a file where it is."""
+    """Whether no account, not even the one that root works for, can have linked another's file where it is."""
     if SESSION_UID is None or found.st_uid == SESSION_UID:
         return True
     if found.st_nlink == 1 and not FOREIGN:
         return True
     folder = os.stat('.')
-    return only_owner_writes(folder, found.st_uid) or only_owner_writes(folder, SESSION_UID)
+    if only_owner_writes(folder, found.st_uid):
+        return True
+    return found.st_nlink == 1 and only_owner_writes(folder, SESSION_UID)
 
 
 def add_file(archive, name, path):
@@ -128,6 +133,8 @@ try:
         archive = {'zip': Zip, 'tar_gz': TarGz}[format_name](handle)
         for name in names:
             add(archive, name, os.path.normpath(name))
+        if SESSION_UID is not None and not archive.names():
+            raise EnvironmentError(os.environ['nothing_archived'])
         archive.archive.close()
 except EnvironmentError as error:
     sys.stderr.write('%s: %s\n' % (error.strerror, error.filename) if error.filename else str(error))

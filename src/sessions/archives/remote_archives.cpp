@@ -22,6 +22,9 @@ constexpr char create_sh[] = {
 constexpr char stage_sh[] = {
 #embed "stage.sh"
 };
+constexpr char publish_sh[] = {
+#embed "publish.sh"
+};
 constexpr char pack_py[] = {
 #embed "pack.py"
 };
@@ -72,6 +75,10 @@ struct Method {
 constexpr std::string_view root_needs =
     "Creating an archive as root needs Python 3 on the host, or tar and gzip (zip for ZIP) with /proc on "
     "Linux.";
+constexpr std::string_view nothing_archived =
+    "Nothing was archived: as root, files of another account are left out when they have more than one hard "
+    "link or, on a host that lets accounts hard-link files they do not own, when they are in a folder other "
+    "accounts can change; so is what is no file, folder or link.";
 
 ArchiveResult<Method> choose_archive_method(ArchiveFormat format, const ArchiveProbe& probe,
                                             const FileSession& session) {
@@ -215,7 +222,7 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
   std::string session_uid;
   if (acts_as_root(*session))
     session_uid = std::to_string(session->root_access() ? probe.uid.value_or(nobody) : nobody);
-  std::string script(enter_folder_script);
+  auto script = std::string(enter_folder_script).append(embedded(publish_sh));
   if (method.staged) {
     script.append(guards_script).append(embedded(stage_sh));
   } else {
@@ -233,7 +240,8 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
                                {"python", method.python},
                                {"python_program", std::string(ownership_program).append(embedded(pack_py))},
                                {"session_uid", session_uid},
-                               {"missing_tools", root_needs}},
+                               {"missing_tools", root_needs},
+                               {"nothing_archived", nothing_archived}},
                               names),
                       "create_archive"));
   co_return ArchiveResult<void>();

@@ -1,11 +1,12 @@
 # shellcheck shell=sh
 # shellcheck disable=SC2154,SC3013 # vostel_stat sets them; every shell that hosts have as sh knows -ef
 # Packs the entries "$@" of the working folder into the new archive $name there, as root for the account $session_uid,
-# without Python. After guards.sh.
+# without Python. After guards.sh and publish.sh.
 #
 # What is to be packed is first gathered in the private folder $q, files as hard links: only there it can't change any
-# more into something else. Descriptor 3 is the folder at work, 4 the private one, 5 the one where entries gather.
-: "${name:?}" "${q:?}" "${method:?}" "${session_uid:?}" "${missing_tools:?}"
+# more into something else. The archive grows there too, under the name $tmp. Descriptor 3 is the folder at work, 4
+# the private one, 5 the one where entries gather.
+: "${name:?}" "${q:?}" "${tmp:?}" "${method:?}" "${session_uid:?}" "${missing_tools:?}" "${nothing_archived:?}"
 
 # The rights that ls shows, as a number.
 vostel_perm() { # mode
@@ -59,11 +60,12 @@ allow (or the file is on another one): $1"
     l*) return 0 ;;
     -*)
       [ "$st_uid" != "$session_uid" ] || return 0
-      # One of its links is ours. Others may have been made to have root read the file.
-      if [ "$st_links" -le 2 ] && ! vostel_foreign_links; then return 0; fi
-      owner=$st_uid
+      # One of its links is ours. Another one may have been made to have root read the file.
+      owner=$st_uid links=$st_links
+      if [ "$links" -le 2 ] && ! vostel_foreign_links; then return 0; fi
       vostel_stat . || return 1
-      if vostel_only_owner_writes "$owner" || vostel_only_owner_writes "$session_uid"; then return 0; fi
+      if vostel_only_owner_writes "$owner"; then return 0; fi
+      if [ "$links" -le 2 ] && vostel_only_owner_writes "$session_uid"; then return 0; fi
       ;;
   esac
   rm -f -- "/proc/self/fd/5/$1"
@@ -72,7 +74,7 @@ allow (or the file is on another one): $1"
 vostel_archive() ( # names
   vostel_enter_private "$q" || exit
   exec 4<.
-  trap 'cd -P /proc/self/fd/4 && rm -rf t a a.zip tar.status' EXIT
+  trap 'cd -P /proc/self/fd/4 && rm -rf t "$tmp" tar.status' EXIT
   mkdir -m 700 t || exit 1
   exec 5<t
   cd -P /proc/self/fd/3 && [ . -ef /proc/self/fd/3 ] || exit 1
@@ -86,20 +88,18 @@ vostel_archive() ( # names
     shift
     if vostel_exists "$entry"; then set -- "$@" "./$entry"; fi
   done
-  [ $# -gt 0 ] || vostel_refuse "Nothing was archived: as root, files of another account are left out when they have \
-more than one hard link or, on a host that lets accounts hard-link files they do not own, when they are in a folder \
-other accounts can change; so is what is no file, folder or link." 1
+  [ $# -gt 0 ] || vostel_refuse "$nothing_archived" 1
   if [ "$method" = tar_gz ]; then
     {
       tar -cf - -- "$@"
       echo $? >../tar.status
-    } | gzip -c >../a || exit 1
+    } | gzip -c >"../$tmp" || exit 1
     [ "$(cat ../tar.status)" = 0 ] || exit 1
   else
-    zip -ryq ../a.zip "$@" && mv ../a.zip ../a || exit 1
+    zip -ryq "../$tmp" "$@" || exit 1
   fi
   cd -P /proc/self/fd/4 || exit 1
-  ln -- a "../$name" 2>/dev/null || vostel_refuse "Archive already exists: $name" 1
+  publish_archive "$tmp" "../$name" || vostel_refuse "Archive already exists: $name" 1
 )
 
 ! vostel_exists "$name" || vostel_refuse "Archive already exists: $name" 1

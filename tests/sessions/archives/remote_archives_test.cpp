@@ -103,6 +103,59 @@ TEST_F(RemoteArchives, HoldNothingThatOthersMayHaveLinkedThereForRoot) {
   }
 }
 
+TEST_F(RemoteArchives, LeaveOutWhatTheAccountMayHaveLinkedForRoot) {
+  if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
+  constexpr uid_t alice = 5001;
+  host.emplace();
+  host->add_account(alice);
+  host->write("sudoers", "alice ALL=(ALL) NOPASSWD: ALL\n");
+  open(alice);
+  ASSERT_EQ(page->backend.call("sftp_enable_elevation", with({})).at("status"), "elevated");
+  for (auto folder : {"tree/alice's", "tree/root's"}) {
+    fs::create_directories(home + "/" + folder);
+    for (auto file : {"once", "linked"}) std::ofstream(home + "/" + folder + "/" + file) << "x";
+    fs::create_hard_link(home + "/" + folder + "/linked", home + "/" + folder + "/twice");
+  }
+  ASSERT_EQ(chown((home + "/tree/alice's").c_str(), alice, alice), 0);
+  for (bool has_python : {true, false}) {
+    if (!has_python) host->cover("/dev/null", "/usr/bin/python3");
+    page->backend.call("sftp_create_archive", creation({"tree"}, "a", "tar.gz"));
+    page->backend.call("sftp_extract_archive", extraction("a.tar.gz"));
+    std::set<std::string> files;
+    for (auto& [path, text] : contents(home + "/new/folder/tree")) files.insert(path);
+    EXPECT_THAT(files, testing::ElementsAre("alice's", "alice's/once", "root's", "root's/linked",
+                                            "root's/once", "root's/twice"));
+    auto nothing = creation({"linked"}, "b", "tar.gz");
+    nothing["baseDir"] = home + "/tree/alice's";
+    EXPECT_THAT(page->backend.error_of("sftp_create_archive", nothing),
+                testing::StartsWith("Filesystem error: Nothing was archived: as root, "));
+    fs::remove_all(home + "/new");
+    fs::remove(home + "/a.tar.gz");
+  }
+}
+
+TEST_F(RemoteArchives, GoNowhereElseWhenTheirNameIsTakenMeanwhile) {
+  if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
+  for (bool as_root : {false, true})
+    for (std::string take : {"ln -s outside", "mkdir"}) {
+      SCOPED_TRACE(take + (as_root ? " as root" : ""));
+      host.emplace();
+      if (as_root) host->cover("/dev/null", "/usr/bin/python3");
+      open(as_root ? std::nullopt : std::optional<uid_t>(65534));
+      fs::create_directory(home + "/outside");
+      fs::permissions(home + "/outside", fs::perms(0777));
+      std::ofstream(home + "/file") << "x";
+      host->write("slow-tar",
+                  "#!/bin/sh\n" + take + " '" + home + "/a.tar.gz'\nexec /bin/busybox tar \"$@\"\n", 0755);
+      host->cover("/etc/slow-tar", "/usr/bin/tar");
+      EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({"file"}, "a", "tar.gz")),
+                "Filesystem error: Archive already exists: a.tar.gz");
+      EXPECT_TRUE(fs::is_empty(home + "/a.tar.gz"));
+      EXPECT_EQ(std::distance(fs::directory_iterator(home), {}), 3) << "something was left behind";
+      host.reset();
+    }
+}
+
 TEST_F(RemoteArchives, AreFilesAndNothingThatWaitsForEver) {
   open();
   ASSERT_EQ(mkfifo((home + "/pipe.tar").c_str(), 0600), 0);
