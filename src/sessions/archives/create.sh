@@ -36,5 +36,10 @@ publish() {
 
 out=./$name
 ! exists "$out" || refuse_existing
+for entry; do
+  exists "$entry" && continue
+  printf '%s\n' "No such file or directory: ${entry#./}"
+  exit 2
+done
 trap 'rm -f -- "$tmp"' EXIT
 pack "$@" && publish

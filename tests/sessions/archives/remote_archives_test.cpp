@@ -66,8 +66,17 @@ TEST_F(RemoteArchives, GiveBackWhatWentIn) {
       page->backend.call("sftp_archive_probe_capabilities", with({})).at("canExtractTarXz").as_bool());
   EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({}, "a", "zip")),
             "Invalid input: Select at least one item to archive.");
-  EXPECT_THAT(page->backend.error_of("sftp_create_archive", creation({"none"}, "a", "zip")),
-              HasSubstr("No such file or directory"));
+}
+
+TEST_F(RemoteArchives, NameWhatIsMissingForRootAndOthersAlike) {
+  std::vector<std::optional<uid_t>> accounts{std::nullopt};
+  if (getuid() == 0) accounts.push_back(65534);
+  for (auto account : accounts) {
+    open(account);
+    for (auto format : {"zip", "tar.gz"})
+      EXPECT_EQ(page->backend.error_of("sftp_create_archive", creation({"none"}, "a", format)),
+                "Filesystem error: No such file or directory: none");
+  }
 }
 
 TEST_F(RemoteArchives, NeedNoPythonAsRoot) {
