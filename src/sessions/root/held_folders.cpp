@@ -58,8 +58,9 @@ Task<FileResult<SureWay>> HeldFolders::open_here(std::string folder) {
   }
   if (wanted_.contains(folder)) CO_TRY(co_await open_all(std::exchange(wanted_, {})));
   auto held = held_.find(folder);
-  if (held == held_.end()) co_return refused(folder_moved);
-  co_return held->second.way;
+  if (held != held_.end()) co_return held->second.way;
+  auto failure = failures_.find(folder);
+  co_return refused(failure == failures_.end() ? folder_moved : failure->second);
 }
 
 Task<SureWay> HeldFolders::find_held(std::string folder) {
@@ -105,11 +106,15 @@ Task<FileResult<void>> HeldFolders::look_for_ways() {
 Task<FileResult<void>> HeldFolders::open_all(std::set<std::string> folders) {
   while (lists_ > 0) co_await lists_ended_.wait();
   if (held_.size() + folders.size() > most_held) held_.clear();
+  failures_.clear();
   auto opened = std::make_shared<Opened>();
   auto open_one = [&](const std::string& folder) -> Task<SftpResult<void>> {
     // With the "." nothing but a folder is opened: a pipe would hold up the whole server.
     auto file = co_await client_->open_reader(folder + "/.");
-    if (file) opened->folders.push_back(std::move(*file));
+    if (file)
+      opened->folders.push_back(std::move(*file));
+    else
+      failures_[folder] = file.error().text();
     co_return SftpResult<void>();
   };
   (void)co_await side_by_side(folders, most_at_once, open_one);

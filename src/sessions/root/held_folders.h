@@ -60,7 +60,8 @@ class HeldFolders : public std::enable_shared_from_this<HeldFolders> {
   std::string descriptors_;       ///< "/proc/123/fd"
   std::map<std::string, Held> held_;
   std::vector<std::weak_ptr<const Opened>> opened_;
-  std::set<std::string> wanted_;  ///< whoever has the next turn opens all of them
+  std::set<std::string> wanted_;                 ///< whoever has the next turn opens all of them
+  std::map<std::string, std::string> failures_;  ///< why the server couldn't open folders the last time
 
   rt::Mutex turn_;
   size_t lists_ = 0;

@@ -130,6 +130,10 @@ TEST_F(RootView, ChangesWhatBelongsToRoot) {
     EXPECT_THAT(error_of(command, more), HasSubstr("something on its path was replaced by a link"))
         << command;
   EXPECT_EQ(std::distance(fs::directory_iterator(home + "/elsewhere"), {}), 1);
+  for (auto path : {"/none/new", "/none/deeper/new", "/roots/new"})
+    EXPECT_EQ(error_of("sftp_create_file", {{"path", home + path}}),
+              "Failed to create file: IO error: Failed to create file: No such file: No such file")
+        << path;
 
   call("sftp_delete", {{"path", home + "/folder"}});
   call("sftp_delete", {{"path", home + "/elsewhere"}});
