@@ -113,7 +113,7 @@ struct BackEnd::States {
         scope.back_end(), connect::ConnectionManager::States{events, settings, hosts, known_hosts});
     auto& connections = scope.make<connect::Connections>(
         scope,
-        connect::Connections::States{settings, hosts, vault,
+        connect::Connections::States{settings, hosts, vault, known_hosts,
                                      std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                                      std::ref(security_key_prompts))});
     auto& shown_files =

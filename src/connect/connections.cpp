@@ -4,6 +4,7 @@
 #include "base/random.h"
 #include "connect/connection_manager.h"
 #include "connect/jump_route.h"
+#include "connect/unattended_asker.h"
 
 namespace vostel::connect {
 namespace {
@@ -61,6 +62,15 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open(Wish w
   std::erase_if(open_, [](auto& other) { return other.expired(); });
   open_.push_back(connection);
   co_return connection;
+}
+
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open_another(const Connection& like) {
+  auto input = like.input();
+  UnattendedAsker asker(scope_.back_end(), states_.known_hosts, states_.settings, input);
+  auto another = CO_TRY(co_await open({std::move(input), Purpose::sftp}, asker));
+  if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
+    co_return another;
+  co_return failed(Kind::refused, "It leads to another server or account than before. Reconnect.");
 }
 
 Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish,

@@ -6,6 +6,8 @@
 
 namespace vostel::connect {
 
+class KnownHostsStore;
+
 /// Why a host couldn't be connected to.
 struct ConnectError {
   enum class Kind {
@@ -45,6 +47,7 @@ class Connections {
     settings::Settings settings;
     vault::HostManagerState& hosts;
     vault::VaultManagerState& vault;
+    KnownHostsStore& known_hosts;
     SignWithSecurityKey sign;
   };
   Connections(account::Scope& scope, States states) : scope_(scope), states_(std::move(states)) {}
@@ -52,6 +55,10 @@ class Connections {
   /// Connects and signs in. Always makes a new connection; who wants to share one passes it on. The asker
   /// outlives the task.
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open(Wish wish, Asker& asker);
+
+  /// Opens another connection like this one, which outlives the task, without asking the user anything. Fails
+  /// when it would lead to another server or account, as the host's entry may have changed.
+  Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like);
 
   /// Takes leave of all hosts, in the background, side by side, and for five seconds at most.
   void close();

@@ -47,7 +47,7 @@ ElevationError describe(const RemoteFailure& failure) {
       return {Kind::other, "The remote shell did not run the command" +
                                (failure.text.empty() ? "." : ": " + failure.text)};
     case no_channel:
-      return {Kind::other, "Failed to open an SSH channel: " + failure.text};
+      return {Kind::other, "Failed to open an SSH channel: " + failure.text, failure.no_room};
     case refused:
     case lost:
       return {Kind::other, "Failed to run a remote command: " + failure.text};
@@ -203,6 +203,10 @@ Task<Result<RootTools, ElevationError>> find_root_tools(wire::ssh::Connection& c
   auto printed = co_await run_script(connection, std::string(embedded(probe_script)), probe_limits);
   if (!printed) co_return std::unexpected(describe(printed.error()));
   co_return parse_root_tools(valid_text(std::move(printed->output)));
+}
+
+RootAccess RootAccess::clone() const {
+  return {tool, path, password ? std::optional(password->clone()) : std::nullopt};
 }
 
 Launcher RootAccess::launcher() const {

@@ -21,7 +21,8 @@ struct ElevationError {
     other,
   };
   Kind kind;
-  std::string text;  ///< a sentence for the user
+  std::string text;      ///< a sentence for the user
+  bool no_room = false;  ///< the server runs no more programs on this connection
   operator Error() const { return {text, {}}; }
 };
 
@@ -34,6 +35,7 @@ struct RootAccess {
   std::string path;
   std::optional<SecureString> password = {};  ///< only sudo's, when it was given
 
+  RootAccess clone() const;
   /// For run_script().
   Launcher launcher() const;
 };

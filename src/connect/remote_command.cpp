@@ -93,13 +93,20 @@ std::string summarize_output(std::string_view printed, std::string_view leave_ou
 
 Task<Result<RemoteProgram, RemoteFailure>> RemoteProgram::start(wire::ssh::Connection& connection,
                                                                 std::string command) {
+  auto refused = [](auto& channel) {
+    return !channel && channel.error().kind == wire::ssh::Error::Kind::refused_channel;
+  };
   auto channel = co_await connection.open_session();
-  if (!channel) co_return failed(Kind::no_channel, channel.error().with_causes());
+  // A server may still count a program whose end it has told already, but not when it answers the next time.
+  if (refused(channel)) channel = co_await connection.open_session();
+  if (!channel)
+    co_return std::unexpected(
+        RemoteFailure{Kind::no_channel, channel.error().with_causes(), refused(channel)});
   auto asked = co_await (*channel)->request_exec(std::move(command));
   if (asked) asked = co_await (*channel)->answered();
   if (!asked) {
-    bool refused = asked.error().kind == wire::ssh::Error::Kind::refused_request;
-    co_return failed(refused ? Kind::refused : Kind::lost, asked.error().with_causes());
+    bool not_started = asked.error().kind == wire::ssh::Error::Kind::refused_request;
+    co_return failed(not_started ? Kind::refused : Kind::lost, asked.error().with_causes());
   }
   co_return RemoteProgram(std::move(*channel));
 }

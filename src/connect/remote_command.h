@@ -30,7 +30,8 @@ struct RemoteFailure {
     silent,       ///< the script didn't begin in time
   };
   Kind kind;
-  std::string text;  ///< a sentence; for the last two only what the program printed, which may be nothing
+  std::string text;      ///< a sentence; for the last two only what the program printed, which may be nothing
+  bool no_room = false;  ///< the server runs no more programs on this connection
   operator Error() const { return {text, {}}; }
 };
 

@@ -36,9 +36,10 @@ class Road : public test::CommandTest {
                                     of<KnownHostsStore>(scope)},
           2s);
       scope.make<Connections>(
-          scope, Connections::States{
-                     settings, of<vault::HostManagerState>(scope), of<vault::VaultManagerState>(scope),
-                     [this](SecurityKeyRequest request) { return sign(std::move(request)); }});
+          scope,
+          Connections::States{settings, of<vault::HostManagerState>(scope),
+                              of<vault::VaultManagerState>(scope), of<KnownHostsStore>(scope),
+                              [this](SecurityKeyRequest request) { return sign(std::move(request)); }});
       make_more_states(scope);
     });
     commands.share_current([this] { return keys.scope(); });

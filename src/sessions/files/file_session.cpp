@@ -117,8 +117,9 @@ Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_termi
 
 // One session
 
-FileSession::FileSession(const rt::Executor& back_end, Parts parts, const ForRoot& for_root)
-    : parts_(std::move(parts)), view_mutex_(back_end) {
+FileSession::FileSession(const rt::Executor& back_end, connect::Connections& connections, Parts parts,
+                         const ForRoot& for_root)
+    : parts_(std::move(parts)), programs_(back_end, connections, parts_.connection), view_mutex_(back_end) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<const void> stay;
@@ -171,11 +172,14 @@ void FileSession::close() {
   root_.reset();
   files_.reset();
   parts_.client.reset();
+  programs_.close();
 }
 
 Task<> FileSession::disconnect() {
   close();
-  auto left = co_await connect::leave(std::exchange(parts_.connection, nullptr));
+  auto connection = std::exchange(parts_.connection, nullptr);
+  co_await programs_.disconnect();
+  auto left = co_await connect::leave(std::move(connection));
   if (!left) log.debug("[SFTP] close_session: {}", left.error().text);
 }
 
@@ -248,8 +252,8 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
   parts.state.sessionId = place.id();
   parts.state.hostname = host->host;
   parts.state.port = host->port;
-  auto session =
-      std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, std::move(parts), for_root_);
+  auto session = std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, connections_,
+                                               std::move(parts), for_root_);
   if (auto opened = place.open(session); !opened) {
     log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
     co_await session->disconnect();

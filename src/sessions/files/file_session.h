@@ -2,6 +2,7 @@
 
 #include "connect/connections.h"
 #include "connect/elevation.h"
+#include "connect/program_room.h"
 #include "rt/mutex.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/remote_files.h"
@@ -39,7 +40,8 @@ class FileSession final : public Session {
   /// Makes a server's files safe to work with for root.
   using ForRoot =
       std::function<std::shared_ptr<Files>(std::shared_ptr<Files>, std::shared_ptr<wire::sftp::Client>)>;
-  FileSession(const rt::Executor& back_end, Parts parts, const ForRoot& for_root);
+  FileSession(const rt::Executor& back_end, connect::Connections& connections, Parts parts,
+              const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }
   const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
@@ -50,6 +52,8 @@ class FileSession final : public Session {
   std::string why_lost() const;  ///< a sentence for the user
   /// Null once it has ended.
   const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
+  /// Where programs run on the host.
+  connect::ProgramRoom& programs() { return programs_; }
 
   /// Shows root's view of the host in place of the user's own, until it is told to go back.
   void show_as_root(connect::RootAccess access, std::shared_ptr<Files> files);
@@ -73,6 +77,7 @@ class FileSession final : public Session {
   };
 
   Parts parts_;
+  connect::ProgramRoom programs_;
   std::shared_ptr<Files> files_;
   std::optional<Root> root_;
   rt::Mutex view_mutex_;

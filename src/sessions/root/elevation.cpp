@@ -18,6 +18,23 @@ Result<ElevationOutcome> describe(ElevationError error) {
   return fail(std::move(error.text));
 }
 
+/// Starts root's server on a connection, which then lasts as long as the server's client.
+Task<Result<connect::RootFiles, ElevationError>> open_files(std::shared_ptr<connect::Connection> connection,
+                                                            const SecureString* password,
+                                                            std::string session_id) {
+  auto tools = CO_TRY(co_await connect::find_root_tools(connection->ssh()));
+  log.info("[SFTP] enable_elevation: session {}: sudo {}, doas {}, sftp-server {}", session_id,
+           tools.sudo.has_value(), tools.doas.has_value(), tools.sftp_server.has_value());
+  auto root = CO_TRY(co_await connect::open_root_files(connection->ssh(), tools, password));
+  struct Use {
+    std::shared_ptr<connect::Connection> connection;
+    std::shared_ptr<wire::sftp::Client> client;
+  };
+  auto use = std::make_shared<Use>(std::move(connection), std::move(root.client));
+  root.client = {use, use->client.get()};
+  co_return root;
+}
+
 }  // namespace
 
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
@@ -29,14 +46,11 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
     if (co_await rt::on(file_strand(), session->files()->real_path("/"))) co_return Elevated{state};
     session->show_as_user();  // root's server has ended
   }
-  auto connection = session->connection();
-  if (!connection) co_return fail("SFTP session " + state.sessionId + " not found");
+  if (!session->connection()) co_return fail("SFTP session " + state.sessionId + " not found");
 
-  auto tools = co_await connect::find_root_tools(connection->ssh());
-  if (!tools) co_return describe(std::move(tools.error()));
-  log.info("[SFTP] enable_elevation: session {}: sudo {}, doas {}, sftp-server {}", state.sessionId,
-           tools->sudo.has_value(), tools->doas.has_value(), tools->sftp_server.has_value());
-  auto root = co_await connect::open_root_files(connection->ssh(), *tools, password ? &*password : nullptr);
+  auto root = co_await session->programs().run([&](auto& connection) {
+    return open_files(connection, password ? &*password : nullptr, state.sessionId);
+  });
   if (!root) co_return describe(std::move(root.error()));
   if (auto answer = co_await root->client->real_path(state.remoteHome.bytes); !answer) {
     auto why = "The elevated sftp-server did not answer: " + answer.error().text();

@@ -61,13 +61,16 @@ SftpError internal(std::string message) { return {SftpError::Kind::internal, std
 
 Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, std::string command,
                                          std::string label, RunAs as) {
-  auto connection = session->connection();
-  if (!connection) co_return not_found("SFTP session " + session->state().sessionId);
-  auto* root = as == RunAs::session ? session->root_access() : nullptr;
+  if (!session->connection()) co_return not_found("SFTP session " + session->state().sessionId);
+  std::optional<connect::RootAccess> root;
+  if (as == RunAs::session && session->root_access()) root = session->root_access()->clone();
   std::string_view tool = root ? root->tool : "";
   auto marker = random_marker("STATUS");
-  auto ran = co_await connect::run_script(connection->ssh(), fmt::format(frame, command, marker), limits,
-                                          root ? root->launcher() : connect::Launcher{});
+  auto script = fmt::format(frame, command, marker);
+  auto ran = co_await session->programs().run([&](auto& connection) {
+    return connect::run_script(connection->ssh(), script, limits,
+                               root ? root->launcher() : connect::Launcher{});
+  });
   if (!ran) co_return std::unexpected(not_run(ran.error(), tool, label));
 
   auto text = valid_text(std::move(ran->output));

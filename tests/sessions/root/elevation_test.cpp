@@ -23,10 +23,18 @@ class RootView : public testing::Test {
     if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
     host.emplace();
     host->add_account(alice);
-    page.emplace(test::SshdOptions{.config = "Subsystem sftp /usr/lib/openssh/sftp-server", .uid = alice});
+    start_page();
+    open_files();
+  }
+
+  void start_page(std::string config = {}) {
+    page.emplace(
+        test::SshdOptions{.config = "Subsystem sftp /usr/lib/openssh/sftp-server\n" + config, .uid = alice});
+    home = fs::canonical(page->server.home());
+  }
+  void open_files() {
     state = page->backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}}}}).as_object();
     EXPECT_EQ(state.at("privilegeMode"), "standard");
-    home = fs::canonical(page->server.home());
   }
 
   json::object with(json::object more = {}) {
@@ -200,6 +208,45 @@ TEST_F(RootView, WorksWhereThereIsOnlyBusybox) {
   EXPECT_EQ(fs::status(home + "/tree").permissions(), fs::perms(0700));
   call("sftp_delete", {{"path", home + "/tree"}});
   EXPECT_FALSE(fs::exists(home + "/tree"));
+}
+
+/// Beside a terminal, and with eight commands at once.
+TEST_F(RootView, WorksHoweverFewSessionsAConnectionMayHave) {
+  host->write("sudoers", "alice ALL=(ALL) ALL\n");
+  struct Limit {
+    int sessions;
+    size_t connections;
+  };
+  for (auto [sessions, connections] : {Limit{10, 1}, Limit{3, 2}, Limit{2, 2}, Limit{1, 4}}) {
+    SCOPED_TRACE(sessions);
+    start_page("MaxSessions " + std::to_string(sessions));
+    page->connect("terminal");
+    open_files();
+    ASSERT_EQ(elevate("secret"), "elevated by sudo");
+    std::vector<std::shared_ptr<test::Backend::Pending>> calls;
+    for (auto name : {"a", "b", "c", "d", "e", "f", "g", "h"}) {
+      std::ofstream(home + "/" + name) << "x";
+      calls.push_back(page->backend.begin("sftp_delete", with({{"path", home + "/" + name}})));
+    }
+    for (auto& call : calls) {
+      auto answer = page->backend.wait(call);
+      EXPECT_TRUE(answer) << answer.error();
+    }
+    EXPECT_TRUE(fs::is_empty(home));
+    EXPECT_EQ(page->server.connections(), connections);
+  }
+}
+
+TEST_F(RootView, GoesToNoOtherServerForMoreSessions) {
+  allow_without_password();
+  start_page("MaxSessions 2");
+  page->connect("terminal");
+  open_files();
+  test::Sshd other({.authorized_keys = content(page->server.key().string() + ".pub"), .uid = alice});
+  page->add_host("other", other.port());
+  page->connect("at the other", {{"hostEntryId", "other"}});
+  page->add_host("box", other.port());
+  EXPECT_THAT(elevate(), HasSubstr("A new connection failed: Failed to connect: It leads to another server"));
 }
 
 TEST_F(RootView, OpensAgainWhenRootsServerHasEnded) {

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "connect/connections.h"
+#include "rt/signal.h"
+
+namespace vostel::connect {
+
+/// Finds room for a session's programs on its host. Servers limit how many run on one connection at a time
+/// (OpenSSH by `MaxSessions`), and terminals and file servers count too:
+///
+///     auto ran = co_await room.run(
+///         [&](auto& connection) { return run_script(connection->ssh(), script, limits); });
+///
+/// A program that is refused waits until another one has ended. When none is running, a new connection is
+/// opened for this program and all later ones.
+///
+/// Used on the back end's thread. `connections` outlives all calls.
+class ProgramRoom {
+ public:
+  ProgramRoom(const rt::Executor& back_end, Connections& connections, std::shared_ptr<Connection> connection)
+      : connections_(connections), shared_(std::move(connection)), changed_(back_end) {}
+
+  /// Returns the Result of `work(connection)`, which is called again as long as its error has `no_room` set.
+  /// What `work` leaves running keeps the connection alive itself. Not to be called after disconnect().
+  template <class Work>
+  std::invoke_result_t<Work&, const std::shared_ptr<Connection>&> run(Work work) {
+    while (true) {
+      Attempt attempt(*this);
+      auto done = co_await work(attempt.connection);
+      if (done || !done.error().no_room) co_return done;
+      auto found = co_await find_room(attempt);
+      if (found) continue;
+      done.error().text += ". " + found.error().text;
+      co_return done;
+    }
+  }
+
+  /// Programs that wait for room fail.
+  void close();
+  /// Lets go of the connections, and disconnects from the host on the one that was for programs alone. Comes
+  /// after close().
+  Task<> disconnect();
+
+ private:
+  struct Attempt {
+    explicit Attempt(ProgramRoom& room)
+        : room(room), connection(room.current()), ended(room.ended_), failures(room.failures_) {
+      ++room.running_;
+    }
+    ~Attempt() {
+      if (!refused) room.end(connection);
+    }
+    ProgramRoom& room;
+    std::shared_ptr<Connection> connection;
+    uint64_t ended, failures;  ///< how many there were when it began
+    bool refused = false;
+  };
+
+  const std::shared_ptr<Connection>& current() const;
+  void end(const std::shared_ptr<Connection>& connection);
+  Task<Result<void>> find_room(Attempt& attempt);
+  Task<> open_another(std::shared_ptr<Connection> full);
+
+  Connections& connections_;
+  std::shared_ptr<Connection> shared_;  ///< the session's, on which others may run something too
+  std::shared_ptr<Connection> own_;     ///< for programs alone; null until it is needed
+  bool own_has_served_ = false;
+  bool closed_ = false;
+
+  size_t running_ = 0;
+  uint64_t ended_ = 0;
+  bool opening_ = false;
+  uint64_t failures_ = 0;  ///< to open another connection
+  std::string failure_;    ///< the last one
+  rt::Signal changed_;
+};
+
+}  // namespace vostel::connect
