@@ -85,7 +85,7 @@ case $task$tool in
     else
       status=$?
       find . -type d ! -perm -700 -exec chmod u+rwx {} \; # else they can't be emptied
-      rm -rf -- ./* ./.[!.]* ./..?*
+      find . ! -name . -prune -exec rm -rf -- {} +
       cd .. && rmdir -- "./$name"
       exit "$status"
     fi

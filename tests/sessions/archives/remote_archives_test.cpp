@@ -195,9 +195,12 @@ TEST_F(RemoteArchives, MakeNoFolderElsewhereForRoot) {
 
 TEST_F(RemoteArchives, LeaveNothingWhenTheyAreBroken) {
   open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
-  test::make_archive(home + "/a.tar.gz", {{"closed", AE_IFDIR, "", "", 0500}, {"closed/file"}, {"other"}});
-  test::run_program({"sh", "-c", "cd '" + home + "' && gunzip a.tar.gz && truncate -s 2048 a.tar"});
-  EXPECT_THAT(page->backend.error_of("sftp_extract_archive", extraction("a.tar")), HasSubstr("nexpected"));
+  std::vector<test::Member> members{{"closed", AE_IFDIR, "", "", 0500}, {"closed/file"}};
+  // More names than one command takes.
+  for (int i = 0; i < 10'000; ++i) members.push_back({std::string(240, 'x') + std::to_string(i)});
+  test::make_archive(home + "/a.tar.gz", members);
+  fs::resize_file(home + "/a.tar.gz", fs::file_size(home + "/a.tar.gz") - 100);
+  EXPECT_THAT(page->backend.error_of("sftp_extract_archive", extraction("a.tar.gz")), HasSubstr("nexpected"));
   EXPECT_FALSE(fs::exists(home + "/new/folder"));
 }
 
