@@ -21,21 +21,57 @@ list_tar() {
   tar $literal -t $filter -f - <"$archive"
 }
 
+# busybox's unzip has no -Z1, and ends with 1 for every error, where others mean a warning.
+is_busybox() { unzip --help 2>&1 | grep -q BusyBox; }
+
+list_zip() {
+  if ! is_busybox; then
+    members=$(unzip -Z1 "$archive")
+    status=$?
+    case $status$members in '1Empty zipfile.') return 0 ;; esac
+    printf '%s\n' "$members"
+    [ "$status" -le 1 ]
+    return
+  fi
+  for python in python3 python; do
+    if command -v "$python" >/dev/null; then
+      "$python" -E -s -c "$python_program" list "$archive"
+      return
+    fi
+  done
+  # This shows "?" for letters that aren't ASCII.
+  members=$(unzip -l "$archive") || return
+  printf '%s\n' "$members" | sed -n 's/^ *[0-9]\{1,\} \{1,\}[0-9-]\{10\} [0-9:]\{5\}   //p'
+}
+
+list() {
+  case $tool in
+    tar) list_tar ;;
+    unzip) list_zip ;;
+    *) "$tool" -E -s -c "$python_program" list "$archive" ;;
+  esac
+}
+
 unpack() {
   case $tool in
     tar)
       # shellcheck disable=SC2086
-      tar -x -o --no-same-permissions $filter -f - <"$archive" || return
-      # As root these would be somebody else's doors into the host.
-      find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {} + &&
-        find . \( -type b -o -type c \) -exec rm -f {} +
+      tar -x -o --no-same-permissions $filter -f - <"$archive"
       ;;
     unzip)
       unzip -qo "$archive" -d .
-      [ $? -le 1 ] # 1 is a mere warning
+      status=$?
+      if [ "$status" = 1 ] && ! is_busybox; then return 0; fi
+      return "$status"
       ;;
     *) "$tool" -E -s -c "$python_program" extract "$archive" ;;
   esac
+}
+
+# As root, what some tools restore would be somebody else's doors into the host.
+disarm() {
+  find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {} + &&
+    find . \( -type b -o -type c \) -exec rm -f {} +
 }
 
 # Goes into the folder $parent and makes what is missing of it. Root does so step by step: a link on the way would
@@ -62,10 +98,17 @@ enter_parent() {
 [ -e "$archive" ] || refuse "No such file or directory: $archive"
 [ -f "$archive" ] || refuse "Not a regular file: $archive"
 
-case $task$tool in
-  listtar) list_tar ;;
-  listunzip) unzip -Z1 "$archive" ;;
-  list*) "$tool" -E -s -c "$python_program" list "$archive" ;;
+case $task in
+  list)
+    # Both outputs arrive as one, so warnings would stand among the names, and names in an error.
+    if members=$(list 2>/dev/null); then
+      printf '%s\n' "$members"
+    else
+      status=$?
+      list >/dev/null
+      exit "$status"
+    fi
+    ;;
   *)
     enter_parent
     if [ -e "./$name" ] || [ -L "./$name" ]; then refuse "Destination already exists: ${parent%/}/$name"; fi
@@ -80,7 +123,7 @@ case $task$tool in
     if [ "$(pwd -P)" != "$expected" ] || [ ! -O . ]; then
       refuse 'The destination folder was replaced while it was being created.'
     fi
-    if unpack; then
+    if unpack && disarm; then
       chmod +rwx . # as the umask allows
     else
       status=$?

@@ -177,6 +177,44 @@ TEST_F(RemoteArchives, AreFilesAndNothingThatWaitsForEver) {
   }
 }
 
+TEST_F(RemoteArchives, ListTheirMembersAndNoWarnings) {
+  if (test::PrivateHost::is_possible()) host.emplace();
+  open();
+  auto list = [&](std::string archive) {
+    std::string names;
+    auto listing = page->backend.call("sftp_list_archive_contents", with({{"archivePath", archive}}));
+    for (auto& entry : listing.as_array()) names.append(entry.at("path").as_string()) += "\n";
+    return names;
+  };
+  auto write = [&](std::string archive, std::string content) {
+    std::ofstream(home + "/" + archive) << content;
+  };
+  auto read = [&](std::string archive) {
+    std::ifstream file(home + "/" + archive);
+    return std::string(std::istreambuf_iterator(file), {});
+  };
+
+  test::make_archive(home + "/a.tar.gz", {{"/absolute"}, {"é"}});
+  EXPECT_EQ(list("a.tar.gz"), "/absolute\né\n");
+  test::make_archive(home + "/a.zip", {{"a  b/", AE_IFDIR}, {"a  b/c"}});
+  write("program.zip", "#!/bin/sh\n" + read("a.zip"));
+  write("empty.zip", "PK\5\6" + std::string(18, '\0'));
+  write("broken.zip", read("a.zip").substr(0, 100));
+  EXPECT_EQ(list("program.zip"), "a  b/\na  b/c\n");
+
+  for (std::string tool : {"unzip", "python", "busybox"}) {
+    if (tool != "unzip" && !host) break;
+    if (tool == "python") host->cover("/bin/busybox", "/usr/bin/unzip");
+    if (tool == "busybox") host->cover("/dev/null", "/usr/bin/python3");
+    EXPECT_EQ(list("a.zip"), "a  b/\na  b/c\n") << tool;
+    EXPECT_EQ(list("empty.zip"), "") << tool;
+    for (auto command : {"sftp_list_archive_contents", "sftp_extract_archive"})
+      EXPECT_THAT(page->backend.error_of(command, extraction("broken.zip")),
+                  testing::AllOf(testing::StartsWith("Filesystem error: "), testing::Not(HasSubstr("a  b"))))
+          << tool;
+  }
+}
+
 /// Root would make folders behind a link that somebody has put there.
 TEST_F(RemoteArchives, MakeNoFolderElsewhereForRoot) {
   if (getuid() != 0) GTEST_SKIP() << "needs root";
@@ -212,6 +250,7 @@ TEST_P(HostileArchives, WriteNowhereElse) {
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   host.emplace();
   if (tool == "busybox") host->cover("/bin/busybox", "/bin/tar");
+  if (tool == "busybox_unzip") host->cover("/bin/busybox", "/usr/bin/unzip");
   if (tool == "python") host->cover("/dev/null", "/usr/bin/unzip");
   std::string file = tool == "tar" || tool == "busybox" ? "evil.tar.gz" : "evil.zip";
   open();
@@ -231,7 +270,8 @@ TEST_P(HostileArchives, WriteNowhereElse) {
     fs::remove_all(home + "/new");
   }
 }
-INSTANTIATE_TEST_SUITE_P(Tools, HostileArchives, testing::Values("tar", "busybox", "unzip", "python"),
+INSTANTIATE_TEST_SUITE_P(Tools, HostileArchives,
+                         testing::Values("tar", "busybox", "unzip", "busybox_unzip", "python"),
                          [](auto& info) { return std::string(info.param); });
 
 TEST(ArchiveProbe, SaysWhatAHostCanDo) {
