@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <regex>
 
 #include "base/log.h"
 #include "base/random.h"
@@ -87,6 +88,22 @@ std::string summarize_output(std::string_view printed, std::string_view leave_ou
   if (lines.size() > 1) summary += " " + lines.back();
   auto shown = vault::printable_prefix(summary, longest_summary);
   return shown.size() < summary.size() ? std::string(shown) + "…" : summary;
+}
+
+std::string without_script_places(std::string_view printed) {
+  // In the order of dash, bash and busybox: "sh: 3: eval: ", "sh: line 3: ", "sh: eval: line 3: ".
+  static const std::regex place(R"(sh: ([a-z]+: )?(line )?\d+: (eval: )?)");
+  std::string text;
+  for (auto part : std::views::split(printed, '\n')) {
+    std::string_view line(part);
+    std::cmatch found;
+    if (line.starts_with("sh: ") && std::regex_search(line.data(), line.data() + line.size(), found, place,
+                                                      std::regex_constants::match_continuous))
+      line.remove_prefix(static_cast<size_t>(found.length()));
+    text.append(line) += '\n';
+  }
+  if (!text.empty()) text.pop_back();
+  return text;
 }
 
 // A program

@@ -38,6 +38,10 @@ struct RemoteFailure {
 /// What a program printed, as one short line for people. Lines with `leave_out` in them are left out.
 std::string summarize_output(std::string_view printed, std::string_view leave_out = {});
 
+/// What a script of run_script() printed, without the place in the script that a shell puts before its own
+/// errors: "sh: 146: eval: ".
+std::string without_script_places(std::string_view printed);
+
 /// How a program ended. Neither is known when the host didn't tell.
 struct RemoteExit {
   std::optional<uint32_t> status;

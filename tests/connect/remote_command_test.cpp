@@ -91,6 +91,14 @@ TEST(RemoteCommand, TellsWhyNothingRan) {
   });
 }
 
+TEST(RemoteCommand, LeavesOutWhereInAScriptAShellFailed) {
+  for (auto command : std::vector<std::vector<std::string>>{{"dash"}, {"bash"}, {"busybox", "sh"}}) {
+    command.insert(command.end(), {"-c", "exec 2>&1; eval '\n\n/etc/passwd'; true", "sh"});
+    EXPECT_EQ(without_script_places(test::run_program(command)), "/etc/passwd: Permission denied\n");
+  }
+  EXPECT_EQ(without_script_places("a\nsh: 9: eval: b\nsh: c"), "a\nb\nsh: c");
+}
+
 TEST(RemoteCommand, SummarizesInOneLine) {
   EXPECT_EQ(summarize_output("\n\r\n  a line \n"), "a line");
   EXPECT_EQ(summarize_output("first\nsecond"), "first second");

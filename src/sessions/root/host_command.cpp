@@ -91,7 +91,7 @@ Task<SftpResult<std::string>> run_checked_on_host(std::shared_ptr<FileSession> s
                                                   std::string label, RunAs as) {
   auto answer = CO_TRY(co_await run_on_host(std::move(session), std::move(command), label, as));
   if (answer.status == 0) co_return std::move(answer.output);
-  std::string why(trimmed(answer.output));
+  auto why = connect::without_script_places(trimmed(answer.output));
   co_return io_error(why.empty() ? fmt::format("Remote command failed while running {}.", label) : why);
 }
 

@@ -79,6 +79,14 @@ TEST_F(RemoteArchives, NameWhatIsMissingForRootAndOthersAlike) {
   }
 }
 
+TEST_F(RemoteArchives, ReportWhatAShellSaysWithoutTheLineOfTheScript) {
+  open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
+  auto impossible = creation({"version"}, "a", "tar.gz");
+  impossible["baseDir"] = "/proc";
+  EXPECT_THAT(page->backend.error_of("sftp_create_archive", impossible),
+              testing::MatchesRegex("Filesystem error: [^:]*\\./\\.vostel-archive-.*"));
+}
+
 TEST_F(RemoteArchives, NeedNoPythonAsRoot) {
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   host.emplace();
