@@ -70,7 +70,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open_anothe
   auto another = CO_TRY(co_await open({std::move(input), Purpose::sftp}, asker));
   if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
     co_return another;
-  co_return failed(Kind::refused, "It leads to another server or account than before. Reconnect.");
+  co_return failed(Kind::refused, "The host now leads to another server or account. Reconnect.");
 }
 
 Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish,

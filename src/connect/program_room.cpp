@@ -51,7 +51,7 @@ Task<> ProgramRoom::open_another(std::shared_ptr<Connection> full) {
 
   // Else a server that allows no programs at all would get one connection after the other.
   if (full == own_ && !own_has_served_) {
-    failure_ = "A new connection has no room either";
+    failure_ = "Another connection has no room either";
     ++failures_;
     co_return;
   }
@@ -59,7 +59,7 @@ Task<> ProgramRoom::open_another(std::shared_ptr<Connection> full) {
            full->input().hostEntryId);
   auto another = co_await connections_.open_another(*full);
   if (!another) {
-    failure_ = "A new connection failed: " + another.error().user_text();
+    failure_ = "Another connection is needed. " + another.error().user_text();
     ++failures_;
   } else if (!closed_) {
     own_has_served_ = false;

@@ -79,7 +79,7 @@ class Zip:
 
 
 def may_read(found):
-    """Whether no account, not even the one that root works for, can have linked another's file where it is."""
+    """Whether root may pack a file, which somebody may have linked here to have root read it."""
     if SESSION_UID is None or found.st_uid == SESSION_UID:
         return True
     if found.st_nlink == 1 and not FOREIGN:

@@ -68,7 +68,7 @@ unpack() {
   esac
 }
 
-# As root, what some tools restore would be somebody else's doors into the host.
+# Removes what some tools restore and what would let other accounts in as root: set-user-ID bits and devices.
 disarm() {
   find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {} + &&
     find . \( -type b -o -type c \) -exec rm -f {} +

@@ -52,7 +52,7 @@ class FileSession final : public Session {
   std::string why_lost() const;  ///< a sentence for the user
   /// Null once it has ended.
   const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
-  /// Where programs run on the host.
+  /// Finds room for programs on the host.
   connect::ProgramRoom& programs() { return programs_; }
 
   /// Shows root's view of the host in place of the user's own, until it is told to go back.

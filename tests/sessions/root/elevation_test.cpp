@@ -246,7 +246,9 @@ TEST_F(RootView, GoesToNoOtherServerForMoreSessions) {
   page->add_host("other", other.port());
   page->connect("at the other", {{"hostEntryId", "other"}});
   page->add_host("box", other.port());
-  EXPECT_THAT(elevate(), HasSubstr("A new connection failed: Failed to connect: It leads to another server"));
+  EXPECT_THAT(
+      elevate(),
+      HasSubstr("Another connection is needed. Failed to connect: The host now leads to another server"));
 }
 
 TEST_F(RootView, OpensAgainWhenRootsServerHasEnded) {
