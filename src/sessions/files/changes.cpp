@@ -80,7 +80,7 @@ SftpResult<void> check_deletable(const std::string& path) {
 }
 
 Task<SftpResult<void>> make_folder(std::shared_ptr<Files> files, std::string path) {
-  co_return tell("mkdir", "Failed to create directory: ", co_await files->make_folder(std::move(path)));
+  co_return tell("mkdir", "Failed to create directory: ", co_await files->make_folder(std::move(path), {}));
 }
 
 Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string path) {

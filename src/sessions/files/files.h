@@ -73,7 +73,7 @@ class Files {
 
   /// All entries but "." and "..", in no order. Links are told as links.
   virtual Task<FileResult<std::vector<Entry>>> list(std::string folder) = 0;
-  virtual Task<FileResult<void>> make_folder(std::string path) = 0;
+  virtual Task<FileResult<void>> make_folder(std::string path, Attributes attributes) = 0;
   virtual Task<FileResult<void>> remove_folder(std::string path) = 0;
 
   virtual Task<FileResult<void>> remove(std::string path) = 0;

@@ -6,6 +6,7 @@
 #include "base/random.h"
 #include "sessions/files/listing.h"
 #include "sessions/files/names.h"
+#include "sessions/files/put_file.h"
 #include "sessions/files/side_by_side.h"
 
 namespace vostel::sessions {
@@ -24,6 +25,7 @@ struct Found {
   Attributes attributes;
 };
 struct Tree {
+  Attributes root = {};
   std::vector<Found> folders, files;  ///< without the root; a folder stands before what is in it
   std::map<std::string, SftpError> unreadable = {};  ///< other folders, and why they can't be read
 
@@ -106,7 +108,7 @@ Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
   CO_TRY(refuse_link(root, *found));
   if (!found->is_directory()) co_return invalid_input("Folder upload requires a directory: " + root);
 
-  Tree tree;
+  Tree tree{.root = *found};
   std::vector<std::string> unread{""};
   while (!unread.empty()) {
     std::string folder = std::move(unread.back());
@@ -131,14 +133,14 @@ Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
 }
 
 /// Makes sure that there is a folder, and tells whether it is new.
-Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path) {
+Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path, Attributes source) {
   auto is_folder = [&](const Attributes& found) -> SftpResult<bool> {
     if (found.is_directory()) return false;
     return invalid_input(
         fmt::format("Cannot upload folder because '{}' is a file on the remote host.", path));
   };
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
-  if (co_await remote.make_folder(path)) co_return true;
+  if (co_await remote.make_folder(path, {.permissions = permissions_for_copy(source)})) co_return true;
   auto found = co_await remote.stat(path);  // somebody else may have made it
   if (found) co_return is_folder(*found);
   log.error("[SFTP] enqueue_directory_upload: Failed to create remote directory: {}", found.error().reason);
@@ -149,13 +151,13 @@ Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path) {
 Task<SftpResult<std::set<std::string>>> create_upload_dirs(Files& remote, std::string root,
                                                            const Tree& tree) {
   std::set<std::string> created;
-  if (CO_TRY(co_await create_upload_dir(remote, root))) created.insert("");
-  std::map<size_t, std::vector<std::string>> levels;
-  for (auto& folder : tree.folders)
-    levels[size_t(std::ranges::count(folder.path, '/'))].push_back(folder.path);
+  if (CO_TRY(co_await create_upload_dir(remote, root, tree.root))) created.insert("");
+  std::map<size_t, std::vector<Found>> levels;
+  for (auto& folder : tree.folders) levels[size_t(std::ranges::count(folder.path, '/'))].push_back(folder);
   for (auto& [depth, folders] : levels) {
-    auto create = [&](const std::string& path) -> Task<SftpResult<void>> {
-      if (CO_TRY(co_await create_upload_dir(remote, child_path(root, path)))) created.insert(path);
+    auto create = [&](const Found& folder) -> Task<SftpResult<void>> {
+      if (CO_TRY(co_await create_upload_dir(remote, child_path(root, folder.path), folder.attributes)))
+        created.insert(folder.path);
       co_return SftpResult<void>();
     };
     CO_TRY(co_await side_by_side(folders, most_requests_at_once, create));
@@ -181,9 +183,9 @@ SftpResult<void> check_name(const std::string& path, const std::string& name) {
   return invalid_input("Rejected unsafe remote path segment outside download directory: " + path);
 }
 
-Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy wish) {
+Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy wish, Attributes root_attributes) {
   auto& root = wish.remote_path;
-  Tree tree;
+  Tree tree{.root = root_attributes};
   std::vector<std::string> level{""};
   auto read_folder = [&](const std::string& folder) -> Task<SftpResult<void>> {
     std::string full_path = folder.empty() ? root : child_path(root, folder);
@@ -228,8 +230,8 @@ SftpError refuse_download_link(const std::string& path) {
 }
 
 /// Makes sure that there is a folder and no link, and tells whether it is new.
-Task<SftpResult<bool>> create_download_dir(Files& local, std::string path) {
-  auto made = co_await local.make_folder(path);
+Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attributes source) {
+  auto made = co_await local.make_folder(path, {.permissions = permissions_for_copy(source)});
   if (made) co_return true;
   auto found = co_await local.lstat(path);
   if (found && found->is_symlink()) co_return std::unexpected(refuse_download_link(path));
@@ -242,9 +244,9 @@ Task<SftpResult<std::set<std::string>>> prepare_download_folders(Files& local, s
   std::error_code ignored;  // the next step tells what is wrong
   fs::create_directories(root.substr(0, name_begins(without_slashes(root))), ignored);
   std::set<std::string> created;
-  if (CO_TRY(co_await create_download_dir(local, root))) created.insert("");
+  if (CO_TRY(co_await create_download_dir(local, root, tree.root))) created.insert("");
   for (auto& folder : tree.folders)
-    if (CO_TRY(co_await create_download_dir(local, child_path(root, folder.path))))
+    if (CO_TRY(co_await create_download_dir(local, child_path(root, folder.path), folder.attributes)))
       created.insert(folder.path);
   for (auto& file : tree.files) {
     if (created.contains(folder_of(file.path))) continue;
@@ -266,8 +268,8 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
     created = CO_TRY(co_await create_upload_dirs(*remote, folder.remote_path, tree));
   } else {
     CO_TRY(reject_parent_traversal(folder.local_path));
-    CO_TRY(co_await check_download_root(*remote, folder.remote_path));
-    tree = CO_TRY(co_await walk_remote(*remote, folder));
+    auto root = CO_TRY(co_await check_download_root(*remote, folder.remote_path));
+    tree = CO_TRY(co_await walk_remote(*remote, folder, root));
     if (!folder.local) folder.local = std::make_shared<LocalFiles>(folder.local_path);
     created = CO_TRY(co_await prepare_download_folders(*folder.local, folder.local_path, tree));
   }

@@ -102,9 +102,12 @@ Task<Result<std::string>> local_read_text_file(PagePath path) {
   return here({"local_read_text_file", "Failed to read file: "}, read_text_file(all_files(), path.bytes));
 }
 
+/// What pages save here are backups, keys and configurations.
+constexpr uint32_t only_for_owner = 0600;
+
 Task<Result<void>> local_write_text_file(PagePath path, std::string content) {
   return here({"local_write_text_file", "Failed to write file: "},
-              write_text_file(all_files(), path.bytes, std::move(content)));
+              write_text_file(all_files(), path.bytes, std::move(content), only_for_owner));
 }
 
 }  // namespace

@@ -211,9 +211,9 @@ Task<FileResult<std::vector<Entry>>> LocalFiles::list(std::string folder) {
   co_return entries;
 }
 
-Task<FileResult<void>> LocalFiles::make_folder(std::string path) {
+Task<FileResult<void>> LocalFiles::make_folder(std::string path, Attributes attributes) {
   auto entry = CO_TRY(place(path));
-  co_return done(::mkdirat(entry.folder(), entry.name.c_str(), 0777));
+  co_return done(::mkdirat(entry.folder(), entry.name.c_str(), attributes.permissions.value_or(0777) & 0777));
 }
 
 Task<FileResult<void>> LocalFiles::remove_folder(std::string path) {

@@ -160,7 +160,8 @@ Task<Done> write_over(Files& files, const NewFile& file, Progress& progress) {
 
 Task<Done> put_directly(Files& files, const NewFile& file, Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
-  auto sink = CO_TRY(at(Step::create, co_await files.create(file.path, {}, file.size)));
+  auto sink = CO_TRY(
+      at(Step::create, co_await files.create(file.path, {.permissions = file.permissions}, file.size)));
   Unfinished unfinished(files, file.path);  // not before: somebody else's file may be there
   CO_TRY(co_await pour(file, *source, *sink, progress));
   CO_TRY(at(Step::close, co_await sink->close()));
@@ -178,6 +179,11 @@ Task<Done> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Pro
   co_await rt::asio::this_coro::reset_cancellation_state();
   progress->may_be_there = true;
   co_return co_await (file.replaces ? write_over : put_directly)(*to, file, *progress);
+}
+
+std::optional<uint32_t> permissions_for_copy(const Attributes& source) {
+  if (!source.permissions) return std::nullopt;
+  return (*source.permissions & 0777) | (source.is_directory() ? 0700 : 0600);
 }
 
 std::string sibling_of(std::string_view path) { return hidden_name(path, unfinished); }

@@ -22,7 +22,7 @@ struct NewFile {
   std::string path;
   std::string sibling;                       ///< see sibling_of()
   std::optional<Attributes> replaces = {};   ///< the file there now: the new one gets its owner and rights
-  std::optional<uint32_t> permissions = {};  ///< of one that replaces none, if not as usual
+  std::optional<uint32_t> permissions = {};  ///< of one that replaces none, before the umask; usually 0666
   bool wait_for_disk = true;                 ///< also when nothing is replaced
 };
 
@@ -34,6 +34,10 @@ struct NewFile {
 /// only a lost connection leaves it behind.
 Task<Result<void, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
                                       std::shared_ptr<Progress> progress);
+
+/// The permissions with which the copy of a file or folder is created: those of its source, extended so that
+/// the owner can always use it. Empty where the source tells none.
+std::optional<uint32_t> permissions_for_copy(const Attributes& source);
 
 /// A hidden name beside a path that nobody else has.
 std::string sibling_of(std::string_view path);

@@ -136,8 +136,8 @@ Task<FileResult<std::vector<Entry>>> RemoteFiles::list(std::string folder) {
   co_return told(co_await client_->read_directory(std::move(folder)));
 }
 
-Task<FileResult<void>> RemoteFiles::make_folder(std::string path) {
-  co_return told(co_await client_->make_directory(std::move(path)));
+Task<FileResult<void>> RemoteFiles::make_folder(std::string path, Attributes attributes) {
+  co_return told(co_await client_->make_directory(std::move(path), attributes));
 }
 
 Task<FileResult<void>> RemoteFiles::remove_folder(std::string path) {

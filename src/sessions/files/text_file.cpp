@@ -98,7 +98,8 @@ Task<SftpResult<std::string>> read_text_file(std::shared_ptr<Files> files, std::
   co_return text;
 }
 
-Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string path, std::string content) {
+Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string path, std::string content,
+                                       std::optional<uint32_t> permissions) {
   auto old = CO_TRY(co_await find_old_file(*files, std::move(path)));
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
     co_return std::make_unique<TextSource>(content);
@@ -108,7 +109,8 @@ Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string
                                  .size = content.size(),
                                  .path = old.path,
                                  .sibling = sibling_of(old.path),
-                                 .replaces = old.attributes},
+                                 .replaces = old.attributes,
+                                 .permissions = permissions},
                                 std::make_shared<Progress>());
   if (!done) co_return std::unexpected(describe(std::move(done.error())));
   co_return SftpResult<void>();

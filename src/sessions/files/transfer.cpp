@@ -190,7 +190,11 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
   std::optional<uint64_t> size;
-  if (transfer.source_attributes) size = transfer.source_attributes->size;
+  std::optional<uint32_t> permissions;
+  if (auto& source = transfer.source_attributes) {
+    size = source->size;
+    permissions = permissions_for_copy(*source);
+  }
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
     auto source = CO_TRY(co_await transfer.from->read(transfer.source, size));
     co_return std::make_unique<WholeSource>(std::move(source), transfer.from, transfer.source,
@@ -211,6 +215,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
                            .path = target->path,
                            .sibling = transfer.sibling,
                            .replaces = target->replaces,
+                           .permissions = permissions,
                            .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
                           progress);
     if (done) co_return Copied{target->path};

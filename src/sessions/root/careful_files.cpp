@@ -95,9 +95,9 @@ class CarefulFiles final : public Files {
     co_return refused("As root, vostel does not follow links that other users created: " + path);
   }
 
-  Task<FileResult<void>> make_folder(std::string path) override {
+  Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override {
     auto folder = CO_TRY(co_await enter(path));
-    co_return co_await files_->make_folder(folder.entry(path));
+    co_return co_await files_->make_folder(folder.entry(path), attributes);
   }
   Task<FileResult<void>> remove_folder(std::string path) override {
     auto folder = CO_TRY(co_await enter(path));

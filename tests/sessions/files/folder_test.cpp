@@ -110,6 +110,33 @@ TEST_F(FolderTest, NamesThatHurtComeBackAsTheyWere) {
   EXPECT_EQ(tree(there("all")), tree(here("all")));
 }
 
+TEST_F(FolderTest, GivesOnlyNewFoldersThePermissionsOfTheirSource) {
+  uint32_t mask = umask(0);
+  umask(mask);
+  struct Folder {
+    std::string name;
+    uint32_t mode, expected;
+  } folders[] = {{"", 0700, 0700}, {"/open", 0777, 0777 & ~mask}, {"/read-only", 0555, 0755 & ~mask}};
+  auto mode_of = [](const std::string& path) { return uint32_t(fs::status(path).permissions()); };
+  for (bool uploads : {true, false}) {
+    std::string source = uploads ? here("up") : there("down"), target = uploads ? there("up") : here("down");
+    auto copy = [&] { return uploads ? upload_folder("up", "up") : download_folder("down", "down"); };
+    for (auto& [name, mode, expected] : folders) {
+      fs::create_directory(source + name);
+      write_text(source + name + "/file", "content");
+    }
+    for (auto& [name, mode, expected] : folders) fs::permissions(source + name, fs::perms(mode));
+    EXPECT_THAT(copy(), IsEmpty());
+    EXPECT_EQ(tree(target), tree(source));
+    for (auto& [name, mode, expected] : folders) EXPECT_EQ(mode_of(target + name), expected) << name;
+
+    fs::permissions(target + "/open", fs::perms(0711));
+    EXPECT_THAT(copy(), IsEmpty());
+    EXPECT_EQ(mode_of(target + "/open"), 0711);
+    fs::permissions(source + "/read-only", fs::perms(0755));
+  }
+}
+
 TEST_F(FolderTest, LinksNeverLeadAway) {
   write_text(there("outside"), "secret");
   fs::create_directories(there("folder/sub"));

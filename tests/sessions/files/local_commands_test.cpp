@@ -34,6 +34,8 @@ TEST_F(LocalCommands, ChangeAndListAFolder) {
 
   backend.call("local_write_text_file", {{"path", at("a")}, {"content", "text"}});
   EXPECT_EQ(backend.call("local_read_text_file", {{"path", at("a")}}), "text");
+  backend.call("local_write_text_file", {{"path", at("Z/backup")}, {"content", "secret"}});
+  EXPECT_EQ(fs::status(at("Z/backup")).permissions(), fs::perms(0600));
   EXPECT_THAT(backend.error_of("local_rename", {{"from", at("a")}, {"to", at("b")}}),
               StartsWith("Failed to rename: IO error: "));
   EXPECT_THAT(backend.error_of("local_create_file", {{"path", at("b")}}),

@@ -81,6 +81,22 @@ TEST_P(AnyServer, WhatIsReplacedLeavesItsRights) {
   }
 }
 
+TEST_P(AnyServer, GivesACopyThePermissionsOfItsSource) {
+  std::pair<uint32_t, uint32_t> modes[] = {{0600, 0600}, {0755, 0755}, {0444, 0644}, {06711, 0711}};
+  for (auto [mode, expected] : modes) {
+    SCOPED_TRACE(mode);
+    write_text(here("file"), "content");
+    chmod(here("file").c_str(), mode);
+    EXPECT_EQ(finished(upload("file", "file")).status, completed);
+    EXPECT_EQ(mode_of(there("file")), expected);
+    chmod(there("file").c_str(), mode);
+    EXPECT_EQ(finished(download("file", "back")).status, completed);
+    EXPECT_EQ(mode_of(here("back")), expected);
+    fs::remove(there("file"));
+    fs::remove(here("back"));
+  }
+}
+
 TEST_F(TransferTest, APolicyDecidesWhatIsInTheWay) {
   struct Case {
     ConflictPolicy policy;
