@@ -119,7 +119,7 @@ struct BackEnd::States {
     auto& shown_files =
         scope.make<sessions::FileSessions>(scope, sessions, connections, transfers, sessions::files_for_root);
     show_files(shown_files, workspace);
-    scope.make<sessions::WatchedCopies>(scope, events, sessions::files_of(sessions),
+    scope.make<sessions::WatchedCopies>(scope, events, transfers, sessions::files_of(sessions),
                                         surroundings.folders.local_data / "vostel-edit");
     scope.make<agents::Agents>(
         scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,

@@ -225,11 +225,14 @@ export interface FileEvents {
   "sftp-jobs-changed": TransferJob[]
   /** A program has saved a copy: the page uploads it, if the user wants that. */
   "sftp://file-watcher-changed": CopyChange & {
+    /** The host's file. It isn't `remotePath` if that is a link, which no upload follows. */
+    realPath: string
     /** Somebody else may have changed the host's file since. */
     hostChanged: boolean
   }
   /** Its program has ended. Carries the watch's id. */
   "sftp://file-watcher-stopped": string
-  /** A copy stays on this computer, as its last change hasn't reached the host. */
+  /** A copy stays on this computer, as its last change hasn't reached the host. Comes again with each unlock of the
+   *  vault until the watch is stopped. */
   "sftp://file-watcher-kept": CopyChange
 }

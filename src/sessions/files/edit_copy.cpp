@@ -5,9 +5,11 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/random.h"
+#include "record/record.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/local_files.h"
 #include "sessions/files/names.h"
+#include "sessions/files/page_path.h"
 #include "sessions/files/put_file.h"
 
 namespace vostel::sessions {
@@ -17,36 +19,47 @@ constexpr Log log{"vostel_lib::sftp::watcher"};
 
 constexpr uint64_t MiB = 1024 * 1024;
 constexpr uint64_t largest_copy = 512 * MiB;
-constexpr size_t key_digits = 32, checksum_digits = 16;
+
+constexpr const char* note_name = ".vostel-copy.json";
+struct Note {
+  std::string userId;
+  PagePath remotePath;
+  std::optional<std::string> onHost;  ///< the checksum of what the host has; none until the copy is whole
+};
+BOOST_DESCRIBE_STRUCT(Note, (), (userId, remotePath, onHost))
+
+SftpResult<void> write(const Note& note, const fs::path& folder) {
+  auto written = write_file(folder / note_name, as_bytes(record::to_text(note)));
+  if (!written) return io_error(written.error().reason);
+  return {};
+}
+
+Result<Note> read_note(const fs::path& folder) {
+  constexpr size_t longest_note = 64 * 1024;
+  auto text = TRY(read_file(folder / note_name, longest_note));
+  return record::from_json<Note>(TRY(record::parse_strict(as_text(text))));
+}
 
 SftpError too_large(const std::string& path) {
   return {SftpError::Kind::invalid_input,
           fmt::format("{} is larger than {} MiB and cannot be opened this way.", path, largest_copy / MiB)};
 }
 
-std::string checksum_key(const crypto::Digest& content) { return to_hex(content).substr(0, checksum_digits); }
-
-/// Passes a file on until it gets too large, and keeps its checksum.
+/// Passes a file on until it gets too large.
 class Fetched final : public Source {
  public:
-  struct Seen {
-    Checksum checksum;
-    uint64_t size = 0;
-  };
-  Fetched(std::unique_ptr<Source> source, std::shared_ptr<Seen> seen)
-      : source_(std::move(source)), seen_(std::move(seen)) {}
+  explicit Fetched(std::unique_ptr<Source> source) : source_(std::move(source)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
     size_t count = CO_TRY(co_await source_->read(into));
-    seen_->checksum.add(into.first(count));
-    seen_->size += count;
-    if (seen_->size > largest_copy) co_return std::unexpected(FileFailure{FileFailure::Kind::too_large, {}});
+    size_ += count;
+    if (size_ > largest_copy) co_return std::unexpected(FileFailure{FileFailure::Kind::too_large, {}});
     co_return count;
   }
 
  private:
   std::unique_ptr<Source> source_;
-  std::shared_ptr<Seen> seen_;
+  uint64_t size_ = 0;
 };
 
 SftpError describe(PutError error, const std::string& remote_path) {
@@ -58,44 +71,44 @@ SftpError describe(PutError error, const std::string& remote_path) {
 }  // namespace
 
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
-                                           fs::path session_folder) {
-  std::optional<uint64_t> size;
-  Attributes on_host;
-  if (auto found = co_await remote->stat(remote_path)) {
-    on_host = *found;
-    if (found->permissions && !found->is_regular()) co_return invalid_input(std::string(not_a_file));
-    size = found->size;
-    if (size > largest_copy) co_return std::unexpected(too_large(remote_path));
+                                           fs::path session_folder, std::string user_id) {
+  EditCopy copy{.path = session_folder / random_hex() / make_local_file_name(remote_path),
+                .user_id = std::move(user_id),
+                .remote_path = remote_path,
+                .real_path = remote_path};
+  auto found = co_await remote->lstat(remote_path);
+  if (found && found->is_symlink()) {
+    if (auto real = co_await remote->real_path(remote_path)) copy.real_path = std::move(*real);
+    found = co_await remote->stat(remote_path);
   }
-  fs::path new_folder = session_folder / random_hex();
-  for (auto& folder : {session_folder.parent_path(), session_folder, new_folder})
-    if (auto made = make_private_folder(folder); !made) co_return io_error(made.error().reason);
+  if (found) copy.on_host = *found;
+  auto& [size, owner, permissions, times] = copy.on_host;
+  if (permissions && !copy.on_host.is_regular()) co_return invalid_input(std::string(not_a_file));
+  if (size > largest_copy) co_return std::unexpected(too_large(remote_path));
 
-  auto seen = std::make_shared<Fetched::Seen>();
+  auto folder = copy.path.parent_path();
+  for (auto& each : {session_folder.parent_path(), session_folder, folder})
+    if (auto made = make_private_folder(each); !made) co_return io_error(made.error().reason);
+  CO_TRY(write({copy.user_id, {remote_path}, {}}, folder));
+
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
-    *seen = {};
-    co_return std::make_unique<Fetched>(CO_TRY(co_await remote->read(remote_path, size)), seen);
+    co_return std::make_unique<Fetched>(CO_TRY(co_await remote->read(remote_path, size)));
   };
-  std::string name = make_local_file_name(remote_path);
-  std::string path = new_folder / name;
   auto put = co_await put_file(std::make_shared<LocalFiles>(),
                                {.content = open,
                                 .size = size,
-                                .path = path,
-                                .sibling = sibling_of(path),
+                                .path = copy.path,
+                                .sibling = sibling_of(copy.path.native()),
                                 .permissions = 0600,
                                 .wait_for_disk = false},
                                std::make_shared<Progress>());
-  std::error_code error;
   if (!put) {
-    fs::remove(new_folder, error);
+    remove_edit_copy(copy.path);
     co_return std::unexpected(describe(std::move(put.error()), remote_path));
   }
-  auto content = seen->checksum.finish();
-  fs::path folder = session_folder / (checksum_key(content) + to_hex(random_array<8>()));
-  fs::rename(new_folder, folder, error);
-  if (error) co_return io_error(error.message());
-  co_return EditCopy{folder / name, content, on_host};
+  copy.content = *put;
+  CO_TRY(write_note(copy));
+  co_return copy;
 }
 
 std::optional<crypto::Digest> checksum_of(const fs::path& file) {
@@ -106,6 +119,15 @@ std::optional<crypto::Digest> checksum_of(const fs::path& file) {
   while (in.read(piece.data(), std::streamsize(piece.size())) || in.gcount() > 0)
     checksum.add(as_bytes(std::string_view(piece.data(), size_t(in.gcount()))));
   return checksum.finish();
+}
+
+SftpResult<void> write_note(const EditCopy& copy) {
+  return write({copy.user_id, {copy.remote_path}, to_hex(copy.content)}, copy.path.parent_path());
+}
+
+void remove_note(const fs::path& copy) {
+  std::error_code error;
+  fs::remove(copy.parent_path() / note_name, error);
 }
 
 void remove_edit_copy(const fs::path& copy) {
@@ -119,15 +141,19 @@ void remove_edit_copy(const fs::path& copy) {
   fs::remove(copy.parent_path().parent_path(), error);
 }
 
-void clear_edit_copies(const std::vector<fs::path>& session_folders) {
-  for (auto& session : session_folders)
-    for (auto& copy : paths_in(session))
-      for (auto& file : paths_in(copy)) {
-        auto key = copy.filename().string();
-        auto content = checksum_of(file);
-        if (key.size() == key_digits && content && key.starts_with(checksum_key(*content)))
-          remove_edit_copy(file);
-      }
+std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_folders) {
+  std::vector<UnsavedCopy> unsaved;
+  for (auto& folder : copy_folders) {
+    auto note = read_note(folder);
+    if (!note) continue;
+    fs::path copy = folder / make_local_file_name(note->remotePath.bytes);
+    auto content = checksum_of(copy);
+    if (content && note->onHost && *note->onHost != to_hex(*content))
+      unsaved.push_back({copy, note->userId, note->remotePath.bytes});
+    else
+      remove_edit_copy(copy);
+  }
+  return unsaved;
 }
 
 std::string make_local_file_name(std::string_view remote_path) {

@@ -15,6 +15,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 using Step = PutError::Step;
 using Done = Result<void, PutError>;
+using Filled = Result<crypto::Digest, PutError>;
 
 constexpr size_t largest_piece = 128 * 1024;
 
@@ -52,7 +53,7 @@ class Unfinished {
 Task<> pause() { co_await rt::asio::post(co_await rt::asio::this_coro::executor, rt::asio::use_awaitable); }
 
 /// Fills the new file and checks it.
-Task<Done> pour(const NewFile& file, Source& from, Sink& to, Progress& progress) {
+Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progress) {
   Bytes buffer(std::min<uint64_t>(file.size.value_or(largest_piece), largest_piece - 1) + 1);
   Checksum checksum;
   progress.copied = 0;
@@ -71,10 +72,11 @@ Task<Done> pour(const NewFile& file, Source& from, Sink& to, Progress& progress)
     progress.is_silent = false;
     CO_TRY(at(Step::flush, std::move(flushed)));
   }
-  if (!CO_TRY(at(Step::check, co_await to.holds(checksum.finish(), progress))))
+  auto content = checksum.finish();
+  if (!CO_TRY(at(Step::check, co_await to.holds(content, progress))))
     co_return std::unexpected(
         PutError{Step::check, {FileFailure::Kind::other, "Hash mismatch after upload"}});
-  co_return Done();
+  co_return content;
 }
 
 /// The rights that a file may have when its owner and group aren't those of the old one any more: what these
@@ -135,43 +137,44 @@ Task<Done> place(Files& files, const NewFile& file) {
   co_return at(Step::place, std::move(replaced));
 }
 
-Task<Done> put_beside(Files& files, const NewFile& file, Progress& progress) {
+Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   Attributes attributes{.permissions = file.permissions};
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // nobody may read it who couldn't before
   Unfinished sibling(files, file.sibling);
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
-  CO_TRY(co_await pour(file, *source, *sink, progress));
+  auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   if (file.replaces) co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
   CO_TRY(at(Step::close, co_await sink->close()));
   progress.may_be_there = true;
   CO_TRY(co_await place(files, file));
   sibling.keep();
-  co_return Done();
+  co_return content;
 }
 
-Task<Done> write_over(Files& files, const NewFile& file, Progress& progress) {
+Task<Filled> write_over(Files& files, const NewFile& file, Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
-  CO_TRY(co_await pour(file, *source, *sink, progress));
-  co_return at(Step::close, co_await sink->close());
+  auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
+  CO_TRY(at(Step::close, co_await sink->close()));
+  co_return content;
 }
 
-Task<Done> put_directly(Files& files, const NewFile& file, Progress& progress) {
+Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   auto sink = CO_TRY(
       at(Step::create, co_await files.create(file.path, {.permissions = file.permissions}, file.size)));
   Unfinished unfinished(files, file.path);  // not before: somebody else's file may be there
-  CO_TRY(co_await pour(file, *source, *sink, progress));
+  auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   CO_TRY(at(Step::close, co_await sink->close()));
   unfinished.keep();
-  co_return Done();
+  co_return content;
 }
 
 }  // namespace
 
-Task<Done> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Progress> progress) {
+Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Progress> progress) {
   auto done = co_await put_beside(*to, file, *progress);
   if (done || !done.error().cause.is_refusal()) co_return done;
   auto step = done.error().step;

@@ -31,9 +31,9 @@ struct NewFile {
 /// file is written over; then a failure leaves a part of the new one.
 ///
 /// A file that turned up at `path` while there was none is never replaced. Cancelling removes the sibling;
-/// only a lost connection leaves it behind.
-Task<Result<void, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
-                                      std::shared_ptr<Progress> progress);
+/// only a lost connection leaves it behind. Returns the checksum of what the file holds now.
+Task<Result<crypto::Digest, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
+                                                std::shared_ptr<Progress> progress);
 
 /// The permissions with which the copy of a file or folder is created: those of its source, extended so that
 /// the owner can always use it. Empty where the source tells none.

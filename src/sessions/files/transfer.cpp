@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
+#include "sessions/files/checksum.h"
 #include "sessions/files/names.h"
 #include "sessions/files/put_file.h"
 
@@ -75,19 +76,23 @@ Decision replace(const Transfer& transfer, const Attributes& old) {
   return Target{transfer.target, old};
 }
 
-/// Whether all that is at the target is what the source begins with.
-Task<bool> holds_beginning(const Transfer& transfer, uint64_t size, Progress& progress) {
+/// The checksum of all that is at the target, if the source begins with that.
+Task<std::optional<crypto::Digest>> find_beginning(const Transfer& transfer, uint64_t size,
+                                                   Progress& progress) {
   auto copy = co_await transfer.to->read(transfer.target, size);
   auto source = co_await transfer.from->read(transfer.source, size);
-  if (!copy || !source) co_return false;
+  if (!copy || !source) co_return std::nullopt;
+  Checksum checksum;
   Bytes there(std::min(size + 1, largest_piece)), here(there.size());
   while (true) {
     auto count = co_await (*copy)->read(there);
-    if (!count || *count == 0) co_return count.has_value();
+    if (!count) co_return std::nullopt;
+    if (*count == 0) co_return checksum.finish();
+    checksum.add(ByteView(there).first(*count));
     for (auto rest = std::span(there).first(*count); !rest.empty();) {
       auto same = co_await (*source)->read(std::span(here).first(rest.size()));
       if (!same || *same == 0 || !std::ranges::equal(std::span(here).first(*same), rest.first(*same)))
-        co_return false;
+        co_return std::nullopt;
       rest = rest.subspan(*same);
     }
     ++progress.signs_of_life;
@@ -100,8 +105,9 @@ Task<std::optional<Decision>> take_up(const Transfer& transfer, const Attributes
                                       const Attributes& old, Progress& progress) {
   if (!progress.may_be_there || !old.is_regular()) co_return std::nullopt;
   if (!source.size || !old.size || *old.size > *source.size) co_return std::nullopt;
-  if (!co_await holds_beginning(transfer, *old.size, progress)) co_return std::nullopt;
-  if (old.size == source.size) co_return instead(Copied{transfer.target});
+  auto beginning = co_await find_beginning(transfer, *old.size, progress);
+  if (!beginning) co_return std::nullopt;
+  if (old.size == source.size) co_return instead(Copied{transfer.target, beginning});
   co_return replace(transfer, old);
 }
 
@@ -218,7 +224,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
                            .permissions = permissions,
                            .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
                           progress);
-    if (done) co_return Copied{target->path};
+    if (done) co_return Copied{target->path, *done};
 
     // Whoever was quicker is asked about like anybody who was there before.
     bool somebody_was_quicker = !target->replaces && done.error().step == Step::place &&

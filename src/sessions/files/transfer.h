@@ -21,7 +21,8 @@ struct Transfer {
 
 /// How a run ended that nobody cancelled.
 struct Copied {
-  std::string target;  ///< another than was wished when the file got a new name
+  std::string target;                          ///< another than was wished when the file got a new name
+  std::optional<crypto::Digest> content = {};  ///< the checksum of the file; none for a folder
 };
 struct Skipped {};
 struct InTheWay {

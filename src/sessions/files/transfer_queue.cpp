@@ -475,6 +475,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
     target.bytes = std::move(copied->target);
     job->siblings.clear();
+    if (record.direction == TransferDirection::upload && copied->content) uploaded_(record, *copied->content);
     set_status(job, JobStatus::completed);
     tidy_beside(*job);
     log.debug("[SFTP Queue] {} job {} completed ({} bytes)",

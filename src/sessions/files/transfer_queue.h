@@ -46,6 +46,11 @@ class TransferQueue {
   };
   explicit TransferQueue(Surroundings surroundings);
 
+  /// Called when a file has arrived on its host, with the checksum of what that has now. For one that lives
+  /// as long as the queue.
+  using Uploaded = std::function<void(const TransferJob&, const crypto::Digest& content)>;
+  void watch_uploads(Uploaded uploaded) { uploaded_ = std::move(uploaded); }
+
   /// Queues one file and gives the job's id.
   std::string add(std::string session_id, TransferDirection direction, QueuedFile file,
                   std::optional<ConflictPolicy> policy = {}, std::optional<std::string> batch_id = {});
@@ -145,6 +150,7 @@ class TransferQueue {
   void tell_progress(const SharedJob& job);
 
   Surroundings surroundings_;
+  Uploaded uploaded_ = [](auto&, auto&) {};
   JobEvents events_;
   std::shared_ptr<Files> local_ = std::make_shared<LocalFiles>();
   std::unordered_map<std::string, SharedJob> jobs_;

@@ -24,9 +24,10 @@ struct WatchChange {
 BOOST_DESCRIBE_STRUCT(WatchChange, (), (watchId, sessionId, localPath, remotePath))
 
 struct CopySaved : WatchChange {
-  bool hostChanged;  ///< by somebody else, as far as we can tell
+  PagePath realPath;  ///< the host's file; another than `remotePath` if that is a link
+  bool hostChanged;   ///< by somebody else, as far as we can tell
 };
-BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (hostChanged))
+BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))
 
 WatchChange change_of(const WatchInfo& info) {
   return {info.watchId, info.sessionId, info.localPath, info.remotePath};
@@ -74,12 +75,16 @@ Task<std::optional<Attributes>> find_ours(std::shared_ptr<Files> remote, std::st
 
 }  // namespace
 
-WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, FilesOf files_of,
-                             fs::path folder)
+WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, TransferQueue& transfers,
+                             FilesOf files_of, fs::path folder)
     : scope_(scope), events_(events), files_of_(std::move(files_of)), folder_(std::move(folder)) {
-  auto left_behind = paths_in(folder_);
-  if (!left_behind.empty())
-    rt::spawn(scope_.back_end(), rt::run_blocking([left_behind] { clear_edit_copies(left_behind); }));
+  transfers.watch_uploads(std::bind_front(&WatchedCopies::note_upload, this));
+  std::vector<fs::path> left_behind;
+  for (auto& session : paths_in(folder_))
+    std::ranges::move(paths_in(session), std::back_inserter(left_behind));
+  if (left_behind.empty()) return;
+  auto* user = scope_.user_id();
+  scope_.spawn(look_through(std::move(left_behind), user ? *user : ""));
 }
 
 // Opening
@@ -92,16 +97,27 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
     log.debug("[SFTP] open_with_external: reopen — file already watched at {}", copy->info.localPath.bytes);
     CO_TRY(co_await refresh(copy, std::move(remote)));
   } else {
-    auto file = CO_TRY(co_await rt::on(
-        file_strand(), fetch_edit_copy(std::move(remote), remote_path, folder_ / session_id)));
-    WatchInfo info{{}, session_id, {remote_path}, {file.path}, {program}};
+    auto file = CO_TRY(co_await fetch(std::move(remote), session_id, remote_path));
+    WatchInfo info{new_id(), session_id, {remote_path}, {file.path}, {program}};
     copy = std::make_shared<Copy>(scope_.back_end(), std::move(info), std::move(file));
-    copy->watched = false;
+    copies_.emplace(copy->info.watchId, copy);
   }
-  if (auto open = scope_.require_open(); !open) co_return invalid_input(std::move(open.error().text));
-  if (!copy->watched) copy = CO_TRY(watch(copy));
-  CO_TRY(start_program(copy, program));
-  co_return copy->info;
+  co_return start_program(std::move(copy), program);
+}
+
+/// Fetches a copy, and removes it again if the account has changed meanwhile.
+Task<SftpResult<EditCopy>> WatchedCopies::fetch(std::shared_ptr<Files> remote, std::string session_id,
+                                                std::string remote_path) {
+  if (session_id.empty() || session_id.find_first_of("\\/.") != session_id.npos)
+    co_return invalid_input("Invalid SFTP session id");  // it names a folder here
+  auto* user = scope_.user_id();
+  auto file =
+      CO_TRY(co_await rt::on(file_strand(), fetch_edit_copy(std::move(remote), std::move(remote_path),
+                                                            folder_ / session_id, user ? *user : "")));
+  auto open = scope_.require_open();
+  if (open) co_return file;
+  co_await rt::run_blocking([path = file.path] { remove_edit_copy(path); });
+  co_return invalid_input(std::move(open.error().text));
 }
 
 WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
@@ -115,37 +131,43 @@ WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
 Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote) {
   auto content = co_await content_of(copy->file.path);
   if (content && *content != copy->file.content) co_return SftpResult<void>();
-  auto fresh =
-      CO_TRY(co_await rt::on(file_strand(), fetch_edit_copy(std::move(remote), copy->info.remotePath.bytes,
-                                                            folder_ / copy->info.sessionId)));
-  copy->known = copy->file.content = fresh.content;
-  copy->file.on_host = fresh.on_host;
+  auto fresh = CO_TRY(co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes));
+  auto from = std::exchange(fresh.path, copy->file.path);
+  copy->file = fresh;
+  copy->known = fresh.content;
   copy->ours = {fresh.content};
-  auto error = co_await rt::run_blocking([from = fresh.path, to = copy->file.path] {
+  co_return co_await rt::run_blocking([from, fresh]() -> SftpResult<void> {
     std::error_code error;
-    fs::rename(from, to, error);
+    fs::rename(from, fresh.path, error);
     remove_edit_copy(from);
-    return error;
+    if (error) return io_error(error.message());
+    return write_note(fresh);
   });
-  if (error) co_return io_error(error.message());
-  co_return SftpResult<void>();
 }
 
-/// Begins to watch a copy, under a new id.
-SftpResult<WatchedCopies::SharedCopy> WatchedCopies::watch(const SharedCopy& old) {
-  auto copy = std::make_shared<Copy>(scope_.back_end(), old->info, old->file);
-  copies_.erase(old->info.watchId);
-  copy->info.watchId = new_id();
+/// Starts a program on a copy, and watches that unless it's watched already: then under a new id.
+SftpResult<WatchInfo> WatchedCopies::start_program(SharedCopy copy, const std::string& program) {
+  if (copy->watched) {
+    TRY(launch(copy, program));
+    return copy->info;
+  }
+  if (auto open = scope_.require_open(); !open) return invalid_input(std::move(open.error().text));
   auto folder = FolderWatch::begin(scope_.back_end(), copy->file.path.parent_path());
   if (!folder) return io_error("Failed to watch file: " + folder.error().text);
-  log.debug("[FileWatcher] start_watch: Watching {} (watch_id={})", copy->info.localPath.bytes,
-            copy->info.watchId);
-  copies_.emplace(copy->info.watchId, copy);
-  scope_.spawn(follow(copy, std::move(*folder)));
-  return copy;
+  auto watched = std::make_shared<Copy>(scope_.back_end(), copy->info, copy->file);
+  watched->info.watchId = new_id();
+  watched->info.programPath = {program};
+  TRY(launch(watched, program));
+  log.debug("[FileWatcher] start_watch: Watching {} (watch_id={})", watched->info.localPath.bytes,
+            watched->info.watchId);
+  watched->watched = true;
+  copies_.erase(copy->info.watchId);
+  copies_.emplace(watched->info.watchId, watched);
+  scope_.spawn(follow(watched, std::move(*folder)));
+  return watched->info;
 }
 
-SftpResult<void> WatchedCopies::start_program(const SharedCopy& copy, const std::string& program) {
+SftpResult<void> WatchedCopies::launch(const SharedCopy& copy, const std::string& program) {
   auto started = Program::launch_external_program(program, copy->file.path);
   if (!started) return io_error(std::move(started.error().text));
   copy->programs += 1;
@@ -184,7 +206,8 @@ Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
     copy->known = *content;
     bool is_ours = co_await is_ours_on_host(copy);
     copy->ours.insert(*content);
-    events_.emit("sftp://file-watcher-changed", CopySaved{change_of(copy->info), !is_ours});
+    events_.emit("sftp://file-watcher-changed",
+                 CopySaved{change_of(copy->info), {copy->file.real_path}, !is_ours});
   }
   co_return true;
 }
@@ -193,7 +216,7 @@ Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
 Task<bool> WatchedCopies::is_ours_on_host(SharedCopy copy) {
   auto remote = files_of_(copy->info.sessionId);
   if (!remote) co_return false;
-  auto look = find_ours(std::move(remote), copy->info.remotePath.bytes, copy->file.on_host, copy->ours);
+  auto look = find_ours(std::move(remote), copy->file.real_path, copy->file.on_host, copy->ours);
   auto found = co_await rt::within(longest_look, rt::on(file_strand(), std::move(look)));
   if (!found || !*found) co_return false;
   copy->file.on_host = **found;
@@ -225,17 +248,33 @@ Task<SftpResult<void>> WatchedCopies::write(std::string watch_id, std::string co
   auto copy = found->second;
   copy->known = copy->file.content = crypto::sha256(as_bytes(content));
   copy->ours.insert(copy->known);
-  auto written = co_await rt::run_blocking(
-      [path = copy->file.path, content = std::move(content)] { return write_file(path, as_bytes(content)); });
-  if (!written) co_return io_error(written.error().reason);
+  CO_TRY(co_await rt::run_blocking([file = copy->file, content = std::move(content)]() -> SftpResult<void> {
+    if (auto written = write_file(file.path, as_bytes(content)); !written)
+      return io_error(written.error().reason);
+    return write_note(file);
+  }));
   log.debug("[FileWatcher] write_and_suppress: Updated {} (watcher={})", copy->info.localPath.bytes,
             watch_id);
   co_return SftpResult<void>();
 }
 
+/// What has arrived on the host needn't stay here, also when the host can't be asked any more.
+void WatchedCopies::note_upload(const TransferJob& job, const crypto::Digest& content) {
+  for (auto& [id, copy] : copies_) {
+    auto& file = copy->file;
+    if (copy->info.sessionId != job.sessionId || file.path != job.localPath.bytes ||
+        file.real_path != job.remotePath.bytes)
+      continue;
+    file.content = content;
+    rt::spawn(scope_.back_end(), rt::run_blocking([file] { (void)write_note(file); }));
+  }
+}
+
 // Ending
 
 Task<> WatchedCopies::stop(std::string watch_id, std::shared_ptr<Files> remote) {
+  if (auto unsaved = unsaved_.extract(watch_id))
+    co_return co_await rt::run_blocking([path = unsaved.mapped().path] { remove_note(path); });
   auto taken = copies_.extract(watch_id);
   if (!taken) co_return;
   log.info("[FileWatcher] stop_watch: Stopped watcher {}", watch_id);
@@ -266,8 +305,27 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
                                                        copy->file, *content)));
     is_needed = !same || !*same;
   }
-  if (is_needed && scope_.is_open()) events_.emit("sftp://file-watcher-kept", change_of(copy->info));
-  if (!is_needed) co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
+  if (is_needed)
+    tell_of_unsaved(copy->info);
+  else
+    co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
+}
+
+/// Clears up after former sessions: those of a program that was killed, and of accounts before this one.
+Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::string user_id) {
+  auto unsaved = co_await rt::run_blocking(
+      [copy_folders = std::move(copy_folders)] { return clear_edit_copies(copy_folders); });
+  for (auto& copy : unsaved) {
+    std::string session_id = copy.path.parent_path().parent_path().filename();
+    if (copy.user_id == user_id)
+      tell_of_unsaved({new_id(), std::move(session_id), {copy.remote_path}, {copy.path}, {}});
+  }
+}
+
+void WatchedCopies::tell_of_unsaved(const WatchInfo& info) {
+  if (!scope_.is_open()) return;  // the vault's next unlock tells of it
+  unsaved_[info.watchId] = {info.localPath.bytes,
+                            events_.emit_standing("sftp://file-watcher-kept", change_of(info))};
 }
 
 void WatchedCopies::take_over(const std::string& lost_session, const std::string& session_id) {
@@ -276,6 +334,7 @@ void WatchedCopies::take_over(const std::string& lost_session, const std::string
 }
 
 void WatchedCopies::close() {
+  unsaved_.clear();
   for (auto& [id, copy] : std::exchange(copies_, {})) scope_.spawn(clear_up(copy, nullptr));
 }
 

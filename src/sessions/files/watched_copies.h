@@ -9,6 +9,7 @@
 #include "sessions/files/folder_watch.h"
 #include "sessions/files/page_path.h"
 #include "sessions/files/program.h"
+#include "sessions/files/transfer_queue.h"
 
 namespace vostel::sessions {
 
@@ -23,12 +24,14 @@ BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath,
 /// whether the host's file may have been changed by somebody else meanwhile. When the program has ended they
 /// hear "sftp://file-watcher-stopped".
 ///
-/// A copy goes with its session, unless its last change hasn't reached the host: then it stays, and
-/// "sftp://file-watcher-kept" says where. Goes with the account.
+/// A copy is deleted with its session, and when the vault is locked, unless its last change hasn't reached
+/// the host: then it stays, and "sftp://file-watcher-kept" says where, again after each unlock until a page
+/// stops that watch. Goes with the account.
 class WatchedCopies {
  public:
   /// `folder` is for the copies alone.
-  WatchedCopies(account::Scope& scope, const desk::Events& events, FilesOf files_of, fs::path folder);
+  WatchedCopies(account::Scope& scope, const desk::Events& events, TransferQueue& transfers, FilesOf files_of,
+                fs::path folder);
 
   /// Fetches a remote file and starts a program on the copy. A file that is open already keeps its copy, with
   /// the user's changes if there are any.
@@ -65,28 +68,38 @@ class WatchedCopies {
     EditCopy file;
     crypto::Digest known;           ///< the content that pages know of
     std::set<crypto::Digest> ours;  ///< all that pages have known of, and may have put on the host
-    bool watched = true;
+    bool watched = false;
     int programs = 0;          ///< that work on it
     bool handed_over = false;  ///< a program gave it to another one, whose end nobody will know
     rt::Cancel stop, programs_ended;
   };
   using SharedCopy = std::shared_ptr<Copy>;
 
+  Task<SftpResult<EditCopy>> fetch(std::shared_ptr<Files> remote, std::string session_id,
+                                   std::string remote_path);
   SharedCopy find(const std::string& session_id, const std::string& remote_path) const;
   Task<SftpResult<void>> refresh(SharedCopy copy, std::shared_ptr<Files> remote);
-  SftpResult<SharedCopy> watch(const SharedCopy& old);
-  SftpResult<void> start_program(const SharedCopy& copy, const std::string& program);
+  SftpResult<WatchInfo> start_program(SharedCopy copy, const std::string& program);
+  SftpResult<void> launch(const SharedCopy& copy, const std::string& program);
   static Task<> wait_for(Program program, std::weak_ptr<Copy> weak);
   Task<> follow(SharedCopy copy, FolderWatch folder);
   Task<bool> report_changes(SharedCopy copy, FolderWatch& folder);
   Task<bool> is_ours_on_host(SharedCopy copy);
+  void note_upload(const TransferJob& job, const crypto::Digest& content);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);
+  Task<> look_through(std::vector<fs::path> copy_folders, std::string user_id);
+  void tell_of_unsaved(const WatchInfo& info);
 
   account::Scope& scope_;
   const desk::Events& events_;
   FilesOf files_of_;
   fs::path folder_;
   std::map<std::string, SharedCopy> copies_;  ///< by their watches' ids; also those whose program has ended
+  struct Unsaved {
+    fs::path path;
+    desk::Events::Standing told;
+  };
+  std::map<std::string, Unsaved> unsaved_;  ///< of ended sessions, by their watches' ids
 };
 
 }  // namespace vostel::sessions

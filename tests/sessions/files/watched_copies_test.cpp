@@ -31,6 +31,23 @@ struct WatchedCopiesPage : testing::Test, test::TerminalPage {
     return backend.call("sftp_open_with_external",
                         {{"sessionId", session}, {"remotePath", remote}, {"programPath", program}});
   }
+  /// Sends a saved copy to its host, as the page does.
+  void upload(const json::value& saved) {
+    json::object wish{{"sessionId", session},
+                      {"localPath", saved.at("localPath")},
+                      {"remotePath", saved.at("realPath")},
+                      {"conflictPolicy", "overwrite"}};
+    std::string job(backend.call("sftp_enqueue_upload", wish).as_string());
+    json::value status;
+    do status = backend.next_payload("sftp-job-status-" + job);
+    while (status.at("status") == "running");
+    EXPECT_EQ(status.at("status"), "completed") << status;
+  }
+  void unlock() {
+    backend.call("km_local_vault_unlock", {{"input", {{"userId", user_id}, {"password", ""}}}});
+    backend.call("sftp_list_file_watchers",
+                 {{"sessionId", session}});  // a vault's states begin with their first use
+  }
   std::string changed() {
     return std::string(backend.next_payload("sftp://file-watcher-changed").at("localPath").as_string());
   }
@@ -79,6 +96,62 @@ TEST_F(WatchedCopiesPage, WhatTheHostHasIsClearedAway) {
   EXPECT_FALSE(fs::exists(copy.parent_path().parent_path()));
   EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session).as_array().size(), 0);
   backend.call("sftp_stop_file_watcher", {{"watchId", info.at("watchId")}});
+}
+
+TEST_F(WatchedCopiesPage, LockingTheVaultLeavesOnlyUnsavedChanges) {
+  write(remote, "old");
+  write(remote + ".conf", "old");
+  open(program("echo new > \"$1\""));
+  auto saved = backend.next_payload("sftp://file-watcher-changed");
+  upload(saved);
+  EXPECT_EQ(read(remote), "new\n");
+  remote += ".conf";
+  open(program("echo unsaved > \"$1\""));
+  fs::path unsaved = changed();
+
+  backend.call("km_logout");
+  for (bool restarts : {false, true}) {
+    if (restarts) backend.restart();
+    unlock();
+    auto kept = backend.next_payload("sftp://file-watcher-kept");
+    EXPECT_EQ(kept.at("localPath").as_string(), unsaved.string());
+    EXPECT_EQ(kept.at("remotePath").as_string(), remote);
+    // From then on it is the user's own.
+    if (restarts) backend.call("sftp_stop_file_watcher", {{"watchId", kept.at("watchId")}});
+  }
+  EXPECT_FALSE(fs::exists(fs::path(std::string(saved.at("localPath").as_string())).parent_path()));
+  EXPECT_EQ(read(unsaved), "unsaved\n");
+  EXPECT_EQ(paths_in(unsaved.parent_path()), std::vector{unsaved});
+}
+
+TEST_F(WatchedCopiesPage, SavesThroughALink) {
+  fs::create_directory(server.home() / "real");
+  fs::path file = fs::canonical(server.home()) / "real/file";
+  write(file, "old");
+  fs::create_symlink("real/file", remote);
+  open(program("echo new > \"$1\""));
+  auto saved = backend.next_payload("sftp://file-watcher-changed");
+  EXPECT_EQ(saved.at("remotePath").as_string(), remote);
+  EXPECT_EQ(saved.at("realPath").as_string(), file.string());
+  EXPECT_FALSE(saved.at("hostChanged").as_bool());
+  upload(saved);
+  EXPECT_EQ(read(file), "new\n");
+  EXPECT_TRUE(fs::is_symlink(remote));
+}
+
+TEST_F(WatchedCopiesPage, WatchesOnlyWhatAProgramHasOpened) {
+  write(remote, "text");
+  json::object of_session{{"sessionId", session}};
+  json::object wish{{"sessionId", session}, {"remotePath", remote}, {"programPath", "/no/program"}};
+  backend.error_of("sftp_open_with_external", wish);
+  EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session), json::array());
+
+  auto first = open(program("sleep 6"));  // one that ends sooner counts as having passed the file on
+  backend.next_event("sftp://file-watcher-stopped");
+  std::string other = program("");
+  auto second = open(other);
+  EXPECT_EQ(second.at("programPath").as_string(), other);
+  EXPECT_EQ(second.at("localPath"), first.at("localPath"));
 }
 
 TEST_F(WatchedCopiesPage, SomebodyElsesChangeOnTheHostIsToldOf) {

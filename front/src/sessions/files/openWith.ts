@@ -28,7 +28,7 @@ interface Saved {
   watchId: string
   sessionId: string
   localPath: string
-  remotePath: string
+  realPath: string
   hostChanged: boolean
 }
 
@@ -38,14 +38,19 @@ const returns = new Map<string, Return>()
 /** Sends a saved copy to its host, one save after the other. What somebody else has changed there meanwhile is in the
  *  way like any other file: the queue asks. */
 async function sendBack(saved: Saved) {
-  const { watchId, sessionId, localPath, remotePath, hostChanged } = saved
+  const { watchId, sessionId, localPath, realPath, hostChanged } = saved
   const under = returns.get(watchId)
   if (under) return void (under.next = saved)
   const way: Return = { jobId: "" }
   returns.set(watchId, way)
   const conflictPolicy = hostChanged ? "ask" : "overwrite"
   try {
-    way.jobId = await call("sftp_enqueue_upload", { sessionId, localPath, remotePath, conflictPolicy })
+    way.jobId = await call("sftp_enqueue_upload", {
+      sessionId,
+      localPath,
+      remotePath: realPath,
+      conflictPolicy,
+    })
   } catch {
     returns.delete(watchId) // the session has ended, which says by itself what becomes of the copy
   }
@@ -66,13 +71,18 @@ export function followCopies() {
   const stops = [
     on("sftp://file-watcher-changed", sendBack),
     on("sftp-jobs-changed", hearEnds),
-    on("sftp://file-watcher-kept", ({ watchId, remotePath, localPath }) =>
+    on("sftp://file-watcher-kept", ({ watchId, remotePath, localPath }) => {
+      const id = `kept-${localPath}`
+      const close = () => {
+        closeQuestion(id)
+        call("sftp_stop_file_watcher", { watchId })
+      }
       openQuestion({
-        id: watchId,
+        id,
         place: "corner",
-        show: () => createElement(KeptCopy, { remotePath, localPath, close: () => closeQuestion(watchId) }),
-      }),
-    ),
+        show: () => createElement(KeptCopy, { remotePath, localPath, close }),
+      })
+    }),
   ]
   return () => stops.forEach((stop) => stop())
 }
