@@ -10,10 +10,11 @@ namespace {
 
 using namespace std::chrono_literals;
 namespace ssh = wire::ssh;
+using Clock = std::chrono::steady_clock;
 
 constexpr uint64_t worth_telling = 16 * 1024 * 1024;
 constexpr auto start_limit = 5s;
-constexpr auto longest_silence = 5min;  // it may have a lot to read yet
+constexpr Clock::duration longest_silence = 5min;  // it may have a lot to read yet
 constexpr size_t most_output = 64 * 1024;
 
 // For each line that comes in, what the file has grown by goes to the program; the rest at the end.
@@ -91,8 +92,11 @@ Task<std::optional<crypto::Digest>> HostChecksum::finish() {
   auto& channel = *program_->channel;
   co_await channel.finish_writing();
   std::string output;
+  auto start_is_over = Clock::now() + start_limit;
   while (output.size() < most_output) {
-    auto event = co_await rt::within(longest_silence, channel.next());
+    bool has_started = output.contains(program_->marker);
+    auto limit = has_started ? longest_silence : start_is_over - Clock::now();
+    auto event = co_await rt::within(limit, channel.next());
     if (!event || !*event || std::holds_alternative<ssh::ChannelClosed>(**event)) break;
     if (auto* more = std::get_if<ssh::Output>(&**event); more && more->source == ssh::Output::standard)
       output += as_text(more->bytes);

@@ -49,5 +49,16 @@ TEST(HostChecksum, KnowsAFileThatGrows) {
   }());
 }
 
+TEST(HostChecksum, GivesUpSoonWhenTheShellHangs) {
+  rt::run([]() -> Task<> {
+    Host host{test::Sshd({.config = "ForceCommand sleep 90"})};
+    auto connection = co_await host.connect();
+    HostChecksum checksum(co_await rt::asio::this_coro::executor, connection, host.server.key());
+    auto begun = std::chrono::steady_clock::now();
+    EXPECT_EQ(co_await checksum.finish(), std::nullopt);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
+  }());
+}
+
 }  // namespace
 }  // namespace vostel::sessions
