@@ -56,13 +56,25 @@ auto accept(std::shared_ptr<Session> session, Result<Offer, Failure> (*read)(con
   };
 }
 
+template <class Field>
+bool has_nul(const Field& field) {
+  if constexpr (std::convertible_to<Field, std::string_view>) return std::string_view(field).contains('\0');
+  return false;
+}
+
+/// A request in which every text is a path, or the name of an extension.
+template <class... Fields>
+Request with_paths(Type type, const Fields&... fields) {
+  return {.packet = packet(type, fields...), .has_bad_path = (has_nul(fields) || ...)};
+}
+
 template <class T, class... Fields>
 Task<Result<T, Failure>> ask_extended(std::shared_ptr<Session> session, const Extension& extension,
                                       Result<T, Failure> (*read)(const Packet&), Fields... fields) {
   if (!(session->offer().*extension.offered))
     co_return std::unexpected(
         Failure{Failure::Kind::status, std::string(extension.name), Status::unsupported});
-  co_return co_await ask(session, {packet(Type::extended, extension.name, fields...)}, read);
+  co_return co_await ask(session, with_paths(Type::extended, extension.name, fields...), read);
 }
 
 }  // namespace
@@ -90,7 +102,7 @@ Task<> Client::ended() { return rt::on(session_->strand(), Session::ended(sessio
 void Client::close() { session_->close({Failure::Kind::channel, "The SFTP channel is closed"}); }
 
 Task<Result<FileReader, Failure>> Client::open_reader(std::string path, std::optional<uint64_t> size) {
-  auto handle = co_await open(session_, packet(Type::open, path, uint32_t{flag_read}, Attributes{}));
+  auto handle = co_await open(session_, with_paths(Type::open, path, uint32_t{flag_read}, Attributes{}));
   co_return FileReader(CO_TRY(std::move(handle)), size);
 }
 
@@ -100,7 +112,7 @@ Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write ho
       flag_read | flag_write | flag_create | flag_exclusive,
       flag_write | flag_create | flag_append,
   };
-  auto handle = co_await open(session_, packet(Type::open, path, flags[size_t(how)], attributes));
+  auto handle = co_await open(session_, with_paths(Type::open, path, flags[size_t(how)], attributes));
   FileWriter writer(CO_TRY(std::move(handle)), how == Write::append);
   if (how == Write::append) {
     // Some servers write where they are told even then.
@@ -111,46 +123,46 @@ Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write ho
 }
 
 Task<Result<std::vector<Entry>, Failure>> Client::read_directory(std::string path, size_t enough) {
-  auto directory = co_await open(session_, packet(Type::opendir, path));
+  auto directory = co_await open(session_, with_paths(Type::opendir, path));
   co_return co_await Listing::read(CO_TRY(std::move(directory)), enough);
 }
 
 Task<Result<void, Failure>> Client::make_directory(std::string path, Attributes attributes) {
-  return ask(session_, {packet(Type::mkdir, path, attributes)}, read_ok);
+  return ask(session_, with_paths(Type::mkdir, path, attributes), read_ok);
 }
 
 Task<Result<void, Failure>> Client::remove_directory(std::string path) {
-  return ask(session_, {packet(Type::rmdir, path)}, read_ok);
+  return ask(session_, with_paths(Type::rmdir, path), read_ok);
 }
 
 Task<Result<Attributes, Failure>> Client::stat(std::string path) {
-  return ask(session_, {packet(Type::stat, path)}, read_attributes);
+  return ask(session_, with_paths(Type::stat, path), read_attributes);
 }
 
 Task<Result<Attributes, Failure>> Client::lstat(std::string path) {
-  return ask(session_, {packet(Type::lstat, path)}, read_attributes);
+  return ask(session_, with_paths(Type::lstat, path), read_attributes);
 }
 
 Task<Result<void, Failure>> Client::set_stat(std::string path, Attributes changes) {
-  return ask(session_, {packet(Type::setstat, path, changes)}, read_ok);
+  return ask(session_, with_paths(Type::setstat, path, changes), read_ok);
 }
 
 Task<Result<void, Failure>> Client::remove(std::string path) {
-  return ask(session_, {packet(Type::remove, path)}, read_ok);
+  return ask(session_, with_paths(Type::remove, path), read_ok);
 }
 
-void Client::discard(std::string path) { session_->post({packet(Type::remove, path)}); }
+void Client::discard(std::string path) { session_->post(with_paths(Type::remove, path)); }
 
 Task<Result<void, Failure>> Client::rename(std::string from, std::string to) {
-  return ask(session_, {packet(Type::rename, from, to)}, read_ok);
+  return ask(session_, with_paths(Type::rename, from, to), read_ok);
 }
 
 Task<Result<std::string, Failure>> Client::real_path(std::string path) {
-  return ask(session_, {packet(Type::realpath, path)}, read_one_name);
+  return ask(session_, with_paths(Type::realpath, path), read_one_name);
 }
 
 Task<Result<std::string, Failure>> Client::read_link(std::string path) {
-  return ask(session_, {packet(Type::readlink, path)}, read_one_name);
+  return ask(session_, with_paths(Type::readlink, path), read_one_name);
 }
 
 Task<Result<void, Failure>> Client::posix_rename(std::string from, std::string to) {

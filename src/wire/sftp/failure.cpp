@@ -24,6 +24,8 @@ std::string Failure::text() const {
       return "Unexpected packet";
     case Kind::limit:
       return "Limit exceeded: " + message;
+    case Kind::bad_path:
+      return "A path cannot contain NUL";
     case Kind::no_file:
       return "no file";
     case Kind::channel:

@@ -26,6 +26,7 @@ struct Failure {
     timed_out,   ///< the server stayed silent for too long; the client can still be used
     unexpected,  ///< the server's answer makes no sense for this request
     limit,       ///< more than the server allows, so nothing was sent
+    bad_path,    ///< no path can have a NUL, and servers end the session at one, so nothing was sent
     no_file,     ///< the answer holds no name where there should be one
     channel,     ///< the channel itself is gone, and the client with it
   };

@@ -96,6 +96,7 @@ void Session::forget_held(ByteView close_packet) {
 void Session::send_now(Request request) {
   auto type = type_of(request.packet);
   bool opens = type == Type::open || type == Type::opendir;
+  if (request.has_bad_path) return refuse(request, {Failure::Kind::bad_path});
   if (request.packet.size() > offer_.longest_packet)
     return refuse(request, {Failure::Kind::limit, "packet too long"});
   if (opens && open_handles_ >= offer_.most_handles)
@@ -243,8 +244,8 @@ Clock::time_point Session::give_up_on_silence() {
   return next;
 }
 
-Task<Result<std::shared_ptr<Handle>, Failure>> open(std::shared_ptr<Session> session, Bytes packet) {
-  return ask(session, {std::move(packet)},
+Task<Result<std::shared_ptr<Handle>, Failure>> open(std::shared_ptr<Session> session, Request request) {
+  return ask(session, std::move(request),
              [session](const Packet& answer) -> Result<std::shared_ptr<Handle>, Failure> {
                return std::make_shared<Handle>(session, TRY(read_handle(answer)));
              });

@@ -58,6 +58,7 @@ struct Request {
   uint32_t content = 0;                   ///< the bytes of a file that it asks for
   std::shared_ptr<ListingGuard> listing;  ///< for the pages of a directory
   bool is_sync = false;                   ///< takes as long as a disk does
+  bool has_bad_path = false;              ///< and is refused here
 };
 
 /// The traffic with one SFTP server: requests go out in the order in which they were sent, and each answer
@@ -179,6 +180,6 @@ class Handle {
 };
 
 /// Opens a file or directory with this request.
-Task<Result<std::shared_ptr<Handle>, Failure>> open(std::shared_ptr<Session> session, Bytes packet);
+Task<Result<std::shared_ptr<Handle>, Failure>> open(std::shared_ptr<Session> session, Request request);
 
 }  // namespace vostel::wire::sftp

@@ -77,6 +77,28 @@ TEST(SftpServer, FilesOfAllSizesTravelWhole) {
   }());
 }
 
+TEST(SftpServer, SurvivesPathsWithNul) {
+  rt::run([]() -> Task<> {
+    Server server;
+    auto client = co_await server.connect();
+    std::string bad("a\0b", 3);
+    std::vector<std::optional<Failure>> failures;
+    auto add = [&](auto result) {
+      failures.push_back(result ? std::nullopt : std::optional(std::move(result.error())));
+    };
+    add(co_await client->stat(bad));
+    add(co_await client->open_reader(bad));
+    add(co_await client->open_writer(bad, Write::create));
+    add(co_await client->read_directory(bad));
+    add(co_await client->set_stat(bad, {.permissions = 0600}));
+    add(co_await client->rename("a", bad));
+    add(co_await client->posix_rename("a", bad));
+    for (auto& failure : failures) EXPECT_EQ(failure.value_or(Failure()).kind, Failure::Kind::bad_path);
+    client->discard(bad);
+    EXPECT_TRUE(co_await client->stat("."));
+  }());
+}
+
 TEST(SftpServer, ReadersSeekAndWritersKeepTheirPromise) {
   rt::run([]() -> Task<> {
     Server server;
