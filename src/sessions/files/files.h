@@ -21,6 +21,7 @@ struct FileFailure {
     refused,      ///< the user may not do that there
     unsupported,  ///< this side can't do that at all
     too_large,    ///< a folder with more entries than anybody should be shown
+    timed_out,    ///< the host stopped responding
     other,
   };
   Kind kind;

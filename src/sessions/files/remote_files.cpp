@@ -22,6 +22,7 @@ FileFailure::Kind kind_of(const Failure& failure) {
   if (failure.is(Status::no_such_file)) return Kind::absent;
   if (failure.is(Status::permission_denied)) return Kind::refused;
   if (failure.is(Status::unsupported)) return Kind::unsupported;
+  if (failure.kind == Failure::Kind::timed_out) return Kind::timed_out;
   if (failure.kind == Failure::Kind::status && failure.message == wire::sftp::listing_too_large)
     return Kind::too_large;
   return Kind::other;

@@ -225,6 +225,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
                            .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
                           progress);
     if (done) co_return Copied{target->path, *done};
+    if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
 
     // Whoever was quicker is asked about like anybody who was there before.
     bool somebody_was_quicker = !target->replaces && done.error().step == Step::place &&

@@ -28,7 +28,8 @@ struct Skipped {};
 struct InTheWay {
   ConflictFileInfo source, target;
 };
-using TransferOutcome = std::variant<Copied, Skipped, InTheWay, SftpError>;
+struct Stalled {};  ///< the host stopped responding
+using TransferOutcome = std::variant<Copied, Skipped, InTheWay, Stalled, SftpError>;
 
 /// Many files up to this size travel side by side; a larger one fills the line alone.
 inline constexpr uint64_t small_file = 2 * 1024 * 1024;

@@ -27,6 +27,12 @@ std::string_view name_of(JobStatus status) {
   return names[size_t(status)];
 }
 
+SftpError stalled(const std::string& job_id, Clock::duration silence) {
+  log.warn("[SFTP Queue] Job {} stalled; freeing its slot", job_id);
+  auto seconds = std::chrono::round<std::chrono::seconds>(silence);
+  return {SftpError::Kind::io, fmt::format("Transfer stalled: no progress for {} seconds", seconds.count())};
+}
+
 }  // namespace
 
 TransferQueue::TransferQueue(Surroundings surroundings)
@@ -468,6 +474,8 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   running_.erase(job);
   run_ended_.notify_all();
   auto& record = *job->record;
+  if (outcome && std::holds_alternative<Stalled>(*outcome))
+    outcome = stalled(record.jobId, Clock::now() - run->last_sign);
   bool stopped = record.status != JobStatus::running;  // paused, and perhaps resumed or cancelled since
   if (!outcome) {
     if (!stopped) set_status(job, JobStatus::cancelled);
@@ -524,13 +532,10 @@ void TransferQueue::look_at(const SharedJob& job) {
   auto limit = surroundings_.longest_standstill * (run.progress->is_silent ? patience_with_silence : 1);
   if (now - run.last_sign < limit) return;
 
-  log.warn("[SFTP Queue] Job {} stalled; freeing its slot", job->record->jobId);
   run.cancel.cancel();
   run.slot->strand = file_strand();  // a call to a dead disk may hold the old one for ever
   leave_slot(run);
-  auto seconds = std::chrono::duration_cast<std::chrono::seconds>(surroundings_.longest_standstill);
-  ended(job, SftpError(SftpError::Kind::io,
-                       fmt::format("Transfer stalled: no progress for {} seconds", seconds.count())));
+  ended(job, stalled(job->record->jobId, limit));
   start_jobs();
 }
 

@@ -83,6 +83,17 @@ TEST_F(ImpatientQueue, EndsAStandstill) {
   EXPECT_EQ(finished(stuck).status, completed);
 }
 
+TEST_F(QueueTest, SaysTheSameWhenTheClientGivesUpFirst) {
+  auto stream = std::make_unique<test::ProcessStream>(openssh.command);
+  pid_t other_server = stream->process();
+  auto client = run(wire::sftp::Client::start(std::move(stream), {.answer_limit = 1s})).value();
+  sessions["other"] = std::make_shared<RemoteFiles>(client);
+  kill(other_server, SIGSTOP);
+  EXPECT_THAT(finished(add("other", large)).errorMessage,
+              testing::Optional(testing::StartsWith("IO error: Transfer stalled: no progress for ")));
+  kill(other_server, SIGCONT);
+}
+
 TEST_F(QueueTest, ASessionTakesItsJobsAlong) {
   auto a = add("s", large), b = add("s", 1), c = add("s", 1), d = add("other", 1);
   must(queue.pause(c));
