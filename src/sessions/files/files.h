@@ -22,6 +22,7 @@ struct FileFailure {
     unsupported,  ///< this side can't do that at all
     too_large,    ///< a folder with more entries than anybody should be shown
     timed_out,    ///< the host stopped responding
+    unexplained,  ///< a server found no better word than "Failure"
     other,
   };
   Kind kind;

@@ -120,7 +120,8 @@ Task<Done> replace_by_moves(Files& files, std::string sibling, std::string path)
     if (auto back = co_await files.rename(aside, path); !back) {
       log.error("[SFTP] write_file: could not restore the original file from its backup: {}",
                 back.error().reason);
-      placed.error().reason += ". The previous version is at " + aside;
+      placed.error() = {FileFailure::Kind::other,
+                        placed.error().reason + ". The previous version is at " + aside};
     }
     co_return at(Step::place, std::move(placed));
   }
@@ -137,12 +138,11 @@ Task<Done> place(Files& files, const NewFile& file) {
   co_return at(Step::place, std::move(replaced));
 }
 
-Task<Filled> put_beside(Files& files, const NewFile& file, Progress& progress) {
+Task<Filled> put_beside(Files& files, const NewFile& file, Unfinished& sibling, Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   Attributes attributes{.permissions = file.permissions};
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // nobody may read it who couldn't before
-  Unfinished sibling(files, file.sibling);
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   if (file.replaces) co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
@@ -172,16 +172,37 @@ Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress)
   co_return content;
 }
 
+/// Whether the new file is complete, but not in its place.
+bool is_only_beside(const PutError& error) {
+  return error.step == Step::move_aside || error.step == Step::place;
+}
+
+/// Whether a file may still get to its place without a sibling.
+bool may_go_directly(const NewFile& file, const PutError& error) {
+  if (error.cause.is_refusal()) return is_only_beside(error) || error.step == Step::create;
+  // Servers have no word for a file that something is mounted on.
+  return file.replaces && is_only_beside(error) && error.cause.kind == FileFailure::Kind::unexplained;
+}
+
 }  // namespace
 
 Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Progress> progress) {
-  auto done = co_await put_beside(*to, file, *progress);
-  if (done || !done.error().cause.is_refusal()) co_return done;
-  auto step = done.error().step;
-  if (step != Step::create && step != Step::move_aside && step != Step::place) co_return done;
+  Unfinished sibling(*to, file.sibling);
+  auto done = co_await put_beside(*to, file, sibling, *progress);
+  if (done || !may_go_directly(file, done.error())) co_return done;
   co_await rt::asio::this_coro::reset_cancellation_state();
   progress->may_be_there = true;
-  co_return co_await (file.replaces ? write_over : put_directly)(*to, file, *progress);
+  if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
+
+  bool is_beside = is_only_beside(done.error());
+  if (is_beside) sibling.keep();  // for a while nothing else holds the whole file
+  done = co_await write_over(*to, file, *progress);
+  bool is_broken = !done && done.error().step != Step::open && done.error().step != Step::create;
+  if (is_beside && is_broken)
+    done.error().cause.reason += ". The new version is at " + file.sibling;
+  else if (is_beside)
+    (void)co_await to->remove(file.sibling);
+  co_return done;
 }
 
 std::optional<uint32_t> permissions_for_copy(const Attributes& source) {

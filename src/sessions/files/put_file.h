@@ -27,8 +27,9 @@ struct NewFile {
 };
 
 /// Puts a whole new file in its place, or leaves what was there as it was. It is written beside, under the
-/// sibling's name, checked, and renamed. Where the folder allows no sibling or the rename is refused, an old
-/// file is written over; then a failure leaves a part of the new one.
+/// sibling's name, checked, and renamed. Where the folder allows no sibling or the old file can't be
+/// replaced, as when something is mounted on it, that is written over. Then a failure leaves a part of the
+/// new one, and the sibling if there is one: the error says where.
 ///
 /// A file that turned up at `path` while there was none is never replaced. Cancelling removes the sibling;
 /// only a lost connection leaves it behind. Returns the checksum of what the file holds now.

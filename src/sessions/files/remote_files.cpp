@@ -25,6 +25,7 @@ FileFailure::Kind kind_of(const Failure& failure) {
   if (failure.kind == Failure::Kind::timed_out) return Kind::timed_out;
   if (failure.kind == Failure::Kind::status && failure.message == wire::sftp::listing_too_large)
     return Kind::too_large;
+  if (failure.is(Status::failure)) return Kind::unexplained;
   return Kind::other;
 }
 

@@ -28,13 +28,19 @@ std::vector<std::string> steps(const std::string& from, std::string_view below) 
   return folders;
 }
 
+bool is_roots(const Attributes& found) { return found.owner && found.owner->uid == 0; }
+
+/// Whether only root can change what is in a folder.
+bool is_closed(const Attributes& folder) {
+  constexpr uint32_t others_write = 0022;
+  return folder.is_directory() && is_roots(folder) && !(*folder.permissions & others_write);
+}
+
 /// Whether only root can put something else in the place of a folder that is in another one.
 bool is_firm(const Attributes& folder, const Attributes& above) {
-  constexpr uint32_t sticky = 01000, others_write = 0022;
-  auto is_roots = [](const Attributes& found) { return found.owner && found.owner->uid == 0; };
+  constexpr uint32_t sticky = 01000;
   if (!folder.is_directory() || !above.is_directory() || !is_roots(above)) return false;
-  if (!(*above.permissions & others_write)) return true;
-  return *above.permissions & sticky && is_roots(folder);
+  return is_closed(above) || (*above.permissions & sticky && is_roots(folder));
 }
 
 using Clock = std::chrono::steady_clock;
@@ -120,7 +126,12 @@ class CarefulFiles final : public Files {
   }
 
   // These would follow a link.
+  /// Only where nobody else can put one: a file that something is mounted on can't be replaced.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+    std::string folder(folder_of(path));
+    auto found = CO_TRY(co_await files_->lstat(folder + "/."));
+    if (path.starts_with('/') && is_closed(found) && CO_TRY(co_await look_at(folder)).loose.empty())
+      co_return co_await files_->overwrite(std::move(path));
     co_return refused("As root, vostel does not overwrite files in place: " + path);
   }
   Task<FileResult<void>> set_attributes(std::string path, Attributes) override {

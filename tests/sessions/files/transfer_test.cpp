@@ -205,6 +205,54 @@ TEST_F(TransferTest, AClosedFolderIsNoObstacle) {
   chmod(there().c_str(), 0755);
 }
 
+TEST_P(AnyServer, WritesOverAFileThatSomethingIsMountedOn) {
+  write_text(here("file"), "new");
+  write_text(there("file"), "something old");
+  std::string mount = "mount --bind \"$0\" \"$0\" && exec \"$@\"";
+  std::vector<std::string> command{"unshare", "--user", "--map-root-user", "--mount", "sh",
+                                   "-c",      mount,    there("file")};
+  if (std::system("unshare --user --map-root-user --mount true") != 0) GTEST_SKIP() << "needs mounts";
+  command.insert(command.end(), GetParam().command.begin(), GetParam().command.end());
+  start_server({command});
+  sessions["s"] = remote;
+  auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
+  EXPECT_EQ(job.status, completed) << job.errorMessage.value_or("");
+  EXPECT_EQ(read_text(there("file")), "new");
+  EXPECT_THAT(names_in(there()), ElementsAre("file"));
+}
+
+/// A host with a file that can't be replaced, and a disk that fails while that is written over.
+class FailingDisk final : public LocalFiles {
+ public:
+  Task<FileResult<void>> replace(std::string, std::string) override { co_return failed(); }
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+    CO_TRY(co_await LocalFiles::overwrite(path));
+    co_return std::make_unique<Failing>();
+  }
+
+ private:
+  static std::unexpected<FileFailure> failed() {
+    return std::unexpected(FileFailure{FileFailure::Kind::unexplained, "Failure"});
+  }
+  struct Failing final : Sink {
+    Task<FileResult<void>> write(ByteView) override { co_return failed(); }
+    Task<FileResult<void>> set_attributes(Attributes) override { co_return failed(); }
+    Task<FileResult<void>> flush() override { co_return failed(); }
+    Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { co_return failed(); }
+    Task<FileResult<void>> close() override { co_return failed(); }
+  };
+};
+
+TEST_F(TransferTest, KeepsTheNewVersionWhenWritingOverTheOldOneFails) {
+  write_text(here("file"), "new");
+  write_text(there("file"), "old");
+  sessions["s"] = std::make_shared<FailingDisk>();
+  auto error = finished(upload("file", "file", ConflictPolicy::overwrite)).errorMessage.value_or("");
+  auto kept = names_in(there()).at(0);
+  EXPECT_EQ(error, "IO error: Failure. The new version is at " + there(kept));
+  EXPECT_EQ(read_text(there(kept)), "new");
+}
+
 /// Its old owner can't be given it back, but all others may do with it what they could before.
 TEST_F(TransferTest, ASharedFileStaysWithItsGroup) {
   if (getuid() != 0) GTEST_SKIP() << "needs other accounts";

@@ -66,6 +66,25 @@ class RootView : public testing::Test {
   std::string home;
 };
 
+TEST_F(RootView, WritesOverAMountedFileOnlyWhereNobodyElseCanChangeIt) {
+  allow_without_password();
+  EXPECT_EQ(elevate(), "elevated by sudo");
+  test::TempFolder folder;
+  for (std::string path : {std::string("/etc/mounted"), home + "/mounted"}) {
+    std::ofstream(path) << "old";
+    std::ofstream(folder / "disk") << "old";
+    host->cover(folder / "disk", path);
+    json::object wish{{"path", path}, {"content", "new"}};
+    if (path.starts_with("/etc"))
+      call("sftp_write_file", wish);
+    else
+      EXPECT_THAT(error_of("sftp_write_file", wish), HasSubstr("does not overwrite files in place"));
+    EXPECT_EQ(content(path), path.starts_with("/etc") ? "new" : "old");
+    EXPECT_EQ(content(folder / "disk"), content(path));
+    host->uncover();
+  }
+}
+
 TEST_F(RootView, OpensAsTheHostAllows) {
   const std::string secret = fs::canonical("/root");
   struct Rule {
