@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, readdirSync, writeFileSync } from "node:fs"
+import { existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
 
@@ -20,6 +20,8 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   for (const file of ["notes.txt", "draft.txt", hurts])
     writeFileSync(typeof file === "string" ? join(shop, file) : file, "hello")
 
+  symlinkSync("releases/42", join(shop, "current"))
+
   await createVault(app)
   await connect(app, server)
   await app.strike(`cd ${shop}`, [keys.enter])
@@ -30,6 +32,9 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   await app.sees("index.html")
   await app.strike(keys.backspace)
   await app.sees("notes.txt")
+
+  await app.strike("pub", keys.down)
+  await app.sees("current → releases/42")
 
   await app.strike("notes", keys.f2)
   await app.strike("read me", keys.enter) // in place of what stands before the ending

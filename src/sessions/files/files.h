@@ -72,6 +72,8 @@ class Files {
   virtual Task<FileResult<Attributes>> lstat(std::string path) = 0;  ///< does not
   virtual Task<FileResult<void>> set_attributes(std::string path, Attributes changes) = 0;
   virtual Task<FileResult<std::string>> real_path(std::string path) = 0;
+  /// Where a link says that it leads.
+  virtual Task<FileResult<std::string>> read_link(std::string path) = 0;
 
   /// All entries but "." and "..", in no order. Links are told as links.
   virtual Task<FileResult<std::vector<Entry>>> list(std::string folder) = 0;

@@ -50,6 +50,7 @@ RemoteEntry describe_entry(std::string path, std::string name, const Attributes&
   if (attributes.times) entry.modified = attributes.times->modified;
   if (attributes.permissions) entry.permissions = permission_text(*attributes.permissions);
   if (attributes.owner) entry.uid = attributes.owner->uid;
+  if (attributes.is_symlink()) entry.isLink = true;
   return entry;
 }
 
@@ -82,6 +83,10 @@ Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Fil
   auto kind = attributes.error().kind;
   if (kind == Kind::absent || kind == Kind::refused) co_return record::Nullable<RemoteEntry>();
   co_return std::unexpected(SftpError(attributes.error()));
+}
+
+Task<SftpResult<PagePath>> read_link(std::shared_ptr<Files> files, std::string path) {
+  co_return PagePath{CO_TRY(co_await files->read_link(std::move(path)))};
 }
 
 }  // namespace vostel::sessions

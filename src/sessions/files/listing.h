@@ -23,8 +23,10 @@ struct RemoteEntry {
   bool isHidden;
   std::optional<uint32_t> uid;
   std::optional<std::string> owner;
+  std::optional<bool> isLink;  ///< only for links
 };
-BOOST_DESCRIBE_STRUCT(RemoteEntry, (), (name, path, isDir, size, modified, permissions, isHidden, uid, owner))
+BOOST_DESCRIBE_STRUCT(RemoteEntry, (),
+                      (name, path, isDir, size, modified, permissions, isHidden, uid, owner, isLink))
 
 RemoteEntry describe_entry(std::string path, std::string name, const Attributes& attributes);
 
@@ -39,5 +41,8 @@ Task<SftpResult<RemoteListing>> list_folder(std::shared_ptr<Files> files, std::s
 
 /// What is at a path, links followed; null when there is nothing that the user may see.
 Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Files> files, std::string path);
+
+/// Where a link says that it leads.
+Task<SftpResult<PagePath>> read_link(std::shared_ptr<Files> files, std::string path);
 
 }  // namespace vostel::sessions

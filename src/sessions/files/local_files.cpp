@@ -183,6 +183,15 @@ Task<FileResult<std::string>> LocalFiles::real_path(std::string path) {
   co_return std::string(real.get());
 }
 
+Task<FileResult<std::string>> LocalFiles::read_link(std::string path) {
+  auto entry = CO_TRY(place(path));
+  std::string target(PATH_MAX, '\0');
+  ssize_t size = ::readlinkat(entry.folder(), entry.name.c_str(), target.data(), target.size());
+  if (size < 0) co_return failed();
+  target.resize(size_t(size));
+  co_return target;
+}
+
 Task<FileResult<std::vector<Entry>>> LocalFiles::list(std::string folder) {
   auto place = CO_TRY(this->place(folder));
   int follow = !root_.empty() && folder.starts_with(root_) ? O_NOFOLLOW : 0;

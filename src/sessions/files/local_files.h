@@ -17,6 +17,7 @@ class LocalFiles : public Files {
   Task<FileResult<Attributes>> lstat(std::string path) override;
   Task<FileResult<void>> set_attributes(std::string path, Attributes changes) override;
   Task<FileResult<std::string>> real_path(std::string path) override;
+  Task<FileResult<std::string>> read_link(std::string path) override;
   Task<FileResult<std::vector<Entry>>> list(std::string folder) override;
   Task<FileResult<void>> make_folder(std::string path, Attributes attributes) override;
   Task<FileResult<void>> remove_folder(std::string path) override;

@@ -134,6 +134,10 @@ Task<FileResult<std::string>> RemoteFiles::real_path(std::string path) {
   co_return told(co_await client_->real_path(std::move(path)));
 }
 
+Task<FileResult<std::string>> RemoteFiles::read_link(std::string path) {
+  co_return told(co_await client_->read_link(std::move(path)));
+}
+
 Task<FileResult<std::vector<Entry>>> RemoteFiles::list(std::string folder) {
   co_return told(co_await client_->read_directory(std::move(folder)));
 }

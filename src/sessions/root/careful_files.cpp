@@ -82,6 +82,9 @@ class CarefulFiles final : public Files {
 
   Task<FileResult<Attributes>> stat(std::string path) override { return files_->stat(std::move(path)); }
   Task<FileResult<Attributes>> lstat(std::string path) override { return files_->lstat(std::move(path)); }
+  Task<FileResult<std::string>> read_link(std::string path) override {
+    return files_->read_link(std::move(path));
+  }
   Task<FileResult<std::vector<Entry>>> list(std::string folder) override {
     return folders_->list(*files_, std::move(folder));
   }

@@ -45,6 +45,10 @@ TEST_F(LocalCommands, ChangeAndListAFolder) {
 
   fs::create_directory_symlink(at("Z"), at("link"));
   EXPECT_EQ(backend.call("local_get_path_info", {{"path", at("link")}}).at("isDir"), true);
+  auto listed = backend.call("local_list_dir", {{"path", folder.path().string()}});
+  for (auto& entry : listed.at("entries").as_array())
+    EXPECT_EQ(entry.as_object().contains("isLink"), entry.at("name") == "link");
+  EXPECT_EQ(backend.call("local_read_link", {{"path", at("link")}}).as_string(), at("Z"));
   backend.call("local_delete", {{"path", at("link")}});
   EXPECT_TRUE(fs::exists(at("Z/\xe9")));
   backend.call("local_delete", {{"path", at("Z")}});

@@ -1,3 +1,5 @@
+import { useEffect, useState } from "react"
+
 import type { FileEntry } from "../../backend"
 import { shortMoment, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
@@ -35,6 +37,16 @@ export function Heads({ folder }: { folder: Folder }) {
   )
 }
 
+/** An arrow behind a link's name. Where it leads is only read for the selected one: a folder may have thousands. */
+function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
+  const isSelected = folder.use(({ choice }) => choice.at === entry.name)
+  const [target, setTarget] = useState("")
+  useEffect(() => {
+    if (isSelected) folder.place.readLink(entry.path).then(setTarget, () => setTarget(""))
+  }, [isSelected, entry])
+  return <span> → {isSelected && plainName(target, 1000)}</span>
+}
+
 interface CellsProps {
   folder: Folder
   entry: FileEntry
@@ -51,6 +63,7 @@ export function Cells({ folder, entry, isNamed }: CellsProps) {
         <span className="name">
           {isDir ? <b>{plainName(name, 255)}</b> : plainName(name, 255)}
           {isDir && "/"}
+          {entry.isLink && <LinkTarget folder={folder} entry={entry} />}
         </span>
       )}
       <span className="size">{!isDir && size !== undefined && sizeText(size)}</span>
