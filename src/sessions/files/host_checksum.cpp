@@ -50,14 +50,14 @@ struct HostChecksum::Program {
   rt::Signal changed;
 };
 
-HostChecksum::HostChecksum(const rt::Executor& strand, std::shared_ptr<ssh::Connection> host,
+HostChecksum::HostChecksum(const rt::Executor& strand, std::shared_ptr<ChecksumShell> shell,
                            const std::string& path)
-    : program_(std::make_shared<Program>(strand)) {
+    : shell_(std::move(shell)), program_(std::make_shared<Program>(strand)) {
   auto quoted_path = connect::posix_quote(path);
   auto quoted_script = connect::posix_quote(fmt::format(script, program_->marker));
   program_->settled = !quoted_path;
   if (!program_->settled)
-    rt::spawn(strand, start(std::move(host), "sh -c " + *quoted_script + " " + *quoted_path, program_));
+    rt::spawn(strand, start(shell_->host, "sh -c " + *quoted_script + " " + *quoted_path, program_));
 }
 
 HostChecksum::~HostChecksum() {
@@ -86,7 +86,7 @@ Task<std::optional<crypto::Digest>> HostChecksum::finish() {
     while (!program->settled) co_await program->changed.wait();
     co_return true;
   };
-  co_await rt::within(start_limit, settled(program_));
+  if (!co_await rt::within(start_limit, settled(program_))) shell_->hangs = true;
   if (!program_->channel) co_return std::nullopt;
 
   auto& channel = *program_->channel;
@@ -97,6 +97,7 @@ Task<std::optional<crypto::Digest>> HostChecksum::finish() {
     bool has_started = output.contains(program_->marker);
     auto limit = has_started ? longest_silence : start_is_over - Clock::now();
     auto event = co_await rt::within(limit, channel.next());
+    if (!event && !has_started) shell_->hangs = true;
     if (!event || !*event || std::holds_alternative<ssh::ChannelClosed>(**event)) break;
     if (auto* more = std::get_if<ssh::Output>(&**event); more && more->source == ssh::Output::standard)
       output += as_text(more->bytes);

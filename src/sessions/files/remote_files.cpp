@@ -175,10 +175,11 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
     co_return file.read_back(0, file.written());
   };
   std::unique_ptr<HostChecksum> checksum;
-  if (shell_ && size.value_or(0) > worth_a_program)
+  bool has_shell = shell_ && !shell_->hangs;
+  if (has_shell && size.value_or(0) > worth_a_program)
     checksum = std::make_unique<HostChecksum>(co_await rt::asio::this_coro::executor, shell_, path);
   std::unique_ptr<ReadBack> early;
-  if (!shell_ && size.value_or(0) > worth_reading_early)
+  if (!has_shell && size.value_or(0) > worth_reading_early)
     early = std::make_unique<ReadBack>(co_await rt::asio::this_coro::executor, file);
   co_return std::make_unique<RemoteSink>(std::move(file), disk_of(client_, path), reopen, std::move(checksum),
                                          std::move(early));

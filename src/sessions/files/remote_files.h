@@ -12,7 +12,8 @@ class RemoteFiles final : public Files {
   /// `shell` is where the host can be asked for checksums. Without one, files are read back to check them.
   explicit RemoteFiles(std::shared_ptr<wire::sftp::Client> client,
                        std::shared_ptr<wire::ssh::Connection> shell = nullptr)
-      : client_(std::move(client)), shell_(std::move(shell)) {}
+      : client_(std::move(client)),
+        shell_(shell ? std::make_shared<ChecksumShell>(std::move(shell)) : nullptr) {}
 
   Task<FileResult<Attributes>> stat(std::string path) override;
   Task<FileResult<Attributes>> lstat(std::string path) override;
@@ -34,7 +35,7 @@ class RemoteFiles final : public Files {
 
  private:
   std::shared_ptr<wire::sftp::Client> client_;
-  std::shared_ptr<wire::ssh::Connection> shell_;
+  std::shared_ptr<ChecksumShell> shell_;
 };
 
 }  // namespace vostel::sessions

@@ -30,11 +30,11 @@ struct Host {
 TEST(HostChecksum, KnowsAFileThatGrows) {
   rt::run([]() -> Task<> {
     Host host;
-    auto connection = co_await host.connect();
+    auto shell = std::make_shared<ChecksumShell>(co_await host.connect());
     auto strand = co_await rt::asio::this_coro::executor;
     std::string path = host.server.home() / "it's growing";
     std::ofstream file(path);
-    HostChecksum checksum(strand, connection, path);
+    HostChecksum checksum(strand, shell, path);
     std::string piece(20'000'000, 'x'), all;
     for (int i = 0; i < 4; ++i) {
       co_await rt::sleep_for(20ms);
@@ -44,19 +44,21 @@ TEST(HostChecksum, KnowsAFileThatGrows) {
     }
     EXPECT_EQ(co_await checksum.finish(), crypto::sha256(as_bytes(all)));
 
-    HostChecksum of_nothing(strand, connection, path + "?");
+    HostChecksum of_nothing(strand, shell, path + "?");
     EXPECT_EQ(co_await of_nothing.finish(), std::nullopt);
+    EXPECT_FALSE(shell->hangs);
   }());
 }
 
 TEST(HostChecksum, GivesUpSoonWhenTheShellHangs) {
   rt::run([]() -> Task<> {
     Host host{test::Sshd({.config = "ForceCommand sleep 90"})};
-    auto connection = co_await host.connect();
-    HostChecksum checksum(co_await rt::asio::this_coro::executor, connection, host.server.key());
+    auto shell = std::make_shared<ChecksumShell>(co_await host.connect());
+    HostChecksum checksum(co_await rt::asio::this_coro::executor, shell, host.server.key());
     auto begun = std::chrono::steady_clock::now();
     EXPECT_EQ(co_await checksum.finish(), std::nullopt);
     EXPECT_LT(std::chrono::steady_clock::now() - begun, 60s);
+    EXPECT_TRUE(shell->hangs);
   }());
 }
 

@@ -85,6 +85,29 @@ TEST_F(RootView, WritesOverAMountedFileOnlyWhereNobodyElseCanChangeIt) {
   }
 }
 
+TEST_F(RootView, LeavesNoCopyOfAnUploadedFileWhenTheVaultIsLocked) {
+  allow_without_password();
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  host->write("secret", "old", 0600);
+  test::TempFolder folder;
+  std::ofstream(folder / "program") << "#!/bin/sh\necho new > \"$1\"";
+  fs::permissions(folder / "program", fs::perms::owner_all);
+  call("sftp_open_with_external",
+       {{"remotePath", "/etc/secret"}, {"programPath", (folder / "program").string()}});
+  auto saved = page->backend.next_payload("sftp://file-watcher-changed");
+  fs::path copy(std::string(saved.at("localPath").as_string()));
+  auto job = call(
+      "sftp_enqueue_upload",
+      {{"localPath", saved.at("localPath")}, {"remotePath", "/etc/secret"}, {"conflictPolicy", "overwrite"}});
+  json::value status;
+  do status = page->backend.next_payload("sftp-job-status-" + std::string(job.as_string()));
+  while (status.at("status") == "running");
+  EXPECT_EQ(content("/etc/secret"), "new\n");
+  page->backend.call("km_logout");
+  page->backend.restart();  // which waits until all is cleared up
+  EXPECT_FALSE(fs::exists(copy.parent_path()));
+}
+
 TEST_F(RootView, OpensAsTheHostAllows) {
   const std::string secret = fs::canonical("/root");
   struct Rule {
