@@ -148,7 +148,9 @@ std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_fol
     if (!note) continue;
     fs::path copy = folder / make_local_file_name(note->remotePath.bytes);
     auto content = checksum_of(copy);
-    if (content && note->onHost && *note->onHost != to_hex(*content))
+    std::error_code error;
+    bool is_on_host = content ? note->onHost == to_hex(*content) : !fs::exists(copy, error);
+    if (note->onHost && !is_on_host)
       unsaved.push_back({copy, note->userId, note->remotePath.bytes});
     else
       remove_edit_copy(copy);
