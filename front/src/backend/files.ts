@@ -146,7 +146,7 @@ export interface Files {
   /** Follows links. Null when there is nothing that the user may see. */
   sftp_check_exists(args: AtPath): FileEntry | null
   /** Where a link says that it leads. */
-  sftp_read_link(args: AtPath): string
+  "sftp.read_link"(args: AtPath): string
   sftp_mkdir(args: AtPath): null
   sftp_create_file(args: AtPath): null
   sftp_rename(args: OfSession & { from: string; to: string }): null
@@ -204,7 +204,7 @@ export interface Files {
   local_get_drives(): { name: string; path: string }[]
   local_list_dir(args: { path: string }): Listing
   local_get_path_info(args: { path: string }): FileEntry | null
-  local_read_link(args: { path: string }): string
+  "local.read_link"(args: { path: string }): string
   local_create_dir(args: { path: string }): null
   local_create_file(args: { path: string }): null
   local_rename(args: { from: string; to: string }): null

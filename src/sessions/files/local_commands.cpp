@@ -81,7 +81,7 @@ Task<Result<record::Nullable<RemoteEntry>>> local_get_path_info(PagePath path) {
 }
 
 Task<Result<PagePath>> local_read_link(PagePath path) {
-  return here({"local_read_link", "Failed to read link: "}, read_link(all_files(), path.bytes));
+  return here({"local.read_link", "Failed to read link: "}, read_link(all_files(), path.bytes));
 }
 
 Task<Result<void>> local_create_dir(PagePath path) {
@@ -124,7 +124,7 @@ void add_local_commands(desk::Commands& commands) {
   commands.add("local_get_drives", all_windows, local_get_drives);
   commands.add("local_list_dir", all_windows, local_list_dir, {"path"});
   commands.add("local_get_path_info", all_windows, local_get_path_info, {"path"});
-  commands.add("local_read_link", all_windows, local_read_link, {"path"});
+  commands.add("local.read_link", all_windows, local_read_link, {"path"});
   commands.add("local_create_dir", all_windows, local_create_dir, {"path"});
   commands.add("local_create_file", all_windows, local_create_file, {"path"});
   commands.add("local_rename", all_windows, local_rename, {"from", "to"});

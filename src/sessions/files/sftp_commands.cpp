@@ -89,7 +89,7 @@ Task<Result<record::Nullable<RemoteEntry>>> sftp_check_exists(const FileSessions
 }
 
 Task<Result<PagePath>> sftp_read_link(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_read_link", "Failed to read link: "},
+  return answer_with(sessions, std::move(sessionId), {"sftp.read_link", "Failed to read link: "},
                      [path](auto files) { return read_link(files, path.bytes); });
 }
 
@@ -160,7 +160,7 @@ void add_sftp_commands(desk::Commands& commands) {
   add("sftp_set_current_directory", sftp_set_current_directory, {"sessionId", "path"});
   add("sftp_list_dir", sftp_list_dir, {"sessionId", "path"});
   add("sftp_check_exists", sftp_check_exists, {"sessionId", "path"});
-  add("sftp_read_link", sftp_read_link, {"sessionId", "path"});
+  add("sftp.read_link", sftp_read_link, {"sessionId", "path"});
   add("sftp_mkdir", sftp_mkdir, {"sessionId", "path"});
   add("sftp_create_file", sftp_create_file, {"sessionId", "path"});
   add("sftp_rename", sftp_rename, {"sessionId", "from", "to"});

@@ -48,7 +48,7 @@ TEST_F(LocalCommands, ChangeAndListAFolder) {
   auto listed = backend.call("local_list_dir", {{"path", folder.path().string()}});
   for (auto& entry : listed.at("entries").as_array())
     EXPECT_EQ(entry.as_object().contains("isLink"), entry.at("name") == "link");
-  EXPECT_EQ(backend.call("local_read_link", {{"path", at("link")}}).as_string(), at("Z"));
+  EXPECT_EQ(backend.call("local.read_link", {{"path", at("link")}}).as_string(), at("Z"));
   backend.call("local_delete", {{"path", at("link")}});
   EXPECT_TRUE(fs::exists(at("Z/\xe9")));
   backend.call("local_delete", {{"path", at("Z")}});

@@ -52,7 +52,7 @@ TEST_F(FileSessionsPage, WorkWithAHostsFiles) {
                                   "a"));
   EXPECT_EQ(backend.call("sftp_check_exists", with({{"path", "nothing"}})), nullptr);
   fs::create_symlink("nowhere/\xff", home() + "/folder/link");
-  EXPECT_EQ(backend.call("sftp_read_link", with({{"path", home() + "/folder/link"}})), "nowhere/\U0010FFFF");
+  EXPECT_EQ(backend.call("sftp.read_link", with({{"path", home() + "/folder/link"}})), "nowhere/\U0010FFFF");
   backend.call("sftp_delete", with({{"path", home() + "/folder"}}));
   EXPECT_FALSE(fs::exists(home() + "/folder"));
 

@@ -47,7 +47,7 @@ const every: ArchiveCapabilities = {
 export const thisComputer: Place = {
   list: (path) => call("local_list_dir", { path }),
   look: (path) => call("local_get_path_info", { path }),
-  readLink: (path) => call("local_read_link", { path }),
+  readLink: (path) => call("local.read_link", { path }),
   makeFolder: (path) => call("local_create_dir", { path }),
   makeFile: (path) => call("local_create_file", { path }),
   rename: (from, to) => call("local_rename", { from, to }),
@@ -64,7 +64,7 @@ export function otherEnd(session: () => string): Place {
   return {
     list: (path) => call("sftp_list_dir", there({ path })),
     look: (path) => call("sftp_check_exists", there({ path })),
-    readLink: (path) => call("sftp_read_link", there({ path })),
+    readLink: (path) => call("sftp.read_link", there({ path })),
     makeFolder: (path) => call("sftp_mkdir", there({ path })),
     makeFile: (path) => call("sftp_create_file", there({ path })),
     rename: (from, to) => call("sftp_rename", there({ from, to })),
