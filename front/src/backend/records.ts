@@ -230,6 +230,7 @@ export interface SessionEnd {
   lost:
     | { kind: "timedOut" | "unreachable" | "reset" | "ended" | "other" }
     | { kind: "closedByHost"; message: string }
+    | { kind: "refusedByHost"; request: "terminal" | "shell" }
     | null
 }
 

@@ -32,9 +32,17 @@ struct Other {
   static constexpr std::string_view tag = "other";
 };
 BOOST_DESCRIBE_STRUCT(Other, (), ())
+enum class ShellRequest { terminal, shell };
+BOOST_DESCRIBE_ENUM(ShellRequest, terminal, shell)
+struct RefusedByHost {
+  static constexpr std::string_view tag = "refusedByHost";
+  ShellRequest request;
+};
+BOOST_DESCRIBE_STRUCT(RefusedByHost, (), (request))
 
-/// Why a connection ended that nobody here ended.
-using EndReason = record::Tagged<"kind", TimedOut, Unreachable, Reset, Ended, ClosedByHost, Other>;
+/// Why a session ended that neither its user nor its shell ended.
+using EndReason =
+    record::Tagged<"kind", TimedOut, Unreachable, Reset, Ended, ClosedByHost, Other, RefusedByHost>;
 
 EndReason classify_end_reason(const wire::ssh::Error& error);
 

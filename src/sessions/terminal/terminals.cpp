@@ -33,8 +33,11 @@ class ShellEnd {
     return begun() && ((output_ended_ && (status_ || signalled_)) || time_left() <= Clock::duration::zero());
   }
   Clock::duration time_left() const {
-    return std::min(heard_at_ + longest_silence, *begun_at_ + longest_wait) - Clock::now();
+    // Without a terminal the shell still runs, and may need a while for its one sentence.
+    auto silence = shell_runs_ ? longest_wait : longest_silence;
+    return std::min(heard_at_ + silence, *begun_at_ + longest_wait) - Clock::now();
   }
+  bool has_terminal() const { return has_terminal_; }
 
   void note(const wire::ssh::ChannelEvent& event) {
     heard_at_ = Clock::now();
@@ -43,18 +46,36 @@ class ShellEnd {
     if (auto* exit = std::get_if<wire::ssh::ExitStatus>(&event)) status_ = exit->code;
     output_ended_ |= std::holds_alternative<wire::ssh::EndOfOutput>(event);
     signalled_ |= std::holds_alternative<wire::ssh::ExitSignal>(event);
+    auto* refusal = std::get_if<wire::ssh::RequestRefused>(&event);
+    bool no_terminal = refusal && refusal->request == "pty-req";
+    if (refusal && !refused_)
+      refused_ = RefusedByHost{no_terminal ? ShellRequest::terminal : ShellRequest::shell};
+    if (no_terminal) has_terminal_ = false;
+    shell_runs_ = no_terminal;
   }
 
-  SessionEnd session_end() const { return {signalled_ ? record::Nullable<uint32_t>() : status_, {}}; }
+  SessionEnd session_end() const { return {signalled_ ? record::Nullable<uint32_t>() : status_, refused_}; }
 
  private:
-  static constexpr auto longest_silence = 1s, longest_wait = 10s;
+  static constexpr std::chrono::seconds longest_silence{1}, longest_wait{10};
 
   std::optional<Clock::time_point> begun_at_;
   Clock::time_point heard_at_;
   bool output_ended_ = false, signalled_ = false;
+  bool has_terminal_ = true, shell_runs_ = true;
   record::Nullable<uint32_t> status_;
+  record::Nullable<EndReason> refused_;
 };
+
+/// Output of a program without a terminal, as the terminal would have passed it on.
+Bytes with_line_starts(ByteView output) {
+  Bytes lines;
+  for (uint8_t byte : output) {
+    if (byte == '\n') lines.push_back('\r');
+    lines.push_back(byte);
+  }
+  return lines;
+}
 
 }  // namespace
 
@@ -108,10 +129,13 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     }
     if (std::holds_alternative<wire::ssh::ChannelClosed>(**event)) break;
     end.note(**event);
+    // A shell without a terminal is of no use to the user. At the end of its input it exits.
+    if (std::holds_alternative<wire::ssh::RequestRefused>(**event)) co_await shell.finish_writing();
     auto* output = std::get_if<wire::ssh::Output>(&**event);
     if (!output) continue;
 
     Bytes for_log = feed ? output->bytes : Bytes();
+    if (!end.has_terminal()) output->bytes = with_line_starts(output->bytes);
     terminal.history().push(output->bytes);
     note_program(session_id, terminal.history().modes().program_runs());
     for (auto& watcher : watchers_)

@@ -67,7 +67,7 @@ Task<Result<>> Channel::request_subsystem(std::string name) {
 Task<Result<>> Channel::request_environment(std::string name, std::string value) {
   Bytes details;
   BlobWriter(details).string(name).string(value);
-  return request("env", true, std::move(details));
+  return request("env", false, std::move(details));
 }
 
 Task<Result<>> Channel::resize(uint32_t columns, uint32_t rows, uint32_t width, uint32_t height) {

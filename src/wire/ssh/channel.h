@@ -26,8 +26,11 @@ struct ExitSignal {
   bool core_dumped;
   std::string message;
 };
+struct RequestRefused {
+  std::string request;  ///< as RFC 4254 names it: "pty-req"
+};
 struct ChannelClosed {};  ///< the last event of every channel that the server ends
-using ChannelEvent = std::variant<Output, EndOfOutput, ExitStatus, ExitSignal, ChannelClosed>;
+using ChannelEvent = std::variant<Output, EndOfOutput, ExitStatus, ExitSignal, RequestRefused, ChannelClosed>;
 
 /// A terminal for the programs of a session.
 struct Pty {
@@ -48,11 +51,13 @@ class Channel final : public ByteStream {
   ~Channel() override;
 
   /// What a session channel can be asked for. Each of these ends when the request is on its way, so that
-  /// several can follow each other at once; answered() waits for what the server says to all of them.
+  /// several can follow each other at once; answered() waits for what the server says to all of them, and the
+  /// reader gets each refusal as an event.
   Task<Result<>> request_pty(Pty pty);
   Task<Result<>> request_shell();
   Task<Result<>> request_exec(std::string command);
   Task<Result<>> request_subsystem(std::string name);
+  /// The server doesn't respond to this one: most accept only a few names, and ignore the others.
   Task<Result<>> request_environment(std::string name, std::string value);
 
   /// Fails with `refused_request` when the server has refused a request since the last call.

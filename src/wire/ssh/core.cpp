@@ -303,8 +303,13 @@ Result<> Core::on(const ChannelRequest& message, BlobReader& details) {
 Result<> Core::on_answer(uint32_t id, bool success) {
   auto state = TRY(channel(id));
   if (state->unanswered.empty()) return fail(Error::Kind::protocol, "The server sent an unexpected reply");
-  if (!success && !state->refused) state->refused = std::move(state->unanswered.front());
+  auto request = std::move(state->unanswered.front());
   state->unanswered.pop_front();
+  if (!success) {
+    if (!state->refused) state->refused = request;
+    state->inbox.put(RequestRefused{std::move(request)});
+    ring_later(state);
+  }
   state->changed.notify_all();
   return {};
 }

@@ -145,7 +145,7 @@ std::optional<Result<ChannelEvent>> Inbox::take_event() {
   }
   if (auto* output = std::get_if<Output>(&*event)) {
     count_taken(output->bytes.size());
-  } else if (!std::holds_alternative<ExitStatus>(*event) && !std::holds_alternative<ExitSignal>(*event)) {
+  } else if (std::holds_alternative<EndOfOutput>(*event) || std::holds_alternative<ChannelClosed>(*event)) {
     output_ended_ = true;
   }
   return std::move(*event);

@@ -277,5 +277,17 @@ TEST_F(TerminalsOfAShortShell, AreNotLeftOver) {
             "Channel error: Failed to send data: Session not found: s1");
 }
 
+struct TerminalsWithoutTerminal : Terminals {
+  TerminalsWithoutTerminal()
+      : Terminals("PermitTTY no\nForceCommand cat; sleep 2; printf 'No\\nshell\\n'; exit 1") {}
+};
+
+TEST_F(TerminalsWithoutTerminal, EndWithWhatTheHostSaysAndWhatItRefused) {
+  connect("s1");
+  EXPECT_EQ(read_until("s1", "shell\r\n"), "No\r\nshell\r\n");
+  EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 1},
+                                        {"lost", {{"kind", "refusedByHost"}, {"request", "terminal"}}}}));
+}
+
 }  // namespace
 }  // namespace vostel

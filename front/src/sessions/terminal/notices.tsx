@@ -85,6 +85,8 @@ export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "wha
   const lost = end?.lost
   if (lost?.kind === "closedByHost")
     return { state: "lost", what: "Disconnected", why: `The host closed the connection: ${lost.message}` }
+  if (lost?.kind === "refusedByHost")
+    return { state: "failed", what: "Connection failed", why: `The host refused to open a ${lost.request}.` }
   if (lost) return { state: "lost", what: "Disconnected", why: losses[lost.kind] }
   const why = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
   return { state: "stopped", what: "Session ended", why }
