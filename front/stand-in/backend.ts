@@ -174,13 +174,15 @@ async function connect({ hostEntryId, connectionId, sessionId }: records.Connect
     became(sessionId, "error", why as string)
     throw why
   }
-  const { name, username } = entries.get(hostEntryId)
+  const { name, username, plays = name } = entries.get(hostEntryId)
   became(sessionId, "connected")
   print(
     sessionId,
     `Linux ${name} 6.1.0-28-amd64\r\n\r\n\x1b[32m${username}@${name}\x1b[0m:\x1b[34m~\x1b[0m$ `,
   )
-  return JSON.stringify({ connectionId, sessionId, sessionLog: null })
+  const error = "The folder for session logs is not there: /mnt/logs"
+  const sessionLog = plays === "unlogged" ? { sessionId, state: "failed", path: null, error } : null
+  return JSON.stringify({ connectionId, sessionId, sessionLog })
 }
 
 /** Ends a session, as its shell or the network does. */
@@ -274,6 +276,7 @@ const answers: Answers = {
   ...backup,
   ...updates,
   ...agents(emit),
+  ssh_session_logs: () => [],
   session_log_folder: () => ({
     path: "/home/mira/.local/share/vostel/session-logs",
     custom: false,

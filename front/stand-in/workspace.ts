@@ -36,6 +36,7 @@ export const noMetadata: TabMetadata = {
   fileSessionId: null,
   settingsSection: null,
   wanted: null,
+  logFailure: null,
   page: null,
   hostIcon: null,
 }

@@ -29,12 +29,13 @@ struct TabMetadata {
   Nullable<uint16_t> port;
   Nullable<std::string> errorMessage, remoteHome, currentDirectory, localCurrentDirectory, privilegeMode,
       elevatedVia, remotePath, fileSessionId, settingsSection, page, hostIcon;
-  Nullable<std::string> wanted;  ///< what would have let the user in, as pages write it
+  Nullable<std::string> wanted;      ///< what would have let the user in, as pages write it
+  Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, wanted))
+                       settingsSection, page, hostIcon, wanted, logFailure))
 
 struct Split;
 /// A tree of panes: a leaf shows a tab, a split has two halves. Trees are never changed, only made anew, so

@@ -27,6 +27,8 @@ export interface TabMetadata {
   hostIcon: string | null
   /** Of a session that couldn't begin: the `SecretWanted` that its user is asked for, as JSON. */
   wanted: string | null
+  /** Why its session isn't logged, for the user; empty once they have seen it. */
+  logFailure: string | null
 }
 
 /** "row": side by side; "column": one above the other. `ratio` is the share of the first, 0.05 to 0.95. */

@@ -78,6 +78,8 @@ TEST(Channel, RefusalsTellWhy) {
                     auto session = must(co_await connection.open_session());
                     must(co_await session->request_subsystem("nothing"));
                     EXPECT_EQ((co_await session->answered()).error().kind, Error::Kind::refused_request);
+                    auto event = must(co_await session->next());
+                    EXPECT_EQ(std::get<RequestRefused>(event).request, "subsystem");
 
                     auto second = co_await connection.open_session();
                     EXPECT_EQ(second.error().kind, Error::Kind::refused_channel);

@@ -2,7 +2,6 @@ import { useEffect, useState } from "react"
 
 import { type AgentTerminal, call, on } from "../../backend"
 import { plain } from "../../ui/text"
-import "./AgentTyping.css"
 
 /** The agent that types in a session beside the user, if any does. */
 export function useAgentIn(sessionId: string | null): AgentTerminal | null {
@@ -29,7 +28,7 @@ export const takeOver = ({ sessionId }: AgentTerminal) => call("agents_terminal_
 
 /** Says who types, over a corner of the terminal: it can't scroll away, and no line moves. */
 export const AgentTyping = ({ agent }: { agent: AgentTerminal }) => (
-  <div className="agent-typing" role="status">
+  <div className="pane-note" role="status">
     <span>
       <b>{plain(agent.agentName, 60)}</b> is using this terminal
     </span>

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
 
 import { AgentTyping, takeOver, useAgentIn } from "./AgentTyping"
-import { call, on } from "../../backend"
+import { call } from "../../backend"
 import { useActions } from "../../ui/actions"
 import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
@@ -11,9 +11,11 @@ import { openFiles } from "../files/sessions"
 import { forwardPort } from "../forwards/TerminalForward"
 import type { PaneProps } from "../kinds"
 import { Find } from "./Find"
-import { Notices, notify, useNotices } from "./notices"
+import { Notices, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
+import { LogFailure } from "./SessionLog"
 import { screenOf, tellSize } from "./terminals"
+import "./PaneNotes.css"
 import "./Terminal.css"
 
 export function TerminalPane(props: PaneProps) {
@@ -32,19 +34,6 @@ export function TerminalPane(props: PaneProps) {
   }, [id])
   useEffect(() => tellSize(id), [sshSessionId, status])
   useEffect(() => screenOf(id).showTypedTo(typedTo), [id, typedTo])
-  useEffect(
-    () =>
-      on("ssh-session-log", ({ sessionId, state, error }) => {
-        if (sessionId === sshSessionId && state === "failed")
-          notify(id, {
-            state: "failed",
-            what: "Logging stopped",
-            why: error ?? "",
-            place: screenOf(id).lines(),
-          })
-      }),
-    [sshSessionId],
-  )
 
   const copy = () => call("clipboard-manager.write_text", { text: screenOf(id).selection() })
   const paste = async () => pasteInto(id, await call("clipboard-manager.read_text"))
@@ -79,7 +68,10 @@ export function TerminalPane(props: PaneProps) {
         }}
       />
       <Notices {...props} />
-      {agent && <AgentTyping agent={agent} />}
+      <div className="pane-notes">
+        <LogFailure {...tab} />
+        {agent && <AgentTyping agent={agent} />}
+      </div>
       {status === "connecting" && (
         <Connecting pane={id} title={tab.title} sessionId={sshSessionId} again={noticed} />
       )}

@@ -24,6 +24,8 @@ vi.mock("./screen", () => ({
   },
 }))
 
+declare const standIn: { emit: (event: string, payload: unknown) => void }
+
 const draft = { port: 22, username: "root", authType: "password" as const, password: "secret" }
 const host = (name: string) =>
   saveHost(null, { name, host: name, folderId: null, jumpHostIds: [], tags: [], notes: "", ...draft })
@@ -78,6 +80,18 @@ test("what is typed while it connects reaches the host whole, unless a question 
   await answer(asks, true)
   await becomes(asks, "connected")
   expect(screenOf(asks).type).not.toHaveBeenCalled()
+})
+
+test("a log that can't begin, or ends while its pane is hidden, is told until the user has seen it", async () => {
+  const told = (id: string, why: string) =>
+    vi.waitFor(() => expect(tabNow(id)?.metadata.logFailure).toContain(why))
+  await told(await open(await host("unlogged")), "isn’t logged. The folder for session logs is not there")
+
+  const web = await open(await host("web"))
+  await becomes(web, "connected")
+  const log = { sessionId: tabNow(web)!.sshSessionId!, state: "failed", path: "/logs/web.log" }
+  standIn.emit("ssh-session-log", { ...log, error: "The disk is full." })
+  await told(web, "The disk is full.")
 })
 
 test("a host that refuses, in the back end's words", async () => {

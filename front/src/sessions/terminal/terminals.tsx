@@ -1,9 +1,10 @@
-import { type SessionState, type SessionTab, call } from "../../backend"
+import { type SessionLog, type SessionState, type SessionTab, call } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
 import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
+import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
 
 const screens = new Map<string, Screen>()
@@ -90,16 +91,19 @@ export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
   typedAhead.delete(pane)
   closeQuestion(pane)
-  await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata: { errorMessage: null } })
+  const metadata = { errorMessage: null, logFailure: null }
+  await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
   const hostEntryId = tabNow(pane)?.hostId
   if (!hostEntryId) return // it has been closed meanwhile
   screenOf(pane).listen(sessionId)
   try {
     const input = { hostEntryId, connectionId: sessionId, sessionId }
-    await call("ssh_connect_with_vault_entry", { input })
+    const answer = await call("ssh_connect_with_vault_entry", { input })
     if (tabNow(pane)?.sshSessionId !== sessionId) return await call("ssh_disconnect", { sessionId })
     hostUsed(hostEntryId)
+    const { sessionLog } = JSON.parse(answer) as { sessionLog: SessionLog | null }
+    if (sessionLog) noteLog(sessionLog)
   } catch {
     // The tab says why.
   }
@@ -139,6 +143,7 @@ export function followTerminals() {
       connected,
       failed: tellFailure,
     }),
+    followLogs(),
     useWorkspace.subscribe(look),
     // What was typed since then has gone to the question.
     useQuestions.subscribe(({ questions }) => questions.forEach(({ place }) => typedAhead.delete(place))),
