@@ -51,6 +51,10 @@ class Asker {
   explicit Asker(const rt::Executor& back_end) : cancel_(back_end) {}
   virtual ~Asker() = default;
 
+  /// Returns the fingerprint by which trust() knows a server; none for a new one. The target outlives the
+  /// task.
+  virtual Task<std::optional<std::string>> known_key(const HostKeyTarget& target) = 0;
+
   /// Decides about a server's key before anything secret goes there. A refusal is a sentence for the user.
   /// The target outlives the task.
   virtual Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) = 0;

@@ -5,6 +5,7 @@
 
 #include "base/log.h"
 #include "connect/host_words.h"
+#include "vault/host_text.h"
 
 namespace vostel::connect {
 namespace {
@@ -85,7 +86,10 @@ class RouteWalk {
   Task<Result<std::shared_ptr<Connection>, RouteError>> run() {
     for (auto& server : route_) {
       tell(server, JumpStage::connecting);
-      last_ = CO_TRY(co_await connect(server));
+      auto connected = co_await connect(server, host_key_algorithms(server));
+      if (!connected) co_return give_up(std::move(connected).error());
+      last_ = std::move(*connected);
+      co_await look_for_known_key(server);
       CO_TRY(co_await trust(server));
       tell(server, JumpStage::verified);
       CO_TRY(co_await sign_in(server));
@@ -97,29 +101,68 @@ class RouteWalk {
   }
 
  private:
-  using Connected = Result<std::unique_ptr<Line>, RouteError>;
+  /// The error names the server.
+  using Connected = Result<std::unique_ptr<Line>, std::string>;
   using Passed = Result<void, RouteError>;
 
   /// To the servers where the user is signed in, in the order of the way.
   Lines& lines() { return result_->connections_; }
 
-  Task<Connected> connect(const RouteServer& server) {
+  std::string address(const RouteServer& server) const {
+    return vault::host_port_key(server.target.host->host, server.target.host->port);
+  }
+
+  /// Best first: the one of the known key, if the server has others that it would rather present.
+  std::vector<std::string> host_key_algorithms(const RouteServer& server) const {
+    auto all = wire::ssh::Algorithms().host_keys;
+    auto known = options_.known_key_algorithms.find(address(server));
+    if (known == options_.known_key_algorithms.end()) return all;
+    auto names = known->second;
+    std::ranges::copy_if(all, std::back_inserter(names),
+                         [&](auto& name) { return std::ranges::count(known->second, name) == 0; });
+    return names;
+  }
+
+  Task<Connected> connect(const RouteServer& server, std::vector<std::string> host_key_algorithms) {
     auto& host = *server.target.host;
     wire::ssh::ConnectionOptions options{.keep_alive = options_.keep_alive};
+    options.transport.algorithms.host_keys = std::move(host_key_algorithms);
     if (lines().empty())
       co_return reached(server, co_await Line::connect(host.host, host.port, std::move(options)));
 
     auto channel = co_await lines().back()->open_tcp(host.host, host.port);
     if (channel) co_return reached(server, co_await Line::over(std::move(*channel), std::move(options)));
     auto& before = route_[lines().size() - 1];
-    co_return give_up(fmt::format("{} could not open a tunnel to \"{}\" ({}): {}", describe(route_, before),
-                                  host.name, route_host_label(server),
-                                  describe_channel_open_failure(channel.error())));
+    co_return std::unexpected(fmt::format("{} could not open a tunnel to \"{}\" ({}): {}",
+                                          describe(route_, before), host.name, route_host_label(server),
+                                          describe_channel_open_failure(channel.error())));
   }
 
-  Connected reached(const RouteServer& server, wire::ssh::Result<std::unique_ptr<Line>> line) {
+  Connected reached(const RouteServer& server, wire::ssh::Result<std::unique_ptr<Line>> line) const {
     if (line) return std::move(*line);
-    return give_up(server, std::move(line.error()).within("Failed to connect to SSH server").with_causes());
+    return std::unexpected(context(server) +
+                           std::move(line.error()).within("Failed to connect to SSH server").with_causes());
+  }
+
+  /// A server that is known by one key may have got others since, and present one of those. Connects again
+  /// for its other keys, and goes on with the known one if it is among them.
+  Task<> look_for_known_key(const RouteServer& server) {
+    auto known = co_await asker_.known_key(server.target);
+    auto algorithms = wire::ssh::Algorithms().host_keys;
+    std::unique_ptr<Line> other;
+    for (auto* key = &last_->host_key(); known && key->fingerprint() != *known; key = &other->host_key()) {
+      std::erase_if(algorithms, [tried = key->signature_algorithms()](auto& name) {
+        return std::ranges::count(tried, name) > 0;
+      });
+      if (algorithms.empty()) co_return;
+      auto connected = co_await connect(server, algorithms);
+      if (!connected) co_return;
+      other = std::move(*connected);
+    }
+    if (!other) co_return;
+    auto names = other->host_key().signature_algorithms();
+    options_.known_key_algorithms[address(server)] = {names.begin(), names.end()};
+    last_ = std::move(other);
   }
 
   Task<Passed> trust(const RouteServer& server) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <map>
+
 #include "connect/authentication.h"
 #include "connect/inputs.h"
 
@@ -55,10 +57,14 @@ class Connection {
 /// Lets go of a connection that one was using. The last user takes leave of the host.
 Task<Result<void>> leave(std::shared_ptr<Connection> connection);
 
+/// The signature algorithms of the keys by which servers are known that have several, by host_port_key().
+using KnownKeyAlgorithms = std::map<std::string, std::vector<std::string>>;
+
 struct RouteOptions {
   std::optional<std::chrono::seconds> keep_alive;
   vault::VaultManagerState& vault;
   const SignWithSecurityKey& sign;
+  KnownKeyAlgorithms& known_key_algorithms;  ///< learned on the way
 };
 
 /// Why somebody didn't get to the end of a way.

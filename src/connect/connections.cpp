@@ -73,8 +73,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open_anothe
   co_return failed(Kind::refused, "The host now leads to another server or account. Reconnect.");
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish,
-                                                                             Asker& asker) const {
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish, Asker& asker) {
   auto route = CO_TRY(co_await plan(wish, asker));
   auto keep_alive = states_.settings.keepalive();
   bool unattended = wish.purpose == Purpose::agent || wish.purpose == Purpose::tunnel;
@@ -82,8 +81,8 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(con
   log.info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}s, new host keys: {}",
            wish.input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
            log_text(states_.settings.host_key_policy()));
-  auto connected =
-      co_await connect_route(route, wish.input, asker, {keep_alive, states_.vault, states_.sign});
+  auto connected = co_await connect_route(route, wish.input, asker,
+                                          {keep_alive, states_.vault, states_.sign, known_key_algorithms_});
   if (connected) co_return std::move(*connected);
   log.error("[SSH] Connection failed: {}", connected.error().text);
   auto& [text, refused] = connected.error();

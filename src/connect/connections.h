@@ -72,11 +72,12 @@ class Connections {
   Task<Result<Route, ConnectError>> plan(const Wish& wish, Asker& asker) const;
   Task<Result<RouteServer, ConnectError>> prepare(const Wish& wish, Asker& asker, Stop stop,
                                                   std::string host_id, vault::SharedHost host) const;
-  Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(const Wish& wish, Asker& asker) const;
+  Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(const Wish& wish, Asker& asker);
 
   account::Scope& scope_;
   States states_;
   std::vector<std::weak_ptr<Connection>> open_;
+  KnownKeyAlgorithms known_key_algorithms_;
 };
 
 /// Opens a terminal and a shell in it. What the server says to both comes among the channel's events.

@@ -73,8 +73,7 @@ class PageAsker::Check {
     log.info("[SSH] Verifying host key of {} ({}) for connection {}", target_.host_id, place_, asker_.id());
     known_ = CO_TRY(co_await states_.known_hosts.load());
     confirmed_ = known_.pin_is_confirmed(host_.host, host_.port, fingerprint_);
-    auto* pin = known_.pin(host_.host, host_.port);
-    auto stored = pin ? std::optional(pin->fingerprint) : host_.serverFingerprint;
+    auto stored = known_.expected_key(host_.host, host_.port, host_.serverFingerprint);
 
     if (!stored)
       CO_TRY(co_await meet());
@@ -252,6 +251,12 @@ std::string_view log_text(HostKeyPolicy policy) {
       return "refuse unknown keys";
   }
   return {};
+}
+
+Task<std::optional<std::string>> PageAsker::known_key(const HostKeyTarget& target) {
+  auto& host = *target.host;
+  auto known = co_await manager_.states_.known_hosts.load();
+  co_return known ? known->expected_key(host.host, host.port, host.serverFingerprint) : std::nullopt;
 }
 
 Task<Result<void>> PageAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {

@@ -44,6 +44,12 @@ const Pin* KnownHosts::pin(std::string_view host, uint16_t port) const {
   return found == pins.end() ? nullptr : &found->second;
 }
 
+std::optional<std::string> KnownHosts::expected_key(std::string_view host, uint16_t port,
+                                                    std::optional<std::string> stored) const {
+  auto* known = pin(host, port);
+  return known ? known->fingerprint : std::move(stored);
+}
+
 bool KnownHosts::pin_is_confirmed(std::string_view host, uint16_t port, std::string_view fingerprint) const {
   auto* known = pin(host, port);
   return known && known->confirmed && known->fingerprint == fingerprint;

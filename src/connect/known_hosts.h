@@ -38,6 +38,9 @@ struct KnownHosts {
   std::map<std::string, Approval> approvals;
 
   const Pin* pin(std::string_view host, uint16_t port) const;
+  /// The fingerprint of the pin, or else the one that the host's entry holds.
+  std::optional<std::string> expected_key(std::string_view host, uint16_t port,
+                                          std::optional<std::string> stored) const;
   bool pin_is_confirmed(std::string_view host, uint16_t port, std::string_view fingerprint) const;
   bool pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint);
   bool pin_seen(std::string_view host, uint16_t port, std::string fingerprint);

@@ -9,6 +9,17 @@ constexpr std::string_view advice = "Connect to it once in vostel, then try agai
 
 }  // namespace
 
+std::optional<std::string> UnattendedAsker::expected_key(const KnownHosts& known,
+                                                         const vault::SshHost& host) const {
+  bool stored_counts = accepted_ == KnownKeys::pinned_or_stored;
+  return known.expected_key(host.host, host.port, stored_counts ? host.serverFingerprint : std::nullopt);
+}
+
+Task<std::optional<std::string>> UnattendedAsker::known_key(const HostKeyTarget& target) {
+  auto known = co_await known_hosts_.load();
+  co_return known ? expected_key(*known, *target.host) : std::nullopt;
+}
+
 Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
   talking_ = true;
   auto& host = *target.host;
@@ -16,12 +27,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   auto policy = settings_.host_key_policy();
   auto known = CO_TRY(co_await known_hosts_.load());
 
-  auto* pin = known.pin(host.host, host.port);
-  std::optional<std::string> expected;
-  if (pin)
-    expected = pin->fingerprint;
-  else if (accepted_ == KnownKeys::pinned_or_stored)
-    expected = host.serverFingerprint;
+  auto expected = expected_key(known, host);
   if (!expected && policy == HostKeyPolicy::refuse)
     co_return fail(fmt::format(
         "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host keys "

@@ -24,6 +24,7 @@ class UnattendedAsker final : public Asker {
         chosen_(chosen),
         accepted_(accepted) {}
 
+  Task<std::optional<std::string>> known_key(const HostKeyTarget& target) override;
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
 
@@ -31,6 +32,8 @@ class UnattendedAsker final : public Asker {
   bool is_talking() const { return talking_; }
 
  private:
+  std::optional<std::string> expected_key(const KnownHosts& known, const vault::SshHost& host) const;
+
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;
   PreparedHost chosen_;

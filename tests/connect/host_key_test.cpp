@@ -1,4 +1,5 @@
 #include "connect/commands.h"
+#include "connect/unattended_asker.h"
 #include "support/road.h"
 
 namespace vostel::connect {
@@ -110,6 +111,38 @@ TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
   EXPECT_EQ(connect(false, "SHA256:old"),
             "Failed to connect: Fingerprint verification timeout: No user response within 2 seconds");
   EXPECT_THAT(server.log(), HasSubstr("Fingerprint verification failed"));
+}
+
+TEST_F(HostKeys, AreRecognisedWhenTheHostHasGainedAnother) {
+  Sshd richer{{.host_keys = {"rsa-2048", "ecdsa-256", "ed25519"}, .authorized_keys = user_key()}};
+  auto known = must(wire::PublicKey::from_line(richer.host_key("rsa-2048")));
+  auto box = host("box", richer.port());
+  box.serverFingerprint = known.fingerprint();
+  add(box);
+  for (size_t connections : {3, 1}) {  // the second time it is known which key to ask for
+    auto before = richer.log().size();
+    auto connected = must(run(Road::connect(to("box"))));
+    EXPECT_EQ(connected->ssh().host_key(), known);
+    size_t made = 0;
+    auto log = richer.log().substr(before);
+    for (size_t at = 0; (at = log.find("Connection from", at)) != log.npos; ++at) ++made;
+    EXPECT_EQ(made, connections) << log;
+  }
+  EXPECT_EQ(kind_asked(), "");
+  EXPECT_EQ(hosts().find("box")->serverFingerprint, known.fingerprint());
+
+  auto unwatched = box;
+  unwatched.name = unwatched.host = "localhost";
+  add(unwatched);
+  UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), {});
+  auto connected = run(connections().open({to("localhost"), Purpose::tunnel}, asker));
+  EXPECT_TRUE(connected) << connected.error().reason;
+
+  box.serverFingerprint = "SHA256:old";
+  forget_host_key(box.host, box.port);
+  add(box);
+  EXPECT_EQ(error_of(to("box")), "");
+  EXPECT_EQ(kind_asked(), "changed");
 }
 
 /// Whose address is changed while the question is open doesn't get the key of the old server.
