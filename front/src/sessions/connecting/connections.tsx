@@ -21,6 +21,7 @@ import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
 import { keyGone, missingSecret, sayGone, sayUngiven, secretAccepted } from "./secrets"
+import { jumpHostsOf } from "./jumpHosts"
 
 /** How far a connection is that is being made. */
 interface Progress {
@@ -85,7 +86,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       return { [sessionId]: { ...before, ...news(before) } }
     })
   progress(() => ({}))
-  const hosts = [hostId!, ...(useHosts.getState().hosts.get(hostId!)?.jumpHostIds ?? [])]
+  const hosts = [...jumpHostsOf(hostId!, useHosts.getState().hosts), hostId!]
   const stops = [
     on("ssh-jump-progress", (step) => {
       if (step.connectionId !== sessionId) return

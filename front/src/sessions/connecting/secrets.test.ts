@@ -25,6 +25,7 @@ useHosts.setState({
     host("keyed", { authType: "publicKey", sshKeyId: "key" }),
     host("lone", { authType: "publicKey", sshKeyId: "deleted" }),
     host("behind lone", { authType: "publicKey", sshKeyId: "key", jumpHostIds: ["lone"] }),
+    host("far behind lone", { authType: "publicKey", sshKeyId: "key", jumpHostIds: ["behind lone"] }),
     host("known", { authType: "identity", identityId: "identity" }),
   ]),
 })
@@ -50,6 +51,7 @@ test.each([
 test.each([
   ["lone", "lone"],
   ["behind lone", "lone"],
+  ["far behind lone", "lone"],
   ["keyed", undefined],
   ["plain", undefined],
   ["known", undefined],

@@ -1,6 +1,7 @@
 import type { SecretWanted } from "../../backend"
 import { type Host, changeHostPassword, keepHostPassword, useHosts } from "../../vault/hosts/store"
 import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys/store"
+import { jumpHostsOf } from "./jumpHosts"
 
 /** What a host or a key wants to have, and hasn't got from the vault. */
 export interface Secret {
@@ -42,7 +43,7 @@ const aboutLostKey = /ssh key (entry )?not loaded/i
 
 const wayTo = (target: string): Host[] => {
   const { hosts } = useHosts.getState()
-  return [...(hosts.get(target)?.jumpHostIds ?? []), target].flatMap((id) => hosts.get(id) ?? [])
+  return [...jumpHostsOf(target, hosts), target].flatMap((id) => hosts.get(id) ?? [])
 }
 
 /** A host that can't let anybody in, and what it lacks. */

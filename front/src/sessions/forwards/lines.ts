@@ -2,6 +2,7 @@ import type { ForwardSpec, RunningForward, Tunnel } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { plain, reasonOf } from "../../ui/text"
 import type { Host } from "../../vault/hosts/store"
+import { jumpHostsOf } from "../connecting/jumpHosts"
 import { forwardKey, type useForwards } from "./store"
 
 /** A host that has forwards, and how its connection for them fares. */
@@ -75,8 +76,8 @@ export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }:
     .flatMap((group) => linesIn(group, refusals))
 }
 
-function wayTo({ jumpHostIds }: Host, hosts: ReadonlyMap<string, Host>) {
-  const names = (jumpHostIds ?? []).map((id) => plain(hosts.get(id)?.name ?? "deleted host"))
+function wayTo({ id }: Host, hosts: ReadonlyMap<string, Host>) {
+  const names = jumpHostsOf(id, hosts).map((id) => plain(hosts.get(id)?.name ?? "deleted host"))
   return names.length ? `through ${names.join(", ")}` : ""
 }
 

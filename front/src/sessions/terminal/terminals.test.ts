@@ -9,6 +9,7 @@ import { loadHosts, saveHost, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
 import { followWorkspace, openTab, tabNow, told } from "../../workspace/workspace"
 import { type Secret, giveSecret } from "../connecting/secrets"
+import { useProgress } from "../connecting/connections"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
 import { followTerminals, group, screenOf } from "./terminals"
@@ -27,8 +28,9 @@ vi.mock("./screen", () => ({
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 
 const draft = { port: 22, username: "root", authType: "password" as const, password: "secret" }
-const host = (name: string) =>
-  saveHost(null, { name, host: name, folderId: null, jumpHostIds: [], tags: [], notes: "", ...draft })
+const host = (name: string, jumpHostIds: string[] = []) =>
+  saveHost(null, { name, host: name, folderId: null, jumpHostIds, tags: [], notes: "", ...draft })
+const storedHost = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
 /** Opens a tab and shows it, as the window does. */
 async function open(hostId: string) {
@@ -117,7 +119,6 @@ test.each([
 
 test("a trusted key is kept with its host, and a password that was typed for today isn't", async () => {
   const hostId = await host("new")
-  const row = async () => JSON.parse((await readEntry("host", "me", hostId)).encryptedPayload)
   await call("host_update_and_encrypt", {
     hostId,
     updatesJson: JSON.stringify({ password: "for today" }),
@@ -127,10 +128,20 @@ test("a trusted key is kept with its host, and a password that was typed for tod
   await asked(id)
   await answer(id, true)
   await vi.waitFor(async () =>
-    expect(await row()).toMatchObject({
+    expect(await storedHost(hostId)).toMatchObject({
       serverFingerprint: expect.stringContaining("SHA256"),
       password: "secret",
     }),
+  )
+})
+
+test("the host keys of all jump hosts are kept, also of one that leads to another", async () => {
+  const first = await host("first")
+  const id = await open(await host("slow", [await host("second", [first])]))
+  await vi.waitFor(() => expect(useProgress.getState()).toHaveProperty(tabNow(id)?.sshSessionId ?? "none"))
+  standIn.emit(`ssh-fingerprint-saved-${first}`, { hostId: first, fingerprint: "SHA256:first" })
+  await vi.waitFor(async () =>
+    expect(await storedHost(first)).toMatchObject({ serverFingerprint: "SHA256:first" }),
   )
 })
 
