@@ -35,6 +35,19 @@ std::unexpected<ConnectError> failed(Kind kind, std::string reason) {
   return std::unexpected(ConnectError{kind, std::move(reason)});
 }
 
+/// The variables that name the user's language and character set.
+std::vector<std::pair<std::string, std::string>> locale_variables() {
+  std::vector<std::pair<std::string, std::string>> variables;
+  for (auto** entry = environ; *entry; ++entry) {
+    std::string_view variable(*entry);
+    size_t end = variable.find('=');
+    if (end == variable.npos) continue;
+    auto name = variable.substr(0, end);
+    if (name == "LANG" || name.starts_with("LC_")) variables.emplace_back(name, variable.substr(end + 1));
+  }
+  return variables;
+}
+
 }  // namespace
 
 std::string ConnectError::user_text() const {
@@ -165,6 +178,9 @@ Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
   // The page tells its real size as soon as it shows the terminal.
   auto pty = co_await (*channel)->request_pty({.columns = 80, .rows = 120});
   if (!pty) co_return within(pty.error(), "Failed to request PTY");
+  // Many hosts set no locale of their own, and then programs garble all but ASCII.
+  for (auto& [name, value] : locale_variables())
+    (void)co_await (*channel)->request_environment(std::move(name), std::move(value));
   auto shell = co_await (*channel)->request_shell();
   if (!shell) co_return within(shell.error(), "Failed to request shell");
   co_return std::move(*channel);

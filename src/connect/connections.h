@@ -80,7 +80,8 @@ class Connections {
   KnownKeyAlgorithms known_key_algorithms_;
 };
 
-/// Opens a terminal and a shell in it. What the server says to both comes among the channel's events.
+/// Opens a terminal and a shell in it, with this computer's locale if the server accepts it. What the server
+/// says to both comes among the channel's events.
 Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
     wire::ssh::Connection& connection);
 

@@ -277,6 +277,16 @@ TEST_F(TerminalsOfAShortShell, AreNotLeftOver) {
             "Channel error: Failed to send data: Session not found: s1");
 }
 
+struct TerminalsInALocale : Terminals {
+  TerminalsInALocale() : Terminals((setenv("LC_TEST", "green", true), "AcceptEnv LC_*")) {}
+};
+
+TEST_F(TerminalsInALocale, TakeItToTheHost) {
+  connect("s1");
+  type("s1", "echo \"<$LC_TEST>\"\r");
+  read_until("s1", "<green>");
+}
+
 struct TerminalsWithoutTerminal : Terminals {
   TerminalsWithoutTerminal()
       : Terminals("PermitTTY no\nForceCommand cat; sleep 2; printf 'No\\nshell\\n'; exit 1") {}
