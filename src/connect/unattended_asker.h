@@ -27,9 +27,12 @@ class UnattendedAsker final : public Asker {
   Task<std::optional<std::string>> known_key(const HostKeyTarget& target) override;
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
+  void lacks(WantedSecret) override { lacks_secret_ = true; }
 
   /// Whether the server that is being connected to has answered.
   bool is_talking() const { return talking_; }
+  /// Whether the user could sign in by typing a password or passphrase.
+  bool lacks_secret() const { return lacks_secret_; }
 
  private:
   std::optional<std::string> expected_key(const KnownHosts& known, const vault::SshHost& host) const;
@@ -38,7 +41,7 @@ class UnattendedAsker final : public Asker {
   settings::Settings settings_;
   PreparedHost chosen_;
   KnownKeys accepted_;
-  bool talking_ = false;
+  bool talking_ = false, lacks_secret_ = false;
 };
 
 }  // namespace vostel::connect

@@ -111,7 +111,11 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agen
                                  connect::KnownKeys::pinned);
   auto teams = teams_of(host_id);
   auto connected = co_await states_.connections.open({std::move(input), connect::Purpose::agent}, asker);
-  if (!connected) co_return fail(told(connected.error()));
+  if (!connected) {
+    auto why = told(connected.error());
+    if (asker.lacks_secret()) why += ". Use open_terminal, where the user can type it.";
+    co_return fail(std::move(why));
+  }
   co_return std::make_shared<AgentConnection>(back_end_, std::move(*connected), std::move(teams));
 }
 

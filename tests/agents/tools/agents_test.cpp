@@ -55,6 +55,14 @@ TEST(Agents, TellWhenTheConnectionIsLostAndMakeANewOne) {
             "exit_code: 0\nstdout:\nagain\nstderr: (empty)\n");
 }
 
+TEST(Agents, HearHowTheUserCanGiveAPasswordThatIsNotStored) {
+  AgentPage page;
+  page.add_host("box", page.server.port(), {{"authType", "password"}});
+  EXPECT_EQ(page.connect_and_call("run_command", command("true")).text,
+            "Failed to connect: Authentication failed: Password authentication requires password field. "
+            "Use open_terminal, where the user can type it.");
+}
+
 TEST(Agents, TheGateAnswersOnlyAgents) {
   AgentPage page;
   auto status = [&](std::string key, std::map<std::string, std::string> fields = {}) {
