@@ -2,11 +2,18 @@ import { type HostKeyQuestion, call } from "../../backend"
 import { Question } from "../../ui/Question"
 import { plain } from "../../ui/text"
 
+interface HostKeyProps {
+  question: HostKeyQuestion
+  here: boolean
+  /** Called when the back end has the answer. */
+  answered: () => unknown
+}
+
 /** Whether to trust a host's key. A changed key mustn't look like a new one. */
-export function HostKey({ question, here }: { question: HostKeyQuestion; here: boolean }) {
+export function HostKey({ question, here, answered }: HostKeyProps) {
   const { connectionId, questionId, hostname, port, hop, storedFingerprint } = question
   const answer = (accept: boolean) => () =>
-    call("ssh_confirm_fingerprint", { connectionId, questionId, accept })
+    call("ssh_confirm_fingerprint", { connectionId, questionId, accept }).then(answered)
   const changed = !question.kind
   const { title, stake, yes } = texts(question)
   const trust = { label: yes, act: answer(true) }

@@ -8,6 +8,21 @@ import { askWhatHelps, followConnection, useProgress } from "./connections"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 
+test("a question about a host key goes with its answer, and leaves the next one", () => {
+  const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
+  const ask = () => {
+    standIn.emit("ssh-fingerprint-mismatch-way", { connectionId: "way" })
+    return useQuestions.getState().questions[0]!.show(true) as ReactElement<{ answered: () => void }>
+  }
+  const first = ask()
+  const second = ask()
+  first.props.answered()
+  expect(useQuestions.getState().questions).toHaveLength(1)
+  second.props.answered()
+  expect(useQuestions.getState().questions).toEqual([])
+  stop()
+})
+
 test("who isn't let in is asked for what would have helped, and the question goes with its answer", () => {
   const host = { id: "mail", name: "mail", host: "mail", port: 22, username: "me", createdAt: 0 }
   const rest = { authType: "password", folderId: null, lastUsedAt: null } as const

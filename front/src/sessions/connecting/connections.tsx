@@ -9,7 +9,7 @@ import {
   on,
 } from "../../backend"
 import type { Action } from "../../ui/actions"
-import { type OpenQuestion, closeQuestion, openQuestion } from "../../ui/questions"
+import { type OpenQuestion, closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { keepHostKey, useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
@@ -94,13 +94,16 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       if (step.stage === "signedIn") signedIn(sessionId, step.hostId)
       progress(({ steps }) => ({ steps: [...steps, step] }))
     }),
-    on(`ssh-fingerprint-mismatch-${sessionId}`, (question) =>
-      openQuestion({
+    on(`ssh-fingerprint-mismatch-${sessionId}`, (question) => {
+      // The next question may be there before the answer to this one has returned.
+      const answered = () => useQuestions.getState().questions.includes(asked) && closeQuestion(sessionId)
+      const asked: OpenQuestion = {
         id: sessionId,
         place: pane,
-        show: (here) => <HostKey question={question} here={here} />,
-      }),
-    ),
+        show: (here) => <HostKey {...{ question, here, answered }} />,
+      }
+      openQuestion(asked)
+    }),
     on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
     hearSecurityKey([sessionId], (wish) => progress(() => ({ wish }))),
     ...hosts.flatMap((host) => [
