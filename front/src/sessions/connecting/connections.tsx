@@ -16,7 +16,8 @@ import { useKeys } from "../../vault/keys/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { editHost } from "../../vault/goHome"
 import { showPane } from "../../workspace/paneInUse"
-import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
+import { changeTab, openTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { terminalOn } from "../terminal/terminalOn"
 import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
@@ -139,19 +140,37 @@ const waysBack = (state: SessionState) =>
   })
 
 /** What may help a pane without a connection, beside trying again. */
-export function useOtherWays({ id, hostId, status }: SessionTab, failed: boolean): Action[] {
+export function useOtherWays({ id, hostId, status, type }: SessionTab, failed: boolean): Action[] {
   const several = useWorkspace((state) => waysBack(state).length > 1)
   const all = () => waysBack(useWorkspace.getState())
+  const reconnect = () =>
+    all()
+      .find(({ pane }) => pane === id)
+      ?.connect()
   const saved = async () => {
     if (!tabNow(id)) return
     await showPane(id)
-    await all()
-      .find(({ pane }) => pane === id)
-      ?.connect()
+    await reconnect()
   }
   const edit = { label: "Edit host", act: () => editHost(hostId!, saved) }
+  const hosts = useHosts(({ hosts }) => hosts)
+  const way = hostId ? [...jumpHostsOf(hostId, hosts), hostId] : []
+  // Only a terminal can wait for a touch. Files then use its connection.
+  const needsTerminal = type !== "ssh" && way.some((host) => hosts.get(host)?.authType === "fido2Key")
+  const terminal = {
+    label: "Open terminal",
+    async act() {
+      const opened = await openTab(terminalOn(hostId!))
+      await told(({ tabs }) => tabs[opened]?.status !== "connecting")
+      if (tabNow(opened)?.status === "connected") await reconnect()
+    },
+  }
   const connectAll = { label: "Reconnect all", act: () => all().forEach(({ connect }) => connect()) }
-  return [...(failed && hostId ? [edit] : []), ...(several && status === "error" ? [connectAll] : [])]
+  return [
+    ...(failed && hostId ? [edit] : []),
+    ...(failed && needsTerminal ? [terminal] : []),
+    ...(several && status === "error" ? [connectAll] : []),
+  ]
 }
 
 /** Keeps to the connections that this window's panes of a kind make, until the function that it gives is called. */
