@@ -5,6 +5,7 @@
 #include <functional>
 #include <set>
 
+#include "base/clock.h"
 #include "base/log.h"
 #include "rt/threads.h"
 #include "wire/keys/key_file.h"
@@ -90,6 +91,19 @@ Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityK
   co_return std::move(*blob);
 }
 
+/// Names a certificate by what keeps it from signing in with a key, as far as this side can tell.
+std::string_view describe_certificate(const Result<wire::Certificate, wire::KeyError>& certificate,
+                                      const wire::PublicKey& key) {
+  if (!certificate) return "a certificate that cannot be read";
+  auto now = static_cast<uint64_t>(now_ms() / 1000);
+  if (certificate->key != key) return "a certificate for another key";
+  if (certificate->role != wire::Certificate::Role::user) return "a certificate for hosts";
+  if (certificate->expired_at(now)) return "an expired certificate";
+  if (certificate->not_yet_valid_at(now)) return "a certificate that is not valid yet";
+  if (certificate->principals.empty()) return "a certificate without principals";
+  return "its certificate";
+}
+
 /// One sign-in at one server.
 class SignIn {
  public:
@@ -143,8 +157,9 @@ class SignIn {
   std::string the_password() const { return "the password"; }
   std::string the_key() const {
     auto& label = credential_.key->payload().label;
-    return label.empty() ? "the key " + fingerprint_
-                         : fmt::format("the key \"{}\" ({})", label, fingerprint_);
+    auto key =
+        label.empty() ? "the key " + fingerprint_ : fmt::format("the key \"{}\" ({})", label, fingerprint_);
+    return certificate_.empty() ? key : fmt::format("{} with {}", key, certificate_);
   }
   std::string the_security_key() const {
     return fmt::format("the security key {}", credential_.security_key->key.fingerprint());
@@ -192,7 +207,9 @@ class SignIn {
     fingerprint_ = key.public_key().fingerprint();
     if (auto& text = credential_.key->payload().certificate) {
       log.info("[SSH Auth] Certificate present, attempting certificate authentication");
-      if (auto certificate = wire::Certificate::from_line(*text)) {
+      auto certificate = wire::Certificate::from_line(*text);
+      certificate_ = describe_certificate(certificate, key.public_key());
+      if (certificate) {
         auto answer =
             co_await connection_.sign_in(credential_.username, wire::ssh::Key{key, std::move(*certificate)});
         if (answer && (answer->signed_in || answer->partial)) {
@@ -285,7 +302,8 @@ class SignIn {
   wire::ssh::Connection& connection_;
   const Credential& credential_;
   const SignInContext& context_;
-  std::string fingerprint_;  ///< of the credential's key, once it has been read
+  std::string fingerprint_;       ///< of the credential's key, once it has been read
+  std::string_view certificate_;  ///< in words, if the key has one
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{

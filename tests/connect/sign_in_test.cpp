@@ -87,6 +87,39 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
   }
 }
 
+TEST_F(SignIn, NamesTheCertificateThatTheServerRefuses) {
+  test::make_key(folder / "other");
+  std::string trusts = "TrustedUserCAKeys " + (folder / "ca.pub").string(), alice = Sshd::user;
+  struct Case {
+    std::string file;
+    std::vector<std::string> options;  ///< of ssh-keygen
+    std::string described;
+  };
+  for (auto& [file, options, described] : std::initializer_list<Case>{
+           {"user", {"-n", alice, "-V", "20200101:20200102"}, "an expired certificate"},
+           {"user", {"-n", alice, "-V", "+1d:+2d"}, "a certificate that is not valid yet"},
+           {"user", {}, "a certificate without principals"},
+           {"user", {"-n", "bob"}, "its certificate"},
+           {"user", {"-n", alice, "-h"}, "a certificate for hosts"},
+           {"other", {"-n", alice}, "a certificate for another key"},
+           {"", {}, "a certificate that cannot be read"},
+       }) {
+    std::string certificate = "garbage";
+    if (!file.empty()) {
+      std::vector<std::string> command{"ssh-keygen", "-q", "-s", folder / "ca", "-I", "id"};
+      command.insert(command.end(), options.begin(), options.end());
+      command.push_back(folder / (file + ".pub"));
+      test::run_program(command);
+      certificate = read_text(folder / (file + "-cert.pub"));
+    }
+    add_key(described, {.key_type = "ed25519",
+                        .private_key = SecureString(read_text(folder / "user")),
+                        .certificate = SecureString(std::move(certificate))});
+    EXPECT_THAT(sign_in(trusts, false, SshHostAuthType::publicKey, described),
+                HasSubstr(" with " + described + ". Offered: "));
+  }
+}
+
 TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
   test::run_program(
       {"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "passphrase", "-f", folder / "encrypted"});
