@@ -41,6 +41,7 @@ Result<SshKeyPayload, VaultError> parse_ssh_key_payload(const json::value& paylo
   key.comment = members.text("comment");
   key.created_at = TRY(members.required_integer("createdAt"));
   key.certificate = members.secret("certificate");
+  if (key.certificate && key.certificate->empty()) key.certificate.reset();
   key.icon = members.icon();
   return key;
 }

@@ -41,24 +41,28 @@ TEST_F(Showing, ACertificateWithoutEndNeverExpires) {
   test::TempFolder folder;
   test::make_key(folder / "authority");
   test::make_key(folder / "key");
-  auto summary = [&](const std::string& validity) {
-    test::run_program(
-        {"ssh-keygen", "-q", "-s", folder / "authority", "-I", "id", "-V", validity, folder / "key.pub"});
+  auto load = [&](std::string_view certificate) {
     auto entry = seal("k",
                       {{"label", "k"},
                        {"keyType", "ed25519"},
                        {"publicKey", "p"},
                        {"privateKey", "k"},
                        {"createdAt", 1},
-                       {"certificate", as_text(must(read_file(folder / "key-cert.pub")))}},
+                       {"certificate", certificate}},
                       "ssh-key");
     return call("vm_load_key_entry", {{"encryptedEntry", record::to_json(entry)}});
+  };
+  auto summary = [&](const std::string& validity) {
+    test::run_program(
+        {"ssh-keygen", "-q", "-s", folder / "authority", "-I", "id", "-V", validity, folder / "key.pub"});
+    return load(as_text(must(read_file(folder / "key-cert.pub"))));
   };
   EXPECT_EQ(summary("always:20300101000000Z").at("certValidBefore"), 1893456000);
   auto endless = summary("always:forever");
   EXPECT_EQ(endless.at("hasCertificate"), true);
   EXPECT_FALSE(endless.as_object().contains("certValidBefore"));
   EXPECT_EQ(data("k", false).at("certificateMetadata").at("keyId"), "id");
+  EXPECT_FALSE(load("").as_object().contains("hasCertificate")) << "an empty text is none";
 }
 
 TEST_F(Showing, KeptCopiesShowNoSecret) {
