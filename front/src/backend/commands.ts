@@ -1,4 +1,5 @@
 import type {
+  CertificateValidation,
   ConnectInput,
   EntryData,
   EntryLoadResult,
@@ -126,6 +127,7 @@ interface Keys {
     comment?: string
     passphrase?: string
   }): GeneratedKey
+  ssh_validate_certificate(args: { certificate: string; publicKey: string }): CertificateValidation
   /** Makes the pair inside a security key, which waits for a touch. */
   fido2_generate_key(args: { options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string } }): SecurityKey
   /** Without a PIN the user gives up. */

@@ -110,6 +110,12 @@ export interface CertificateMetadata {
   validBefore: number
 }
 
+export interface CertificateValidation {
+  matchesKey: boolean
+  metadata: CertificateMetadata
+  isExpired: boolean
+}
+
 export interface EntryData {
   metadata: EntrySummary
   privateKey?: string

@@ -5,6 +5,7 @@ import { Field, Group } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
+import { certificateChange, day } from "./certificate"
 import { removeKey } from "./remove"
 import { changeKey, useKeys } from "./store"
 
@@ -24,7 +25,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   }, [key])
 
   const save = async () => {
-    await changeKey(id, { label, certificate })
+    await changeKey(id, { label, ...(data && (await certificateChange(certificate, data))) })
     close()
   }
   const copy = () => call("clipboard-manager.write_text", { text: data?.publicKey ?? "" })
@@ -69,7 +70,6 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
 
 /** OpenSSH writes "forever" as the largest number there is. */
 const forEver = 1e11
-const day = (seconds: number) => new Date(seconds * 1000).toLocaleString("sv")
 
 function Certificate({ certType, keyId, principals, validAfter, validBefore }: CertificateMetadata) {
   const over = validBefore * 1000 < Date.now()
@@ -80,7 +80,9 @@ function Certificate({ certType, keyId, principals, validAfter, validBefore }: C
         {plain(keyId)} ({certType})
       </dd>
       <dt>Principals</dt>
-      <dd>{plain(principals.join(", ")) || "any user"}</dd>
+      <dd role={principals.length ? undefined : "alert"}>
+        {plain(principals.join(", ")) || "none: most hosts reject this certificate"}
+      </dd>
       <dt>Valid</dt>
       <dd role={over ? "alert" : undefined}>
         {validAfter > 0 && `from ${day(validAfter)} `}

@@ -1,5 +1,6 @@
 import { call } from "../../backend"
 import { nameOf } from "../../ui/paths"
+import { checkCertificate } from "./certificate"
 import { addKey } from "./store"
 
 export const sources = {
@@ -33,6 +34,8 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
     else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text))
       Object.assign(chosen, { privateKey: text, label: nameOf(path) })
   }
+  // The one of a key that was chosen before isn't for this one.
+  if (chosen.privateKey) chosen.certificate ??= ""
   return chosen
 }
 
@@ -52,6 +55,7 @@ export async function makeKey({ source, label, privateKey, ...rest }: NewKey): P
     case "file": {
       const passphrase = rest.passphrase || undefined
       const key = await call("ssh_import_key", { content: privateKey, passphrase })
+      if (rest.certificate) await checkCertificate(rest.certificate, key.public_key)
       return addKey({
         label: label || key.comment || key.key_type,
         keyType: key.key_type,

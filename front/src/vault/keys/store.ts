@@ -95,7 +95,7 @@ interface KeyPayload extends Partial<SecurityKey> {
   originalPrivateKey?: string
   originalFormat?: string
   comment?: string
-  certificate?: string
+  certificate?: string | null
 }
 
 export interface IdentityPayload {
