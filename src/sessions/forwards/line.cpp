@@ -39,12 +39,8 @@ void Line::put(std::shared_ptr<Connection> connection) {
   set(TunnelState::open);
 }
 
-std::shared_ptr<Connection> Line::use() {
-  if (connection_ && Clock::now() >= probed_until_) probe(pace_.silence_when_wanted);
-  return connection_;
-}
-
 Task<std::shared_ptr<Connection>> Line::wanted() {
+  if (connection_) co_return connection_;
   struct Waiting {
     explicit Waiting(int& all) : all(all) { ++all; }
     ~Waiting() { --all; }
@@ -56,12 +52,15 @@ Task<std::shared_ptr<Connection>> Line::wanted() {
   co_return connection_;
 }
 
-void Line::probe(std::chrono::milliseconds silence) {
-  probed_until_ = Clock::now() + silence;
-  states_.scope.spawn(
-      [](std::shared_ptr<Connection> connection, std::chrono::milliseconds silence) -> Task<> {
-        co_await connection->ssh().probe(silence);
-      }(connection_, silence));
+Task<> Line::replace_when_silent(std::shared_ptr<Connection> connection) {
+  // Most programs are served long before the server has to be asked.
+  auto half = pace_.silence_when_wanted / 2;
+  do co_await rt::sleep_for(half);
+  while (co_await connection->ssh().responds(half));
+  if (connection_ != connection) co_return;
+  log.info("[Tunnel] Host {} is silent; connecting to it again", input_.hostEntryId);
+  connection_ = nullptr;
+  set(TunnelState::reconnecting);
 }
 
 Task<bool> Line::keep_up() { co_return (co_await rt::unless(watch_network(), follow())).has_value(); }
@@ -71,7 +70,11 @@ Task<> Line::watch_network() {
   platform::NetworkWatch network(states_.scope.back_end());
   for (;;) {
     co_await network.changed();
-    if (connection_) probe(pace_.silence);
+    if (connection_)
+      states_.scope.spawn(
+          [](std::shared_ptr<Connection> connection, std::chrono::milliseconds silence) -> Task<> {
+            co_await connection->ssh().probe(silence);
+          }(connection_, pace_.silence));
     network_changed_ = true;
     news_.notify_all();
   }
@@ -80,8 +83,12 @@ Task<> Line::watch_network() {
 Task<bool> Line::follow() {
   for (;;) {
     if (auto current = connection_) {
-      co_await current->ssh().ended();
-      if (current != connection_) continue;
+      if (co_await rt::unless(current->ssh().ended(), replaced(current))) {
+        states_.scope.spawn([](std::shared_ptr<Connection> former) -> Task<> {
+          (void)co_await leave(std::move(former));
+        }(std::move(current)));
+        continue;
+      }
       log.info("[Tunnel] Lost the connection to host {}: {}", input_.hostEntryId,
                current->ssh().end_reason()->with_causes());
       connection_ = nullptr;
@@ -148,6 +155,11 @@ std::optional<std::string> Line::needs_touch(const connect::ConnectInput& input)
   return fmt::format(
       "\"{}\" signs in with a security key, which needs a touch. Start the tunnel again to reconnect.",
       target->name);
+}
+
+Task<bool> Line::replaced(std::shared_ptr<Connection> connection) {
+  while (connection_ == connection) co_await news_.wait();
+  co_return true;
 }
 
 Task<bool> Line::next_news() {

@@ -17,9 +17,11 @@ class Line {
   struct Pace {
     /// Between two attempts. While a program waits for a server that doesn't answer, it's always the first.
     std::chrono::milliseconds first_wait{1'000}, longest_wait{60'000};
-    /// How long the server may be silent when it's asked whether it is still there: after a change of the
-    /// network, and when a program wants something of it. The same is the least that an attempt is given.
-    std::chrono::milliseconds silence{2'000}, silence_when_wanted{5'000};
+    /// How long the server may be silent after a change of the network before the connection counts as lost.
+    /// The same is the least that an attempt is given.
+    std::chrono::milliseconds silence{2'000};
+    /// How long it may be silent while a program waits for it, before that gets a new connection.
+    std::chrono::milliseconds silence_when_wanted{5'000};
   };
   struct States {
     account::Scope& scope;
@@ -45,10 +47,11 @@ class Line {
   bool is_connected() const { return connection_ != nullptr; }
   std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
 
-  /// For somebody who needs the connection now. Null while there is none.
-  std::shared_ptr<connect::Connection> use();
-  /// Waits for one, and hurries its making. Null when only the user could make it.
+  /// Waits for a connection, and hurries its making. Null when only the user could make it.
   Task<std::shared_ptr<connect::Connection>> wanted();
+  /// Runs until the server has been silent for too long. Programs that come from then on get a new
+  /// connection; those that use this one keep it, as the server may only have stalled.
+  Task<> replace_when_silent(std::shared_ptr<connect::Connection> connection);
 
   /// Runs until it's cancelled.
   Task<bool> keep_up();
@@ -68,7 +71,7 @@ class Line {
   Task<bool> hurried();
   Task<> in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience);
   Task<bool> next_news();
-  void probe(std::chrono::milliseconds silence);
+  Task<bool> replaced(std::shared_ptr<connect::Connection> connection);
 
   States states_;
   Pace pace_;
@@ -76,7 +79,6 @@ class Line {
   TunnelState state_ = TunnelState::connecting;
   std::optional<std::string> error_;
   std::shared_ptr<connect::Connection> connection_;
-  std::chrono::steady_clock::time_point probed_until_;
   connect::ConnectInput input_;  ///< of the last connection
   rt::Signal news_;              ///< anything here has changed
   int waiting_ = 0;              ///< programs that want the connection

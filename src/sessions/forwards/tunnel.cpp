@@ -62,8 +62,9 @@ Task<> Tunnel::listen(std::shared_ptr<Forward> forward, size_t listener) {
 
 Task<> Tunnel::serve(std::shared_ptr<Forward> forward, tcp::socket local) {
   auto self = shared_from_this();
-  auto serving = [](Tunnel& tunnel, Forward& forward, tcp::socket local) -> Task<bool> {
-    auto channel = co_await tunnel.open_channel(forward, local);
+  std::shared_ptr<connect::Connection> connection;
+  auto serving = [&connection](Tunnel& tunnel, Forward& forward, tcp::socket local) -> Task<bool> {
+    auto channel = co_await tunnel.open_channel(forward, local, connection);
     if (!channel) co_return false;
     auto executor = channel->executor();
     tcp::socket moved(executor, local.local_endpoint().protocol(), local.release());
@@ -71,24 +72,28 @@ Task<> Tunnel::serve(std::shared_ptr<Forward> forward, tcp::socket local) {
     co_return true;
   };
   co_await forward->stopped.run(serving(*this, *forward, std::move(local)));
+  // The line may have another by now.
+  if (connection) (void)co_await leave(std::move(connection));
 }
 
 /// Null when there is none to be had.
-Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(Forward& forward, const tcp::socket& local) {
+Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(
+    Forward& forward, const tcp::socket& local, std::shared_ptr<connect::Connection>& connection) {
   auto& spec = forward.spec;
   boost::system::error_code gone;
   auto program = local.remote_endpoint(gone);
   if (gone) co_return nullptr;
   auto until = Clock::now() + connection_limit;
   for (;;) {
-    auto connection = line.use();
-    if (!connection)
-      connection = (co_await rt::within(until - Clock::now(), line.wanted())).value_or(nullptr);
+    connection = (co_await rt::within(until - Clock::now(), line.wanted())).value_or(nullptr);
     if (!connection) co_return nullptr;
     auto& ssh = connection->ssh();
-    auto channel = co_await rt::within(
-        channel_limit,
-        ssh.open_tcp(spec.targetHost, spec.targetPort, program.address().to_string(), program.port()));
+    auto opening =
+        ssh.open_tcp(spec.targetHost, spec.targetPort, program.address().to_string(), program.port());
+    auto answered = co_await rt::unless(line.replace_when_silent(connection),
+                                        rt::within(channel_limit, std::move(opening)));
+    if (!answered && Clock::now() < until) continue;
+    auto channel = std::move(answered).value_or(std::nullopt);
     if (channel && *channel) {
       note(forward, {});
       co_return std::move(**channel);

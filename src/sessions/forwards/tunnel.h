@@ -30,8 +30,10 @@ class Tunnel final : public Session, public std::enable_shared_from_this<Tunnel>
  private:
   Task<> listen(std::shared_ptr<Forward> forward, size_t listener);
   Task<> serve(std::shared_ptr<Forward> forward, rt::asio::ip::tcp::socket local);
+  /// `connection` is the one that the channel needs.
   Task<std::unique_ptr<wire::ssh::Channel>> open_channel(Forward& forward,
-                                                         const rt::asio::ip::tcp::socket& local);
+                                                         const rt::asio::ip::tcp::socket& local,
+                                                         std::shared_ptr<connect::Connection>& connection);
   void note(Forward& forward, std::optional<std::string> error);
 
   account::Scope& scope_;

@@ -55,6 +55,10 @@ Task<Result<std::unique_ptr<Channel>>> Connection::open_tcp(std::string host, ui
 
 Task<> Connection::ended() { return run_on(core_->strand, core_, core_->ended()); }
 
+Task<bool> Connection::responds(std::chrono::milliseconds limit) {
+  return run_on(core_->strand, core_, core_->responds(limit));
+}
+
 Task<> Connection::probe(std::chrono::milliseconds limit) {
   return run_on(core_->strand, core_, core_->probe(limit));
 }

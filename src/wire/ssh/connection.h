@@ -83,8 +83,9 @@ class Connection {
   /// Waits until the connection has ended.
   Task<> ended();
 
-  /// Asks the server for a sign of life now, and waits for `limit`. Without any by then the connection ends
-  /// as `timed_out`.
+  /// Asks the server for a sign of life now, and tells after `limit` whether there was any.
+  Task<bool> responds(std::chrono::milliseconds limit);
+  /// The same, and ends the connection as `timed_out` if there was none.
   Task<> probe(std::chrono::milliseconds limit);
 
   /// Says goodbye and ends the connection. The error `timed_out` tells that the server didn't take the

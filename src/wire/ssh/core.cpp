@@ -110,15 +110,19 @@ Task<> Core::ended() {
   while (!end_) co_await changed_.wait();
 }
 
-Task<> Core::probe(std::chrono::milliseconds limit) {
-  if (end_) co_return;
+Task<bool> Core::responds(std::chrono::milliseconds limit) {
+  if (end_) co_return false;
   auto asked = std::chrono::steady_clock::now();
   send(GlobalRequest{"keepalive@openssh.com", true});
   auto ended = [](Core& core) -> Task<bool> {
     co_await core.ended();
     co_return true;
   };
-  if (!co_await rt::within(limit, ended(*this)) && transport_->last_heard() < asked) end(silent());
+  co_return !co_await rt::within(limit, ended(*this)) && transport_->last_heard() >= asked;
+}
+
+Task<> Core::probe(std::chrono::milliseconds limit) {
+  if (!co_await responds(limit)) end(silent());
 }
 
 Task<Result<>> Core::disconnect(uint32_t reason, std::string text, std::string language) {

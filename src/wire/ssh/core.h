@@ -71,6 +71,7 @@ class Core : public std::enable_shared_from_this<Core> {
   // The end
 
   Task<> ended();
+  Task<bool> responds(std::chrono::milliseconds limit);
   Task<> probe(std::chrono::milliseconds limit);
   Task<Result<>> disconnect(uint32_t reason, std::string text, std::string language);
 

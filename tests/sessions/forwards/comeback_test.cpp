@@ -1,3 +1,5 @@
+#include <fcntl.h>
+
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/read_until.hpp>
 #include <boost/asio/write.hpp>
@@ -59,12 +61,21 @@ class Comebacks : public Road {
     }(*this, wanted));
   }
 
+  /// A program's connection to the forward's port. No program that the test starts may get a copy of it, as
+  /// it would stay open then.
+  Task<tcp::socket> connect_program() {
+    tcp::socket socket(back_end, tcp::v4());
+    ::fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC);
+    co_await socket.async_connect({rt::asio::ip::address_v4::loopback(), port},
+                                  rt::asio::as_tuple(rt::asio::use_awaitable));
+    co_return socket;
+  }
+
   /// What a program hears that connects to the forward's port and says something.
   Task<std::string> ask(std::string text) {
     constexpr auto as_result = rt::asio::as_tuple(rt::asio::use_awaitable);
-    tcp::socket socket(back_end);
+    auto socket = co_await connect_program();
     std::string answer;
-    co_await socket.async_connect({rt::asio::ip::address_v4::loopback(), port}, as_result);
     co_await rt::asio::async_write(socket, rt::asio::buffer(text += "\n"), as_result);
     co_await rt::asio::async_read_until(socket, rt::asio::dynamic_buffer(answer), '\n', as_result);
     co_return answer;
@@ -133,6 +144,33 @@ TEST_F(Comebacks, NoticeASilentLine) {
   network.pull();
   later(500ms, [&] { network.plug(); });
   EXPECT_EQ(run(ask("1")), "1\n");
+}
+
+TEST_F(Comebacks, GiveANewcomerAnotherLineWhileTheServerStalls) {
+  EXPECT_EQ(run(ask("0")), "0\n");  // so that the server was there a moment ago
+  auto answers = run([](Comebacks& test) -> Task<std::string> {
+    auto running = co_await test.connect_program();
+    auto say = [&](std::string text) -> Task<std::string> {
+      co_await rt::asio::async_write(running, rt::asio::buffer(text), rt::asio::use_awaitable);
+      std::string answer;
+      auto [error, size] = co_await rt::asio::async_read_until(
+          running, rt::asio::dynamic_buffer(answer), '\n', rt::asio::as_tuple(rt::asio::use_awaitable));
+      co_return error ? error.message() : answer;
+    };
+    auto answers = co_await say("before\n");
+    test.network.pull();
+    test.later(500ms, [&] { test.network.plug(); });
+    answers += co_await test.ask("newcomer");
+    co_return answers += co_await say("after\n");
+  }(*this));
+  EXPECT_EQ(answers, "before\nnewcomer\nafter\n");
+  // The old line ends with the last program that needed it.
+  EXPECT_EQ(run([](Sshd& server) -> Task<size_t> {
+              for (int tries = 0; tries < 500 && server.connections() > 1; ++tries)
+                co_await rt::sleep_for(10ms);
+              co_return server.connections();
+            }(server)),
+            1);
 }
 
 /// What ends the attempts, since only the user can help. A refused password sent again and again would lock
