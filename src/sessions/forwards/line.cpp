@@ -25,13 +25,7 @@ void Line::set(TunnelState state, std::optional<std::string> error) {
   changed_();
 }
 
-void Line::begin(const connect::ConnectInput& input) {
-  if (input_.hostEntryId.empty()) input_ = input;
-  set(TunnelState::connecting);
-}
-
 void Line::put(std::shared_ptr<Connection> connection) {
-  input_ = connection->input();
   if (auto former = std::exchange(connection_, std::move(connection)))
     states_.scope.spawn([](std::shared_ptr<Connection> former) -> Task<> {
       (void)co_await leave(std::move(former));

@@ -41,8 +41,8 @@ class Line {
   const std::optional<std::string>& error() const { return error_; }
   void set(TunnelState state, std::optional<std::string> error = {});
 
-  /// Somebody connects it now.
-  void begin(const connect::ConnectInput& input);
+  /// Says how to connect from the next time on.
+  void connect_by(connect::ConnectInput input) { input_ = std::move(input); }
   void put(std::shared_ptr<connect::Connection> connection);
   bool is_connected() const { return connection_ != nullptr; }
   std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
@@ -79,10 +79,10 @@ class Line {
   TunnelState state_ = TunnelState::connecting;
   std::optional<std::string> error_;
   std::shared_ptr<connect::Connection> connection_;
-  connect::ConnectInput input_;  ///< of the last connection
-  rt::Signal news_;              ///< anything here has changed
-  int waiting_ = 0;              ///< programs that want the connection
-  bool wanted_ = false;          ///< by another one since the last attempt began
+  connect::ConnectInput input_;
+  rt::Signal news_;      ///< anything here has changed
+  int waiting_ = 0;      ///< programs that want the connection
+  bool wanted_ = false;  ///< by another one since the last attempt began
   bool network_changed_ = false;
 };
 

@@ -95,6 +95,7 @@ Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartI
   CO_TRY(states_.line.scope.require_open());
   sorted = CO_TRY(sort(input.hostEntryId, input.forwards));
   auto tunnel = CO_TRY(find_or_open(input.hostEntryId));
+  tunnel->line.connect_by(input);
   for (auto& forward : tunnel->forwards()) {
     if (!sorted.kept.contains(forward->spec.id)) continue;
     if (!input.sessionId)
@@ -144,7 +145,7 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
   if (!turn) co_return stopped();
   if (tunnel.line.is_connected()) co_return false;
 
-  tunnel.line.begin(input);
+  tunnel.line.set(TunnelState::connecting);
   // A page knows what a security key wants for it by the same id.
   auto asker = states_.attempts.register_connection(input, input.connectionId.value_or(new_id()));
   auto connected =

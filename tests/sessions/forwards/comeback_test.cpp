@@ -173,6 +173,17 @@ TEST_F(Comebacks, GiveANewcomerAnotherLineWhileTheServerStalls) {
             1);
 }
 
+TEST_F(Comebacks, SignInAsTheLastStartWanted) {
+  add_identity("me", {.username = Sshd::user, .ssh_key_id = "user"});
+  TunnelStartInput input;
+  input.hostEntryId = "box";
+  input.overrideIdentityId = "me";
+  EXPECT_FALSE(must(run(start(input))).opened);
+  server.drop_connections();
+  EXPECT_THAT(wait_for(TunnelState::lost),
+              testing::HasSubstr("Your identity for \\\"box\\\" is not approved"));
+}
+
 /// What ends the attempts, since only the user can help. A refused password sent again and again would lock
 /// the account.
 TEST_F(Comebacks, EndWhereOnlyTheUserCanHelp) {
