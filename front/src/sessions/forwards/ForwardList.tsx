@@ -46,7 +46,21 @@ const rowHeight = 28
 /** Between a host and the forwards above it. */
 const gap = 10
 
-const classOf = (line: Line) => (line.kind === "host" && line.state === "lost" ? "host is-lost" : line.kind)
+const noteHeight = 18
+/** A short note stands beside the host's name, and a long one below it, with room to be read to its end. */
+const noteLines = (line: Line) =>
+  line.kind === "host" && line.note.length > 50 ? Math.min(Math.ceil(line.note.length / 75), 5) : 0
+
+const heightOf = (line: Line) => rowHeight + noteLines(line) * noteHeight
+
+const classOf = (line: Line) =>
+  [
+    line.kind,
+    line.kind === "host" && line.state === "lost" && "is-lost",
+    noteLines(line) > 0 && "is-explained",
+  ]
+    .filter(Boolean)
+    .join(" ")
 
 export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListProps) {
   const { run, error } = useAction()
@@ -82,7 +96,7 @@ export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListPro
         chosen={chosen?.key ?? null}
         choose={choose}
         open={(line) => line.kind === "forward" && line.kept && edit(line)}
-        rowHeight={(line) => (line.kind === "host" && line !== lines[0] ? rowHeight + gap : rowHeight)}
+        rowHeight={(line) => heightOf(line) + (line.kind === "host" && line !== lines[0] ? gap : 0)}
         rowClass={classOf}
         foot={!lines.length && <p className="empty">No port forwards yet.</p>}
       >
@@ -129,9 +143,7 @@ const HostCells = ({ name, state, word, note }: HostLine) => (
     <State is={state} />
     <b>{plain(name)}</b>
     <span className={`word ${state}`}>{word}</span>
-    <span className="note" title={note}>
-      {note}
-    </span>
+    <span className="note">{note}</span>
   </>
 )
 
