@@ -160,6 +160,8 @@ class RouteWalk {
       other = std::move(*connected);
     }
     if (!other) co_return;
+    connection_log.info("[SSH] Host {} has several keys; going on with the known {} key",
+                        server.target.host_id, other->host_key().algorithm());
     auto names = other->host_key().signature_algorithms();
     options_.known_key_algorithms[address(server)] = {names.begin(), names.end()};
     last_ = std::move(other);

@@ -16,12 +16,12 @@ std::optional<std::string> UnattendedAsker::expected_key(const KnownHosts& known
 }
 
 Task<std::optional<std::string>> UnattendedAsker::known_key(const HostKeyTarget& target) {
+  talking_ = true;
   auto known = co_await known_hosts_.load();
   co_return known ? expected_key(*known, *target.host) : std::nullopt;
 }
 
 Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wire::PublicKey& key) {
-  talking_ = true;
   auto& host = *target.host;
   auto fingerprint = key.fingerprint();
   auto policy = settings_.host_key_policy();
