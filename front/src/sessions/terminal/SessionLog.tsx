@@ -1,10 +1,12 @@
 import { type SessionLog, type SessionTab, call, on } from "../../backend"
 import { clock } from "../../ui/text"
-import { changeTab, panesHere, told, useWorkspace } from "../../workspace/workspace"
+import { changeTab, told, useWorkspace } from "../../workspace/workspace"
 
 /** Keeps with its pane that a session isn't logged, or no longer, until the user has seen it. */
 export async function noteLog({ sessionId, state, path, error }: SessionLog) {
-  const pane = panesHere(useWorkspace.getState()).find(({ sshSessionId }) => sshSessionId === sessionId)
+  // Another window may show it by now.
+  const tabs = Object.values(useWorkspace.getState().tabs)
+  const pane = tabs.find(({ sshSessionId }) => sshSessionId === sessionId)
   if (state !== "failed" || !pane || pane.metadata.logFailure !== null) return
   const what = path ? `Logging stopped at ${clock(Date.now())}.` : "This session isn’t logged."
   await changeTab(pane.id, { metadata: { logFailure: `${what} ${error}` } })
@@ -16,7 +18,6 @@ export function followLogs() {
   told(({ version }) => version >= 0)
     .then(() => call("ssh_session_logs"))
     .then((logs) => logs.forEach(noteLog))
-    .catch(() => {})
   return on("ssh-session-log", noteLog)
 }
 
