@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <set>
 
@@ -297,6 +298,23 @@ TEST_F(TerminalsWithoutTerminal, EndWithWhatTheHostSaysAndWhatItRefused) {
   EXPECT_EQ(read_until("s1", "shell\r\n"), "No\r\nshell\r\n");
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 1},
                                         {"lost", {{"kind", "refusedByHost"}, {"request", "terminal"}}}}));
+}
+
+TEST(Terminal, EndsWhenTheHostRefusesTheShell) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can start a server whose user may start no process";
+  test::TerminalPage page({.uid = 12345});
+  struct NoProcesses {
+    rlimit before;
+    NoProcesses() {
+      ::getrlimit(RLIMIT_NPROC, &before);
+      rlimit one{1, before.rlim_max};  // the one that asks for others
+      ::setrlimit(RLIMIT_NPROC, &one);
+    }
+    ~NoProcesses() { ::setrlimit(RLIMIT_NPROC, &before); }
+  } no_processes;
+  page.connect("s1");
+  EXPECT_EQ(page.end_of("s1"), (json::object{{"exitStatus", nullptr},
+                                             {"lost", {{"kind", "refusedByHost"}, {"request", "shell"}}}}));
 }
 
 }  // namespace
