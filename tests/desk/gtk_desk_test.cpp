@@ -54,6 +54,37 @@ TEST(GtkDesk, APageCallsWhatItMay) {
                                    }));
 }
 
+/// Makes a sanitizer give back to the system what has been freed.
+void return_freed_memory() {
+  for (int i = 0; i < 300; i++) ::free(::malloc(1 << 20));
+}
+
+// The engine replaces a page's script context after 10 s without a call, and clears the new one away 10 s
+// later. It fails then if an answer has left something in it that has been freed, and that the system has
+// taken back.
+TEST(GtkDesk, AnAnswerMayComeLate) {
+  static constexpr size_t size = 4 << 20;  // small pieces would stay readable
+  auto survives = [] {
+    test::PageRun run;
+    run.commands.add(
+        "system_os_label", all_windows, +[]() -> Task<std::string> {
+          co_await rt::sleep_for(std::chrono::milliseconds(10'500));
+          co_return std::string(size, 'x');
+        });
+    run.commands.add("generate_random_bytes", all_windows, return_freed_memory);
+    return run.run(R"js(
+      const { length } = await invoke("system_os_label");
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      await invoke("generate_random_bytes");
+      setTimeout(() => report(length), 10_500);
+    )js") == size;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // it runs in a process that begins with this variable:
+  ::setenv("Malloc", "1", true);                   // the engine uses the system's memory, and not its own
+  EXPECT_EXIT(std::_Exit(!survives()), testing::ExitedWithCode(0), "");
+  ::unsetenv("Malloc");
+}
+
 TEST(GtkDesk, AnswersWhatIsNoCall) {
   test::PageRun run;
   auto seen = run.run(R"js(
