@@ -118,6 +118,9 @@ WindowAtPosition get_window_at_position(Desk& desk, desk::SpareWindow& spare, do
 }
 
 bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return windows.may_close(caller.window); }
+Task<bool> update_confirm_restart(Windows& windows, desk::Caller caller) {
+  return windows.may_restart(std::move(caller.window));
+}
 
 }  // namespace
 
@@ -138,6 +141,7 @@ void add_window_commands(desk::Commands& commands) {
   commands.add("show_main_window", desk::all_windows, show_main_window);
   commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", desk::all_windows, tunnel_confirm_close);
+  commands.add("update_confirm_restart", desk::main_window, update_confirm_restart);
   commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
 }

@@ -52,6 +52,15 @@ std::vector<std::string> titles_where(const Workspace& workspace, const std::vec
   return titles;
 }
 
+desk::Question question_about(const std::vector<std::string>& losses, std::string title, std::string yes,
+                              std::string window) {
+  return {.title = std::move(title),
+          .text = fmt::format("{}", fmt::join(losses, "\n\n")),
+          .buttons = {std::move(yes), "Cancel"},
+          .warning = true,
+          .window = std::move(window)};
+}
+
 }  // namespace
 
 void Windows::close_requested(const std::string& label) {
@@ -73,11 +82,27 @@ Task<> Windows::ask_and_close(std::string label) {
   close(label);
 }
 
+Task<bool> Windows::may_restart(std::string label) {
+  std::vector<std::string> tabs;
+  for (auto& [key, window] : workspace_.state().windows)
+    std::ranges::copy(window.tabIds, std::back_inserter(tabs));
+  auto losses = losses_with(tabs, running_tunnels_());
+  if (losses.empty()) co_return true;
+  co_return co_await desk_.ask(question_about(losses, "Restart vostel?", "Restart", label)) == 0;
+}
+
 std::optional<desk::Question> Windows::question(const std::string& label) const {
   bool last = is_last(label);
   auto tabs = tabs_in(label);
   // Agents open terminals in the main window also while that is closed.
   if (last && label != "main") std::ranges::move(tabs_in("main"), std::back_inserter(tabs));
+  auto losses = losses_with(tabs, last ? running_tunnels_() : 0);
+  if (confirmed_ || losses.empty()) return std::nullopt;
+  return last ? question_about(losses, "Quit vostel?", "Quit", label)
+              : question_about(losses, "Close this window?", "Close", label);
+}
+
+std::vector<std::string> Windows::losses_with(const std::vector<std::string>& tabs, size_t tunnels) const {
   auto busy = titles_where(workspace_, tabs, [this](auto& tab) {
     return tab.sshSessionId && workspace_.sessions().runs_program(*tab.sshSessionId);
   });
@@ -85,19 +110,12 @@ std::optional<desk::Question> Windows::question(const std::string& label) const 
     return tab.sftpSessionId && workspace_.sessions().copies_files(*tab.sftpSessionId);
   });
   auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
-  size_t tunnels = last ? running_tunnels_() : 0;
   std::vector<std::string> losses;
   if (tunnels) losses.push_back(about_tunnels(tunnels));
   if (!busy.empty()) losses.push_back(about_programs(busy));
   if (!copying.empty()) losses.push_back(about_transfers(copying));
   if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));
-  if (confirmed_ || losses.empty()) return std::nullopt;
-
-  return desk::Question{.title = last ? "Quit vostel?" : "Close this window?",
-                        .text = fmt::format("{}", fmt::join(losses, "\n\n")),
-                        .buttons = {last ? "Quit" : "Close", "Cancel"},
-                        .warning = true,
-                        .window = label};
+  return losses;
 }
 
 void Windows::close(const std::string& label) {

@@ -26,6 +26,9 @@ class Windows {
   /// For a page that is about to close its window. When it may not, the user is being asked, and a yes closes
   /// it.
   bool may_close(const std::string& label);
+  /// Whether the program may end now, with all windows, to start again. Asks the user if something would be
+  /// lost; `label` is the window that it's asked from.
+  Task<bool> may_restart(std::string label);
   /// A window has gone, asked or not. Tabs that it still had go to the main window.
   void destroyed(const std::string& label);
   /// Also when it had been closed.
@@ -42,6 +45,8 @@ class Windows {
  private:
   Task<> ask_and_close(std::string label);
   std::optional<desk::Question> question(const std::string& label) const;
+  /// What would be lost with tabs and tunnels, in sentences.
+  std::vector<std::string> losses_with(const std::vector<std::string>& tabs, size_t tunnels) const;
   void close(const std::string& label);
   /// The tabs in a window's list; none when the model doesn't know it.
   std::vector<std::string> tabs_in(const std::string& label) const;

@@ -399,6 +399,24 @@ TEST(Windows, SayWhatIsNotSaved) {
   });
 }
 
+TEST(Windows, SayWhatEndsWithARestart) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto restart = [&] { return on.call("main", "update_confirm_restart", "{}"); };
+    EXPECT_EQ(co_await restart(), "true");
+    EXPECT_THAT(on.news(), IsEmpty());
+
+    co_await on.call("detached-w", "session_keep_unsaved", R"({"tabId":"x","pieces":["a"]})");
+    co_await on.call("main", "session_keep_unsaved", R"({"tabId":"b","pieces":["a"]})");
+    on.news();
+    on.desk.buttons = {1, 0};  // "Cancel", "Restart"
+    EXPECT_EQ(co_await restart(), "false");
+    EXPECT_THAT(on.news(), ElementsAre("ask Restart vostel?: You have unsaved changes in b and x. Closing "
+                                       "discards them. [Restart, Cancel]"));
+    EXPECT_EQ(co_await restart(), "true");
+    EXPECT_EQ(on.desk.windows().size(), 2u);
+  });
+}
+
 TEST(Windows, LoseNoTabsWhenTheyGoUnasked) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.request_close("main");

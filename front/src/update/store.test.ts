@@ -1,8 +1,8 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 
 import "../../stand-in/backend"
 import { call } from "../backend"
-import { check, losses, pageWorks, ready, useUpdates } from "./store"
+import { check, install, losses, pageWorks, ready, useUpdates } from "./store"
 
 const file = "update-state.local.json"
 const kept = () => call("store.get", { file, key: "updateState" })
@@ -22,6 +22,13 @@ test("the first start of a release notes it, and keeps what the back end needs f
   await check()
   expect(ready(useUpdates.getState())).toMatchObject({ targetVersion: "1.4.1", installScheduled: false })
   expect(await kept()).toMatchObject({ testerId: "t1", pendingUpdate: { targetVersion: "1.4.1" } })
+})
+
+test("nothing is installed before the user agrees to a restart", async () => {
+  const invoke = vi.spyOn(window.__VOSTEL__, "invoke").mockResolvedValue(false)
+  await install()
+  expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update_confirm_restart"])
+  invoke.mockRestore()
 })
 
 test("what a restart would end", () => {

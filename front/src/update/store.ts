@@ -95,33 +95,36 @@ export const check = () =>
 /** What is wrong with a download that has to be made again. */
 const spoilt = /^(checksum_mismatch|signature_invalid|Failed to read)/
 
-/** Installs the update that is ready, and starts it. */
-export const install = () =>
-  doing("Installing", async () => {
-    const { version, state } = useUpdates.getState()
-    const pending = ready(useUpdates.getState())!
-    const payload = {
-      endpoint: endpointOf(pending.targetVersion, state!),
-      expectedVersion: pending.targetVersion,
-      expectedSha256: pending.downloadedArtifactSha256!,
-      artifactPath: pending.downloadedArtifactPath!,
-    }
-    // Known before the new release can start: without it there is no way back from that one.
-    await change({
-      pendingUpdate: { ...pending, installScheduled: true },
-      lastConfirmedGoodVersion: version,
-      installedHistory: state!.installedHistory.map((entry) =>
-        entry.version === version ? { ...entry, confirmedAt: entry.confirmedAt ?? Date.now() } : entry,
-      ),
-    })
-    try {
-      await call("update_install_downloaded", { payload })
-    } catch (reason) {
-      await change({ pendingUpdate: spoilt.test(String(reason)) ? null : pending })
-      throw reason
-    }
-    await call("process.restart")
+/** Installs the update that is ready, and starts it. Not before it's agreed that all may end. */
+export async function install() {
+  if (await call("update_confirm_restart")) await doing("Installing", installNow)
+}
+
+async function installNow() {
+  const { version, state } = useUpdates.getState()
+  const pending = ready(useUpdates.getState())!
+  const payload = {
+    endpoint: endpointOf(pending.targetVersion, state!),
+    expectedVersion: pending.targetVersion,
+    expectedSha256: pending.downloadedArtifactSha256!,
+    artifactPath: pending.downloadedArtifactPath!,
+  }
+  // Known before the new release can start: without it there is no way back from that one.
+  await change({
+    pendingUpdate: { ...pending, installScheduled: true },
+    lastConfirmedGoodVersion: version,
+    installedHistory: state!.installedHistory.map((entry) =>
+      entry.version === version ? { ...entry, confirmedAt: entry.confirmedAt ?? Date.now() } : entry,
+    ),
   })
+  try {
+    await call("update_install_downloaded", { payload })
+  } catch (reason) {
+    await change({ pendingUpdate: spoilt.test(String(reason)) ? null : pending })
+    throw reason
+  }
+  await call("process.restart")
+}
 
 const kinds: [keyof Running, string][] = [
   ["activeSshSessions", "terminal"],
