@@ -1,12 +1,15 @@
 #include "update/program.h"
 
 #include <fcntl.h>
-#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <glib.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <cstring>
+#include <regex>
+#include <set>
 
 namespace vostel::update {
 namespace {
@@ -15,6 +18,28 @@ namespace {
 void remove_unfinished(const fs::path& beside) {
   for (auto& path : paths_in(beside.parent_path()))
     if (target_of_unfinished(path) == beside) ::unlink(path.c_str());
+}
+
+/// Has the system's loader look for all that a program needs, without running it. Without a library neither
+/// the new release nor the way back would start.
+Result<void> require_libraries(const fs::path& file) {
+  const char* command[] = {"/lib64/ld-linux-x86-64.so.2", file.c_str(), nullptr};
+  auto** environment = g_environ_setenv(g_get_environ(), "LD_TRACE_LOADED_OBJECTS", "1", true);
+  char *found = nullptr, *troubles = nullptr;
+  g_spawn_sync(nullptr, const_cast<char**>(command), environment, G_SPAWN_DEFAULT, nullptr, nullptr, &found,
+               &troubles, nullptr, nullptr);
+  auto said = std::string(found ? found : "") + (troubles ? troubles : "");
+  g_strfreev(environment);
+  g_free(found);
+  g_free(troubles);
+
+  static const std::regex absent(R"(\t(\S+) => not found|([^/\s]+): version `(\S+)' not found)");
+  std::set<std::string> names;
+  for (std::sregex_iterator each(said.begin(), said.end(), absent), end; each != end; ++each)
+    names.insert((*each)[1].matched ? (*each)[1].str()
+                                    : fmt::format("{} ({})", (*each)[2].str(), (*each)[3].str()));
+  if (names.empty()) return {};
+  return fail(fmt::format("It requires libraries that this computer lacks: {}", fmt::join(names, ", ")));
 }
 
 }  // namespace
@@ -43,6 +68,10 @@ Result<void> install(const Program& program, ByteView release) {
   beside += ".update";
   remove_unfinished(beside);
   TRY(write_file(beside, release, 0700));
+  if (auto complete = require_libraries(beside); !complete) {
+    ::unlink(beside.c_str());
+    return complete;
+  }
   // Only root can give a file away; for others the release is theirs from now on.
   if ((::chown(beside.c_str(), old.st_uid, old.st_gid) != 0 && errno != EPERM) ||
       ::chmod(beside.c_str(), old.st_mode & 0777) != 0 ||

@@ -30,7 +30,7 @@ fs::path running_file();
 Result<void> require_updates(const Program& program);
 
 /// Puts a release in the program's place; the running one isn't disturbed. Who owned the file and might run
-/// it stays. Blocks.
+/// it stays. Refuses one that needs a library which this computer lacks. Blocks.
 Result<void> install(const Program& program, ByteView release);
 
 }  // namespace vostel::update

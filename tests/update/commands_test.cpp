@@ -157,6 +157,28 @@ TEST_F(Updates, CheckEverythingAgainBeforeTheyInstall) {
   EXPECT_EQ(running(), old_release);
 }
 
+TEST_F(Updates, NeedLibrariesThatAreThere) {
+  std::string complete(as_text(must(read_file("/bin/true"))));
+  auto with = [&](std::string_view name, std::string_view other) {
+    auto changed = complete;
+    for (size_t at = 0; (at = changed.find(name, at)) != changed.npos;)
+      changed.replace(at, name.size(), other);
+    return changed;
+  };
+  auto refusal = [&](const std::string& release) {
+    auto installed = install(program, as_bytes(release));
+    return installed ? "" : installed.error().text;
+  };
+  EXPECT_EQ(refusal(with("libc.so.6", "libx.so.6")),
+            "It requires libraries that this computer lacks: libx.so.6");
+  EXPECT_EQ(refusal(with("GLIBC_2.34", "GLIBC_9.34")),
+            "It requires libraries that this computer lacks: libc.so.6 (GLIBC_9.34)");
+  EXPECT_EQ(running(), old_release);
+  EXPECT_FALSE(fs::exists(folder / "vostel.update"));
+  EXPECT_EQ(refusal(complete), "");
+  EXPECT_EQ(running(), complete);
+}
+
 TEST_F(Updates, SayWhyThereAreNone) {
   program.file = "/proc/vostel";
   auto refusal = error_of("update_download_artifact", download_payload());
