@@ -1,9 +1,8 @@
 #include "app/former_release.h"
 
-#include <gtk/gtk.h>
-
 #include <thread>
 
+#include "desk/gtk_desk.h"
 #include "rt/threads.h"
 #include "update/crash_guard.h"
 
@@ -30,7 +29,7 @@ GtkWidget* open_notice(const std::string& text) {
 
 /// Does some work on a thread of its own while a sentence stands on the screen.
 void tell_while(const std::string& text, const std::function<void()>& work) {
-  if (!gtk_init_check(nullptr, nullptr)) return work();
+  if (!desk::open_display()) return work();
   auto* window = open_notice(text);
   auto* loop = g_main_loop_new(nullptr, false);
   std::thread thread([&] {

@@ -131,11 +131,15 @@ struct PageServer {
 
 }  // namespace
 
-Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
+bool open_display() {
   // Under Wayland no window knows its own place, or the pointer when it's elsewhere. Most such desktops run
   // X11's programs too, and let them know both.
   gdk_set_allowed_backends("x11,wayland");
-  if (!gtk_init_check(nullptr, nullptr)) return fail("No display is available to open a window on.");
+  return gtk_init_check(nullptr, nullptr);
+}
+
+Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
+  if (!open_display()) return fail("No display is available to open a window on.");
   return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
 }
 

@@ -19,6 +19,10 @@ struct Unref {
 template <class T>
 using GObjectRef = std::unique_ptr<T, Unref>;
 
+/// Connects the program to its display, unless it is already. False when there is none. All that opens a
+/// window begins with this.
+bool open_display();
+
 /// How another program is started: with nothing in its environment that's meant for our pages.
 GObjectRef<GAppLaunchContext> launch_context();
 
