@@ -4,8 +4,10 @@
 #include <iostream>
 
 #include "app/back_end.h"
+#include "app/data_folder.h"
 #include "app/deployment.h"
 #include "app/environment.h"
+#include "app/failed_start.h"
 #include "app/former_release.h"
 #include "app/log_file.h"
 #include "app/restart.h"
@@ -75,7 +77,10 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
 
   auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
   auto folders = platform::Folders::of(context.identifier);
-  (void)make_private_folder(folders.data);  // before anybody makes one that others can enter
+  if (auto open = app::open_data_folder(folders.data); !open) {
+    app::tell_failed_start(open.error().text);
+    return failed_start;
+  }
   desk::set_engine_environment(folders.data);
 
   std::unique_ptr<platform::SingleInstance> instance;
@@ -91,8 +96,9 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   // A copy of the program that isn't the desktop's, for example, would write the same files.
   auto data = FolderLock::take(folders.data);
   if (!data) {
-    std::cerr << "vostel is already running with the data in " << folders.data.string()
-              << ". Use its window or quit it first.\n";
+    app::tell_failed_start(
+        fmt::format("vostel is already running with the data in {}. Use its window or quit it first.",
+                    folders.data.native()));
     return failed_start;
   }
 

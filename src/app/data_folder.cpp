@@ -1,0 +1,61 @@
+#include "app/data_folder.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace vostel::app {
+namespace {
+
+std::string name_of(uid_t user) {
+  auto* account = ::getpwuid(user);
+  return account ? account->pw_name : std::to_string(user);
+}
+
+/// Nothing when it's ours, or not there.
+std::optional<uid_t> other_owner(const fs::path& path) {
+  struct stat status;
+  if (::stat(path.c_str(), &status) != 0 || status.st_uid == ::geteuid()) return {};
+  return status.st_uid;
+}
+
+bool is_closed(const fs::path& path) {
+  std::error_code ignored;
+  int uses = fs::is_directory(path, ignored) ? R_OK | W_OK | X_OK : R_OK;
+  return ::faccessat(AT_FDCWD, path.c_str(), uses, AT_EACCESS) != 0 && errno == EACCES;
+}
+
+Result<void> require_no_other_owner(fs::path place) {
+  std::error_code ignored;
+  while (!fs::exists(place, ignored) && place.has_relative_path()) place = place.parent_path();
+  auto owner = other_owner(place);
+  if (!owner) return {};
+  auto name = name_of(*owner);
+  return fail(fmt::format("The folder {} belongs to {}. Start vostel as {}, not as root.", place.native(),
+                          name, name));
+}
+
+}  // namespace
+
+Result<void> open_data_folder(const fs::path& folder) {
+  if (::geteuid() == 0) TRY(require_no_other_owner(folder));
+  auto made = make_private_folder(folder);
+  std::error_code ignored;
+  if (!made && !fs::exists(folder, ignored))
+    return fail(fmt::format("vostel cannot create its folder {}: {}.", folder.native(), made.error().reason));
+
+  auto places = paths_in(folder);
+  places.insert(places.begin(), folder);
+  for (auto& place : places)
+    if (auto owner = other_owner(place); owner && is_closed(place))
+      return fail(
+          fmt::format("vostel cannot use its folder {0}, because {1} belongs to {2}. To get it back, run:\n\n"
+                      "sudo chown -R {3} '{0}'",
+                      folder.native(), place == folder ? "it" : place.filename().native(), name_of(*owner),
+                      name_of(::geteuid())));
+  return {};
+}
+
+}  // namespace vostel::app

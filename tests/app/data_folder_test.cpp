@@ -1,0 +1,59 @@
+#include "app/data_folder.h"
+
+#include <gmock/gmock.h>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "support/must.h"
+#include "support/temp_folder.h"
+
+namespace vostel::app {
+namespace {
+
+using testing::HasSubstr, testing::StartsWith;
+
+std::string problem_with(const fs::path& folder) {
+  auto open = open_data_folder(folder);
+  return open ? "" : open.error().text;
+}
+
+TEST(DataFolder, IsNobodyElses) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+  test::TempFolder home;
+  auto* user = ::getpwnam("nobody");
+  EXPECT_EQ(::chmod(home.path().c_str(), 0755), 0);
+  EXPECT_EQ(problem_with(home / "share/vostel"), "");  // as root, at home
+  test::must(write_file(home / "share/vostel/settings", {}));
+
+  struct AsUser {
+    explicit AsUser(uid_t user) { EXPECT_EQ(::seteuid(user), 0); }
+    ~AsUser() { EXPECT_EQ(::seteuid(0), 0); }
+  };
+  auto of_root = fmt::format("vostel cannot use its folder {}, because ", (home / "share/vostel").native());
+  {
+    AsUser now(user->pw_uid);
+    EXPECT_EQ(problem_with(home / "share/vostel"),
+              of_root + "it belongs to root. To get it back, run:\n\nsudo chown -R nobody '" +
+                  (home / "share/vostel").native() + "'");
+    EXPECT_THAT(problem_with(home / "vostel"), StartsWith("vostel cannot create its folder"));
+  }
+  EXPECT_EQ(::chown((home / "share/vostel").c_str(), user->pw_uid, user->pw_gid), 0);
+  {
+    AsUser now(user->pw_uid);
+    EXPECT_THAT(problem_with(home / "share/vostel"), StartsWith(of_root + "settings belongs to root."));
+  }
+  EXPECT_EQ(::chown((home / "share/vostel/settings").c_str(), user->pw_uid, user->pw_gid), 0);
+  {
+    AsUser now(user->pw_uid);
+    EXPECT_EQ(problem_with(home / "share/vostel"), "");
+  }
+  for (auto folder : {"share/vostel", "share/vostel/of/another/program"})
+    EXPECT_EQ(problem_with(home / folder),
+              fmt::format("The folder {} belongs to nobody. Start vostel as nobody, not as root.",
+                          (home / "share/vostel").native()));
+  EXPECT_FALSE(fs::exists(home / "share/vostel/of"));
+}
+
+}  // namespace
+}  // namespace vostel::app
