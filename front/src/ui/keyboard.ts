@@ -3,7 +3,7 @@
 
 import { type KeyboardEvent, useEffect, useState } from "react"
 
-import { holdKey } from "./heldKeys"
+import { countKey, holdKey, notePress } from "./heldKeys"
 
 /** For the element that has the keyboard when nobody else wants it. Of several that show, the last one gets it. */
 export const ownsKeyboard = { "data-keyboard": "" }
@@ -69,7 +69,10 @@ function keepPaste(event: MouseEvent) {
 }
 
 export function watchKeyboard() {
+  window.addEventListener("keydown", countKey, true)
+  window.addEventListener("keyup", countKey, true)
   window.addEventListener("keydown", holdKey, true)
+  window.addEventListener("mousedown", notePress, true)
   window.addEventListener(
     "mousedown",
     (event) => takesPress(event.target as Element) || event.preventDefault(),

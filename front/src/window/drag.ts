@@ -1,7 +1,7 @@
 import type { MouseEvent as Press } from "react"
 
 import { type PanePlacement, type SessionTab, call, on } from "../backend"
-import { holdKeys } from "../ui/heldKeys"
+import { holdKeys, overtakenKeys } from "../ui/heldKeys"
 import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
 import { areaOf, useDrag } from "../workspace/dropArea"
@@ -95,9 +95,10 @@ async function landed(pane: string) {
   takePane(pane)
 }
 
-/** The back end follows a tab that has left its window. */
-const detach = (tab: SessionTab, screen: { x: number; y: number }, grab: number, height: number) =>
-  call("drag_detach_tab", {
+/** The back end follows a tab that has left its window. What was typed into it before has to be there by then. */
+async function detach(tab: SessionTab, screen: { x: number; y: number }, grab: number, height: number) {
+  await overtakenKeys()
+  await call("drag_detach_tab", {
     input: {
       tabId: tab.id,
       fromWindowId: here.id,
@@ -112,6 +113,7 @@ const detach = (tab: SessionTab, screen: { x: number; y: number }, grab: number,
       backgroundColor: currentPalette().background,
     },
   })
+}
 
 /** Hears of tabs that are dragged here from other windows. */
 export function hearDrags() {
