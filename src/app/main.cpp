@@ -11,6 +11,7 @@
 #include "app/former_release.h"
 #include "app/log_file.h"
 #include "app/restart.h"
+#include "desk/core_dumps.h"
 #include "desk/engine_environment.h"
 #include "desk/gtk_desk.h"
 #include "front/assets.h"
@@ -154,6 +155,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  desk::forbid_core_dumps();
   auto file = update::running_file();
   int code = run(file, {arguments + 1, arguments + count});
   if (code == app::restart_code) app::start_again(file, {});

@@ -11,6 +11,8 @@
 #include <cstdlib>
 #include <thread>
 
+#include "desk/core_dumps.h"
+
 namespace vostel::app {
 namespace {
 
@@ -45,6 +47,7 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
   for (int waits = 0; waits < 100 && ::waitpid(-1, nullptr, WNOHANG) >= 0; ++waits)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+  desk::allow_core_dumps(0);  // or the next start would take our limit for the user's
   ::execv(file.c_str(), words.data());
   std::perror("vostel could not restart");
   std::_Exit(1);

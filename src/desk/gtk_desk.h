@@ -23,7 +23,7 @@ using GObjectRef = std::unique_ptr<T, Unref>;
 /// window begins with this.
 bool open_display();
 
-/// How another program is started: with nothing in its environment that's meant for our pages.
+/// How another program is started: with nothing that's meant for our pages.
 GObjectRef<GAppLaunchContext> launch_context();
 
 /// The desk with real windows: GTK's, with a WebKit page in each.

@@ -2,6 +2,7 @@
 
 #include <gdk/gdkx.h>
 
+#include "desk/core_dumps.h"
 #include "desk/engine_environment.h"
 #include "desk/gtk_desk.h"
 
@@ -205,6 +206,10 @@ Task<std::optional<Pointer>> GtkDesk::pointer() {
 GObjectRef<GAppLaunchContext> launch_context() {
   GObjectRef<GAppLaunchContext> context(g_app_launch_context_new());
   for (auto* name : engine_variables()) g_app_launch_context_unsetenv(context.get(), name);
+  auto launched = [](GAppLaunchContext*, GAppInfo*, GVariant* about, void*) {
+    if (int process; g_variant_lookup(about, "pid", "i", &process)) allow_core_dumps(process);
+  };
+  g_signal_connect(context.get(), "launched", G_CALLBACK(+launched), nullptr);
   return context;
 }
 

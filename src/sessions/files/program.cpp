@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "base/descriptor.h"
+#include "desk/core_dumps.h"
 #include "desk/engine_environment.h"
 
 namespace vostel::sessions {
@@ -25,6 +26,7 @@ Result<Program> Program::launch_external_program(const std::string& program, con
                            desk::environment_of_others().data());
   posix_spawnattr_destroy(&attributes);
   if (error != 0) return fail("Failed to launch '" + program + "': " + std::strerror(error));
+  desk::allow_core_dumps(process);
   return Program(process);
 }
 
