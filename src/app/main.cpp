@@ -63,6 +63,13 @@ void register_links(const desk::ApplicationContext& context) {
   std::_Exit(code);
 }
 
+/// What the desktop has given this start, under Wayland or X11. Our own window finds it by itself.
+std::string startup_id() {
+  for (auto* name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
+    if (auto* id = std::getenv(name)) return id;
+  return {};
+}
+
 /// What opens the pages, and the vault behind them, to others.
 void forget_engine_settings() {
   for (auto* name : {"WEBKIT_INSPECTOR_SERVER", "WEBKIT_INSPECTOR_HTTP_SERVER",
@@ -85,12 +92,11 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   desk::set_engine_environment(folders.data);
 
   std::unique_ptr<platform::SingleInstance> instance;
-  std::promise<app::BackEnd*> back_end_ready;
+  std::promise<std::function<void(platform::SingleInstance::Start)>> started_again;
   if (!automation) {
-    instance = platform::SingleInstance::claim(context.identifier, arguments,
-                                               [ready = back_end_ready.get_future().share()](auto arguments) {
-                                                 ready.get()->started(std::move(arguments));
-                                               });
+    instance = platform::SingleInstance::claim(
+        context.identifier, {arguments, startup_id()},
+        [ready = started_again.get_future().share()](auto start) { ready.get()(std::move(start)); });
     if (!instance) return 0;
   }
 
@@ -139,7 +145,11 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
       .main_window = context.main_window,
       .deliver = [&](desk::Event event) { windows->deliver(std::move(event)); },
   });
-  back_end_ready.set_value(&back_end);
+  started_again.set_value([&](auto start) {
+    windows->started_again(std::move(start.startup_id));
+    back_end.call({"main"}, "show_main_window", SecureString("{}"), [](auto) {});
+    back_end.started(std::move(start.arguments));
+  });
   back_end.started(arguments);
 
   // What the page needn't wait for.

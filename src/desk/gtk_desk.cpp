@@ -165,6 +165,10 @@ GtkDesk::~GtkDesk() {
 
 void GtkDesk::start_pages() { main_thread_->run(); }
 
+void GtkDesk::started_again(std::string startup_id) {
+  main_thread_->post([this, id = std::move(startup_id)]() mutable { startup_id_ = std::move(id); });
+}
+
 int GtkDesk::run() {
   load_icon();
   // So end the desktop session, and the terminal that we were started from.

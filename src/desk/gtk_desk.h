@@ -54,6 +54,11 @@ class GtkDesk : public Desk {
   /// caller can do something else in the meantime. No page can call anybody yet.
   void start_pages();
 
+  /// The user has started the program once more, and the next window that gets the focus is for that.
+  /// Desktops know the start by this id, and keep behind what nobody has asked for. May be called from any
+  /// thread.
+  void started_again(std::string startup_id);
+
   /// Runs the windows until quit() is called, closes them and gives its code. Once. A signal that asks the
   /// process to end is a quit(0); more of them change nothing for as long as this object lives.
   int run();
@@ -92,6 +97,7 @@ class GtkDesk : public Desk {
   std::vector<std::shared_ptr<PageWindow>> open_;
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
   std::vector<unsigned> signals_;
+  std::string startup_id_;
   int exit_code_ = 0;
   bool secret_on_clipboard_ = false;
 };

@@ -369,7 +369,11 @@ void PageWindow::operator()(window::Hide) {
   gtk_window_move(window_, x, y);  // where it shall appear again; GTK would leave that to the window manager
 }
 
-void PageWindow::operator()(window::Focus) { gtk_window_present(window_); }
+void PageWindow::operator()(window::Focus) {
+  if (auto id = std::exchange(desk_.startup_id_, {}); !id.empty())
+    gtk_window_set_startup_id(window_, id.c_str());
+  gtk_window_present(window_);
+}
 void PageWindow::operator()(window::Attention) { gtk_window_set_urgency_hint(window_, TRUE); }
 void PageWindow::operator()(window::Minimise) { gtk_window_iconify(window_); }
 void PageWindow::operator()(window::Unminimise) { gtk_window_deiconify(window_); }

@@ -19,24 +19,38 @@ constexpr Log log{"vostel_lib"};
 constexpr size_t longest_message = 64 * 1024;
 
 /// The arguments as one message: each followed by a zero byte.
-std::string pack(const SingleInstance::Arguments& arguments) {
+std::string pack(const std::vector<std::string>& arguments) {
   std::string message;
   for (auto& argument : arguments) message.append(argument).push_back('\0');
   return message;
 }
 
-SingleInstance::Arguments unpack(std::string_view message) {
-  SingleInstance::Arguments arguments;
+std::vector<std::string> unpack(std::string_view message) {
+  std::vector<std::string> arguments;
   for (size_t end; (end = message.find('\0')) != message.npos; message.remove_prefix(end + 1))
     arguments.emplace_back(message.substr(0, end));
   return arguments;
 }
 
-bool hand_over(const sockaddr_un& address, const std::string& message) {
+bool send(int socket, std::string_view message) {
+  return ::send(socket, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size());
+}
+
+/// Nothing when none comes in time, or there are no more.
+std::string receive(int socket) {
+  std::string message(longest_message, '\0');
+  pollfd waiting{socket, POLLIN, 0};
+  ssize_t size = ::poll(&waiting, 1, 1000) == 1 ? ::recv(socket, message.data(), message.size(), 0) : 0;
+  message.resize(static_cast<size_t>(std::max<ssize_t>(size, 0)));
+  return message;
+}
+
+/// In two messages: other releases know only the first.
+bool hand_over(const sockaddr_un& address, const SingleInstance::Start& start) {
   int fd = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
-  bool taken =
-      ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
-      ::send(fd, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size());
+  bool taken = ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
+               send(fd, pack(start.arguments));
+  if (taken && !start.startup_id.empty()) send(fd, start.startup_id);
   ::close(fd);
   return taken;
 }
@@ -45,7 +59,7 @@ bool hand_over(const sockaddr_un& address, const std::string& message) {
 
 class SingleInstance::Listener {
  public:
-  Listener(int lock, int socket, std::function<void(Arguments)> started)
+  Listener(int lock, int socket, std::function<void(Start)> started)
       : lock_(lock), socket_(socket), started_(std::move(started)), thread_([this] { run(); }) {}
   ~Listener() {
     ::shutdown(socket_, SHUT_RDWR);
@@ -56,25 +70,21 @@ class SingleInstance::Listener {
 
  private:
   void run() {
-    std::string message(longest_message, '\0');
     for (int other; (other = ::accept4(socket_, nullptr, nullptr, SOCK_CLOEXEC)) >= 0 || errno == EINTR;) {
       if (other < 0) continue;
-      pollfd waiting{other, POLLIN, 0};
-      if (::poll(&waiting, 1, 1000) == 1) {
-        ssize_t size = ::recv(other, message.data(), message.size(), 0);
-        if (size >= 0) started_(unpack({message.data(), static_cast<size_t>(size)}));
-      }
+      auto arguments = unpack(receive(other));
+      started_({std::move(arguments), receive(other)});
       ::close(other);
     }
   }
 
   int lock_, socket_;
-  std::function<void(Arguments)> started_;
+  std::function<void(Start)> started_;
   std::thread thread_;
 };
 
-std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifier, const Arguments& arguments,
-                                                      std::function<void(Arguments)> started) {
+std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifier, const Start& start,
+                                                      std::function<void(Start)> started) {
   auto unfindable = [](std::string_view reason) {
     log.warn("[Setup] Another start of vostel won't find this one: {}", reason);
     return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
@@ -94,7 +104,7 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifie
   if (lock < 0) return unfindable(std::strerror(errno));
   // The other may have begun a moment ago and not listen yet, or be about to end.
   for (int attempts = 20; ::flock(lock, LOCK_EX | LOCK_NB) != 0; --attempts) {
-    bool taken = hand_over(address, pack(arguments));
+    bool taken = hand_over(address, start);
     if (!taken && attempts > 0) {
       std::this_thread::sleep_for(std::chrono::milliseconds(100));
       continue;

@@ -10,16 +10,17 @@
 namespace vostel::platform {
 namespace {
 
-TEST(SingleInstance, HandsArgumentsToTheFirst) {
+TEST(SingleInstance, HandsItsStartToTheFirst) {
   std::string identifier = "vostel-test-" + to_hex(random_array<6>());
-  std::promise<SingleInstance::Arguments> heard;
-  auto first =
-      SingleInstance::claim(identifier, {}, [&](auto arguments) { heard.set_value(std::move(arguments)); });
+  std::promise<SingleInstance::Start> heard;
+  auto first = SingleInstance::claim(identifier, {}, [&](auto start) { heard.set_value(std::move(start)); });
   ASSERT_TRUE(first);
   // Within one process the lock file is opened anew, so this claim is as strange to the first as another
   // program's.
-  EXPECT_FALSE(SingleInstance::claim(identifier, {"a b", ""}, {}));
-  EXPECT_EQ(heard.get_future().get(), (SingleInstance::Arguments{"a b", ""}));
+  EXPECT_FALSE(SingleInstance::claim(identifier, {{"a b", ""}, "terminal_TIME7"}, {}));
+  auto start = heard.get_future().get();
+  EXPECT_EQ(start.arguments, (std::vector<std::string>{"a b", ""}));
+  EXPECT_EQ(start.startup_id, "terminal_TIME7");
   first.reset();
   EXPECT_TRUE(SingleInstance::claim(identifier, {}, {}));
 }
