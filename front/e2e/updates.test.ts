@@ -54,13 +54,20 @@ test.concurrent("a program that takes no updates doesn’t speak of them", async
   await app.strike([keys.control, ","])
   await app.sees("Backups")
   expect(await app.text()).not.toContain("Updates")
+  await app.sees(`Version\n${await app.run("return __VOSTEL__.invoke('app.version')")}`)
+})
+
+test("the program says its version and how it’s used without a display", () => {
+  const run = (argument: string) => spawnSync(program, [argument], { env: {}, encoding: "utf8" }).stdout
+  expect(run("--version")).toMatch(/^vostel \d+\.\d+\.\d+\S*\n$/)
+  expect(run("--help")).toContain("Usage: vostel")
 })
 
 test("a start without a display isn’t held against the release", () => {
   const home = mkdtempSync(join(tmpdir(), "vostel-e2e-"))
   const env = { PATH: process.env.PATH, HOME: home, DBUS_SESSION_BUS_ADDRESS: "disabled:" }
   const { stderr } = spawnSync(program, { env, encoding: "utf8" })
-  expect(stderr).toContain("no display")
+  expect(stderr).toContain("No display")
   expect(existsSync(join(home, ".local/share/com.corvane.vostel/updates/run.marker"))).toBe(false)
   rmSync(home, { recursive: true })
 })

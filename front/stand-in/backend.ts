@@ -212,6 +212,7 @@ const answers: Answers = {
     signedIn = userId
   },
   km_logout: () => void (signedIn = null),
+  km_is_logged_in: () => !!signedIn,
   km_get_user_id() {
     if (!signedIn) throw "Not logged in"
     return signedIn

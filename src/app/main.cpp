@@ -77,6 +77,24 @@ void forget_engine_settings() {
     unsetenv(name);
 }
 
+constexpr std::string_view help =
+    "Usage: vostel [LINK]\n"
+    "\n"
+    "An SSH client. Where it is already running, its window comes to the front.\n"
+    "\n"
+    "  LINK       a vostel:// link to open\n"
+    "  --help     print this text\n"
+    "  --version  print the version\n"
+    "\n"
+    "VOSTEL_LOG sets how much is logged: error, warn, info, debug or trace.\n";
+
+/// What is asked of the program on its command line, and needs no window. Nothing for all else.
+std::optional<std::string> answer_to(const std::vector<std::string>& arguments, std::string_view version) {
+  if (arguments == std::vector<std::string>{"--version"}) return fmt::format("vostel {}\n", version);
+  if (arguments == std::vector<std::string>{"--help"}) return std::string(help);
+  return {};
+}
+
 /// The program from its start to its end. Gives the exit code, or restart_code.
 int run(const fs::path& file, std::vector<std::string> arguments) {
   // A WebDriver starts the program with this word, and several of them may run at once.
@@ -84,6 +102,10 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   if (!automation) forget_engine_settings();
 
   auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
+  if (auto answer = answer_to(arguments, context.version)) {
+    std::cout << *answer;
+    return 0;
+  }
   auto folders = platform::Folders::of(context.identifier);
   if (auto open = app::open_data_folder(folders.data); !open) {
     app::tell_failed_start(open.error().text);
@@ -111,6 +133,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
 
   auto log_file = app::log_file_name(std::chrono::system_clock::now());
   app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
+  log_to.info("[Setup] vostel {}", context.version);
 
   update::Program program{context.version, file, folders.data, app::publisher_of(context.identifier)};
   if (app::take_former_release(program)) app::start_again(file, arguments);

@@ -80,7 +80,9 @@ interface Vault {
   km_local_vault_rename(args: { userId: string; displayName: string | null }): null
   km_logout(): null
   /** Null when no vault is open. */
-  km_get_user_id(): string | null
+  km_is_logged_in(): boolean
+  /** Fails when nobody is. */
+  km_get_user_id(): string
   sek_store_session(args: { userId: string }): RememberedSession
   sek_disable_auto_unlock(args: { userId: string }): null
 }

@@ -45,7 +45,7 @@ export async function start() {
     if (status.includes("degraded")) throw "The vaults on this computer couldn’t be read."
     rebuilt = status.includes("recovered_from_reset") && !thisWindow().id
     const vaults = await refreshVaults()
-    const open = await call("km_get_user_id").catch(() => null)
+    const open = (await call("km_is_logged_in")) && (await call("km_get_user_id").catch(() => null))
     if (open) return go({ at: "open", userId: open })
     if (thisWindow().id) return // only the main window opens vaults
 

@@ -8,12 +8,18 @@ import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { check, install, losses, ready, useUpdates } from "./store"
 
-/** Shows nothing in a program that takes no updates. */
+/** Shows only the version in a program that takes no updates. */
 export function UpdateSettings() {
   const updates = useUpdates()
   const { version, state, doing, newest } = updates
   const { run, error } = useAction()
-  if (!state) return null
+  if (!state)
+    return (
+      <section>
+        <h2>About</h2>
+        <Line label="Version">{version}</Line>
+      </section>
+    )
 
   const update = ready(updates)
   const left = state.installedHistory.find((entry) => entry.version === version)?.rolledBackFromVersion

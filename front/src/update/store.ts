@@ -7,6 +7,7 @@ import { type UpdateState, changeState, readState } from "./state"
 import { isNewer } from "./version"
 
 interface Updates {
+  /** Of this program. */
   version: string
   /** Null as long as it isn't known, and in a program that takes no updates. */
   state: UpdateState | null
@@ -36,6 +37,7 @@ export async function pageWorks() {
 /** Finds out what runs here. The first start of a release notes that it's the one that is installed now. */
 async function loadUpdates() {
   const version = await call("app.version")
+  useUpdates.setState({ version })
   const takesUpdates = await call("update_verify_manifest_signature", {
     message: "",
     signature: "",
@@ -46,7 +48,7 @@ async function loadUpdates() {
   )
   if (!takesUpdates) return
   const state = await readState(version)
-  useUpdates.setState({ version, state })
+  useUpdates.setState({ state })
   if (state.currentVersion === version) return
   const installed = { version, installedAt: Date.now(), confirmedAt: null }
   const others = state.installedHistory.filter((entry) => entry.version !== version)
