@@ -58,4 +58,18 @@ test("what is typed is lost neither with its page nor to another version on the 
     return { done: !state.includes("unsaved"), state }
   })
   expect(readFileSync(path, "utf8")).toBe("# Mine\r\nimport os\r\n\r\nos.exit(1)")
+
+  const saveAndClose = async () => {
+    await app.strike([keys.control, keys.shift, "w"])
+    await app.answer("Save and close")
+  }
+  await app.strike("# Last words")
+  writeFileSync(path, "# Theirs\r\n")
+  await saveAndClose()
+  await app.answer("Don’t save")
+  await app.sees("Last words")
+  await saveAndClose()
+  await app.answer("Replace")
+  await app.sees(/[$#]\s*$/)
+  expect(readFileSync(path, "utf8")).toContain("Last words")
 })

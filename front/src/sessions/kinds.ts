@@ -5,7 +5,7 @@ import { plain } from "../ui/text"
 import { runs } from "../workspace/running"
 import { Welcome } from "./Welcome"
 import { EditorPane } from "./editor/EditorPane"
-import { endEditor, unsavedChanges } from "./editor/editors"
+import { endEditor, saveChanges, unsavedChanges } from "./editor/editors"
 import { FilesPane } from "./files/FilesPane"
 import { endFiles } from "./files/sessions"
 import { transfersOf } from "./files/transfers"
@@ -28,6 +28,8 @@ interface Kind {
   word?: string
   /** What would be lost if it were closed now, in a sentence. */
   loss?: (tab: SessionTab) => string | undefined
+  /** Saves what would be lost, and says whether it could. */
+  save?: (tab: SessionTab) => Promise<boolean>
   /** Ends its session, when it's closed. */
   end?: (tab: SessionTab) => unknown
 }
@@ -39,6 +41,6 @@ const runningProgram = (tab: SessionTab) =>
 export const kinds: Partial<Record<TabType, Kind>> = {
   ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
   sftp: { Pane: FilesPane, word: "files", loss: transfersOf, end: endFiles },
-  "file-editor": { Pane: EditorPane, loss: unsavedChanges, end: endEditor },
+  "file-editor": { Pane: EditorPane, loss: unsavedChanges, save: saveChanges, end: endEditor },
   welcome: { Pane: Welcome },
 }

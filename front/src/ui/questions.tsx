@@ -69,13 +69,15 @@ interface Doubt {
   /** What can't be undone. */
   yes: string
   no?: string
+  /** A way without the loss. It says whether it has come to its end. */
+  safely?: { label: string; act: () => Promise<boolean> } | false
 }
 
 /** Asks before something that can't be undone. "No" has the keyboard. */
-export function ask({ title, text, yes, no = "Cancel" }: Doubt): Promise<boolean> {
+export function ask({ title, text, yes, no = "Cancel", safely }: Doubt): Promise<boolean> {
   return new Promise((resolve) => {
     const id = crypto.randomUUID()
-    const answer = (sure: boolean) => {
+    const answer = (sure: boolean | Promise<boolean>) => {
       closeQuestion(id)
       resolve(sure)
     }
@@ -86,6 +88,7 @@ export function ask({ title, text, yes, no = "Cancel" }: Doubt): Promise<boolean
         <Question
           title={title}
           main={{ label: no, keys: "Escape", act: () => answer(false) }}
+          others={safely ? [{ label: safely.label, act: () => answer(safely.act()) }] : []}
           danger={{ label: yes, act: () => answer(true) }}
         >
           {text && <p className="quiet">{text}</p>}

@@ -39,10 +39,21 @@ const lossesOf = (panes: SessionTab[]) => [
   ...new Set(panes.flatMap((pane) => kinds[pane.type]?.loss?.(pane) ?? [])),
 ]
 
-/** Asks if something would be lost. */
+/** Asks if something would be lost. What can't be saved stays open. */
 async function mayEnd(panes: SessionTab[]): Promise<boolean> {
   const losses = lossesOf(panes)
-  return !losses.length || ask({ title: `Close ${names(panes)}?`, text: losses.join(" "), yes: "Close" })
+  if (!losses.length) return true
+  const unsaved = panes.filter((pane) => pane.unsaved && kinds[pane.type]?.save)
+  const save = async () => {
+    const saved = await Promise.all(unsaved.map((pane) => kinds[pane.type]!.save!(pane)))
+    return saved.every(Boolean)
+  }
+  return ask({
+    title: `Close ${names(panes)}?`,
+    text: losses.join(" "),
+    yes: "Close",
+    safely: !!unsaved.length && { label: "Save and close", act: save },
+  })
 }
 
 const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))

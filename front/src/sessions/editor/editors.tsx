@@ -171,6 +171,12 @@ function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
 export const unsavedChanges = ({ unsaved, title }: SessionTab) =>
   unsaved ? `Your unsaved changes to ${plain(title)} will be lost.` : undefined
 
+export async function saveChanges({ id }: SessionTab): Promise<boolean> {
+  await save(id)
+  const { loaded, unsaved } = editorOn(id)
+  return loaded && !unsaved
+}
+
 export const endEditor = ({ metadata }: SessionTab) =>
   metadata.fileSessionId && releaseFiles(metadata.fileSessionId)
 
