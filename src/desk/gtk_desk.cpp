@@ -138,6 +138,13 @@ bool open_display() {
   return gtk_init_check(nullptr, nullptr);
 }
 
+GdkRectangle work_area(int x, int y) {
+  GdkRectangle area{0, 0, G_MAXINT16, G_MAXINT16};  // as long as there is no monitor
+  if (auto* monitor = gdk_display_get_monitor_at_point(gdk_display_get_default(), x, y))
+    gdk_monitor_get_workarea(monitor, &area);
+  return area;
+}
+
 Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
   if (!open_display()) return fail("No display is available to open a window on.");
   return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
@@ -184,10 +191,10 @@ int GtkDesk::run() {
   }
   g_main_loop_run(loop_);
   clear_secret();
-  places_.save();
   // Now and not with this object: open questions still hold tasks of the back end.
   main_thread_->close();
   open_.clear();
+  places_.save();
   return exit_code_;
 }
 

@@ -23,6 +23,9 @@ using GObjectRef = std::unique_ptr<T, Unref>;
 /// window begins with this.
 bool open_display();
 
+/// What panels leave free of the monitor at a point, or of the one next to it.
+GdkRectangle work_area(int x, int y);
+
 /// How another program is started: with nothing that's meant for our pages.
 GObjectRef<GAppLaunchContext> launch_context();
 

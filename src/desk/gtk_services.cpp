@@ -9,6 +9,8 @@
 namespace vostel::desk {
 namespace {
 
+constexpr int title_bar = 40;  // pixels, of window managers that draw large ones
+
 /// Shows a dialog and reports, once it's gone, what `read` made of the user's response.
 template <class T>
 void show(GtkWidget* dialog, std::move_only_function<T(int response)> read, MainThread::Report<T> report) {
@@ -65,6 +67,12 @@ GtkWidget* new_dialog(const FileQuestion& question, GtkWindow* parent) {
   gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
   gtk_file_chooser_set_select_multiple(chooser, question.kind == open_files);
   gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
+  // It opens as large as it was last, maybe on another monitor.
+  int x = 0, y = 0;
+  if (parent) gtk_window_get_position(parent, &x, &y);
+  auto area = work_area(x, y);
+  GdkGeometry limits{.max_width = area.width, .max_height = area.height - title_bar};
+  gtk_window_set_geometry_hints(GTK_WINDOW(dialog), nullptr, &limits, GDK_HINT_MAX_SIZE);
 
   std::error_code ignored;
   auto folder = fs::is_directory(question.start, ignored) ? question.start : question.start.parent_path();

@@ -37,15 +37,23 @@ void paint_background(GtkWidget* window, GdkRGBA colour) {
                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 }
 
-bool on_some_monitor(const Place& place) {
-  auto* display = gdk_display_get_default();
-  GdkRectangle area{place.x, place.y, place.width, place.height};
-  for (int i = 0; i < gdk_display_get_n_monitors(display); i++) {
-    GdkRectangle monitor;
-    gdk_monitor_get_workarea(gdk_display_get_monitor(display, i), &monitor);
-    if (gdk_rectangle_intersect(&area, &monitor, nullptr)) return true;
-  }
-  return false;
+/// Where a new window appears if nobody says where: on the monitor that has the pointer.
+GdkRectangle area_at_pointer() {
+  auto* seat = gdk_display_get_default_seat(gdk_display_get_default());
+  int x = 0, y = 0;
+  if (auto* pointer = seat ? gdk_seat_get_pointer(seat) : nullptr)
+    gdk_device_get_position(pointer, nullptr, &x, &y);
+  return work_area(x, y);
+}
+
+/// The nearest place that can be seen as a whole. Not every window manager sees to that.
+Place within_monitor(Place place) {
+  auto area = work_area(place.x + place.width / 2, place.y + place.height / 2);
+  place.width = std::min(place.width, area.width);
+  place.height = std::min(place.height, area.height);
+  place.x = std::clamp(place.x, area.x, area.x + area.width - place.width);
+  place.y = std::clamp(place.y, area.y, area.y + area.height - place.height);
+  return place;
 }
 
 /// Logs when the page showed something for the first time, in milliseconds since 1970: so start-up is
@@ -94,6 +102,10 @@ PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
 }
 
 PageWindow::~PageWindow() {
+  if (unsettled_) {
+    g_source_remove(unsettled_);
+    note_place();
+  }
   g_signal_handlers_disconnect_by_data(window_, this);
   g_signal_handlers_disconnect_by_data(view_, this);
   g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
@@ -109,10 +121,11 @@ void PageWindow::build_window() {
   gtk_window_set_title(window_, spec_.title.c_str());
   gtk_window_set_decorated(window_, spec_.frame);
   gtk_window_set_resizable(window_, spec_.resizable);
-  gtk_window_set_default_size(window_, static_cast<int>(spec_.size.width),
-                              static_cast<int>(spec_.size.height));
-  GdkGeometry limits{.min_width = static_cast<int>(spec_.smallest.width),
-                     .min_height = static_cast<int>(spec_.smallest.height)};
+  auto area = spec_.position ? work_area(int(spec_.position->x), int(spec_.position->y)) : area_at_pointer();
+  gtk_window_set_default_size(window_, std::min(int(spec_.size.width), area.width),
+                              std::min(int(spec_.size.height), area.height));
+  GdkGeometry limits{.min_width = std::min(int(spec_.smallest.width), area.width),
+                     .min_height = std::min(int(spec_.smallest.height), area.height)};
   gtk_window_set_geometry_hints(window_, nullptr, &limits, GDK_HINT_MIN_SIZE);
   if (spec_.background) paint_background(GTK_WIDGET(window_), to_rgba(*spec_.background));
   if (spec_.position) (*this)(window::Move{*spec_.position});
@@ -152,10 +165,12 @@ void PageWindow::build_view() {
   gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
 }
 
-void PageWindow::restore_place(const Place& place) {
-  if (place.width > 0 && place.height > 0) gtk_window_set_default_size(window_, place.width, place.height);
-  // A monitor may be gone since.
-  if (on_some_monitor(place)) gtk_window_move(window_, place.x, place.y);
+void PageWindow::restore_place(const Place& saved) {
+  auto place = within_monitor(saved);  // the monitors may be others by now
+  if (place.width > 0 && place.height > 0) {
+    gtk_window_set_default_size(window_, place.width, place.height);
+    gtk_window_move(window_, place.x, place.y);
+  }
   if (place.maximised) gtk_window_maximize(window_);
   if (place.fullscreen) gtk_window_fullscreen(window_);
 }
@@ -271,13 +286,28 @@ void PageWindow::place_changed() {
   Place place;
   gtk_window_get_position(window_, &place.x, &place.y);
   gtk_window_get_size(window_, &place.width, &place.height);
-  bool fills_screen = false;
   desk_.changed(label(), [&](Window& window) {
     window.position = {double(place.x), double(place.y)};
     window.size = {double(place.width), double(place.height)};
-    fills_screen = window.maximised || window.fullscreen;
   });
-  if (spec_.keeps_place && !fills_screen) desk_.places_[label()] = place;
+  if (!spec_.keeps_place) return;
+  // Some window managers say how large a window is before they say that it's maximised.
+  auto settled = [](void* self) -> gboolean {
+    static_cast<PageWindow*>(self)->note_place();
+    return G_SOURCE_REMOVE;
+  };
+  if (unsettled_) g_source_remove(unsettled_);
+  unsettled_ = g_timeout_add(300, settled, this);
+}
+
+void PageWindow::note_place() {
+  unsettled_ = 0;
+  auto* window = gtk_widget_get_window(GTK_WIDGET(window_));
+  if (!window || gdk_window_get_state(window) & (GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN))
+    return;
+  auto& place = desk_.places_[label()];
+  gtk_window_get_position(window_, &place.x, &place.y);
+  gtk_window_get_size(window_, &place.width, &place.height);
 }
 
 void PageWindow::state_changed(GdkWindowState state) {

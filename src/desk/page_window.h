@@ -39,11 +39,12 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void load(const std::string& page);
   void build_window();
   void build_view();
-  void restore_place(const Place& place);
+  void restore_place(const Place& saved);
   void watch_window();
   void watch_view();
 
   void place_changed();
+  void note_place();  ///< where the window opens next time
   void state_changed(GdkWindowState state);
   bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
   void page_calls(std::string_view text, WebKitScriptMessageReply* reply);
@@ -60,6 +61,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   GtkWindow* window_ = nullptr;
   WebKitWebView* view_ = nullptr;
   GdkEventButton last_press_{};
+  unsigned unsettled_ = 0;            // of the GLib loop, while the window may still move
   std::string page_;                  // the address of what the window shows now
   std::vector<std::string> dragged_;  // the files of another program that hover over the page
 

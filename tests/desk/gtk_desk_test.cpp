@@ -157,6 +157,61 @@ TEST(GtkDesk, AWindowOpensWhereItWas) {
             R"({"main":{"x":40,"y":50,"width":910,"height":620,"maximised":false,"fullscreen":false}})");
 }
 
+TEST(GtkDesk, AWindowOpensWhereItCanBeSeenAsAWhole) {
+  test::PageRun run;
+  ASSERT_TRUE(write_file(run.folder / ".window-state.json",
+                         as_bytes(R"({"main":{"x":90000,"y":-50,"width":9000,"height":510,
+                                              "maximised":false,"fullscreen":false}})")));
+  auto seen =
+      run.run("report([innerWidth === screen.width, innerHeight])", {.label = "main", .keeps_place = true});
+  EXPECT_EQ(json::serialize(seen), "[true,510]");
+  EXPECT_EQ(run.desk->find("main")->position, (Point{0, 0}));
+
+  test::PageRun first;
+  EXPECT_EQ(first.run("report(innerWidth === screen.width && innerHeight === screen.height)",
+                      {.label = "main", .size = {9000, 9000}, .smallest = {8000, 8000}}),
+            true);
+}
+
+/// Makes the open window larger, and says a moment later that it's maximised, as some window managers do.
+void maximise_late() {
+  auto resize = [](void*) -> gboolean {
+    auto* window = GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(open_view())));
+    gtk_window_resize(window, 1000, 700);
+    return G_SOURCE_REMOVE;
+  };
+  auto maximise = [](void*) -> gboolean {
+    GdkAtom states[] = {gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_HORZ", false),
+                        gdk_atom_intern("_NET_WM_STATE_MAXIMIZED_VERT", false)};
+    gdk_property_change(gtk_widget_get_window(gtk_widget_get_toplevel(GTK_WIDGET(open_view()))),
+                        gdk_atom_intern("_NET_WM_STATE", false), gdk_atom_intern("ATOM", false), 32,
+                        GDK_PROP_MODE_REPLACE, reinterpret_cast<const guchar*>(states), 2);
+    return G_SOURCE_REMOVE;
+  };
+  g_timeout_add(0, resize, nullptr);
+  g_timeout_add(100, maximise, nullptr);
+}
+
+TEST(GtkDesk, AMaximisedWindowKnowsItsFormerSize) {
+  test::PageRun run;
+  ASSERT_TRUE(
+      write_file(run.folder / ".window-state.json", as_bytes(R"({"main":{"x":0,"y":0,"width":910,"height":620,
+                                              "maximised":false,"fullscreen":false}})")));
+  run.commands.add("system_os_label", all_windows, maximise_late);
+  run.commands.add(
+      "session_get_state", all_windows,
+      +[](test::PageRun& run) { return run.desk->find("main")->maximised; });
+  run.run(R"js(
+    setTimeout(() => invoke("system_os_label"), 500);
+    while (!(await invoke("session_get_state"))) await new Promise((resolve) => setTimeout(resolve, 20));
+    setTimeout(() => report(""), 500);
+  )js",
+          {.label = "main", .keeps_place = true});
+  auto kept = json::parse(as_text(*read_file(run.folder / ".window-state.json"))).at("main");
+  EXPECT_EQ(kept.at("width"), 910);
+  EXPECT_EQ(kept.at("maximised"), true);
+}
+
 TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
   test::PageRun run;
   run.revivals = {.most = 1, .sound_after = {}};  // each of these pages has lived long enough
