@@ -141,7 +141,7 @@ void add_window_commands(desk::Commands& commands) {
   commands.add("show_main_window", desk::all_windows, show_main_window);
   commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", desk::all_windows, tunnel_confirm_close);
-  commands.add("update_confirm_restart", desk::main_window, update_confirm_restart);
+  commands.add("update.confirm_restart", desk::main_window, update_confirm_restart);
   commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
 }

@@ -401,7 +401,7 @@ TEST(Windows, SayWhatIsNotSaved) {
 
 TEST(Windows, SayWhatEndsWithARestart) {
   on_a_desktop([](Desktop& on) -> Task<> {
-    auto restart = [&] { return on.call("main", "update_confirm_restart", "{}"); };
+    auto restart = [&] { return on.call("main", "update.confirm_restart", "{}"); };
     EXPECT_EQ(co_await restart(), "true");
     EXPECT_THAT(on.news(), IsEmpty());
 

@@ -21,7 +21,7 @@ export interface Updates {
   /** Ends the program as usual, and starts what then lies in its file. */
   "process.restart"(): null
   /** Asks the user if something would be lost, and says whether to go on. */
-  update_confirm_restart(): boolean
+  "update.confirm_restart"(): boolean
   /** Says that pages work. A release that doesn't get so far three times is taken back. */
   update_report_frontend_ready(): null
   /** Keeps the manifest if its signature is good. Rejects when this program takes no updates. */

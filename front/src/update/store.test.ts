@@ -27,7 +27,7 @@ test("the first start of a release notes it, and keeps what the back end needs f
 test("nothing is installed before the user agrees to a restart", async () => {
   const invoke = vi.spyOn(window.__VOSTEL__, "invoke").mockResolvedValue(false)
   await install()
-  expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update_confirm_restart"])
+  expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update.confirm_restart"])
   invoke.mockRestore()
 })
 

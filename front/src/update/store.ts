@@ -99,7 +99,7 @@ const spoilt = /^(checksum_mismatch|signature_invalid|Failed to read)/
 
 /** Installs the update that is ready, and starts it. Not before it's agreed that all may end. */
 export async function install() {
-  if (await call("update_confirm_restart")) await doing("Installing", installNow)
+  if (await call("update.confirm_restart")) await doing("Installing", installNow)
 }
 
 async function installNow() {
