@@ -60,7 +60,8 @@ Task<Result<AttestationAnswer>> attest(KeyManagerState& state, cache::Cache& cac
   if (!challenge) co_return fail("Not a device challenge: " + challenge.error().text);
 
   auto seed = CO_TRY(co_await rt::run_blocking([&keychain] { return keychain.load_device_seed(); }));
-  auto proof = CO_TRY(crypto::attest_device(seed, origin, user_id, challenge->challenge));
+  if (!seed) co_return fail("This device has no seed");
+  auto proof = CO_TRY(crypto::attest_device(*seed, origin, user_id, challenge->challenge));
   auto request = post(server + "/api/devices/attest", *token);
   request.headers.emplace_back("Content-Type", "application/json");
   request.body =

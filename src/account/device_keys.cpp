@@ -2,6 +2,7 @@
 
 #include "account/device_state.h"
 #include "base/log.h"
+#include "cache/files.h"
 #include "rt/threads.h"
 
 namespace vostel::account {
@@ -9,15 +10,28 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::encryption"};
 
-cache::CacheResult<DeviceKeys> derive(Keychain& keychain) {
+std::unexpected<cache::CacheError> refuse_seed(const platform::SecretStoreError& error) {
+  using enum cache::Kind;
+  auto failure = "Failed to load/generate device seed: " + error.reason;
+  log.error("[Encryption] {}", failure);
+  bool away = error.kind == platform::SecretStoreError::Kind::unavailable;
+  return cache::refuse(away ? KeyringUnavailable : EncryptionError, failure);
+}
+
+cache::CacheResult<DeviceKeys> derive(Keychain& keychain, const fs::path& data_folder) {
   log.info("[Encryption] Deriving device keys (first access)");
   auto seed = keychain.load_device_seed();
-  if (!seed) {
-    auto failure = "Failed to load/generate device seed: " + seed.error().text;
-    log.error("[Encryption] {}", failure);
-    return refuse(cache::Kind::EncryptionError, failure);
+  if (seed && !*seed) {
+    // Whatever the reason, a new seed would lock the user out of the old data.
+    if (cache::has_database(data_folder)) {
+      log.error("[Encryption] The credential store has no device seed, but there is a database");
+      return refuse(cache::Kind::KeyringLacksKey, "no device seed for the database that exists");
+    }
+    if (auto made = keychain.make_device_seed(); !made) return refuse_seed(made.error());
+    seed = keychain.load_device_seed();
   }
-  auto keys = std::make_shared<crypto::DeviceKeys>(crypto::derive_device_keys(*seed));
+  if (!seed) return refuse_seed(seed.error());
+  auto keys = std::make_shared<crypto::DeviceKeys>(crypto::derive_device_keys(seed->value()));
   log.info("[Encryption] Device keys cached successfully");
   return keys;
 }
@@ -27,8 +41,14 @@ cache::CacheResult<DeviceKeys> derive(Keychain& keychain) {
 Task<cache::CacheResult<DeviceKeys>> CachedDeviceKeys::get() {
   if (keys_) co_return keys_;
   auto lock = co_await deriving_.lock();
-  if (!keys_) keys_ = CO_TRY(co_await rt::run_blocking([this] { return derive(keychain_); }));
+  if (!keys_) keys_ = CO_TRY(co_await rt::run_blocking([this] { return derive(keychain_, data_folder_); }));
   co_return keys_;
+}
+
+Task<cache::CacheResult<void>> CachedDeviceKeys::start_over() {
+  auto made = co_await rt::run_blocking([this] { return keychain_.make_device_seed(); });
+  if (!made) co_return refuse_seed(made.error());
+  co_return cache::CacheResult<void>();
 }
 
 cache::Device device_of(CachedDeviceKeys& keys, Keychain& keychain) {

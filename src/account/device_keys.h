@@ -15,15 +15,21 @@ using cache::DeviceKeys;
 /// as they are needed. Used on the back end's thread.
 class CachedDeviceKeys {
  public:
-  CachedDeviceKeys(const rt::Executor& back_end, Keychain& keychain)
-      : deriving_(back_end), keychain_(keychain) {}
+  /// `data_folder` has the database that is encrypted with these keys.
+  CachedDeviceKeys(const rt::Executor& back_end, Keychain& keychain, fs::path data_folder)
+      : deriving_(back_end), keychain_(keychain), data_folder_(std::move(data_folder)) {}
 
-  /// Fails while the credential store is locked or out of reach; a later call tries again.
+  /// Fails while the credential store is locked or out of reach, or lacks the key to a database that exists;
+  /// a later call tries again.
   Task<cache::CacheResult<DeviceKeys>> get();
+
+  /// Makes new keys if the credential store lacks the old ones, though a database needs them.
+  Task<cache::CacheResult<void>> start_over();
 
  private:
   rt::Mutex deriving_;
   Keychain& keychain_;
+  const fs::path data_folder_;
   DeviceKeys keys_;
 };
 

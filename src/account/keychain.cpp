@@ -80,6 +80,20 @@ void compact(UnifiedVault& vault) {
   std::erase_if(vault.servers, [](auto& server) { return server.second.empty(); });
 }
 
+Result<crypto::Key32> decode_seed(std::string_view text) {
+  auto decoded = from_base64(text);
+  if (!decoded) return fail("Invalid device_seed base64: not canonical base64");
+  SecretBytes seed(std::move(*decoded));
+  if (seed.size() != crypto::Key32::length)
+    return fail("Invalid device seed length: expected 32, got " + std::to_string(seed.size()));
+  return TRY(crypto::Key32::from(seed));
+}
+
+/// For a record that was read and can't be used.
+platform::SecretStoreError refused(const Error& error) {
+  return {platform::SecretStoreError::Kind::refused, error.text};
+}
+
 /// The group of entries that a slot names, for reading and for writing.
 template <class Vault>
 auto users_of(Vault& vault, const std::string& user_id, const AccountSlotOwner& owner)
@@ -107,59 +121,76 @@ const UserVault* lookup_account_entry(const UnifiedVault& vault, const std::stri
   return found == users->end() ? nullptr : &found->second;
 }
 
-Result<std::shared_ptr<const UnifiedVault>> Keychain::load() {
-  auto text = store_.read(name_);
-  if (!text) return std::unexpected(Error(text.error()));
-  auto vault = std::make_shared<UnifiedVault>();
-  if (*text) *vault = TRY(parse(**text));
-  return known_ = std::move(vault);
+template <class Call>
+std::invoke_result_t<Call> Keychain::ask(Call call) {
+  asked_at_ = std::chrono::steady_clock::now();
+  struct Answered {
+    std::atomic<TimePoint>& asked_at;
+    ~Answered() { asked_at = TimePoint::max(); }
+  } answered{asked_at_};
+  return call();
 }
 
-Result<void> Keychain::write(UnifiedVault vault) {
+bool Keychain::is_awaited() const {
+  constexpr std::chrono::seconds usual{2};
+  return std::chrono::steady_clock::now() - usual > asked_at_.load();
+}
+
+Keychain::StoreResult<UnifiedVault> Keychain::load() {
+  auto text = TRY(ask([&] { return store_.read(name_); }));
+  // A store that has lost the record while the program runs gets it back with the next change.
+  if (!text && known_) text = write_text(*known_);
+  if (!text) return UnifiedVault{};
+  return with_error(parse(*text), refused);
+}
+
+Keychain::StoreResult<void> Keychain::write(UnifiedVault vault) {
   compact(vault);
   bool empty =
       !vault.device_seed && !vault.device_state_revision && vault.servers.empty() && vault.local.empty();
-  auto written = empty ? store_.remove(name_) : store_.write(name_, write_text(vault));
-  if (!written) return std::unexpected(Error(written.error()));
+  TRY(ask([&] { return empty ? store_.remove(name_) : store_.write(name_, write_text(vault)); }));
   known_ = std::make_shared<UnifiedVault>(std::move(vault));
   return {};
 }
 
-Result<std::shared_ptr<const UnifiedVault>> Keychain::read_unified_vault() {
+Keychain::StoreResult<std::shared_ptr<const UnifiedVault>> Keychain::read() {
   std::lock_guard lock(mutex_);
-  if (known_) return known_;
-  return load();
+  if (!known_) {
+    auto vault = TRY(load());
+    // A store without the record may only not have shown it yet.
+    if (!vault.device_seed) return std::make_shared<UnifiedVault>(std::move(vault));
+    known_ = std::make_shared<UnifiedVault>(std::move(vault));
+  }
+  return known_;
 }
 
-Result<void> Keychain::change(const std::function<Result<void>(UnifiedVault&)>& edit) {
+Result<std::shared_ptr<const UnifiedVault>> Keychain::read_unified_vault() { return read(); }
+
+Keychain::StoreResult<void> Keychain::edit(const std::function<Result<void>(UnifiedVault&)>& change) {
   std::lock_guard lock(mutex_);
   // What others see must not change under them, and secrets aren't copied: the store's text makes a new one.
-  auto text = store_.read(name_);
-  if (!text) return std::unexpected(Error(text.error()));
-  UnifiedVault vault;
-  if (*text) vault = TRY(parse(**text));
-  TRY(edit(vault));
+  auto vault = TRY(load());
+  TRY(with_error(change(vault), refused));
   return write(std::move(vault));
 }
 
-Result<crypto::Key32> Keychain::load_device_seed() {
-  auto vault = TRY(read_unified_vault());
-  if (!vault->device_seed) {
-    TRY(change([](UnifiedVault& fresh) -> Result<void> {
-      if (fresh.device_seed) return {};  // made by another process meanwhile
-      fresh.device_seed = SecureString(to_base64(crypto::Key32::random()));
-      log.info("[Keychain] Generated new device seed");
-      return {};
-    }));
-    vault = TRY(read_unified_vault());
-    if (!vault->device_seed) return fail("device_seed missing after generation");
-  }
-  auto decoded = from_base64(vault->device_seed->view());
-  if (!decoded) return fail("Invalid device_seed base64: not canonical base64");
-  SecretBytes seed(std::move(*decoded));
-  if (seed.size() != crypto::Key32::length)
-    return fail("Invalid device seed length: expected 32, got " + std::to_string(seed.size()));
-  return TRY(crypto::Key32::from(seed));
+Result<void> Keychain::change(const std::function<Result<void>(UnifiedVault&)>& change) {
+  return edit(change);
+}
+
+Keychain::StoreResult<std::optional<crypto::Key32>> Keychain::load_device_seed() {
+  auto vault = TRY(read());
+  if (!vault->device_seed) return std::nullopt;
+  return with_error(decode_seed(vault->device_seed->view()), refused);
+}
+
+Keychain::StoreResult<void> Keychain::make_device_seed() {
+  return edit([](UnifiedVault& vault) -> Result<void> {
+    if (vault.device_seed) return {};  // the store has it after all
+    vault.device_seed = SecureString(to_base64(crypto::Key32::random()));
+    log.info("[Keychain] Generated new device seed");
+    return {};
+  });
 }
 
 Result<std::optional<int64_t>> Keychain::read_revision_floor() {

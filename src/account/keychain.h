@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -52,6 +54,9 @@ const UserVault* lookup_account_entry(const UnifiedVault& vault, const std::stri
 /// an empty one, and nothing is written over what it holds.
 class Keychain {
  public:
+  template <class T>
+  using StoreResult = platform::SecretStore::Result<T>;
+
   /// The store must outlive it. `name` is the record's own in the store.
   Keychain(platform::SecretStore& store, std::string name) : store_(store), name_(std::move(name)) {}
 
@@ -60,8 +65,15 @@ class Keychain {
   /// Reads the record anew, lets `edit` change it, and writes it back unless that gives an error.
   Result<void> change(const std::function<Result<void>(UnifiedVault&)>& edit);
 
-  /// What all keys of this device follow from. Made at the first call on a new device.
-  Result<crypto::Key32> load_device_seed();
+  /// What all keys of this device follow from. Nothing on a new device, but also when the store lost it, or
+  /// doesn't show it yet: make a new one only where no data needs the old one.
+  StoreResult<std::optional<crypto::Key32>> load_device_seed();
+  /// Makes the seed unless the store has one.
+  StoreResult<void> make_device_seed();
+
+  /// Whether a call has been waiting for the store for more than 2 seconds, perhaps for a person who unlocks
+  /// it. Returns at once.
+  bool is_awaited() const;
 
   Result<std::optional<int64_t>> read_revision_floor();
   Result<void> raise_revision_floor(int64_t revision);
@@ -75,13 +87,20 @@ class Keychain {
   Result<void> remove_account_slots(const std::string& user_id);
 
  private:
-  Result<std::shared_ptr<const UnifiedVault>> load();
-  Result<void> write(UnifiedVault vault);
+  using TimePoint = std::chrono::steady_clock::time_point;
+
+  template <class Call>
+  std::invoke_result_t<Call> ask(Call call);
+  StoreResult<UnifiedVault> load();
+  StoreResult<void> write(UnifiedVault vault);
+  StoreResult<std::shared_ptr<const UnifiedVault>> read();
+  StoreResult<void> edit(const std::function<Result<void>(UnifiedVault&)>& change);
 
   platform::SecretStore& store_;
   std::string name_;
   std::mutex mutex_;
   std::shared_ptr<const UnifiedVault> known_;  ///< what the store held when it was last read or written
+  std::atomic<TimePoint> asked_at_ = TimePoint::max();  ///< of the call that waits for the store now
 };
 
 }  // namespace vostel::account

@@ -14,6 +14,11 @@ Task<Result<std::string>> cache_get_device_id(CachedDeviceKeys& keys) {
   co_return CO_TRY(co_await keys.get())->device_id;
 }
 
+/// For a user whose keyring has lost the key to the database, which is set aside when it is opened next.
+Task<cache::CacheResult<void>> cache_start_over(CachedDeviceKeys& keys) { return keys.start_over(); }
+
+bool keychain_is_awaited(Keychain& keychain) { return keychain.is_awaited(); }
+
 Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(
     cache::Cache& cache, KeyManagerState& state, cache::FullSyncSnapshotPayload snapshot) {
   log.info(
@@ -45,6 +50,8 @@ Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& s
 
 void add_local_data_commands(desk::Commands& commands) {
   commands.add("cache_get_device_id", desk::all_windows, cache_get_device_id);
+  commands.add("cache_start_over", desk::main_window, cache_start_over);
+  commands.add("keychain_is_awaited", desk::all_windows, keychain_is_awaited);
   commands.add("cache_apply_full_sync_snapshot", desk::main_window, cache_apply_full_sync_snapshot,
                {"snapshot"});
   commands.add("cache_wipe_local_data", desk::main_window, cache_wipe_local_data, {"userId"});

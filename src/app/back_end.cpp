@@ -77,7 +77,7 @@ struct BackEnd::States {
         service(service_of(surroundings.identifier)),
         https(surroundings.https),
         keychain(*surroundings.secrets, credential_name(surroundings.identifier)),
-        device_keys(executor, keychain),
+        device_keys(executor, keychain, surroundings.folders.data),
         cache(executor, surroundings.folders.data, account::device_of(device_keys, keychain)),
         key_manager(executor),
         key_transparency(cache, keychain, surroundings.key_logs),

@@ -27,29 +27,6 @@ namespace {
 constexpr Log log_to{"vostel_lib"};
 constexpr int failed_start = 101;
 
-/// This device's secrets. The store is opened at its first use: to find out whether a secret service runs can
-/// take longer than the page takes to appear.
-class LateSecretStore final : public platform::SecretStore {
- public:
-  explicit LateSecretStore(fs::path folder) : folder_(std::move(folder)) {}
-
-  Result<std::optional<SecureString>> read(const std::string& name) override { return store().read(name); }
-  Result<void> write(const std::string& name, const SecureString& text) override {
-    return store().write(name, text);
-  }
-  Result<void> remove(const std::string& name) override { return store().remove(name); }
-
- private:
-  platform::SecretStore& store() {
-    std::call_once(opened_, [this] { store_ = platform::open_secret_store(folder_); });
-    return *store_;
-  }
-
-  fs::path folder_;
-  std::once_flag opened_;
-  std::unique_ptr<platform::SecretStore> store_;
-};
-
 void register_links(const desk::ApplicationContext& context) {
   for (auto& scheme : context.deep_link_schemes)
     if (auto done = platform::register_link_scheme(context.identifier, scheme); !done)
@@ -163,7 +140,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
       .publisher = program.publisher,
       .link_schemes = context.deep_link_schemes,
       .folders = folders,
-      .secrets = std::make_shared<LateSecretStore>(folders.local_data / "secrets"),
+      .secrets = platform::open_secret_store(folders.local_data / "secrets"),
       .desk = windows,
       .main_window = context.main_window,
       .deliver = [&](desk::Event event) { windows->deliver(std::move(event)); },

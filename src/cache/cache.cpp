@@ -17,8 +17,8 @@ constexpr std::chrono::milliseconds pauses_before_attempts[] = {
 
 }  // namespace
 
-Cache::Cache(const rt::Executor& back_end, fs::path folder, Device device)
-    : path_(std::move(folder) / "cache.db"),
+Cache::Cache(const rt::Executor& back_end, const fs::path& folder, Device device)
+    : path_(database_path(folder)),
       device_(std::move(device)),
       opening_(back_end),
       turn_(rt::asio::make_strand(rt::blocking_pool().get_executor())) {}

@@ -37,7 +37,7 @@ struct Device {
 class Cache {
  public:
   /// `folder` is where `cache.db` lies.
-  Cache(const rt::Executor& back_end, fs::path folder, Device device);
+  Cache(const rt::Executor& back_end, const fs::path& folder, Device device);
 
   /// Opens the database unless it is open. One that can't be opened is tried again for some seconds.
   Task<Result<CacheInitStatus>> init();

@@ -11,7 +11,7 @@ struct Wording {
 };
 
 // In the order of the kinds.
-constexpr std::array<Wording, 13> wordings{{
+constexpr std::array<Wording, 15> wordings{{
     {"Database connection failed: ", "Failed to connect to local cache."},
     {"Database operation failed: ", "Cache operation failed."},
     {"Entry not found in cache: ", "Entry '{}' not found in cache."},
@@ -25,6 +25,8 @@ constexpr std::array<Wording, 13> wordings{{
     {"Conflict detected: ", "Data conflict detected during sync."},
     {"Encryption error: ", "Failed to encrypt/decrypt cache database."},
     {"Key derivation failed: ", "Failed to derive cache encryption key. Please check keychain access."},
+    {"Keyring unavailable: ", "Your desktop's keyring is locked or not running."},
+    {"Keyring lacks the key: ", "Your desktop's keyring does not have the key to your vaults."},
 }};
 
 }  // namespace

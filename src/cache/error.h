@@ -23,6 +23,8 @@ struct CacheError {
     ConflictDetected,
     EncryptionError,
     KeyDerivationFailed,
+    KeyringUnavailable,  ///< locked, or not running: a later call may succeed
+    KeyringLacksKey,     ///< it answers, but what this device has was encrypted with a key from elsewhere
   };
 
   Kind kind;

@@ -89,6 +89,8 @@ fs::path beside(const fs::path& file, std::string_view suffix) {
 
 fs::path rebuild_path(const fs::path& db) { return beside(db, ".rebuild"); }
 
+fs::path database_path(const fs::path& folder) { return folder / "cache.db"; }
+
 bool there(const fs::path& file) {
   std::error_code error;
   return fs::status(file, error).type() != fs::file_type::not_found;
@@ -104,6 +106,11 @@ CacheResult<void> move_file(const fs::path& from, const fs::path& to, std::strin
     ::close(folder);
   }
   return {};
+}
+
+bool has_database(const fs::path& folder) {
+  auto db = database_path(folder);
+  return there(db) || there(rebuild_path(db)) || !list_set_aside_copies(db).empty();
 }
 
 std::vector<fs::path> list_set_aside_copies(const fs::path& db) {

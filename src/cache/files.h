@@ -27,9 +27,14 @@ inline constexpr std::string_view read_out = "damaged pages, read out";
 /// Databases that are only there while a damaged one is read out, beside that one.
 inline constexpr std::string_view mended_suffix = ".mended", blank_suffix = ".blank";
 
+/// Whether there is a database in `folder`, or any copy of one. It can only be read with the keys with which
+/// it was written.
+bool has_database(const fs::path& folder);
+
 /// Oldest first.
 std::vector<fs::path> list_set_aside_copies(const fs::path& db);
 
+fs::path database_path(const fs::path& folder);                  ///< where the live database is
 fs::path rebuild_path(const fs::path& db);                       ///< the new database while it is being built
 fs::path beside(const fs::path& file, std::string_view suffix);  ///< "-wal", "-shm", ".pending"
 /// Only what is surely absent is not there: a file that can't be looked at is.

@@ -12,6 +12,12 @@ constexpr Log log{"vostel_lib::keychain::store"};
 const SecretSchema schema{
     "com.corvane.vostel", SECRET_SCHEMA_NONE, {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}, {nullptr, {}}}};
 
+struct Unref {
+  void operator()(void* object) const { g_object_unref(object); }
+};
+template <class Object>
+using Owned = std::unique_ptr<Object, Unref>;
+
 SecretStoreError take(GError* error) {
   // A dismissed or failed unlock, a missing bus and a service that went away all leave the texts where they
   // are.
@@ -27,27 +33,39 @@ SecretStoreError unavailable(std::string reason) {
 }
 SecretStoreError locked() { return unavailable("The secret service is still locked."); }
 
-// Where a person dismisses the service's question, libsecret reports neither an error nor that nothing was
-// done. Taken at its word, a locked store would look empty, and a new device's secrets would replace the old
-// ones.
+// Where a person dismisses the service's question, libsecret often reports neither an error nor that nothing
+// was done. Taken at its word, a locked store would look empty, and a new device's secrets would replace the
+// old ones.
 class ServiceStore final : public SecretStore {
  public:
   /// Whether a secret service answers on this desktop.
   static bool runs() {
+    auto service = find_service(SECRET_SERVICE_OPEN_SESSION);
+    if (!service) log.info("[Keychain] No secret service: {}", service.error().reason);
+    return service.has_value();
+  }
+
+  /// Whether there is a collection for new texts.
+  static Result<bool> has_collection() { return TRY(find_collection()) != nullptr; }
+
+  /// Has the user create that collection. False if the user declines.
+  static Result<bool> create_collection() {
+    auto service = TRY(find_service());
     GError* error = nullptr;
-    SecretService* service = secret_service_get_sync(SECRET_SERVICE_OPEN_SESSION, nullptr, &error);
-    if (!service) {
-      log.info("[Keychain] No secret service: {}", take(error).reason);
-      return false;
-    }
-    g_object_unref(service);
-    return true;
+    Owned<SecretCollection> created(secret_collection_create_sync(
+        service.get(), "Login", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, &error));
+    // A dismissed question looks like any other failure.
+    if (error) log.info("[Keychain] No keyring was created: {}", take(error).reason);
+    return has_collection();
   }
 
   Result<std::optional<SecureString>> read(const std::string& name) override {
     GList* found = TRY(search(name));
-    // Some services don't say what is in a collection before it is open.
-    if (!found && TRY(unlock_collection())) found = TRY(search(name));
+    // Some services don't say what is in a collection before it is open, and one may have opened just now.
+    if (!found) {
+      TRY(unlock_collection());
+      found = TRY(search(name));
+    }
     if (!found) return std::nullopt;
 
     SecretValue* value = secret_item_get_secret(SECRET_ITEM(found->data));
@@ -95,31 +113,36 @@ class ServiceStore final : public SecretStore {
     return found;
   }
 
-  /// Whether the collection that new texts go to had to be unlocked; an error when it stayed locked.
-  static Result<bool> unlock_collection() {
+  static Result<Owned<SecretService>> find_service(SecretServiceFlags ready = SECRET_SERVICE_NONE) {
     GError* error = nullptr;
-    SecretService* service = secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, &error);
+    Owned<SecretService> service(secret_service_get_sync(ready, nullptr, &error));
     if (!service) return std::unexpected(take(error));
-    SecretCollection* collection = secret_collection_for_alias_sync(service, SECRET_COLLECTION_DEFAULT,
-                                                                    SECRET_COLLECTION_NONE, nullptr, &error);
-    g_object_unref(service);
+    return service;
+  }
+
+  /// The collection that new texts go to; null if there is none.
+  static Result<Owned<SecretCollection>> find_collection() {
+    auto service = TRY(find_service());
+    GError* error = nullptr;
+    Owned<SecretCollection> collection(secret_collection_for_alias_sync(
+        service.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, &error));
     if (error) return std::unexpected(take(error));
-    if (!collection) return false;  // the service makes one for the first text
-    bool was_locked = secret_collection_get_locked(collection);
-    GList only{collection, nullptr, nullptr};
-    bool open = !was_locked || secret_service_unlock_sync(nullptr, &only, nullptr, nullptr, &error) > 0;
-    g_object_unref(collection);
+    return collection;
+  }
+
+  static Result<void> unlock_collection() {
+    auto collection = TRY(find_collection());
+    if (!collection || !secret_collection_get_locked(collection.get())) return {};
+    GError* error = nullptr;
+    GList only{collection.get(), nullptr, nullptr};
+    bool open = secret_service_unlock_sync(nullptr, &only, nullptr, nullptr, &error) > 0;
     if (error) return std::unexpected(take(error));
     if (!open) return std::unexpected(locked());
-    return was_locked;
+    return {};
   }
 };
 
-SecretStoreError from_file(const FileError& error) {
-  return {error.kind == FileError::Kind::forbidden ? SecretStoreError::Kind::refused
-                                                   : SecretStoreError::Kind::unavailable,
-          error.reason};
-}
+SecretStoreError from_file(const FileError& error) { return {SecretStoreError::Kind::refused, error.reason}; }
 
 class FileStore final : public SecretStore {
  public:
@@ -150,24 +173,72 @@ class FileStore final : public SecretStore {
   fs::path folder_;
 };
 
+/// The secret service or the files, whichever this device uses.
+class DesktopStore final : public SecretStore {
+ public:
+  explicit DesktopStore(fs::path folder) : folder_(std::move(folder)), files_(folder_) {}
+
+  Result<std::optional<SecureString>> read(const std::string& name) override { return store().read(name); }
+  Result<void> remove(const std::string& name) override { return store().remove(name); }
+
+  Result<void> write(const std::string& name, const SecureString& text) override {
+    if (&store() == &files_) return files_.write(name, text);
+    if (!TRY(ServiceStore::has_collection())) {
+      if (!TRY(ServiceStore::create_collection())) {
+        if (kept_in_service()) return std::unexpected(unavailable("The user declined to create a keyring."));
+        log.info("[Keychain] The user declined to create a keyring; secrets are kept in files");
+        uses_service_ = false;
+        return files_.write(name, text);
+      }
+      // Some services ask for an old collection instead, and what is in it must not be replaced.
+      if (TRY(service_.read(name)))
+        return std::unexpected(unavailable("The secret service was just opened."));
+    }
+    TRY(service_.write(name, text));
+    if (kept_in_service()) return {};
+    auto noted = make_private_folder(folder_);
+    if (noted) noted = write_file(in_service_, {});
+    if (!noted) return std::unexpected(from_file(noted.error()));
+    return {};
+  }
+
+ private:
+  bool kept_in_service() const {
+    std::error_code ignored;
+    return fs::exists(in_service_, ignored);
+  }
+
+  SecretStore& store() {
+    std::error_code ignored;
+    if (!uses_service_)
+      uses_service_ = kept_in_service() || (!fs::exists(folder_, ignored) && ServiceStore::runs());
+    if (*uses_service_) return service_;
+    return files_;
+  }
+
+  const fs::path folder_;
+  /// This file says that the secrets of this device are in the secret service. Without it a day on which the
+  /// service doesn't start would look like a new device.
+  const fs::path in_service_ = folder_ / "in-secret-service";
+  std::optional<bool> uses_service_;  ///< unknown until the first use
+  ServiceStore service_;
+  FileStore files_;
+};
+
 }  // namespace
 
-std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder) {
-  // This file says that the secrets of this device lie in the secret service. Without it a day on which the
-  // service doesn't start would look like a new device, and the vaults of the old one could never be opened
-  // again.
-  const fs::path in_service = folder / "in-secret-service";
-  std::error_code ignored;
-  bool chosen =
-      fs::exists(in_service, ignored) || (!fs::exists(folder, ignored) && ServiceStore::runs() &&
-                                          make_private_folder(folder) && write_file(in_service, {}));
-  if (chosen) return std::make_unique<ServiceStore>();
-  return open_secret_files(folder);
+SecretStoreError::operator Error() const {
+  return {kind == Kind::unavailable ? "Your desktop's keyring is locked or not running." : reason, reason};
 }
 
-std::unique_ptr<SecretStore> open_secret_files(const fs::path& folder) {
+std::unique_ptr<SecretStore> open_secret_store(fs::path folder) {
   remove_unfinished_files(folder);
-  return std::make_unique<FileStore>(folder);
+  return std::make_unique<DesktopStore>(std::move(folder));
+}
+
+std::unique_ptr<SecretStore> open_secret_files(fs::path folder) {
+  remove_unfinished_files(folder);
+  return std::make_unique<FileStore>(std::move(folder));
 }
 
 MemorySecretStore::Result<std::optional<SecureString>> MemorySecretStore::read(const std::string& name) {

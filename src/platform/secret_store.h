@@ -14,12 +14,12 @@ namespace vostel::platform {
 /// Why the store gave nothing. That there is no such text is not among it: that is an answer.
 struct SecretStoreError {
   enum class Kind {
-    unavailable,  ///< locked, or not reachable now: what lies in it may still be there later
+    unavailable,  ///< the secret service is locked or not reachable now: what lies in it may still be there
     refused,      ///< reached, but it won't do this
   };
   Kind kind;
   std::string reason;
-  operator Error() const { return {reason, reason}; }
+  operator Error() const;
 };
 
 /// Named secret texts that the operating system keeps for this user. All calls may wait for a person who
@@ -35,13 +35,14 @@ class SecretStore {
   virtual Result<void> remove(const std::string& name) = 0;  ///< an absent text is removed already
 };
 
-/// The desktop's secret service, or, where none runs, files in `folder` that only the owner can read. The
-/// first choice on a device stands: when the service that held the secrets is away, reads fail rather than
-/// find nothing.
-std::unique_ptr<SecretStore> open_secret_store(const fs::path& folder);
+/// The desktop's secret service, or, where none runs or the user declines to create a first keyring, files in
+/// `folder` that only the owner can read. Decides at its first use, which may wait for the service. What has
+/// kept a text once is used from then on: when the service that held the secrets is away, reads fail rather
+/// than find nothing.
+std::unique_ptr<SecretStore> open_secret_store(fs::path folder);
 
 /// Files in `folder`, whatever else the desktop has.
-std::unique_ptr<SecretStore> open_secret_files(const fs::path& folder);
+std::unique_ptr<SecretStore> open_secret_files(fs::path folder);
 
 /// Keeps texts as long as it lives, and fails when told to.
 class MemorySecretStore final : public SecretStore {

@@ -21,7 +21,7 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     test::TempFolder folder;
     platform::MemorySecretStore secrets;
     Keychain keychain(secrets, "vault");
-    CachedDeviceKeys device_keys(executor, keychain);
+    CachedDeviceKeys device_keys(executor, keychain, folder.path());
     cache::Cache cache(executor, folder.path(), device_of(device_keys, keychain));
     KeyManagerState state(executor);
     auto restore = [&](std::string user_id, SignInWish wish) {

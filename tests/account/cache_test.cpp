@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
+#include <future>
+#include <thread>
 
 #include "account/device_keys.h"
 #include "account/device_state.h"
@@ -29,12 +31,13 @@ class CacheCommands : public testing::Test {
     struct Program {
       explicit Program(CacheCommands& test, const rt::Executor& executor)
           : keychain(test.secrets_, "vault"),
-            keys(executor, keychain),
+            keys(executor, keychain, test.folder_.path()),
             cache(executor, test.folder_.path(), device_of(keys, keychain)),
             accounts(executor) {
         cache::add_commands(commands);
         account::add_commands(commands);
         commands.share(cache);
+        commands.share(keychain);
         commands.share(keys);
         commands.share(accounts);
       }
@@ -71,7 +74,9 @@ class CacheCommands : public testing::Test {
 };
 
 constexpr std::string_view ready = R"("\"ready\"")", degraded = R"("\"degraded\"")",
-                           recovered = R"("\"recovered_from_reset\"")";
+                           recovered = R"("\"recovered_from_reset\"")",
+                           keyring_away = "!Your desktop's keyring is locked or not running.",
+                           key_lost = "!Your desktop's keyring does not have the key to your vaults.";
 
 TEST_F(CacheCommands, KeepRowsBetweenStarts) {
   std::string device;
@@ -118,14 +123,14 @@ TEST_F(CacheCommands, MakeNoNewKeysWhileTheCredentialStoreIsAway) {
   using StoreError = platform::SecretStoreError;
   session([&](auto& page) -> Task<> {
     secrets_.failure = StoreError{StoreError::Kind::unavailable, "locked"};
-    EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_EQ(co_await page.call("cache_init_device"), keyring_away);
     EXPECT_FALSE(there(database()));
     secrets_.failure.reset();
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
   });
   secrets_.failure = StoreError{StoreError::Kind::unavailable, "locked"};
   session([&](auto& page) -> Task<> {
-    EXPECT_EQ(co_await page.call("cache_get_device_id"), "!Failed to encrypt/decrypt cache database.");
+    EXPECT_EQ(co_await page.call("cache_get_device_id"), keyring_away);
     EXPECT_TRUE(list_set_aside_copies(database()).empty());
     secrets_.failure.reset();
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
@@ -149,6 +154,7 @@ TEST_F(CacheCommands, TakeBackWhatAKeyOpensThatWasAway) {
   auto key = must(secrets_.read("vault"))->clone();
   must(secrets_.remove("vault"));
   session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_start_over"), "null");
     EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
     EXPECT_EQ(co_await page.call("cache_wipe_local_data"), "false") << "the copy may hold somebody's vault";
   });
@@ -161,16 +167,66 @@ TEST_F(CacheCommands, TakeBackWhatAKeyOpensThatWasAway) {
   });
 }
 
-TEST_F(CacheCommands, StartAnewWhenTheKeyIsLost) {
+TEST_F(CacheCommands, MakeNoNewKeysForAnExistingDatabaseUntilToldTo) {
   session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
+  auto key = must(secrets_.read("vault"))->clone();
   must(secrets_.remove("vault"));
   session([&](auto& page) -> Task<> {
+    for (auto command : {"cache_get_device_id", "cache_init_device", "cache_init_device"})
+      EXPECT_EQ(co_await page.call(command), key_lost) << command;
+    EXPECT_EQ(must(secrets_.read("vault")), std::nullopt);
+    EXPECT_TRUE(there(database()));
+
+    must(secrets_.write("vault", key));
+    EXPECT_EQ(co_await page.call("cache_start_over"), "null") << "the key is there after all";
+    EXPECT_EQ(must(secrets_.read("vault")), key);
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+  });
+  must(secrets_.remove("vault"));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), key_lost);
+    EXPECT_EQ(co_await page.call("cache_start_over"), "null");
     EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
     EXPECT_EQ(list_set_aside_copies(database()).size(), 1u);
   });
+  remove_database_files(database());
+  must(secrets_.remove("vault"));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), key_lost) << "the copy needs the key, too";
+  });
+}
+
+TEST(Keychain, TellsWhenItHasBeenWaitingForTheStore) {
+  struct HungStore final : platform::SecretStore {
+    Result<std::optional<SecureString>> read(const std::string&) override {
+      released.get_future().wait();
+      return std::nullopt;
+    }
+    Result<void> write(const std::string&, const SecureString&) override { return {}; }
+    Result<void> remove(const std::string&) override { return {}; }
+    std::promise<void> released;
+  } store;
+  Keychain keychain(store, "vault");
+  EXPECT_FALSE(keychain.is_awaited());
+  std::jthread caller([&] { (void)keychain.load_device_seed(); });
+  while (!keychain.is_awaited()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  store.released.set_value();
+  caller.join();
+  EXPECT_FALSE(keychain.is_awaited());
+}
+
+/// Somebody resets the keyring while the program runs.
+TEST_F(CacheCommands, GiveTheCredentialStoreItsKeyBack) {
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+    must(secrets_.remove("vault"));
+    EXPECT_EQ(co_await page.call("cache_clear_active_user"), "null");
+  });
+  session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
 }
 
 TEST_F(CacheCommands, RunWithoutADatabaseThatCannotBeOpened) {
+  session([](auto& page) -> Task<> { co_await page.call("cache_get_device_id"); });
   fs::create_directories(database() / "in the way");
   session([&](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_init_device"), degraded);

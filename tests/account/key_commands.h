@@ -72,7 +72,7 @@ class KeyManager : public test::CommandTest {
   test::TempFolder folder;
   platform::MemorySecretStore secrets;
   Keychain keychain{secrets, "vault"};
-  CachedDeviceKeys device_keys{context.get_executor(), keychain};
+  CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
   cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
   json::value server_data;  ///< null: the server fails
   std::string asked;        ///< the last request's authorization and path

@@ -192,7 +192,7 @@ TEST_F(KeyManager, UnlocksWithoutThePassword) {
   EXPECT_THAT(error_of("sek_disable_auto_unlock", {{"userId", "u2"}}), StartsWith("Account mismatch"));
   secrets.failure = platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "locked"};
   EXPECT_EQ(error_of("sek_disable_auto_unlock", {{"userId", "u1"}}),
-            "Automatic unlock could not be turned off: locked");
+            "Automatic unlock could not be turned off: Your desktop's keyring is locked or not running.");
   secrets.failure.reset();
   EXPECT_EQ(must(load(second)), data_key);
   call("sek_disable_auto_unlock", {{"userId", "u1"}});

@@ -145,7 +145,7 @@ class Road : public test::CommandTest {
   settings::StoreFile settings_file{folder / "settings.local.json", back_end};
   platform::MemorySecretStore secrets;
   account::Keychain keychain{secrets, "vostel"};
-  account::CachedDeviceKeys device_keys{back_end, keychain};
+  account::CachedDeviceKeys device_keys{back_end, keychain, folder.path()};
   account::KeyManagerState keys{back_end};
   vault::KdfBudget kdf_budget;
   SignWithSecurityKey sign;

@@ -51,6 +51,10 @@ export interface Commands
 interface Vault {
   /** "ready", "recovered_from_reset" or "degraded", with its quotation marks. */
   cache_init_device(): string
+  /** Makes a new key to the vaults' database, if the keyring has lost the old one. */
+  cache_start_over(): null
+  /** Whether the desktop's keyring has kept the back end waiting for 2 seconds. */
+  keychain_is_awaited(): boolean
   cache_execute_sql(args: SqlStatement): SqlResult
   cache_execute_sql_batch(args: { statements: SqlStatement[] }): SqlResult[]
   cache_get_local_startup_state(): StartupState

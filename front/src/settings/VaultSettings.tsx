@@ -6,6 +6,7 @@ import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { Line } from "../ui/Line"
+import { KeyringWait } from "../start/KeyringWait"
 import { provingVault, refreshVaults, useVaultOf, vaultName } from "../start/store"
 import type { SectionProps } from "../workspace/pages"
 import { showRecoveryKey } from "./newRecoveryKey"
@@ -45,7 +46,7 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
 /** Whether the vault opens at the next start without its password. */
 function OpensItself({ userId }: { userId: string }) {
   const [on, setOn] = useState(false)
-  const { run, error } = useAction()
+  const { run, busy, error } = useAction()
   useEffect(() => {
     run(async () => setOn((await call("cache_load_remembered_session", { userId })) !== null))
   }, [userId])
@@ -68,6 +69,7 @@ function OpensItself({ userId }: { userId: string }) {
         change={(wanted) => run(() => change(wanted))}
       />
       {error && <p role="alert">{error}</p>}
+      {busy && <KeyringWait />}
     </Group>
   )
 }

@@ -4,6 +4,7 @@ import { type Answers, Buttons } from "../ui/Form"
 import { offerKeyboard } from "../ui/keyboard"
 import { guard } from "../ui/surprise"
 import { useAction } from "../ui/useAction"
+import { KeyringWait } from "./KeyringWait"
 import "./Sheet.css"
 
 interface SheetProps extends Answers {
@@ -35,6 +36,7 @@ export function Sheet({ title, wide, once, aside, children, ...answers }: SheetP
       <h1>{title}</h1>
       {children}
       <p role="alert">{error}</p>
+      {busy && <KeyringWait />}
       <Buttons {...answers} run={run} owner={!aside} />
     </form>
   )

@@ -1,5 +1,7 @@
 import { CreateVault } from "./CreateVault"
 import { Recover } from "./Recover"
+import { KeyringWait } from "./KeyringWait"
+import { LostKey } from "./LostKey"
 import { RecoveryWords } from "./RecoveryWords"
 import { RemoveVault } from "./RemoveVault"
 import { Sheet } from "./Sheet"
@@ -14,7 +16,7 @@ export function VaultScreen({ stage }: { stage: Exclude<Stage, { at: "open" }> }
 function content(stage: Exclude<Stage, { at: "open" }>) {
   switch (stage.at) {
     case "starting":
-      return null
+      return <KeyringWait />
     case "create":
       return <CreateVault />
     case "words":
@@ -27,6 +29,8 @@ function content(stage: Exclude<Stage, { at: "open" }>) {
       return <Recover userId={stage.userId} />
     case "remove":
       return <RemoveVault userId={stage.userId} />
+    case "keyless":
+      return <LostKey />
     case "broken":
       return (
         <Sheet title="Couldn’t open your vaults" main={{ label: "Try again", act: start }}>

@@ -1,9 +1,17 @@
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test } from "vitest"
 
 import "../../stand-in/backend"
 import { createVault, keptWords, lock, start, unlock, useVault, vaultNow } from "./store"
 
 const stage = () => useVault.getState().stage
+
+/** Has a command answer something else for one test. */
+function answer(commands: Record<string, () => unknown>) {
+  const { invoke } = window.__VOSTEL__
+  onTestFinished(() => void (window.__VOSTEL__.invoke = invoke))
+  window.__VOSTEL__.invoke = async (command, ...rest) =>
+    command in commands ? commands[command]!() : invoke(command, ...rest)
+}
 
 test("from a new computer to a locked vault and back", async () => {
   await start()
@@ -31,11 +39,15 @@ test("from a new computer to a locked vault and back", async () => {
 
 test("a lost session key leaves the password", async () => {
   await lock()
-  const { invoke } = window.__VOSTEL__
-  window.__VOSTEL__.invoke = (command, ...rest) =>
-    command === "km_local_vault_restore_session"
-      ? Promise.reject("SEK not found in keychain")
-      : invoke(command, ...rest)
+  answer({ km_local_vault_restore_session: () => Promise.reject("SEK not found in keychain") })
   await start()
   expect(stage()).toMatchObject({ at: "unlock" })
+})
+
+test("a keyring without the key is no new computer", async () => {
+  await lock()
+  const lost = "Your desktop's keyring does not have the key to your vaults."
+  answer({ cache_init_device: () => Promise.reject(lost) })
+  await start()
+  expect(stage()).toEqual({ at: "keyless" })
 })

@@ -2,7 +2,8 @@ import { create } from "zustand"
 
 import { type LocalVault, call, thisWindow } from "../backend"
 import { plain } from "../ui/text"
-import { tellRebuilt } from "./Rebuilt"
+import { ask } from "../ui/questions"
+import { knowRebuilt, tellRebuilt } from "./rebuilt"
 
 /** Where somebody stands on the way to their vault. */
 export type Stage =
@@ -14,6 +15,7 @@ export type Stage =
   | { at: "recover"; userId: string }
   | { at: "remove"; userId: string }
   | { at: "open"; userId: string }
+  | { at: "keyless" }
   | { at: "broken"; reason: string }
 
 interface VaultState {
@@ -35,6 +37,8 @@ export function vaultNow(): LocalVault | undefined {
 }
 
 export const vaultName = ({ displayName }: LocalVault) => plain(displayName ?? "Vault")
+
+const keyLost = "Your desktop's keyring does not have the key to your vaults."
 
 /** Goes on with the vault that is open, as after a reload. Else it opens the one that was open last, if that needs
  *  nobody's help and nobody has locked it, or asks what it needs. */
@@ -59,10 +63,23 @@ export async function start() {
     const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)
     go(restored?.success ? { at: "open", userId: last.userId } : locked)
   } catch (reason) {
-    go({ at: "broken", reason: String(reason) })
+    go(reason === keyLost ? { at: "keyless" } : { at: "broken", reason: String(reason) })
   } finally {
     if (rebuilt) tellRebuilt()
   }
+}
+
+/** Gives up the vaults whose key is lost. */
+export async function startOver() {
+  const sure = await ask({
+    title: "Start over without your vaults?",
+    text: "You can then get your hosts, keys and passwords back only from a backup.",
+    yes: "Start over",
+  })
+  if (!sure) return
+  await call("cache_start_over")
+  knowRebuilt()
+  await start()
 }
 
 export async function refreshVaults(): Promise<LocalVault[]> {

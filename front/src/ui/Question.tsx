@@ -46,14 +46,17 @@ export function Question({
     return [[main, ...others, apart, danger], [!here && later]]
   })
   const asked = useContext(Asked)
+  const before = useKeyboardAfter()
   const frame = useCallback((element: HTMLFormElement) => {
     const isKnown = !!asked && seen.has(asked)
     if (asked) seen.add(asked)
     const stops = [actions(element), isKnown ? undefined : guard(element, cameByItself)]
-    if (here) enterQuestion(element)
+    if (here) {
+      before.current = document.activeElement as HTMLElement | null
+      enterQuestion(element)
+    }
     return () => stops.forEach((stop) => stop?.())
   }, [])
-  useKeyboardAfter()
   return (
     <form
       ref={frame}

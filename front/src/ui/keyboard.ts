@@ -1,7 +1,7 @@
 // Where the keyboard is. It belongs to what is shown: to a terminal, a list, a field. Title bar, tabs and buttons
 // don't take it when they are pressed, and what lay over the page gives it back. All of that is decided here.
 
-import { type KeyboardEvent, useEffect, useState } from "react"
+import { type KeyboardEvent, useEffect, useRef } from "react"
 
 import { countKey, holdKey, notePress } from "./heldKeys"
 
@@ -38,15 +38,18 @@ export function passKeyboardOn(place: HTMLElement, focus: () => void) {
 export const enterPanel = () =>
   void setTimeout(() => document.querySelector<HTMLElement>(`.panel :is(${fields})`)?.focus())
 
-/** For what lies over the page for a while: when it goes, the keyboard goes back to where it was. */
+/** For what lies over the page for a while: when it goes, the keyboard goes back to where it was. That is in the ref,
+ *  for what appears together with a field that takes the keyboard first. */
 export function useKeyboardAfter() {
-  const [before] = useState(() => document.activeElement as HTMLElement | null)
+  const place = useRef(document.activeElement as HTMLElement | null)
   const giveBack = () => {
+    const before = place.current
     if (!hasKeyboard() && before?.matches(fields) && before.checkVisibility())
       before.focus({ preventScroll: true })
     offerKeyboard()
   }
   useEffect(() => () => void setTimeout(giveBack), [])
+  return place
 }
 
 /** Keeps Tab inside of what lies over the page: from the last control it goes to the first one. */

@@ -2,6 +2,7 @@ import type { ReactNode } from "react"
 import { create } from "zustand"
 
 import { Asked, Question } from "./Question"
+import type { StateName } from "./State"
 
 /** A question that waits for an answer. */
 export interface OpenQuestion {
@@ -60,6 +61,31 @@ export function askToSave({ title, fields, save }: Wanted) {
         {fields}
       </Question>
     ),
+  })
+}
+
+interface News {
+  title: string
+  text: ReactNode
+  state?: StateName
+}
+
+/** Tells what the user has to know. Resolves once they have read it. */
+export function tell({ title, text, state }: News): Promise<void> {
+  return new Promise((resolve) => {
+    const done = () => {
+      closeQuestion(title)
+      resolve()
+    }
+    openQuestion({
+      id: title,
+      place: "page",
+      show: () => (
+        <Question title={title} {...(state && { state })} main={{ label: "OK", keys: "Escape", act: done }}>
+          <p className="quiet">{text}</p>
+        </Question>
+      ),
+    })
   })
 }
 

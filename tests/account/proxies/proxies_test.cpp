@@ -92,7 +92,7 @@ class Proxies : public test::CommandTest {
   platform::MemorySecretStore secrets;
   Keychain keychain{secrets, "vault"};
   std::shared_ptr<const UnifiedVault> kept;
-  CachedDeviceKeys device_keys{context.get_executor(), keychain};
+  CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
   cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
   settings::StoreFiles files{folder.path(), context.get_executor()};
   std::deque<desk::Event> sent;
@@ -244,7 +244,8 @@ TEST_F(Fetches, NeedATokenThatCanBeDeletedAlone) {
   EXPECT_FALSE(has_token("u1"));
   EXPECT_TRUE(secrets_of("u1").sek);
   secrets.failure = platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "locked"};
-  EXPECT_EQ(error_of("keychain_delete_token", {{"userId", "u1"}}), "locked");
+  EXPECT_EQ(error_of("keychain_delete_token", {{"userId", "u1"}}),
+            "Your desktop's keyring is locked or not running.");
 }
 
 class Sockets : public Proxies {

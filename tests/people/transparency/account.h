@@ -62,7 +62,7 @@ class Account : public test::CommandTest {
   test::TempFolder folder;
   platform::MemorySecretStore secrets;
   account::Keychain keychain{secrets, "vault"};
-  account::CachedDeviceKeys device_keys{context.get_executor(), keychain};
+  account::CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
   cache::Cache cache{context.get_executor(), folder.path(), account::device_of(device_keys, keychain)};
   account::KeyManagerState keys{context.get_executor()};
   crypto::Key32 data_key = crypto::Key32::random();

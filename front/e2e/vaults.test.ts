@@ -1,0 +1,52 @@
+import { chmodSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
+import { expect, onTestFinished, test } from "vitest"
+
+import { App, keys, program } from "./app"
+import { createVault, password } from "./vault"
+import { until } from "./wait"
+
+const data = ".local/share/com.corvane.vostel"
+
+test("a vault whose key is missing opens once the key is back", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  const [key] = readdirSync(join(app.home, data, "secrets"))
+  const place = join(app.home, data, "secrets", key!)
+  const elsewhere = join(app.home, "key")
+  renameSync(place, elsewhere)
+  await app.restart()
+  await app.sees("doesn’t have the key to your vaults")
+  await app.press("Try again")
+  await app.sees("doesn’t have the key to your vaults")
+  renameSync(elsewhere, place)
+  await app.press("Try again")
+  await app.sees("Personal is locked")
+})
+
+test("a notice over the first page gives the keyboard back to the password", async () => {
+  // Damages the database before its second start.
+  const folder = mkdtempSync(join(tmpdir(), "vostel-damage-"))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const binary = join(folder, "vostel")
+  const damage = `cd "$HOME/${data}" && [ -f cache.db ] && rm -f cache.db-* && echo broken >cache.db`
+  writeFileSync(binary, `#!/bin/sh\n(${damage})\nexec '${program}' "$@"\n`)
+  chmodSync(binary, 0o700)
+
+  await using app = await App.start({ binary })
+  await createVault(app)
+  await app.restart()
+  await app.sees("The vault database was damaged")
+  await new Promise((resolve) => setTimeout(resolve, 600)) // nobody can answer in its first half second
+  await app.strike([keys.enter])
+  await until("the notice stays", async () => {
+    const text = await app.text()
+    return { done: !text.includes("was damaged"), state: text }
+  })
+  await app.strike(password)
+  expect(await app.run("return [document.activeElement.type, document.activeElement.value]")).toEqual([
+    "password",
+    password,
+  ])
+})

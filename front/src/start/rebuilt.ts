@@ -1,0 +1,18 @@
+import { tell } from "../ui/questions"
+
+const id = "rebuilt"
+
+/** Keeps what is known already from being said. */
+export const knowRebuilt = () => globalThis.sessionStorage?.setItem(id, "told")
+
+/** Says that the database of the vaults was damaged, once in each run of the program. */
+export async function tellRebuilt() {
+  if (globalThis.sessionStorage?.getItem(id)) return
+  await tell({
+    title: "The vault database was damaged",
+    state: "changed",
+    text: `vostel repaired it with everything it could still read. Check that all your vaults are there, with their
+      hosts, folders, keys and identities. To get missing items back, restore a backup in Settings › Backups.`,
+  })
+  knowRebuilt()
+}
