@@ -29,9 +29,7 @@ CacheError Cache::not_open() {
 }
 
 CacheInitStatus Cache::status() const {
-  auto& report = open_->report();
-  return report.replaced || report.damaged || !report.left_out.empty() ? CacheInitStatus::recovered_from_reset
-                                                                       : CacheInitStatus::ready;
+  return open_->report().lost_rows() ? CacheInitStatus::recovered_from_reset : CacheInitStatus::ready;
 }
 
 Task<Result<CacheInitStatus>> Cache::init() {
@@ -56,7 +54,7 @@ Task<Result<CacheInitStatus>> Cache::init() {
   }
 
   const CacheOpenReport& report = connection->report();
-  if (report.replaced || report.damaged || !report.left_out.empty()) {
+  if (report.lost_rows()) {
     log.warn(
         "[CacheCommands] cache_init: the cache does not hold everything it held before: CacheOpenReport {{ "
         "replaced: {}, rebuilt: {}, left_out: {} }}",

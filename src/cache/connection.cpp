@@ -106,7 +106,8 @@ CacheResult<void> CacheConnection::prepare() {
   bool is_new = TRY(read_table_columns(*db_, "device_state")).empty();
   TRY(initialize_schema(*db_));
   auto states = TRY(db_->first<int64_t>("Failed to read device state", "SELECT count(*) FROM device_state"));
-  if (begin_state_ && (is_new || (report_.damaged && states == 0))) TRY(begin_state_(*db_, *keys_));
+  bool lost_state = (report_.damaged || report_.replaced) && states == 0;
+  if (begin_state_ && (is_new || lost_state)) TRY(begin_state_(*db_, *keys_));
   TRY(write_entry_wraps_bound_marker(*db_));
   TRY(transaction.commit());
   TRY(install_owner_guards(*db_));

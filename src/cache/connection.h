@@ -17,6 +17,9 @@ struct CacheOpenReport {
   bool rebuilt = false;               ///< it has a newer schema and took the device's own rows over
   bool damaged = false;               ///< it was rebuilt from what was left of a damaged one
   std::vector<std::string> left_out;  ///< groups of such rows that still lie in a copy; "*" is all
+
+  /// Whether this opening lost rows, at least for now. What an earlier one left in a copy has been told then.
+  bool lost_rows() const { return replaced || damaged || (rebuilt && !left_out.empty()); }
 };
 
 /// Opens one encrypted file and makes it ready. A file that this key doesn't open gives CorruptionDetected.

@@ -225,6 +225,24 @@ TEST_F(CacheCommands, GiveTheCredentialStoreItsKeyBack) {
   session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
 }
 
+TEST_F(CacheCommands, TellOnceThatADatabaseIsUnreadable) {
+  session([](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+    EXPECT_EQ(co_await page.call("cache_clear_active_user"), "null");
+  });
+  remove_database_files(database());
+  must(write_file(database(), Bytes(16384, 1)));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
+    EXPECT_THAT(co_await page.call("cache_get_local_startup_state"),
+                testing::HasSubstr(R"("tampered":false)"));
+  });
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(list_set_aside_copies(database()).size(), 1u);
+    EXPECT_EQ(co_await page.call("cache_init_device"), ready);
+  });
+}
+
 TEST_F(CacheCommands, RunWithoutADatabaseThatCannotBeOpened) {
   session([](auto& page) -> Task<> { co_await page.call("cache_get_device_id"); });
   fs::create_directories(database() / "in the way");

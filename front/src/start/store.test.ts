@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from "vitest"
 
 import "../../stand-in/backend"
-import { createVault, keptWords, lock, start, unlock, useVault, vaultNow } from "./store"
+import { createVault, go, keptWords, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
 
 const stage = () => useVault.getState().stage
 
@@ -50,4 +50,20 @@ test("a keyring without the key is no new computer", async () => {
   answer({ cache_init_device: () => Promise.reject(lost) })
   await start()
   expect(stage()).toEqual({ at: "keyless" })
+})
+
+test("a vault can be deleted while it's unclear which was open last", async () => {
+  const [vault] = useVault.getState().vaults
+  go({ at: "remove", userId: vault!.userId })
+  let cleared = false
+  answer({
+    cache_get_local_startup_state: () => ({ activeUserId: null, tampered: true, localAccounts: [] }),
+    cache_clear_active_user: () => void (cleared = true),
+    km_local_vault_change_password: () => null,
+    accounts_remove: () => null,
+    local_vault_list: () => [],
+  })
+  await removeVault(vault!, "correct horse")
+  expect(cleared).toBe(true)
+  expect(stage()).toEqual({ at: "create" })
 })

@@ -139,8 +139,9 @@ export async function removeVault({ userId, hasPassword }: LocalVault, password:
   // To set the same password anew shows that it's the right one, and opens nothing.
   const input = { userId, currentPassword: password, newPassword: password }
   if (hasPassword) await provingVault(call("km_local_vault_change_password", { input }))
-  const { activeUserId } = await call("cache_get_local_startup_state")
-  if (activeUserId === userId) await call("cache_clear_active_user") // the vault used last can't be removed
+  const { activeUserId, tampered } = await call("cache_get_local_startup_state")
+  // The vault used last can't be removed, nor any while it's unclear which that is.
+  if (tampered || activeUserId === userId) await call("cache_clear_active_user")
   await call("accounts_remove", { userId })
   const vaults = await refreshVaults()
   go(vaults.length ? { at: "choose" } : { at: "create" })
