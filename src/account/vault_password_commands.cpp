@@ -1,4 +1,5 @@
 #include "account/command_groups.h"
+#include "account/local_accounts.h"
 #include "account/local_vault.h"
 #include "account/session_key.h"
 #include "crypto/recovery.h"
@@ -25,14 +26,20 @@ using crypto::DeviceKeys;
 
 // A vault with another password, or none, is opened with that; what remembered the old one goes.
 
-/// Stores a new lock for the vault, unless its old one has been replaced since it was loaded.
+/// Stores a new lock for the vault and forgets its remembered session, unless its old lock has been replaced
+/// since it was loaded.
 Task<Result<LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr vault,
                                             crypto::VaultLock fresh) {
   CO_TRY(co_await cache.require_available());
-  auto changed = co_await cache.run(
-      [vault = std::move(vault), fresh = std::move(fresh)](Database& db, const DeviceKeys& keys) {
-        return swap_local_vault_key(db, keys, vault->record.userId, vault->record.protection, fresh);
-      });
+  auto changed = co_await cache.run([vault = std::move(vault), fresh = std::move(fresh)](
+                                        Database& db, const DeviceKeys& keys) -> LocalVaultChange {
+    const LocalVaultRecord& old = vault->record;
+    auto transaction = TRY(cache::Transaction::begin(db));
+    auto changed = TRY(swap_local_vault_key(db, keys, old.userId, old.protection, fresh));
+    TRY(forget_remembered_session(db, keys, old.userId));
+    TRY(transaction.commit());
+    return changed;
+  });
   if (changed) co_return changed_vault(std::move(*changed));
   if (changed.error().kind == cache::Kind::ConflictDetected)
     co_return fail(std::move(changed.error().detail));

@@ -21,6 +21,13 @@ struct LocalVaults : testing::Test {
   json::value with(const std::string& id, std::string password) {
     return {{"input", {{"userId", id}, {"password", std::move(password)}}}};
   }
+  /// Has the open vault open by itself at the next start.
+  void remember(const std::string& id) {
+    auto session = backend.call("sek_store_session", {{"userId", id}}).as_object();
+    session["userId"] = id;
+    session["createdAt"] = 1;
+    backend.call("cache_store_remembered_session", session);
+  }
   std::string signed_in() { return std::string(backend.call("km_get_user_id").as_string()); }
 };
 
@@ -117,10 +124,7 @@ TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
               (json::value{{"success", false}, {"reason", reason}}));
   };
   not_restored("no_remembered_session");
-  auto session = backend.call("sek_store_session", user).as_object();
-  session["userId"] = id;
-  session["createdAt"] = 1;
-  backend.call("cache_store_remembered_session", session);
+  remember(id);
 
   backend.restart();
   EXPECT_EQ(backend.call("km_local_vault_restore_session", user),
@@ -137,11 +141,12 @@ TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
 /// What is done isn't reported as failed when the credential store won't forget what it remembers.
 TEST_F(LocalVaults, ChangeTheirPasswordWhileTheCredentialStoreIsAway) {
   std::string id = text(create("a", ""), "userId");
-  backend.call("sek_store_session", {{"userId", id}});
+  remember(id);
   backend.secrets().failure =
       platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "away"};
   backend.call("km_local_vault_change_password",
                {{"input", {{"userId", id}, {"newPassword", "battery staple"}}}});
+  EXPECT_EQ(backend.call("cache_load_remembered_session", {{"userId", id}}), nullptr);
   backend.call("km_logout");
   backend.call("km_local_vault_unlock", with(id, "battery staple"));
   EXPECT_EQ(signed_in(), id);

@@ -22,7 +22,7 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
       <Line label="Name" buttons={<button onClick={() => openPanel(<Name {...panel} />)}>Rename…</button>}>
         {vaultName(vault)}
       </Line>
-      {hasPassword && <OpensItself userId={userId} />}
+      {hasPassword && <OpensItself vault={vault} />}
       <Line
         label="Password"
         buttons={
@@ -44,12 +44,13 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
 }
 
 /** Whether the vault opens at the next start without its password. */
-function OpensItself({ userId }: { userId: string }) {
+function OpensItself({ vault }: { vault: LocalVault }) {
+  const { userId } = vault
   const [on, setOn] = useState(false)
   const { run, busy, error } = useAction()
   useEffect(() => {
     run(async () => setOn((await call("cache_load_remembered_session", { userId })) !== null))
-  }, [userId])
+  }, [vault]) // a new password ends it
 
   const change = async (wanted: boolean) => {
     if (wanted) {
