@@ -2,6 +2,7 @@
 
 #include "account/command_groups.h"
 #include "account/device_state.h"
+#include "account/held_database.h"
 #include "account/restore.h"
 #include "base/log.h"
 
@@ -45,11 +46,10 @@ Task<Result<void>> write_active_user(cache::Cache& cache, Keychain& keychain,
 Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_pending called for user_id={}", userId);
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   std::optional<std::string> unlocked;
   if (state.session()) unlocked = state.session()->user_id;
-  bool known = CO_TRY(co_await cache.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
+  bool known = CO_TRY(co_await held.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
     return account_known_on_device(db, keys, userId);
   }));
   CO_TRY(check_unlocked_account(userId, unlocked, known));
@@ -59,8 +59,7 @@ Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::
 Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache::Cache& cache,
                                                   Keychain& keychain, std::string userId) {
   log.info("[SecureState] cache_set_active_user_verified called for user_id={}", userId);
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   auto* session = state.session();
   if (!session || session->user_id != userId) {
     log.warn("[SecureState] Active pointer update REJECTED: km_user={} != requested_user={}",
@@ -79,14 +78,13 @@ Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keycha
 
 Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                     Session session, const SignInWish& wish) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   auto* open = state.session();
   if (!open) CO_TRY(state.require_wanted(wish));
   auto begun = wish.scope.lock();
   if (open && open->user_id != session.user_id && !(begun && begun->is_open())) co_return false;
   bool known = CO_TRY(
-      co_await cache.use([user_id = session.user_id](cache::Database& db, const crypto::DeviceKeys& keys) {
+      co_await held.use([user_id = session.user_id](cache::Database& db, const crypto::DeviceKeys& keys) {
         return account_known_on_device(db, keys, user_id);
       }));
   if (!known) co_return fail("Unknown account");  // removed meanwhile

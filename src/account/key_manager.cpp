@@ -1,5 +1,6 @@
 #include "account/key_manager.h"
 
+#include "account/held_database.h"
 #include "base/encoding.h"
 #include "base/log.h"
 
@@ -20,6 +21,11 @@ std::unexpected<Error> refuse(std::string_view guard, std::string_view expected,
 }
 
 }  // namespace
+
+Task<Result<HeldDatabase>> KeyManagerState::lock(cache::Cache& cache) {
+  CO_TRY(co_await cache.require_available());
+  co_return HeldDatabase(Held(co_await lock(), *this), cache);
+}
 
 Task<Result<std::string>> KeyManagerState::signed_in_user_id() {
   auto lock = co_await mutex_.lock();

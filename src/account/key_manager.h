@@ -57,7 +57,10 @@ class KeyManagerState {
   explicit KeyManagerState(const rt::Executor& back_end)
       : back_end_(back_end), mutex_(back_end), scope_ended_(std::make_shared<rt::Signal>(back_end)) {}
 
+  /// For commands that don't use the database.
   Task<rt::Mutex::Lock> lock() { return mutex_.lock(); }
+  /// For those that do: opens it before it waits for the lock.
+  Task<Result<HeldDatabase>> lock(cache::Cache& cache);
 
   /// Says which states go with an account; `make` is called for each one anew.
   void make_states_with(std::function<void(Scope&)> make) { make_states_ = std::move(make); }

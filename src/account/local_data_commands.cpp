@@ -1,5 +1,6 @@
 #include "account/command_groups.h"
 #include "account/device_keys.h"
+#include "account/held_database.h"
 #include "account/key_manager.h"
 #include "base/log.h"
 #include "cache/cache.h"
@@ -27,11 +28,10 @@ Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(
       cache::describe_scope(snapshot), snapshot.syncTimestamp, snapshot.vaultKeys.size(),
       snapshot.identities.size(), snapshot.hosts.size(), snapshot.folders.size(),
       snapshot.fingerprints.size(), snapshot.teamKeys.size());
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user(snapshot.userId));
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user(snapshot.userId));
   cache::drop_foreign_personal_entries(snapshot);
-  auto result = co_await cache.run([snapshot = std::move(snapshot)](cache::Database& db) {
+  auto result = co_await held.run([snapshot = std::move(snapshot)](cache::Database& db) {
     return cache::apply_full_sync_snapshot(db, snapshot);
   });
   if (result) co_return std::move(*result);
@@ -41,8 +41,9 @@ Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(
 
 Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& state,
                                          std::optional<std::string> userId) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
+  if (CO_TRY(co_await cache.init()) == cache::CacheInitStatus::degraded)
+    co_return fail("The local cache could not be opened to check for other accounts; nothing was deleted");
+  auto held = CO_TRY(co_await state.lock(cache));
   co_return co_await cache.wipe(std::move(userId));
 }
 

@@ -64,8 +64,8 @@ Task<Result<crypto::VaultLock>> lock_data_key(LocalVaultPtr vault, crypto::Key32
   });
 }
 
-Task<Result<rt::Mutex::Lock>> confirm_password(KeyManagerState& state, cache::Cache& cache,
-                                               std::string user_id, TypedPassword password) {
+Task<Result<HeldDatabase>> confirm_password(KeyManagerState& state, cache::Cache& cache, std::string user_id,
+                                            TypedPassword password) {
   {
     auto lock = co_await state.lock();
     CO_TRY(state.require_user(user_id));
@@ -73,10 +73,10 @@ Task<Result<rt::Mutex::Lock>> confirm_password(KeyManagerState& state, cache::Ca
   auto vault = CO_TRY(co_await load_local_vault(cache, user_id));
   auto data_key = CO_TRY(co_await open_data_key(std::move(vault), std::move(password)));
 
-  auto lock = co_await state.lock();
-  auto* session = CO_TRY(state.require_user(user_id));
+  auto held = CO_TRY(co_await state.lock(cache));
+  auto* session = CO_TRY(held->require_user(user_id));
   if (data_key != session->data_key) co_return fail("Wrong password");
-  co_return lock;
+  co_return held;
 }
 
 Session session_of(const LocalVaultRecord& vault, crypto::Key32 data_key) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "account/held_database.h"
 #include "account/key_manager.h"
 #include "account/local_vault_rows.h"
 #include "cache/cache.h"
@@ -38,8 +39,8 @@ Task<Result<crypto::VaultLock>> lock_data_key(LocalVaultPtr vault, crypto::Key32
 
 /// Makes sure that who asks knows the password of the open vault. What comes back is the lock of `state`, in
 /// which the vault is open under that password.
-Task<Result<rt::Mutex::Lock>> confirm_password(KeyManagerState& state, cache::Cache& cache,
-                                               std::string user_id, TypedPassword password);
+Task<Result<HeldDatabase>> confirm_password(KeyManagerState& state, cache::Cache& cache, std::string user_id,
+                                            TypedPassword password);
 
 /// The session of an opened vault.
 Session session_of(const LocalVaultRecord& vault, crypto::Key32 data_key);

@@ -93,11 +93,11 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
   if (!vault) co_return fail(no_room);
   record.protection = CO_TRY(co_await lock_data_key(vault, data_key.clone(), std::move(input.password)));
 
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(require_no_other(state, user_id));
   // Another vault may have taken the room while the password was being worked on.
   bool stored =
-      CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<bool> {
+      CO_TRY(co_await held.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<bool> {
         if (!TRY(account_slot_available(db, keys, record.userId))) return false;
         TRY(store_local_vault(db, keys, record));
         return true;
@@ -114,7 +114,7 @@ Task<Result<void>> km_local_vault_unlock(KeyManagerState& state, cache::Cache& c
   auto vault = CO_TRY(co_await load_vault_to_open(state, cache, input.userId));
   auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.password)));
 
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(require_no_other(state, input.userId));
   CO_TRY(state.require_wanted(wish));
   CO_TRY(co_await load_local_vault(cache, input.userId));  // it may have been removed meanwhile
@@ -150,11 +150,10 @@ Task<Result<LocalVaultRestoreResult>> km_local_vault_restore_session(KeyManagerS
 
 Task<Result<void>> km_local_vault_rename(KeyManagerState& state, cache::Cache& cache, std::string userId,
                                          std::optional<std::string> displayName) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user(userId));
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user(userId));
   CO_TRY(changed_vault(CO_TRY(
-      co_await cache.use([=, name = tidy(std::move(displayName))](Database& db, const DeviceKeys& keys) {
+      co_await held.use([=, name = tidy(std::move(displayName))](Database& db, const DeviceKeys& keys) {
         return rename_local_vault(db, keys, userId, name);
       }))));
   co_return Result<void>();

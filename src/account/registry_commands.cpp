@@ -1,5 +1,6 @@
 #include "account/command_groups.h"
 #include "account/device_state.h"
+#include "account/held_database.h"
 #include "account/key_manager.h"
 #include "account/registry.h"
 #include "account/restore.h"
@@ -44,15 +45,14 @@ Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, 
   if (profile.signInMethod && std::ranges::find(methods, *profile.signInMethod) == std::end(methods))
     co_return fail("Unknown sign-in method: " + *profile.signInMethod);
 
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   if (!state.session() || state.session()->user_id != userId)
     co_return fail("Only the signed-in account can be recorded");
   auto servers = CO_TRY(
       co_await rt::run_blocking([&keychain, userId] { return keychain.list_session_servers(userId); }));
   if (servers != std::vector{server.auth_origin}) co_return fail(other_server);
 
-  auto refusal = CO_TRY(co_await cache.use(
+  auto refusal = CO_TRY(co_await held.use(
       [account =
            AccountRegistryRow{std::move(userId), std::move(server.auth_origin), std::move(server.server_mode),
                               std::move(server.self_hosted_url), std::move(profile), now_ms()}](
@@ -65,9 +65,8 @@ Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, 
 
 Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                    std::string userId) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
-  auto device = CO_TRY(co_await cache.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys) {
+  auto held = CO_TRY(co_await state.lock(cache));
+  auto device = CO_TRY(co_await held.use([&keychain](cache::Database& db, const crypto::DeviceKeys& keys) {
     return load_device_state(db, keys, keychain);
   }));
   if (device.tampered) co_return fail("Active account pointer failed verification; not removing");

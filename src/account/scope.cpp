@@ -1,5 +1,6 @@
 #include "account/scope.h"
 
+#include "account/held_database.h"
 #include "account/key_manager.h"
 
 namespace vostel::account {
@@ -18,6 +19,11 @@ Task<Result<Held>> Scope::hold() {
   auto lock = co_await keys_.lock();
   CO_TRY(require_open());
   co_return Held(std::move(lock), keys_);
+}
+
+Task<Result<HeldDatabase>> Scope::hold(cache::Cache& cache) {
+  CO_TRY(co_await cache.require_available());
+  co_return HeldDatabase(CO_TRY(co_await hold()), cache);
 }
 
 const std::string* Scope::user_id() const {

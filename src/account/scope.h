@@ -6,9 +6,14 @@
 #include "desk/commands.h"
 #include "rt/mutex.h"
 
+namespace vostel::cache {
+class Cache;
+}
+
 namespace vostel::account {
 
 class KeyManagerState;
+class HeldDatabase;
 
 /// The key manager while nobody signs in or out: as long as this lives, its account stays.
 ///
@@ -51,6 +56,8 @@ class Scope final : public desk::States, public std::enable_shared_from_this<Sco
 
   /// Waits until nobody signs in or out any more. Fails when that has replaced the account.
   Task<Result<Held>> hold();
+  /// For commands that use the database: opens it first.
+  Task<Result<HeldDatabase>> hold(cache::Cache& cache);
 
   /// Null when nobody is signed in, and once the scope is closed.
   const std::string* user_id() const;

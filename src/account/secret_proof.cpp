@@ -4,8 +4,7 @@
 
 namespace vostel::account {
 
-Task<Result<rt::Mutex::Lock>> confirm_account_secret(SecretCheck check, std::string user_id,
-                                                     AccountSecretProof proof) {
+Task<Result<Held>> confirm_account_secret(SecretCheck check, std::string user_id, AccountSecretProof proof) {
   auto& [keys, cache, keychain, https] = check;
   {
     auto lock = co_await keys.lock();
@@ -17,10 +16,10 @@ Task<Result<rt::Mutex::Lock>> confirm_account_secret(SecretCheck check, std::str
     co_return co_await confirm_password(keys, cache, std::move(user_id), std::move(local->password));
   }
   auto server = CO_TRY(co_await fetch_server_dek_wrap(cache, keychain, https, user_id));
-  auto lock = co_await keys.lock();
-  auto* session = CO_TRY(keys.require_user(user_id));
+  Held held(co_await keys.lock(), keys);
+  auto* session = CO_TRY(held->require_user(user_id));
   CO_TRY(verify_current_secret(*session, std::get<ServerExportKey>(proof).exportKey, server));
-  co_return lock;
+  co_return held;
 }
 
 }  // namespace vostel::account

@@ -28,7 +28,6 @@ struct SecretCheck {
 
 /// Makes sure that the proof is that of `user_id`, who must be signed in. What comes back is the lock of the
 /// key manager, in which the account is open under that secret.
-Task<Result<rt::Mutex::Lock>> confirm_account_secret(SecretCheck check, std::string user_id,
-                                                     AccountSecretProof proof);
+Task<Result<Held>> confirm_account_secret(SecretCheck check, std::string user_id, AccountSecretProof proof);
 
 }  // namespace vostel::account

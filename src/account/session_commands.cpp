@@ -1,5 +1,6 @@
 #include "account/active_account.h"
 #include "account/command_groups.h"
+#include "account/held_database.h"
 #include "account/restore.h"
 #include "account/session_key.h"
 #include "base/log.h"
@@ -25,10 +26,9 @@ using crypto::DeviceKeys;
 template <class Group>
 auto use_for(KeyManagerState& state, cache::Cache& cache, std::string user_id, Group group)
     -> decltype(cache.use(std::move(group))) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user_or_signed_out(user_id));
-  co_return co_await cache.use(std::move(group));
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user_or_signed_out(user_id));
+  co_return co_await held.use(std::move(group));
 }
 
 Task<Result<void>> cache_store_local_user_state(KeyManagerState& state, cache::Cache& cache,
@@ -59,11 +59,11 @@ Task<Result<void>> cache_store_remembered_session(KeyManagerState& state, cache:
                                                   int64_t createdAt) {
   log.info("[SecureState] cache_store_remembered_session called for user_id={}, dek_version={}", userId,
            dekVersion);
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user(userId));
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user(userId));
   RememberedSession session{std::move(userId), std::move(encryptedDekLocal), std::move(sekNonce), dekVersion,
                             createdAt};
-  co_return co_await cache.use([session = std::move(session)](Database& db, const DeviceKeys& keys) {
+  co_return co_await held.use([session = std::move(session)](Database& db, const DeviceKeys& keys) {
     return store_remembered_session(db, keys, session);
   });
 }
@@ -102,8 +102,8 @@ Task<Result<void>> cache_store_offline_session(KeyManagerState& state, cache::Ca
                                                int64_t lastRefreshedAt, int64_t createdAt) {
   log.info("[SecureState] cache_store_offline_session called for user_id={}, snapshot_len={}", userId,
            snapshotJson.size());
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user_or_signed_out(userId));
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user_or_signed_out(userId));
   auto text = CO_TRY(parse_offline_snapshot(snapshotJson));
   auto snapshot = CO_TRY(parse_offline_session_snapshot(text));
   if (snapshot.userId != userId) co_return fail("Snapshot user mismatch");
@@ -115,7 +115,7 @@ Task<Result<void>> cache_store_offline_session(KeyManagerState& state, cache::Ca
   if (!permit_key)
     co_return fail("No offline permit key from this account's server is recorded on this device");
   OfflineSession session{std::move(text), std::move(snapshot)};
-  co_return co_await cache.use(
+  co_return co_await held.use(
       [=, session = std::move(session)](Database& db, const DeviceKeys& keys) -> cache::CacheResult<void> {
         TRY(check_offline_permit(session.snapshot, userId, keys.device_id, expiresAt, permit_key));
         return store_offline_session(db, keys, session, email, displayName);

@@ -1,6 +1,7 @@
 #include "account/session_key.h"
 
 #include "account/command_groups.h"
+#include "account/held_database.h"
 #include "account/key_manager.h"
 #include "account/registry.h"
 #include "base/encoding.h"
@@ -82,8 +83,7 @@ Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache&
                                            std::string userId) {
   log.info("[SEK Manager] sek_store_session: Starting session store for user: {}", userId);
   auto owner = CO_TRY(co_await read_account_slot(cache, userId));
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   if (!state.session()) {
     log.error("[SEK Manager] sek_store_session: User not logged in");
     co_return fail("Cannot store SEK session: User not logged in");

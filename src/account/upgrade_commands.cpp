@@ -1,5 +1,6 @@
 #include "account/command_groups.h"
 #include "account/encryption_data.h"
+#include "account/held_database.h"
 #include "account/local_vault.h"
 #include "account/pending_export_keys.h"
 #include "account/registry.h"
@@ -34,8 +35,8 @@ Task<Result<bool>> km_local_vault_server_matches(KeyManagerState& state, Pending
                                                  cache::Cache& cache, std::string userId, std::string flowId,
                                                  std::string encryptedDek, std::string dekNonce,
                                                  int32_t dekVersion) {
-  auto lock = co_await state.lock();
-  auto* session = CO_TRY(state.require_user(userId));
+  auto held = CO_TRY(co_await state.lock(cache));
+  auto* session = CO_TRY(held->require_user(userId));
   CO_TRY(co_await load_local_vault(cache, userId));
   auto sealed = crypto::from_text({std::move(encryptedDek), std::move(dekNonce)});
   if (!sealed) co_return false;
@@ -62,8 +63,8 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
                                                                      PendingExportKeyStore& pending,
                                                                      cache::Cache& cache, std::string userId,
                                                                      std::string flowId, int32_t dekVersion) {
-  auto lock = co_await state.lock();
-  const crypto::Key32& data_key = CO_TRY(state.require_user(userId))->data_key;
+  auto held = CO_TRY(co_await state.lock(cache));
+  const crypto::Key32& data_key = CO_TRY(held->require_user(userId))->data_key;
   auto lease = CO_TRY(pending.take(flowId));
   if (!state.take_upgrade_authorization(flowId, lease.text())) {
     std::move(lease).put_back();
@@ -102,15 +103,14 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
 /// Once the account is recorded with its server, nothing of the local vault is needed any more.
 Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
-  auto data_key = CO_TRY(state.require_user(userId))->data_key.clone();
-  auto refusal = CO_TRY(co_await cache.use(
+  auto held = CO_TRY(co_await state.lock(cache));
+  auto data_key = CO_TRY(held->require_user(userId))->data_key.clone();
+  auto refusal = CO_TRY(co_await held.use(
       [userId, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
         return finish_local_upgrade(db, keys, userId, data_key);
       }));
   if (refusal) co_return fail(std::move(refusal->reason));
-  auto account = CO_TRY(co_await cache.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
+  auto account = CO_TRY(co_await held.use([userId](cache::Database& db, const crypto::DeviceKeys& keys) {
     return read_registry_entry(db, keys, userId);
   }));
   if (account) {

@@ -28,11 +28,10 @@ using crypto::DeviceKeys;
 
 /// Stores a new lock for the vault and forgets its remembered session, unless its old lock has been replaced
 /// since it was loaded.
-Task<Result<LocalVaultRecord>> replace_lock(cache::Cache& cache, LocalVaultPtr vault,
+Task<Result<LocalVaultRecord>> replace_lock(const HeldDatabase& held, LocalVaultPtr vault,
                                             crypto::VaultLock fresh) {
-  CO_TRY(co_await cache.require_available());
-  auto changed = co_await cache.run([vault = std::move(vault), fresh = std::move(fresh)](
-                                        Database& db, const DeviceKeys& keys) -> LocalVaultChange {
+  auto changed = co_await held.run([vault = std::move(vault), fresh = std::move(fresh)](
+                                       Database& db, const DeviceKeys& keys) -> LocalVaultChange {
     const LocalVaultRecord& old = vault->record;
     auto transaction = TRY(cache::Transaction::begin(db));
     auto changed = TRY(swap_local_vault_key(db, keys, old.userId, old.protection, fresh));
@@ -57,9 +56,9 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
   auto data_key = CO_TRY(co_await open_data_key(vault, std::move(input.currentPassword)));
   auto fresh = CO_TRY(co_await lock_data_key(vault, std::move(data_key), std::move(input.newPassword)));
 
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user_or_signed_out(input.userId));
-  CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user_or_signed_out(input.userId));
+  CO_TRY(co_await replace_lock(held, std::move(vault), std::move(fresh)));
   // The new password counts already, so this is no reason to call it a failure.
   (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
   co_return Result<void>();
@@ -74,10 +73,10 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   if (!data_key) co_return fail("This recovery key does not open this vault", data_key.error().description());
   auto fresh = CO_TRY(co_await lock_data_key(vault, data_key->clone(), std::move(input.newPassword)));
 
-  auto lock = co_await state.lock();
+  auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(require_no_other(state, input.userId));
   CO_TRY(state.require_wanted(wish));
-  auto record = CO_TRY(co_await replace_lock(cache, std::move(vault), std::move(fresh)));
+  auto record = CO_TRY(co_await replace_lock(held, std::move(vault), std::move(fresh)));
   state.begin_session(session_of(record, std::move(*data_key)));
   // The new password counts already, so this is no reason to call it a failure.
   (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
@@ -86,10 +85,9 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
 
 Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
-  CO_TRY(co_await cache.require_available());
-  auto lock = co_await state.lock();
-  CO_TRY(state.require_user(userId));
-  CO_TRY(changed_vault(CO_TRY(co_await cache.use([=](Database& db, const DeviceKeys& keys) {
+  auto held = CO_TRY(co_await state.lock(cache));
+  CO_TRY(held->require_user(userId));
+  CO_TRY(changed_vault(CO_TRY(co_await held.use([=](Database& db, const DeviceKeys& keys) {
     return confirm_local_vault_recovery(db, keys, userId);
   }))));
   co_return Result<void>();
@@ -98,10 +96,10 @@ Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache
 Task<Result<SecureString>> km_local_vault_new_recovery_key(KeyManagerState& state, cache::Cache& cache,
                                                            std::string userId,
                                                            std::optional<SecureString> password) {
-  auto lock = CO_TRY(co_await confirm_password(state, cache, userId, std::move(password)));
+  auto held = CO_TRY(co_await confirm_password(state, cache, userId, std::move(password)));
   auto [words, recovery] = crypto::make_recovery_key(state.session()->data_key);
   CO_TRY(changed_vault(
-      CO_TRY(co_await cache.use([=, recovery = std::move(recovery)](Database& db, const DeviceKeys& keys) {
+      CO_TRY(co_await held.use([=, recovery = std::move(recovery)](Database& db, const DeviceKeys& keys) {
         return replace_local_vault_recovery(db, keys, userId, recovery);
       }))));
   co_return std::move(words);

@@ -58,7 +58,7 @@ Task<Result<CacheInitStatus>> Cache::init() {
     log.warn(
         "[CacheCommands] cache_init: the cache does not hold everything it held before: CacheOpenReport {{ "
         "replaced: {}, rebuilt: {}, left_out: {} }}",
-        report.replaced, report.rebuilt, report.damaged, report.left_out);
+        report.replaced, report.rebuilt, report.left_out);
   }
   auto prepared = co_await in_turn(
       [&] { return connection->with_cache_db([&](Database&) { return connection->prepare(); }); });
@@ -133,9 +133,6 @@ Task<Result<void>> Cache::remove_account(std::string user_id) {
 }
 
 Task<Result<bool>> Cache::wipe(std::optional<std::string> user_id) {
-  if (CO_TRY(co_await init()) == CacheInitStatus::degraded) {
-    co_return fail("The local cache could not be opened to check for other accounts; nothing was deleted");
-  }
   auto lock = co_await opening_.lock();
   if (!open_) co_return fail("Cache not initialized; nothing was deleted");
 

@@ -68,7 +68,8 @@ class Cache {
         [open = open_, group = std::move(group)]() mutable { return open->with_cache_db(group); });
   }
 
-  /// Deletes the local data: all of it, or the account's when others have rows, too. True when all is gone.
+  /// Deletes the local data, if the database is open: all of it, or the account's when others have rows, too.
+  /// True when all is gone.
   Task<Result<bool>> wipe(std::optional<std::string> user_id);
 
   /// Deletes all that the database and the copies set aside hold for an account.

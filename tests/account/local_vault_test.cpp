@@ -187,5 +187,28 @@ TEST_F(LocalVaults, TwoHaveRoomAndCanBeRemoved) {
   EXPECT_EQ(backend.call("accounts_list"), json::array());
 }
 
+/// To open the database can take seconds.
+TEST_F(LocalVaults, KeepNobodyWaitingWhileTheDatabaseIsOpened) {
+  std::string id = text(create("a", ""), "userId");
+  EXPECT_EQ(backend.call("cache_wipe_local_data", {{"userId", id}}), true);
+  fs::create_directories(backend.folder() / "data/cache.db/in the way");
+
+  json::value session{{"userId", id},         {"encryptedDekLocal", ""}, {"sekNonce", ""},
+                      {"dekVersion", 1},      {"createdAt", 1},          {"email", ""},
+                      {"snapshotJson", ""},   {"expiresAt", 1},          {"flowId", "flow"},
+                      {"lastRefreshedAt", 1}, {"encryptedDek", ""},      {"dekNonce", ""}};
+  std::map<std::string, std::shared_ptr<test::Backend::Pending>> calls;
+  for (auto command :
+       {"cache_store_remembered_session", "cache_store_offline_session", "km_local_vault_server_matches",
+        "km_safety_marks", "km_kt_self_audit_from", "km_kt_promises", "km_kt_audit_progress",
+        "km_kt_pin_self_hosted", "km_local_vault_confirm_recovery", "accounts_remove"})
+    calls[command] = backend.begin(command, session);
+  EXPECT_EQ(signed_in(), id);
+  for (auto& [command, call] : calls) EXPECT_FALSE(backend.has_answered(call)) << command;
+  for (auto& [command, call] : calls) EXPECT_EQ(backend.wait(call).error(), "Cache unavailable") << command;
+  EXPECT_EQ(backend.error_of("cache_wipe_local_data"),
+            "The local cache could not be opened to check for other accounts; nothing was deleted");
+}
+
 }  // namespace
 }  // namespace vostel

@@ -57,6 +57,11 @@ std::shared_ptr<Backend::Pending> Backend::begin(std::string name, json::value a
   return call;
 }
 
+bool Backend::has_answered(const std::shared_ptr<Pending>& call) {
+  std::lock_guard lock(mutex_);
+  return call->answer.has_value();
+}
+
 desk::Answer Backend::wait(const std::shared_ptr<Pending>& call) {
   std::unique_lock lock(mutex_);
   if (!changed_.wait_for(lock, 60s, [&] { return call->answer.has_value(); }))

@@ -38,6 +38,7 @@ class Backend {
   struct Pending;
   std::shared_ptr<Pending> begin(std::string name, json::value arguments = json::object());
   desk::Answer wait(const std::shared_ptr<Pending>& call);
+  bool has_answered(const std::shared_ptr<Pending>& call);
 
   /// Waits for the next event of this name, and takes it. Fails the test when none comes within 20 seconds.
   desk::Event next_event(std::string_view name);

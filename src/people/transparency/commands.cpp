@@ -1,5 +1,6 @@
 #include "people/transparency/commands.h"
 
+#include "account/held_database.h"
 #include "account/key_manager.h"
 #include "base/clock.h"
 #include "base/encoding.h"
@@ -33,9 +34,9 @@ using cache::Cache;
 template <class Group>
 auto use_for(Scope& scope, Cache& cache, std::string user_id, Group group)
     -> decltype(cache.use(std::move(group))) {
-  auto held = CO_TRY(co_await scope.hold());
+  auto held = CO_TRY(co_await scope.hold(cache));
   CO_TRY(held->require_user(user_id));
-  co_return co_await cache.use(std::move(group));
+  co_return co_await held.use(std::move(group));
 }
 
 Task<Result<void>> require_user(Scope& scope, std::string user_id) {
@@ -144,9 +145,9 @@ Task<Result<SelfAuditOutcome>> km_kt_self_audit(Scope& scope, Cache& cache, KeyT
 
 Task<Result<std::optional<AuditProgress>>> km_kt_audit_progress(Scope& scope, Cache& cache,
                                                                 std::string userId) {
-  auto held = CO_TRY(co_await scope.hold());
+  auto held = CO_TRY(co_await scope.hold(cache));
   auto* session = CO_TRY(held->require_user(userId));
-  auto revision = CO_TRY(co_await cache.use(
+  auto revision = CO_TRY(co_await held.use(
       [userId](Database& db) { return cache::read_metadata<uint32_t>(db, audited_row(userId)); }));
   if (!revision) co_return std::nullopt;
   co_return AuditProgress{*revision, kt_progress_seal(session->data_key, userId, *revision)};
@@ -154,13 +155,13 @@ Task<Result<std::optional<AuditProgress>>> km_kt_audit_progress(Scope& scope, Ca
 
 Task<Result<std::optional<uint32_t>>> km_kt_adopt_audited(Scope& scope, Cache& cache, std::string userId,
                                                           std::string token) {
-  auto held = CO_TRY(co_await scope.hold());
+  auto held = CO_TRY(co_await scope.hold(cache));
   auto* session = CO_TRY(held->require_user(userId));
   auto revision = kt_progress_open(session->data_key, userId, token);
   if (!revision)
     log.warn("[KT] the audit progress from the settings record does not open");
   else
-    CO_TRY(co_await cache.use(
+    CO_TRY(co_await held.use(
         [=](Database& db) { return cache::raise_metadata<uint32_t>(db, audited_row(userId), *revision); }));
   co_return revision;
 }
