@@ -4,6 +4,7 @@
 #include "account/key_manager.h"
 #include "account/registry.h"
 #include "account/restore.h"
+#include "account/sealed_file.h"
 #include "account/server_address.h"
 #include "base/clock.h"
 #include "base/log.h"
@@ -74,11 +75,12 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
     co_return fail("The active account cannot be removed; sign out instead");
 
   CO_TRY(co_await cache.remove_account(userId));
-  // The account is gone by now; what the credential store still holds opens nothing.
-  auto forgotten =
-      co_await rt::run_blocking([&keychain, userId] { return keychain.remove_account_slots(userId); });
-  if (!forgotten)
-    log.warn("[AccountRegistry] Its secrets stay in the credential store: {}", forgotten.error().text);
+  // The account is gone by now. The user still has to know what stays.
+  CO_TRY(co_await rt::run_blocking([&keychain, folder = cache.folder(), userId]() -> Result<void> {
+    auto removed = remove_sealed_files(folder, userId);
+    TRY(keychain.remove_account_slots(userId));
+    return removed;
+  }));
   log.info("[AccountRegistry] Removed account {} from this device", userId);
   co_return Result<void>();
 }

@@ -76,4 +76,18 @@ SealedFile session_log_folder_file(const fs::path& folder, std::string_view user
           keys.session_log_folder, fmt::format(crypto::label::session_log_folder_file, user_id)};
 }
 
+Result<void> remove_sealed_files(const fs::path& data_folder, std::string_view user_id) {
+  auto beginning = path_in({}, user_id, ".").native();
+  Result<void> result;
+  for (auto kind : {"known-hosts", "agent-access", "session-log-folder"}) {
+    for (auto& path : paths_in(data_folder / kind)) {
+      if (!path.filename().native().starts_with(beginning)) continue;
+      std::error_code error;
+      fs::remove(path, error);
+      if (error) result = fail("Some files of the account could not be deleted: " + error.message());
+    }
+  }
+  return result;
+}
+
 }  // namespace vostel::account

@@ -46,6 +46,7 @@ class Cache {
   Task<Result<void>> require_available();
 
   bool is_open() const { return open_ != nullptr; }
+  fs::path folder() const { return path_.parent_path(); }
 
   /// Opens the database if need be and runs a group on it.
   template <class Group>

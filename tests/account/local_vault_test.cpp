@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "crypto/hash.h"
 #include "support/backend.h"
+#include "support/must.h"
 
 /// Local vaults as pages use them, from one start of the program to the next.
 namespace vostel {
@@ -185,6 +187,29 @@ TEST_F(LocalVaults, TwoHaveRoomAndCanBeRemoved) {
   backend.call("km_logout");
   backend.call("accounts_remove", {{"userId", first}});
   EXPECT_EQ(backend.call("accounts_list"), json::array());
+}
+
+TEST_F(LocalVaults, LeaveNoFilesWhenTheyAreRemovedAndTellOfSecretsThatStay) {
+  std::string id = text(create("a", ""), "userId");
+  backend.call("km_logout");
+  auto folder = backend.folder() / "data";
+  std::string digest = crypto::sha256_hex(as_bytes(id));
+  std::vector<fs::path> theirs{folder / "known-hosts" / (digest + ".bin"),
+                               folder / "agent-access" / (digest + ".grants.bin"),
+                               folder / "session-log-folder" / (digest + ".bin")};
+  fs::path of_others = folder / "known-hosts" / "other.bin";
+  for (auto& file : theirs) test::must(make_private_folder(file.parent_path()));
+  for (auto& file : theirs) test::must(write_file(file, {}));
+  test::must(write_file(of_others, {}));
+
+  backend.secrets().failure =
+      platform::SecretStoreError{platform::SecretStoreError::Kind::unavailable, "away"};
+  EXPECT_EQ(backend.error_of("accounts_remove", {{"userId", id}}),
+            "Your desktop's keyring is locked or not running.");
+  backend.secrets().failure.reset();
+  EXPECT_EQ(backend.call("accounts_list"), json::array());
+  for (auto& file : theirs) EXPECT_FALSE(fs::exists(file)) << file;
+  EXPECT_TRUE(fs::exists(of_others));
 }
 
 /// To open the database can take seconds.

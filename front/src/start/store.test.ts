@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest"
 
 import "../../stand-in/backend"
+import { useQuestions } from "../ui/questions"
 import { createVault, go, keptWords, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
 
 const stage = () => useVault.getState().stage
@@ -52,7 +53,7 @@ test("a keyring without the key is no new computer", async () => {
   expect(stage()).toEqual({ at: "keyless" })
 })
 
-test("a vault can be deleted while it's unclear which was open last", async () => {
+test("a vault can be deleted while it's unclear which was open last, and what stays is told", async () => {
   const [vault] = useVault.getState().vaults
   go({ at: "remove", userId: vault!.userId })
   let cleared = false
@@ -60,10 +61,11 @@ test("a vault can be deleted while it's unclear which was open last", async () =
     cache_get_local_startup_state: () => ({ activeUserId: null, tampered: true, localAccounts: [] }),
     cache_clear_active_user: () => void (cleared = true),
     km_local_vault_change_password: () => null,
-    accounts_remove: () => null,
+    accounts_remove: () => Promise.reject("Your desktop's keyring is locked or not running."),
     local_vault_list: () => [],
   })
   await removeVault(vault!, "correct horse")
   expect(cleared).toBe(true)
   expect(stage()).toEqual({ at: "create" })
+  expect(useQuestions.getState().questions).toHaveLength(1)
 })

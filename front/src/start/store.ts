@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import { type LocalVault, call, thisWindow } from "../backend"
 import { plain } from "../ui/text"
-import { ask } from "../ui/questions"
+import { ask, tell } from "../ui/questions"
 import { knowRebuilt, tellRebuilt } from "./rebuilt"
 
 /** Where somebody stands on the way to their vault. */
@@ -142,7 +142,9 @@ export async function removeVault({ userId, hasPassword }: LocalVault, password:
   const { activeUserId, tampered } = await call("cache_get_local_startup_state")
   // The vault used last can't be removed, nor any while it's unclear which that is.
   if (tampered || activeUserId === userId) await call("cache_clear_active_user")
-  await call("accounts_remove", { userId })
+  const left = await call("accounts_remove", { userId }).then(() => null, String)
   const vaults = await refreshVaults()
+  if (left && vaults.some((vault) => vault.userId === userId)) throw left
   go(vaults.length ? { at: "choose" } : { at: "create" })
+  if (left) tell({ title: "The vault was deleted, but not everything that belongs to it", text: left })
 }
