@@ -3,6 +3,7 @@
 #include "account/local_vault.h"
 #include "account/session_key.h"
 #include "crypto/recovery.h"
+#include "crypto/recovery_words.h"
 
 namespace vostel::account {
 
@@ -83,6 +84,11 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   co_return Result<void>();
 }
 
+/// For the page on which the words are typed. What opens no vault is told apart only there.
+std::optional<SecureString> km_find_unknown_recovery_word(SecureString words) {
+  return crypto::find_unknown_word(words);
+}
+
 Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
   auto held = CO_TRY(co_await state.lock(cache));
@@ -111,6 +117,7 @@ void add_vault_password_commands(desk::Commands& commands) {
   commands.add("km_local_vault_change_password", desk::main_window, km_local_vault_change_password,
                {"input"});
   commands.add("km_local_vault_recover", desk::main_window, km_local_vault_recover, {"input"});
+  commands.add("km_find_unknown_recovery_word", desk::main_window, km_find_unknown_recovery_word, {"words"});
   commands.add("km_local_vault_confirm_recovery", desk::main_window, km_local_vault_confirm_recovery,
                {"userId"});
   commands.add("km_local_vault_new_recovery_key", desk::main_window, km_local_vault_new_recovery_key,

@@ -1,7 +1,6 @@
 #include "crypto/recovery_words.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "base/text.h"
 #include "crypto/hash.h"
@@ -25,6 +24,14 @@ std::optional<uint32_t> place_of(std::string_view word) {
   auto found = std::ranges::lower_bound(word_list, word, comes_before);
   if (found == word_list.end() || comes_before(word, *found)) return {};
   return static_cast<uint32_t>(found - word_list.begin());
+}
+
+/// Takes the next word off what is left of a text without blanks around it.
+std::string_view take_word(std::string_view& rest) {
+  auto word = rest.substr(0, rest.find_first_of(" \t\r\n"));
+  rest.remove_prefix(word.size());
+  rest = trimmed(rest);
+  return word;
 }
 
 }  // namespace
@@ -53,11 +60,9 @@ Result<Key32, CryptoError> from_words(std::string_view words) {
   SecretBytes bytes(Bytes(Key32::length + 1));
   uint32_t bits = 0;
   size_t waiting = 0, read = 0, filled = 0;
-  for (std::string_view rest = trimmed(text); !rest.empty(); rest = trimmed(rest), ++read) {
+  for (std::string_view rest = trimmed(text); !rest.empty(); ++read) {
     if (read == word_count) return invalid("too many words");
-    auto word = rest.substr(0, rest.find_first_of(" \t\r\n"));
-    rest.remove_prefix(word.size());
-    auto place = place_of(word);
+    auto place = place_of(take_word(rest));
     if (!place) return invalid("unknown word");
     bits = bits << bits_per_word | *place;
     for (waiting += bits_per_word; waiting >= 8; waiting -= 8)
@@ -69,6 +74,12 @@ Result<Key32, CryptoError> from_words(std::string_view words) {
   auto key = TRY(Key32::from(bytes.view().first(Key32::length)));
   if (bytes.view()[Key32::length] != sha256(key)[0]) return invalid("wrong checksum");
   return key;
+}
+
+std::optional<SecureString> find_unknown_word(std::string_view words) {
+  for (std::string_view rest = trimmed(words); !rest.empty();)
+    if (auto word = take_word(rest); !place_of(word)) return SecureString::copy_of(word);
+  return {};
 }
 
 }  // namespace vostel::crypto

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "base/secret.h"
 #include "crypto/key32.h"
 
@@ -10,5 +12,8 @@ SecureString to_words(const Key32& key);
 
 /// Capitals and extra blanks don't matter. The error tells what is wrong, never with which word.
 Result<Key32, CryptoError> from_words(std::string_view words);
+
+/// The first of these words that no key has, for the person who has typed it.
+std::optional<SecureString> find_unknown_word(std::string_view words);
 
 }  // namespace vostel::crypto

@@ -135,6 +135,8 @@ TEST(Vectors, RecoveryWords) {
   EXPECT_EQ(from_words(repeated("zoo", "zoo")).error().detail, "Invalid recovery key: wrong checksum");
   EXPECT_EQ(from_words(repeated("zoo", "vot")).error().detail, "Invalid recovery key: unknown word");
   EXPECT_EQ(from_words(repeated("zoo", "vote vote")).error().detail, "Invalid recovery key: too many words");
+  EXPECT_EQ(find_unknown_word(" Zoo\n vot zo ")->view(), "vot");
+  EXPECT_EQ(find_unknown_word(" Zoo vote "), std::nullopt);
   EXPECT_EQ(from_words("").error().detail, "Invalid recovery key: wrong number of words");
   EXPECT_EQ(from_words("zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo zoo wrong").error().detail,
             "Invalid recovery key length");

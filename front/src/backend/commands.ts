@@ -76,6 +76,8 @@ interface Vault {
   km_local_vault_recover(args: {
     input: { userId: string; recoveryKeyMnemonic: string; newPassword?: string }
   }): null
+  /** The first of these words that is in no recovery key. */
+  km_find_unknown_recovery_word(args: { words: string }): string | null
   km_local_vault_confirm_recovery(args: { userId: string }): null
   km_local_vault_new_recovery_key(args: { userId: string; password?: string }): string
   km_local_vault_change_password(args: {

@@ -23,10 +23,10 @@ export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
     >
       <p className="quiet">
         {vault?.hasPassword
-          ? "If you forget your password"
-          : "This computer opens the vault without a password. If that stops working"}
-        , these 24 words are the only way to open the vault. Keep them somewhere other than this computer.
-        They won’t be shown again.
+          ? "If you forget your password, these 24 words are the only way to open the vault."
+          : `If you set a password later and forget it, these 24 words open the vault on this computer. They don’t help
+            if the computer is lost or its keyring is reset: only a backup does.`}{" "}
+        Keep them somewhere other than this computer. They won’t be shown again.
       </p>
       <ol className="recovery-words" aria-label="Recovery key">
         {words.split(" ").map((word, index) => (
