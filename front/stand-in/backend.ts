@@ -193,8 +193,8 @@ function end(sessionId: string, end: records.SessionEnd) {
 
 const answers: Answers = {
   cache_init_device: () => '"ready"',
-  cache_start_over: () => null,
-  keychain_is_awaited: () => false,
+  "cache.start_over": () => null,
+  "keychain.is_awaited": () => false,
   cache_execute_sql: execute,
   cache_execute_sql_batch: ({ statements }) => statements.map(execute),
   cache_get_local_startup_state: () => ({ activeUserId: null, tampered: false, localAccounts: [] }),

@@ -51,8 +51,8 @@ Task<Result<bool>> cache_wipe_local_data(cache::Cache& cache, KeyManagerState& s
 
 void add_local_data_commands(desk::Commands& commands) {
   commands.add("cache_get_device_id", desk::all_windows, cache_get_device_id);
-  commands.add("cache_start_over", desk::main_window, cache_start_over);
-  commands.add("keychain_is_awaited", desk::all_windows, keychain_is_awaited);
+  commands.add("cache.start_over", desk::main_window, cache_start_over);
+  commands.add("keychain.is_awaited", desk::all_windows, keychain_is_awaited);
   commands.add("cache_apply_full_sync_snapshot", desk::main_window, cache_apply_full_sync_snapshot,
                {"snapshot"});
   commands.add("cache_wipe_local_data", desk::main_window, cache_wipe_local_data, {"userId"});

@@ -117,7 +117,7 @@ void add_vault_password_commands(desk::Commands& commands) {
   commands.add("km_local_vault_change_password", desk::main_window, km_local_vault_change_password,
                {"input"});
   commands.add("km_local_vault_recover", desk::main_window, km_local_vault_recover, {"input"});
-  commands.add("km_find_unknown_recovery_word", desk::main_window, km_find_unknown_recovery_word, {"words"});
+  commands.add("km.find_unknown_recovery_word", desk::main_window, km_find_unknown_recovery_word, {"words"});
   commands.add("km_local_vault_confirm_recovery", desk::main_window, km_local_vault_confirm_recovery,
                {"userId"});
   commands.add("km_local_vault_new_recovery_key", desk::main_window, km_local_vault_new_recovery_key,

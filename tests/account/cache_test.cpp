@@ -154,7 +154,7 @@ TEST_F(CacheCommands, TakeBackWhatAKeyOpensThatWasAway) {
   auto key = must(secrets_.read("vault"))->clone();
   must(secrets_.remove("vault"));
   session([&](auto& page) -> Task<> {
-    EXPECT_EQ(co_await page.call("cache_start_over"), "null");
+    EXPECT_EQ(co_await page.call("cache.start_over"), "null");
     EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
     EXPECT_EQ(co_await page.call("cache_wipe_local_data"), "false") << "the copy may hold somebody's vault";
   });
@@ -178,14 +178,14 @@ TEST_F(CacheCommands, MakeNoNewKeysForAnExistingDatabaseUntilToldTo) {
     EXPECT_TRUE(there(database()));
 
     must(secrets_.write("vault", key));
-    EXPECT_EQ(co_await page.call("cache_start_over"), "null") << "the key is there after all";
+    EXPECT_EQ(co_await page.call("cache.start_over"), "null") << "the key is there after all";
     EXPECT_EQ(must(secrets_.read("vault")), key);
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
   });
   must(secrets_.remove("vault"));
   session([&](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_init_device"), key_lost);
-    EXPECT_EQ(co_await page.call("cache_start_over"), "null");
+    EXPECT_EQ(co_await page.call("cache.start_over"), "null");
     EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
     EXPECT_EQ(list_set_aside_copies(database()).size(), 1u);
   });

@@ -52,9 +52,9 @@ interface Vault {
   /** "ready", "recovered_from_reset" or "degraded", with its quotation marks. */
   cache_init_device(): string
   /** Makes a new key to the vaults' database, if the keyring has lost the old one. */
-  cache_start_over(): null
+  "cache.start_over"(): null
   /** Whether the desktop's keyring has kept the back end waiting for 2 seconds. */
-  keychain_is_awaited(): boolean
+  "keychain.is_awaited"(): boolean
   cache_execute_sql(args: SqlStatement): SqlResult
   cache_execute_sql_batch(args: { statements: SqlStatement[] }): SqlResult[]
   cache_get_local_startup_state(): StartupState
@@ -77,7 +77,7 @@ interface Vault {
     input: { userId: string; recoveryKeyMnemonic: string; newPassword?: string }
   }): null
   /** The first of these words that is in no recovery key. */
-  km_find_unknown_recovery_word(args: { words: string }): string | null
+  "km.find_unknown_recovery_word"(args: { words: string }): string | null
   km_local_vault_confirm_recovery(args: { userId: string }): null
   km_local_vault_new_recovery_key(args: { userId: string; password?: string }): string
   km_local_vault_change_password(args: {

@@ -6,7 +6,7 @@ import { call } from "../backend"
 export function KeyringWait() {
   const [awaited, setAwaited] = useState(false)
   useEffect(() => {
-    const timer = setInterval(async () => setAwaited(await call("keychain_is_awaited")), 500)
+    const timer = setInterval(async () => setAwaited(await call("keychain.is_awaited")), 500)
     return () => clearInterval(timer)
   }, [])
   return awaited && <p role="status">Waiting for your desktop’s keyring…</p>

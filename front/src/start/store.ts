@@ -77,7 +77,7 @@ export async function startOver() {
     yes: "Start over",
   })
   if (!sure) return
-  await call("cache_start_over")
+  await call("cache.start_over")
   knowRebuilt()
   await start()
 }
@@ -118,7 +118,7 @@ export const provingVault = <T>(work: Promise<T>): Promise<T> =>
   })
 
 export async function recover(userId: string, words: string, newPassword: string) {
-  const unknown = await call("km_find_unknown_recovery_word", { words })
+  const unknown = await call("km.find_unknown_recovery_word", { words })
   if (unknown) throw `“${unknown}” isn’t a word of any recovery key. Check its spelling.`
   await call("km_local_vault_recover", { input: { userId, recoveryKeyMnemonic: words, newPassword } })
   await enter(userId)
