@@ -23,7 +23,8 @@ function(vostel_floor)
   if(tests)
     add_executable(test_${name} ${tests})
     vostel_compile(test_${name})
-    target_link_libraries(test_${name} PRIVATE ${name} test_support ${arg_TEST_LINK} GTest::gmock GTest::gtest_main)
+    # GoogleTest goes by its libraries' names: a package of it would be required to build vostel without tests.
+    target_link_libraries(test_${name} PRIVATE ${name} test_support ${arg_TEST_LINK} gmock gtest_main gtest)
     add_test(NAME ${name} COMMAND test_${name})
   endif()
 
