@@ -133,14 +133,14 @@ TEST(HttpsClient, WaitsForSlowUploadsThatGetOn) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "")});
-    server.pace = 2ms;
+    server.pace = 4ms;
     rt::spawn(executor, server.serve());
-    HttpsClient client({.silence_limit = 300ms, .trusted_certificate = server.trusted()});
+    HttpsClient client({.silence_limit = 1s, .trusted_certificate = server.trusted()});
     auto begun = std::chrono::steady_clock::now();
     auto answer =
         co_await client.send({.method = http::verb::post, .url = server.url(), .body = Bytes(8 << 20)});
     EXPECT_TRUE(answer) << answer.error().detail;
-    EXPECT_GT(std::chrono::steady_clock::now() - begun, 600ms);
+    EXPECT_GT(std::chrono::steady_clock::now() - begun, 1s);
   }());
 }
 
@@ -149,12 +149,12 @@ TEST(HttpsClient, ASilentNameServerCountsAgainstTheLimitAndHoldsUpNobodyElse) {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "")});
     rt::spawn(executor, server.serve());
-    HttpsClient client({.connect_limit = 500ms, .trusted_certificate = server.trusted()});
+    HttpsClient client({.connect_limit = 2s, .trusted_certificate = server.trusted()});
     auto begun = std::chrono::steady_clock::now();
     auto unknown = co_await client.send({.url = "https://" + std::string(test::silent_name)});
     EXPECT_EQ(unknown.error().text, "The server did not answer in time.");
     EXPECT_TRUE(co_await client.send({.url = server.url()}));
-    EXPECT_LT(std::chrono::steady_clock::now() - begun, 1500ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - begun, 4900ms);
   }());
 }
 

@@ -48,7 +48,7 @@ TEST(NetworkWatch, SeesALinkComeUp) {
       EXPECT_FALSE(co_await sees_a_change(network));
     }());
   }).join();
-  if (!allowed) GTEST_SKIP() << "this user can't make networks";
+  if (!allowed) GTEST_SKIP() << "requires root, to create networks";
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "agents/access/approvals.h"
 #include "agents/access/parked_requests.h"
 #include "agents/access/window_bridge.h"
+#include "base/clock.h"
 #include "rt/race.h"
 #include "rt/threads.h"
 #include "support/must.h"
@@ -43,21 +44,25 @@ Task<> ask(Approvals& approvals, Approval approval, std::optional<Kind>& ended) 
   if (outcome) ended = outcome->kind;
 }
 
+Task<> until(std::function<bool()> is_true) {
+  while (!is_true()) co_await rt::sleep_for(1ms);
+}
+
 TEST_F(QuestionsTest, ApprovalsWaitSideBySide) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     std::vector<std::string> settled;
-    Approvals approvals(executor, test.events, {{}, [&](auto& id) { settled.push_back(id); }}, 50ms);
-    std::optional<Kind> first, second, sudo, late;
+    Approvals approvals(executor, test.events, {{}, [&](auto& id) { settled.push_back(id); }});
+    std::optional<Kind> first, second, sudo;
     rt::spawn(executor, ask(approvals, about("a"), first));
-    co_await rt::sleep_for(2ms);
+    co_await until([&] { return approvals.open().size() == 1; });
     auto first_id = test.last_id;
+    co_await until([&] { return now_ms() > approvals.open().front().createdAt; });  // its age decides below
     rt::spawn(executor, ask(approvals, about("b"), second));
-    co_await rt::sleep_for(2ms);
+    co_await until([&] { return approvals.open().size() == 2; });
     rt::spawn(executor, ask(approvals, about("b", ApprovalKind::sudoPassword), sudo));
-    co_await rt::sleep_for(2ms);
+    co_await until([&] { return approvals.open().size() == 3; });
     auto sudo_id = test.last_id;
-    EXPECT_EQ(approvals.open().size(), 3);
     EXPECT_EQ(approvals.open().front().id, first_id);
 
     EXPECT_EQ(approvals.answer(sudo_id, ApprovalAnswer::once).error().text,
@@ -71,30 +76,30 @@ TEST_F(QuestionsTest, ApprovalsWaitSideBySide) {
     EXPECT_EQ(approvals.answer(first_id, ApprovalAnswer::once).error().text,
               "This request is no longer open.");
     approvals.withdraw([](auto& approval) { return approval.agentId == "b"; });
-    rt::spawn(executor, ask(approvals, about("a"), late));
-    co_await rt::sleep_for(80ms);
+    co_await until([&] { return first && second && sudo; });
     EXPECT_EQ(first, Kind::always);
     EXPECT_EQ(second, Kind::withdrawn);
     EXPECT_EQ(sudo, Kind::password);
-    EXPECT_EQ(late, Kind::timed_out);
-    EXPECT_EQ(settled.size(), 4);
-    EXPECT_EQ(std::ranges::count(test.heard, "agents://approval-resolved"), 4);
+    EXPECT_EQ(settled.size(), 3);
+    EXPECT_EQ(std::ranges::count(test.heard, "agents://approval-resolved"), 3);
+
+    Approvals impatient(executor, test.events, {}, 1ms);
+    EXPECT_EQ(must(co_await impatient.ask(about("a"))).kind, Kind::timed_out);
   }(*this));
 }
 
-TEST_F(QuestionsTest, OneAgentCantBuryTheUser) {
+TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     Approvals approvals(executor, test.events, {});
-    std::optional<Kind> ended;
-    for (size_t i = 0; i < Approvals::most_of_one_agent; ++i)
-      rt::spawn(executor, ask(approvals, about("a"), ended));
-    co_await rt::sleep_for(5ms);
+    std::vector<std::optional<Kind>> ended(Approvals::most_of_one_agent);
+    for (auto& kind : ended) rt::spawn(executor, ask(approvals, about("a"), kind));
+    co_await until([&] { return approvals.open().size() == ended.size(); });
     EXPECT_FALSE(co_await approvals.ask(about("a")));
     EXPECT_FALSE(co_await rt::within(1ms, approvals.ask(about("b"))));  // which waits, and is taken back
-    EXPECT_EQ(approvals.open().size(), Approvals::most_of_one_agent);
+    EXPECT_EQ(approvals.open().size(), ended.size());
     approvals.withdraw([](auto&) { return true; });
-    co_await rt::sleep_for(1ms);
+    co_await until([&] { return std::ranges::all_of(ended, [](auto& kind) { return kind.has_value(); }); });
   }(*this));
 }
 

@@ -98,7 +98,7 @@ TEST(HttpServer, BoundsWhatStrangersTake) {
     auto last = co_await connect(server.port());
     EXPECT_EQ(co_await read(idle, 2s), "");  // which would time out if it were still open
     co_await send(last, "GET / HTTP/1.1\r\n\r\n");
-    EXPECT_THAT(co_await read(last, 50ms), StartsWith("HTTP/1.1 403"));
+    EXPECT_THAT(co_await read(last), StartsWith("HTTP/1.1 403"));
     EXPECT_TRUE(waiting.is_open());
   }());
 }

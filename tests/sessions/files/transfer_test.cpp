@@ -255,7 +255,7 @@ TEST_F(TransferTest, KeepsTheNewVersionWhenWritingOverTheOldOneFails) {
 
 /// Its old owner can't be given it back, but all others may do with it what they could before.
 TEST_F(TransferTest, ASharedFileStaysWithItsGroup) {
-  if (getuid() != 0) GTEST_SKIP() << "needs other accounts";
+  if (getuid() != 0) GTEST_SKIP() << "requires root, for other accounts";
   constexpr uid_t owner = 1, other = 2;
   constexpr gid_t team = 3, others_own = 2;
   start_server({{"setpriv", "--reuid=2", "--regid=2", "--groups=3", "/usr/lib/openssh/sftp-server"}});

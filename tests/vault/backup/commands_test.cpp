@@ -191,7 +191,7 @@ TEST_F(Backups, HoldNothingUpForADeadFolder) {
   };
   turn_on("dead");
   DeadFolder dead(folder / "dead");
-  if (!dead.is_there) GTEST_SKIP() << "can't mount";
+  if (!dead.is_there) GTEST_SKIP() << "requires root, to mount";
 
   auto running = backend.begin("vault_backup_auto_run", contents());
   json::object file{

@@ -40,7 +40,8 @@ TEST(ScriptedSftp, GreetingsThatAreNone) {
   };
   for (auto& [script, text] : cases) {
     ScriptedServer server(script);
-    auto client = rt::run(Client::start(server.stream(), {.answer_limit = 50ms}));
+    auto limit = text == "Timeout" ? 50ms : 1min;
+    auto client = rt::run(Client::start(server.stream(), {.answer_limit = limit}));
     EXPECT_EQ(client.error().text(), text);
   }
 }

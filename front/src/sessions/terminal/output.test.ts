@@ -8,14 +8,15 @@ async function printed(text: string, scrollback = 100) {
   const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
   boundWork(terminal)
   countCells(terminal)
-  const begin = performance.now()
+  const begin = process.cpuUsage()
   await new Promise<void>((done) => terminal.write(text, done))
+  const { user } = process.cpuUsage(begin) // however busy the computer is
   const { active } = terminal.buffer
   const lines = Array.from({ length: active.length }, (_, line) =>
     active.getLine(line)!.translateToString(true),
   )
   return {
-    took: performance.now() - begin,
+    took: user / 1000, // milliseconds
     lines,
     cursor: active.cursorX,
     cell: active.getLine(0)!.getCell(0)!,
