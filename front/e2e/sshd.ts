@@ -54,7 +54,7 @@ export class Sshd {
 
   /** Cuts all connections. */
   drop() {
-    execFileSync("pkill", ["-KILL", "-P", String(this.server!.pid)])
+    cut(processesBelow(this.server!.pid!))
   }
 
   async [Symbol.asyncDispose]() {
@@ -63,15 +63,15 @@ export class Sshd {
   }
 
   /** Ends the server. Its connections go on unless they are cut. */
-  async stop({ cut = false } = {}) {
+  async stop({ cut: andConnections = false } = {}) {
     const server = this.server
     if (!server) return
     this.server = undefined
-    const connections = cut ? childrenOf(server.pid!) : []
+    const connections = andConnections ? processesBelow(server.pid!) : []
     const ended = new Promise((resolve) => server.once("exit", resolve))
     server.kill()
     await ended
-    connections.forEach((connection) => process.kill(connection))
+    cut(connections)
   }
 
   private listens(): Promise<boolean> {
@@ -88,8 +88,23 @@ export class Sshd {
   }
 }
 
-const childrenOf = (pid: number) =>
-  execFileSync("ps", ["-o", "pid=", "--ppid", String(pid)], { encoding: "utf8" })
-    .trim()
-    .split(/\s+/)
-    .map(Number)
+/** Every process that a process has started, and theirs: an ordinary user's connection consists of several. */
+function processesBelow(pid: number) {
+  const all = execFileSync("ps", ["-eo", "ppid=,pid="], { encoding: "utf8" }).trim().split("\n")
+  const found = [pid]
+  for (const parent of found)
+    for (const line of all) {
+      const [its, child] = line.trim().split(/\s+/).map(Number)
+      if (its === parent) found.push(child!)
+    }
+  return found.slice(1)
+}
+
+function cut(processes: number[]) {
+  for (const pid of processes)
+    try {
+      process.kill(pid, "SIGKILL")
+    } catch {
+      // It has ended with the one before it.
+    }
+}
