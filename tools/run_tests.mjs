@@ -1,42 +1,32 @@
-// node tools/run_tests.mjs BUILD RESULT: runs the test programs that CMake knows in a build folder, each in pieces
-// side by side, and writes what came of them into the file RESULT, for tally.mjs. A program that hasn't changed
-// since all of it passed isn't run again: its result still holds.
+// node tools/run_tests.mjs BUILD RESULT: runs the test programs that CMake lists in a build folder, each in pieces
+// side by side, and writes their results into the file RESULT, for tally.mjs. A piece that has passed runs again
+// only when its program has changed.
 import { execFileSync, spawn } from "node:child_process"
-import { closeSync, mkdtempSync, openSync, readFileSync, readSync, rmSync, writeFileSync } from "node:fs"
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs"
 import { availableParallelism, tmpdir } from "node:os"
 import { join } from "node:path"
 
+import { identity, readMemory, writeMemory } from "./memory.mjs"
+
 const [build, output] = process.argv.slice(2)
-const memory = join(build, "passed_tests.json")
+const memoryFile = join(build, "passed_tests.json")
 const always = ["app"] // it also tests the source files
-const longest = 300_000 // milliseconds: what takes longer hangs
+const longest = 300_000 // milliseconds: a piece that takes longer hangs
 
-/** The first page holds the linker's build id, which no two different programs share. */
-function identity(program) {
-  const page = Buffer.alloc(4096)
-  const file = openSync(program)
-  readSync(file, page)
-  closeSync(file)
-  return page.toString("base64")
-}
-
-function recall() {
-  try {
-    return JSON.parse(readFileSync(memory, "utf8"))
-  } catch {
-    return {} // the first run
-  }
-}
-
-/** Runs every so many-th test of a program. */
-function run({ program, pieces }, piece, report) {
+/** Runs one piece of a program: every so many-th test. */
+async function run({ program, pieces }, piece) {
+  const folder = mkdtempSync(join(tmpdir(), "vostel-tests-"))
+  const report = join(folder, "report.json")
   const env = {
     ...process.env,
     GTEST_TOTAL_SHARDS: pieces.length,
     GTEST_SHARD_INDEX: piece,
     GTEST_OUTPUT: `json:${report}`,
+    // Also catches what a process reports whose output a test reads or drops.
+    ASAN_OPTIONS: `${process.env.ASAN_OPTIONS ?? ""}:log_path=${join(folder, "sanitizer")}`,
   }
-  return new Promise((resolve) => {
+  const begin = performance.now()
+  const { code, said } = await new Promise((resolve) => {
     const child = spawn(program, {
       env,
       stdio: ["ignore", "pipe", "pipe"],
@@ -47,82 +37,79 @@ function run({ program, pieces }, piece, report) {
     child.stdout.on("data", (text) => said.push(text))
     child.stderr.on("data", (text) => said.push(text))
     child.on("error", (error) => said.push(Buffer.from(`${error}\n`)))
-    child.on("close", (code) => resolve({ ...count(report, code === 0), said: Buffer.concat(said) }))
+    child.on("close", (code) => resolve({ code, said: Buffer.concat(said).toString() }))
   })
+  const seconds = (performance.now() - begin) / 1000
+  const logs = readdirSync(folder).filter((name) => name.startsWith("sanitizer"))
+  const text = said + logs.map((name) => readFileSync(join(folder, name), "utf8")).join("")
+  // Of a thread that a busy computer didn't stop in time, the leak checker says that it may be wrong.
+  const sure = !text.includes("False leaks are possible")
+  const sanitizer = sure ? /^SUMMARY: (\w+Sanitizer.*)/m.exec(text)?.[1] : undefined
+  const result = { ...read(report, said, code === 0 && !sanitizer), sanitizer, seconds }
+  rmSync(folder, { recursive: true })
+  if (result.failed.length) process.stdout.write(text)
+  return result
 }
 
-function count(report, ended_well) {
+function read(report, said, ended_well) {
   let cases = []
   try {
     cases = JSON.parse(readFileSync(report, "utf8")).testsuites.flatMap((suite) => suite.testsuite)
   } catch {
     // It died before it could tell.
   }
-  const skipped = cases.filter((test) => test.result !== "COMPLETED").length
-  const failed = cases.filter((test) => test.failures).length || Number(!ended_well)
-  return { passed: cases.filter((test) => !test.failures).length - skipped, failed, skipped }
+  const failed = cases.filter((test) => test.failures).map((test) => `${test.classname}.${test.name}`)
+  if (!failed.length && !ended_well) failed.push([...said.matchAll(/\[ RUN +\] (\S+)/g)].at(-1)?.[1] ?? "")
+  const skipped = [...said.matchAll(/: Skipped\n(.*)/g)].map(([, reason]) => reason)
+  const passed = cases.filter((test) => test.result === "COMPLETED" && !test.failures).length
+  return { passed, failed, skipped }
 }
 
-const sum = (pieces, what) => pieces.reduce((total, piece) => total + piece[what], 0)
-
-const earlier = recall()
-const results = {}
+const memory = readMemory(memoryFile)
+const programs = []
 const waiting = []
 const { tests } = JSON.parse(execFileSync("ctest", ["--test-dir", build, "--show-only=json-v1"]))
 for (const { name, command } of tests) {
-  const program = { name, program: command[0], identity: identity(command[0]) }
-  const before = earlier[name]
-  if (before?.identity === program.identity && !always.includes(name)) {
-    results[name] = before
-    continue
-  }
-  program.seconds = before?.seconds ?? 20
-  program.pieces = Array(Math.min(Math.ceil(program.seconds / 4), 8)).fill(null)
-  program.pieces.forEach((_, piece) => waiting.push({ program, piece }))
+  // Tests read scripts and records beside their sources.
+  const now = identity([command[0]], ["tests"], (path) => !/\.(cpp|h)$/.test(path))
+  const { identity: then, seconds = 20, pieces = [] } = memory[name] ?? {}
+  const program = { name, program: command[0], seconds, pieces }
+  if (then !== now || always.includes(name))
+    program.pieces = Array(Math.min(Math.ceil(seconds / 4), 8)).fill(null)
+  memory[name] = { identity: now, seconds, pieces: [...program.pieces] }
+  programs.push(program)
+  program.pieces.forEach((passed, piece) => passed || waiting.push({ program, piece }))
 }
-if (Object.keys(results).length)
-  console.log(`Unchanged since they passed: ${Object.keys(results).join(", ")}`)
-waiting.sort((a, b) => b.program.seconds - a.program.seconds) // what takes longest begins first
+const unchanged = programs.filter(({ pieces }) => pieces.every(Boolean)).map(({ name }) => name)
+if (unchanged.length) console.log(`Unchanged since they passed: ${unchanged.join(", ")}`)
+waiting.sort((a, b) => b.program.seconds - a.program.seconds) // the longest begin first
 
-const folder = mkdtempSync(join(tmpdir(), "vostel-tests-"))
 const again = []
-async function test({ program, piece }) {
-  const begin = performance.now()
-  const result = await run(program, piece, join(folder, `${program.name}-${piece}.json`))
-  program.pieces[piece] = { ...result, seconds: (performance.now() - begin) / 1000 }
-  if (result.failed) process.stdout.write(result.said)
-  return result.failed === 0
-}
 async function work() {
   for (let next; (next = waiting.shift());) {
-    if (!(await test(next))) again.push(next)
-    const { name, identity, pieces } = next.program
-    if (pieces.includes(null)) continue
-    const seconds = sum(pieces, "seconds")
-    results[name] = { identity, seconds, pieces }
-    console.log(`${sum(pieces, "failed") ? "FAILED" : "passed"} ${name} (${seconds.toFixed(1)} s)`)
+    const { program, piece } = next
+    const result = await run(program, piece)
+    program.pieces[piece] = result
+    if (!result.failed.length) memory[program.name].pieces[piece] = result
+    else if (!result.sanitizer) again.push(next)
+    if (program.pieces.every(Boolean)) {
+      const seconds = program.pieces.reduce((total, piece) => total + piece.seconds, 0)
+      memory[program.name].seconds = seconds
+      const failed = program.pieces.some((piece) => piece.failed.length)
+      console.log(`${failed ? "FAILED" : "passed"} ${program.name} (${seconds.toFixed(1)} s)`)
+    }
+    writeMemory(memoryFile, memory)
   }
 }
 await Promise.all(Array.from({ length: availableParallelism() }, work))
 
-// Beside so many others, a test may have run out of time. By itself it has no excuse.
-for (const next of again) {
-  const name = `${next.program.name}, piece ${next.piece + 1} of ${next.program.pieces.length}`
-  console.log(`Once more, by itself: ${name}`)
-  console.log(`${(await test(next)) ? "passed" : "FAILED"} ${name}`)
+// Beside so many others, a test may have run out of time. By itself it has no excuse, and the result names it.
+for (const { program, piece } of again) {
+  const { failed } = program.pieces[piece]
+  console.log(`Once more, by itself: ${program.name}, with ${failed.join(", ")}`)
+  const result = await run(program, piece)
+  program.pieces[piece] = result.failed.length ? result : { ...result, secondTry: failed }
 }
-rmSync(folder, { recursive: true })
 
-const kept = {}
-const totals = []
-for (const [name, result] of Object.entries(results)) {
-  const total = result.total ?? {
-    passed: sum(result.pieces, "passed"),
-    failed: sum(result.pieces, "failed"),
-    skipped: sum(result.pieces, "skipped"),
-  }
-  totals.push({ name, ...total })
-  if (!total.failed) kept[name] = { identity: result.identity, seconds: result.seconds, total }
-}
-writeFileSync(memory, JSON.stringify(kept))
-writeFileSync(output, JSON.stringify(totals))
+const results = programs.flatMap(({ name, pieces }) => pieces.map((piece) => ({ name, ...piece })))
+writeFileSync(output, JSON.stringify(results))

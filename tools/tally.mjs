@@ -1,45 +1,43 @@
-// Adds up what the test runners have left in a folder, prints "N passed, N failed", exits with 1 unless all
-// passed. A runner that left nothing, or a program that ended without telling its results, counts as failed.
+// node tools/tally.mjs FOLDER: adds up what the test runners have left in a folder, names what failed or passed only at
+// its second try, and closes with "N passed, N failed". Exits with 1 unless all passed. A runner that left nothing
+// counts as failed.
 import { readFileSync } from "node:fs"
 import { join } from "node:path"
 
 const folder = process.argv[2]
-const read = (name) => readFileSync(join(folder, name), "utf8")
-const total = { passed: 0, failed: 0, skipped: 0 }
 
-function add(what, { passed = 0, failed = 0, skipped = 0 }, ended_well) {
-  if (!ended_well && !failed) failed = 1
-  if (failed) console.log(`failed: ${what}`)
-  total.passed += passed
-  total.failed += failed
-  total.skipped += skipped
-}
-
-function collect(name, report) {
+function collect(name, results) {
   try {
-    report(read(name))
+    return results(readFileSync(join(folder, name), "utf8"))
   } catch (error) {
-    add(`${name}: ${error.message}`, {}, false)
+    return [{ name, passed: 0, failed: [error.message] }]
   }
 }
+const check = (name, what) =>
+  collect(name, (status) =>
+    status.trim() === "0" ? [{ passed: 1, failed: [] }] : [{ name: what, passed: 0, failed: [""] }],
+  )
 
-collect("programs.json", (text) => {
-  for (const { name, ...counts } of JSON.parse(text)) add(name, counts, true)
-})
-collect("types", (status) =>
-  add("types of the pages", { passed: status.trim() === "0" ? 1 : 0 }, status.trim() === "0"),
-)
-for (const name of ["pages", "windows"])
-  collect(`${name}.json`, (text) => {
-    const report = JSON.parse(text)
-    add(
-      name,
-      { passed: report.numPassedTests, failed: report.numFailedTests, skipped: report.numPendingTests },
-      report.success,
-    )
-  })
+const results = [
+  ...["programs.json", "pages.json", "windows.json"].flatMap((name) => collect(name, JSON.parse)),
+  ...check("types", "the types of the pages"),
+  ...check("format", "formatting: run tools/format"),
+]
+const all = (what) =>
+  results.flatMap(({ name, ...result }) =>
+    (result[what] ?? []).map((test) => [name, test].filter(Boolean).join(": ")),
+  )
 
-console.log(
-  `${total.passed} passed, ${total.failed} failed${total.skipped ? `, ${total.skipped} skipped` : ""}`,
-)
-process.exit(total.failed ? 1 : 0)
+const passed = results.reduce((total, result) => total + result.passed, 0)
+const failed = all("failed")
+const skipped = results.flatMap((result) => result.skipped ?? [])
+const forRoot = skipped.filter((reason) => /\broot\b/.test(reason)).length
+
+for (const test of all("secondTry")) console.log(`passed only at the second try: ${test}`)
+for (const { name, sanitizer } of results) if (sanitizer) console.log(`${name}: ${sanitizer}`)
+for (const test of failed) console.log(`failed: ${test}`)
+let last = `${passed} passed, ${failed.length} failed`
+if (skipped.length) last += `, ${skipped.length} skipped`
+if (forRoot) last += ` (${forRoot} require root)`
+console.log(last)
+process.exit(failed.length ? 1 : 0)
