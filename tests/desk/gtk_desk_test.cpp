@@ -258,11 +258,16 @@ TEST(GtkDesk, TellsWhichFilesAreDropped) {
   auto seen = run.run(R"js(
     document.body.innerHTML = "<p draggable=true style='margin: 200px; height: 100px'>text";
     document.querySelector("p").ondragstart = (event) => event.dataTransfer.setData("text/plain", "text");
-    window.ondragover = (event) => event.preventDefault();
-    const drop = (moves) => new Promise((done) => {
+    let accepted;
+    window.ondragover = (event) => { event.preventDefault(); accepted += 1; };
+    const drop = (moves) => new Promise(async (done) => {
       window.ondrop = (event) => { event.preventDefault(); done(invoke("system_os_label", { moves: "1 1" })); };
-      invoke("system_os_label", { moves: moves + " sleep 0.2 mouseup 1" });
-      setTimeout(done, 5000, "no drop");
+      setTimeout(done, 60_000, "no drop");
+      await invoke("system_os_label", { moves });
+      // The source hears that it may drop before it tells of another move.
+      const [x, y] = moves.split(" ").slice(-2);
+      for (accepted = 0; accepted < 3;) await invoke("system_os_label", { moves: `${x} ${y - 1} > ${x} ${y}` });
+      invoke("system_os_label", { moves: `${x} ${y} mouseup 1` });
     });
     const hover = "20 20 mousedown 1 > 60 60 > 100 100 > 110 110";
     await invoke("system_os_label", { moves: hover + " > 60 60 > 20 20 mouseup 1 sleep 0.5" });
