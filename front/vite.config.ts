@@ -23,7 +23,7 @@ export default defineConfig({
     include: ["src/**/*.test.ts", "e2e/**/*.test.ts"],
     setupFiles: ["stand-in/node.ts"],
     testTimeout: 120_000,
-    // Real windows depend on the machine's mood: who fails gets another try, and the report says so.
+    // Real windows miss time limits on a busy computer. ./test names every test that required another try.
     retry: 2,
   },
 })

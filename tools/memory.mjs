@@ -11,7 +11,7 @@ export function readMemory(file) {
   }
 }
 
-/** Replaces the file at once: whoever stops the tests may do so now. */
+/** Replaces the file atomically, as the tests may be stopped at any time. */
 export function writeMemory(file, memory) {
   writeFileSync(`${file}.new`, JSON.stringify(memory))
   renameSync(`${file}.new`, file)

@@ -56,7 +56,7 @@ function read(report, said, ended_well) {
   try {
     cases = JSON.parse(readFileSync(report, "utf8")).testsuites.flatMap((suite) => suite.testsuite)
   } catch {
-    // It died before it could tell.
+    // It ended before it wrote its report.
   }
   const failed = cases.filter((test) => test.failures).map((test) => `${test.classname}.${test.name}`)
   if (!failed.length && !ended_well) failed.push([...said.matchAll(/\[ RUN +\] (\S+)/g)].at(-1)?.[1] ?? "")
@@ -103,7 +103,7 @@ async function work() {
 }
 await Promise.all(Array.from({ length: availableParallelism() }, work))
 
-// Beside so many others, a test may have run out of time. By itself it has no excuse, and the result names it.
+// Beside so many others, a test may have run out of time. The result names it all the same.
 for (const { program, piece } of again) {
   const { failed } = program.pieces[piece]
   console.log(`Once more, by itself: ${program.name}, with ${failed.join(", ")}`)

@@ -21,7 +21,7 @@ const files = readdirSync(`front/${folder}`, { recursive: true })
   .map((name) => `${folder}/${name}`)
 const waiting = files.filter((name) => memory[name]?.identity !== now)
 const results = files.filter((name) => !waiting.includes(name)).map((name) => memory[name].result)
-if (results.length) console.log(`Unchanged since they passed: ${results.map(({ name }) => name).join(", ")}`)
+if (results.length) console.log(`Unchanged since they passed: ${results.length} of ${files.length} files`)
 
 /** Keeps the result of each file as soon as it's there. */
 const reporter = {

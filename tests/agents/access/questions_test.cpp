@@ -57,7 +57,7 @@ TEST_F(QuestionsTest, ApprovalsWaitSideBySide) {
     rt::spawn(executor, ask(approvals, about("a"), first));
     co_await until([&] { return approvals.open().size() == 1; });
     auto first_id = test.last_id;
-    co_await until([&] { return now_ms() > approvals.open().front().createdAt; });  // its age decides below
+    co_await until([&] { return now_ms() > approvals.open().front().createdAt; });  // open() sorts by age
     rt::spawn(executor, ask(approvals, about("b"), second));
     co_await until([&] { return approvals.open().size() == 2; });
     rt::spawn(executor, ask(approvals, about("b", ApprovalKind::sudoPassword), sudo));
