@@ -27,7 +27,7 @@ Task<> measure(std::string_view name, Task<> work) {
 /// A signed-in account on a device with its database.
 struct Device {
   explicit Device(const rt::Executor& executor)
-      : device_keys(executor, keychain),
+      : device_keys(executor, keychain, folder.path()),
         cache(executor, folder.path(), account::device_of(device_keys, keychain)) {}
 
   test::TempFolder folder;

@@ -105,7 +105,7 @@ json::value host_payload(int number) {
 Task<> open_hosts(Account& account, const std::vector<json::object>& calls) {
   for (auto& arguments : calls)
     if (auto answer = co_await account.commands.call({"main"}, "host_load", arguments); !answer)
-      throw std::runtime_error(answer.error());
+      throw std::runtime_error(answer.error().text);
 }
 
 Task<> measure() {

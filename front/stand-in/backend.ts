@@ -8,8 +8,8 @@
  */
 import type * as records from "../src/backend/records"
 import type { Commands } from "../src/backend/commands"
-import type { TabStatus } from "../src/backend/workspace"
-import type { Answers } from "./part"
+import type { TabMetadata, TabStatus } from "../src/backend/workspace"
+import { type Answers, refusal } from "./part"
 import { agents } from "./agents"
 import { backup } from "./backup"
 import { editor } from "./editor"
@@ -45,8 +45,8 @@ function print(sessionId: string, text: string) {
 }
 
 /** The tab of a session follows it. */
-function became(sessionId: string, status: TabStatus, why?: string) {
-  follow(sessionId, status, why)
+function became(sessionId: string, status: TabStatus, metadata?: Partial<TabMetadata>) {
+  follow(sessionId, status, metadata)
   emit("session-tab-updated", { version: Infinity })
 }
 
@@ -171,7 +171,7 @@ async function connect({ hostEntryId, connectionId, sessionId }: records.Connect
   try {
     await reach(hostEntryId, connectionId)
   } catch (why) {
-    became(sessionId, "error", why as string)
+    became(sessionId, "error", { errorMessage: String(why) })
     throw why
   }
   const { name, username, plays = name } = entries.get(hostEntryId)
@@ -210,8 +210,13 @@ const answers: Answers = {
     return { userId, recoveryKeyMnemonic: [...words, ...words].join(" ") }
   },
   km_local_vault_unlock({ input: { userId, password = "" } }) {
-    if (vaults.find((vault) => vault.userId === userId)?.password !== password) throw "Wrong password"
+    if (vaults.find((vault) => vault.userId === userId)?.password !== password)
+      throw refusal("wrongPassword", "Wrong password")
     signedIn = userId
+  },
+  "vault.check_password"({ userId, password = "" }) {
+    if (vaults.find((vault) => vault.userId === userId)?.password !== password)
+      throw refusal("wrongPassword", "Wrong password")
   },
   km_logout: () => void (signedIn = null),
   km_is_logged_in: () => !!signedIn,
@@ -256,7 +261,13 @@ const answers: Answers = {
   ssh_connect_with_vault_entry: ({ input }) => connect(input),
   async sftp_open_session({ input }) {
     await reach(input.hostEntryId, input.connectionId)
-    became(input.sessionId, "connected")
+    const { username } = entries.get(input.hostEntryId)
+    became(input.sessionId, "connected", {
+      remoteHome: "/home/deploy",
+      username,
+      privilegeMode: "standard",
+      elevatedVia: null,
+    })
   },
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
   ssh_send_data({ sessionId, data }) {
@@ -268,7 +279,9 @@ const answers: Answers = {
     emit(`ssh-history-${sessionId}`, new TextEncoder().encode(histories.get(sessionId) ?? ""))
     const { status } = Object.values(state.tabs).find((tab) => tab.sshSessionId === sessionId) ?? {}
     const ended =
-      status === "error" && sessionId !== asking ? { exitStatus: null, lost: { kind: "timedOut" } } : null
+      status === "error" && sessionId !== asking
+        ? { exitStatus: null, lost: { kind: "timedOut" }, why: "The host stopped responding." }
+        : null
     return { chunks: [], ended }
   },
   ...workspace(emit),

@@ -10,6 +10,7 @@ const manifest = {
 
 export const updates: Answers = {
   "app.version": () => "1.4.0",
+  "update.is_supported": () => true,
   cloud_fetch: () => ({
     status: 200,
     headers: {},

@@ -27,6 +27,7 @@ export const noMetadata: TabMetadata = {
   username: null,
   port: null,
   errorMessage: null,
+  errorKind: null,
   remoteHome: null,
   currentDirectory: null,
   localCurrentDirectory: null,
@@ -207,11 +208,11 @@ export const workspace = (emit: Emit): Changes => ({
 })
 
 /** A session has opened or ended: its tab follows it. */
-export function follow(sessionId: string, status: SessionTab["status"], errorMessage?: string) {
+export function follow(sessionId: string, status: SessionTab["status"], metadata: Partial<TabMetadata> = {}) {
   for (const tab of Object.values(state.tabs)) {
     if (![tab.sshSessionId, tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId)) continue
     tab.status = status
-    if (errorMessage) tab.metadata.errorMessage = errorMessage
+    Object.assign(tab.metadata, metadata)
   }
   state.version++
 }

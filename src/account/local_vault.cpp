@@ -75,7 +75,7 @@ Task<Result<HeldDatabase>> confirm_password(KeyManagerState& state, cache::Cache
 
   auto held = CO_TRY(co_await state.lock(cache));
   auto* session = CO_TRY(held->require_user(user_id));
-  if (data_key != session->data_key) co_return fail("Wrong password");
+  if (data_key != session->data_key) co_return fail(ErrorKind::wrongPassword, "Wrong password");
   co_return held;
 }
 

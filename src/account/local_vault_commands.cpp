@@ -74,7 +74,7 @@ LocalVaultRecord new_vault(std::string user_id, std::optional<std::string> displ
 
 Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, cache::Cache& cache,
                                                       LocalVaultCreateInput input) {
-  constexpr const char* no_room = "account_limit_reached";
+  auto no_room = [] { return fail(ErrorKind::tooManyVaults, "account_limit_reached"); };
   std::string user_id = to_string(boost::uuids::random_generator()());
   auto wish = state.wish_to_sign_in();
   {
@@ -90,7 +90,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
         if (!TRY(account_slot_available(db, keys, record.userId))) return nullptr;
         return std::make_shared<LocalVault>(record, keys.local_vault.clone());
       }));
-  if (!vault) co_return fail(no_room);
+  if (!vault) co_return no_room();
   record.protection = CO_TRY(co_await lock_data_key(vault, data_key.clone(), std::move(input.password)));
 
   auto held = CO_TRY(co_await state.lock(cache));
@@ -102,7 +102,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
         TRY(store_local_vault(db, keys, record));
         return true;
       }));
-  if (!stored) co_return fail(no_room);
+  if (!stored) co_return no_room();
   // Whoever signed out meanwhile has the vault, and its words, but not open.
   if (state.require_wanted(wish)) state.begin_session(session_of(record, std::move(data_key)));
   co_return LocalVaultCreated{std::move(user_id), std::move(words)};

@@ -65,6 +65,18 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
   co_return Result<void>();
 }
 
+/// Fails unless this is the vault's password. Opens nothing.
+Task<Result<void>> check_password(KeyManagerState& state, cache::Cache& cache, std::string userId,
+                                  TypedPassword password) {
+  {
+    auto lock = co_await state.lock();
+    CO_TRY(state.require_user_or_signed_out(userId));
+  }
+  auto vault = CO_TRY(co_await load_local_vault(cache, std::move(userId)));
+  CO_TRY(co_await open_data_key(std::move(vault), std::move(password)));
+  co_return Result<void>();
+}
+
 Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                           LocalVaultRecoverInput input) {
   auto wish = state.wish_to_sign_in();
@@ -116,6 +128,7 @@ Task<Result<SecureString>> km_local_vault_new_recovery_key(KeyManagerState& stat
 void add_vault_password_commands(desk::Commands& commands) {
   commands.add("km_local_vault_change_password", desk::main_window, km_local_vault_change_password,
                {"input"});
+  commands.add("vault.check_password", desk::main_window, check_password, {"userId", "password"});
   commands.add("km_local_vault_recover", desk::main_window, km_local_vault_recover, {"input"});
   commands.add("km.find_unknown_recovery_word", desk::main_window, km_find_unknown_recovery_word, {"words"});
   commands.add("km_local_vault_confirm_recovery", desk::main_window, km_local_vault_confirm_recovery,

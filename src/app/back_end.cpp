@@ -55,6 +55,8 @@
 namespace vostel::app {
 namespace {
 
+const desk::EventOf<std::vector<sessions::PagePath>> files_dropped("files-dropped");
+
 account::Service service_of(std::string_view identifier) {
   if (auto environment = environment_of(identifier)) return {std::move(environment->apiUrl)};
   return {};
@@ -213,7 +215,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
               [this](auto& window, auto paths) {
                 std::vector<sessions::PagePath> files;
                 for (auto& path : paths) files.push_back({std::move(path)});
-                states_->events.emit_to(window, "files-dropped", files);
+                states_->events.emit_to(window, files_dropped(), files);
               },
       });
   thread_ = std::thread([this] { loop_.run(); });
@@ -252,7 +254,7 @@ void BackEnd::call(desk::Caller caller, std::string name, SecureString arguments
   auto run = [](const desk::Commands& commands, rt::Cancel ending, desk::Caller caller, std::string name,
                 SecureString arguments, std::function<void(desk::Answer)> answer) -> Task<> {
     auto payload = record::parse(arguments, record::wiped_storage());
-    if (!payload) co_return answer(std::unexpected(payload.error().text));
+    if (!payload) co_return answer(std::unexpected(payload.error()));
     auto result = co_await ending.run(commands.call(std::move(caller), std::move(name), std::move(*payload)));
     if (result) answer(std::move(*result));
   };

@@ -57,6 +57,7 @@ class BackEnd {
 
   /// The commands for pages, and who may call them.
   std::map<std::string, desk::Windows> commands() const { return commands_.list(); }
+  std::map<std::string, desk::CommandShape> command_shapes() const { return commands_.shapes(); }
 
  private:
   struct States;

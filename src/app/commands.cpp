@@ -27,6 +27,7 @@ namespace {
 
 /// A whole number of bytes that a page may ask for at once.
 struct ByteCount {
+  static constexpr std::string_view typescript = "number";
   uint64_t value;
   static Result<ByteCount> from_json(const json::value& value) {
     constexpr uint64_t most = 1 << 20;

@@ -4,12 +4,16 @@
 
 namespace vostel::app {
 
+namespace {
+const desk::EventOf<std::vector<std::string>> new_url("deep-link://new-url");
+}
+
 void DeepLinks::started(const std::vector<std::string>& arguments) {
   if (arguments.size() != 1) return;
   auto url = boost::urls::parse_uri(arguments[0]);
   if (!url || std::ranges::find(schemes_, std::string(url->scheme())) == schemes_.end()) return;
   current_ = arguments[0];
-  events_.emit("deep-link://new-url", std::vector{*current_});
+  events_.emit(new_url(), {*current_});
 }
 
 namespace {

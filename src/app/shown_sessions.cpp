@@ -16,6 +16,13 @@ workspace::TabStatus status_after(const std::optional<sessions::SessionEnd>& end
   return end && end->lost ? error : disconnected;
 }
 
+auto failure(const Error& why) {
+  return [&why](const workspace::SessionTab&, workspace::TabMetadata& metadata) {
+    metadata.errorMessage = why.text;
+    metadata.errorKind = why.kind;
+  };
+}
+
 }  // namespace
 
 workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
@@ -57,10 +64,17 @@ workspace::Sessions shown_sessions(account::KeyManagerState& keys) {
 }
 
 void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) {
-  auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, why); };
-  files.watch({.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
-               .lost = failed,
-               .failed = failed});
+  auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); };
+  auto began = [&workspace](const sessions::SftpSessionState& state) {
+    workspace.session_changed(state.sessionId, connected, [&](auto& tab, auto& metadata) {
+      if (tab.sftpSessionId != state.sessionId) return;  // an editor's
+      metadata.remoteHome = sessions::to_page(state.remoteHome.bytes);
+      metadata.username = state.username;
+      metadata.privilegeMode = std::string(record::name_of(state.privilegeMode));
+      metadata.elevatedVia = state.elevatedVia;
+    });
+  };
+  files.watch({.began = began, .lost = failed, .failed = failed});
 }
 
 ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys,
@@ -70,7 +84,7 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
   terminals.watch(
       {.began = [&workspace](auto& id) { workspace.session_changed(id, connected); },
        .ended = [&workspace](auto& id, auto& end) { workspace.session_changed(id, status_after(end)); },
-       .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, why); }});
+       .failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); }});
 }
 
 void ShownAccount::close() {

@@ -1,15 +1,31 @@
 #pragma once
 
+#include <boost/describe/enum.hpp>
 #include <expected>
 #include <string>
 #include <utility>
 
 namespace vostel {
 
+/// What pages decide by when something fails. Most errors are only shown.
+enum class ErrorKind {
+  other,
+  cancelled,        ///< the user gave up
+  secretMissing,    ///< nothing was tried, as the vault has no password for it
+  keyMissing,       ///< the vault no longer has the SSH key
+  wrongPassword,    ///< of the vault
+  tooManyVaults,    ///< on this computer
+  notText,          ///< a file that no editor can show
+  downloadDamaged,  ///< an update that must be downloaded again
+};
+BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, keyMissing, wrongPassword, tooManyVaults,
+                    notText, downloadDamaged)
+
 /// What went wrong, told twice: for the user and for the log. Neither text ever holds a secret.
 struct Error {
   std::string text;    ///< a whole sentence for the user
   std::string detail;  ///< what only the log needs to know; often empty
+  ErrorKind kind = ErrorKind::other;
 };
 
 /// A layer that must tell kinds of failure apart has an error type of its own, with a conversion to Error.
@@ -18,6 +34,14 @@ using Result = std::expected<T, E>;
 
 inline std::unexpected<Error> fail(std::string text, std::string detail = {}) {
   return std::unexpected(Error{std::move(text), std::move(detail)});
+}
+inline std::unexpected<Error> fail(ErrorKind kind, std::string text) {
+  return std::unexpected(Error{std::move(text), {}, kind});
+}
+
+/// The same error in a sentence of its caller's.
+inline std::unexpected<Error> fail_with(std::string text, const Error& cause) {
+  return std::unexpected(Error{std::move(text), cause.detail, cause.kind});
 }
 
 /// The same result with what `change` makes of its error.

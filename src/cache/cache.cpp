@@ -28,6 +28,13 @@ CacheError Cache::not_open() {
   return {Kind::InvalidState, "Cache not initialized. Call cache_init first."};
 }
 
+Task<> Cache::run_on_open(AnyGroup group) {
+  return rt::on(turn_, [](std::shared_ptr<CacheConnection> open, AnyGroup group) -> Task<> {
+    group(*open);
+    co_return;
+  }(open_, std::move(group)));
+}
+
 CacheInitStatus Cache::status() const {
   return open_->report().lost_rows() ? CacheInitStatus::recovered_from_reset : CacheInitStatus::ready;
 }

@@ -51,22 +51,15 @@ class Cache {
   /// Opens the database if need be and runs a group on it.
   template <class Group>
   auto use(Group group) -> Task<Result<typename GroupResult<Group>::value_type>> {
-    CO_TRY(co_await require_available());
-    if (!open_) co_return fail("Cache not initialized");
-    auto result = co_await run(std::move(group));
-    if (!result) co_return std::unexpected(Error(result.error()));
-    if constexpr (std::is_void_v<typename GroupResult<Group>::value_type>)
-      co_return Result<void>();
-    else
-      co_return std::move(*result);
+    auto result = std::make_shared<std::optional<GroupResult<Group>>>();
+    return use_for(result, with_result(std::move(group), result));
   }
 
   /// Runs a group if the database is open.
   template <class Group>
   auto run(Group group) -> Task<GroupResult<Group>> {
-    if (!open_) co_return std::unexpected(not_open());
-    co_return co_await in_turn(
-        [open = open_, group = std::move(group)]() mutable { return open->with_cache_db(group); });
+    auto result = std::make_shared<std::optional<GroupResult<Group>>>();
+    return run_for(result, with_result(std::move(group), result));
   }
 
   /// Deletes the local data, if the database is open: all of it, or the account's when others have rows, too.
@@ -77,14 +70,33 @@ class Cache {
   Task<Result<void>> remove_account(std::string user_id);
 
  private:
+  // Compilers take long for a coroutine: there is one for each type of result, and not for each group.
+  using AnyGroup = std::move_only_function<void(CacheConnection&)>;
+  template <class Group, class Kept>
+  static AnyGroup with_result(Group group, Kept result) {
+    return [group = std::move(group), result = std::move(result)](CacheConnection& open) mutable {
+      result->emplace(open.with_cache_db(group));
+    };
+  }
+  template <class T>
+  Task<Result<T>> use_for(std::shared_ptr<std::optional<CacheResult<T>>> result, AnyGroup group) {
+    CO_TRY(co_await require_available());
+    if (!open_) co_return fail("Cache not initialized");
+    co_await run_on_open(std::move(group));
+    co_return with_error(std::move(**result), [](const CacheError& error) { return Error(error); });
+  }
+  template <class T>
+  Task<CacheResult<T>> run_for(std::shared_ptr<std::optional<CacheResult<T>>> result, AnyGroup group) {
+    if (!open_) co_return std::unexpected(not_open());
+    co_await run_on_open(std::move(group));
+    co_return std::move(**result);
+  }
+  Task<> run_on_open(AnyGroup group);
+
   /// Runs work on the blocking pool behind everything that was there before.
   template <class Work>
   Task<std::invoke_result_t<Work>> in_turn(Work work) {
-    // An optional, since asio wants to make an empty result when the work throws.
-    using Optional = std::optional<std::invoke_result_t<Work>>;
-    auto result = co_await rt::on(
-        turn_, [](Work work) -> Task<Optional> { co_return Optional(work()); }(std::move(work)));
-    co_return std::move(*result);
+    return rt::run_in_turn(turn_, std::move(work));
   }
 
   static CacheError not_open();

@@ -8,6 +8,8 @@
 namespace vostel::cache {
 
 struct SqlBatchStatement {
+  static constexpr std::string_view typescript =
+      R"({ sql: string; params: unknown[]; method: "all" | "get" | "run" })";
   std::string sql;
   std::vector<json::value> params;
   std::string method;  ///< "all" rows, "get" the first one, or "run" a change

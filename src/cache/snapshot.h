@@ -8,6 +8,11 @@
 namespace vostel::cache {
 
 struct FullSyncSnapshotEntry : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {
+      "id",           "userId",     "teamId",           "personalWorkspaceId", "folder",
+      "folderId",     "parentId",   "favorite",         "sortOrder",           "hostnameHash",
+      "encryptedCek", "cekNonce",   "encryptedPayload", "payloadNonce",        "payloadAad",
+      "cekVersion",   "dekVersion", "schemaVersion",    "createdAt",           "updatedAt"};
   std::string id;
   std::optional<std::string> userId, teamId, personalWorkspaceId, folder, folderId, parentId, hostnameHash;
   std::optional<bool> favorite;

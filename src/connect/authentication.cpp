@@ -35,6 +35,11 @@ struct TouchComplete {
 };
 BOOST_DESCRIBE_STRUCT(TouchComplete, (), (sessionId, success, error))
 
+const desk::EventOf<KeyEvent> decrypt_start("ssh-key-decrypt-start"),
+    decrypt_complete("ssh-key-decrypt-complete");
+const desk::EventOf<TouchComplete> touch_completed("fido2-touch-complete"),
+    touch_complete_of("fido2-touch-complete-");
+
 std::string describe_methods(const std::vector<std::string>& methods) {
   return methods.empty() ? "none" : fmt::format("{}", fmt::join(methods, ", "));
 }
@@ -242,7 +247,7 @@ class SignIn {
     bool takes_time =
         passphrase && (credential_.from == vault::SshHostAuthType::publicKey || !passphrase->empty());
     log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
-    if (takes_time) emit("ssh-key-decrypt-start");
+    if (takes_time) emit(decrypt_start);
     auto parsed = co_await context_.vault.read_private_key(key.entry_id, key.entry);
     if (!parsed) {
       using enum wire::KeyError::Kind;
@@ -250,7 +255,7 @@ class SignIn {
         context_.lacks(SecretKind::passphrase);
       co_return failed(std::move(parsed.error().text));
     }
-    if (takes_time) emit("ssh-key-decrypt-complete");
+    if (takes_time) emit(decrypt_complete);
     co_return std::move(*parsed);
   }
 
@@ -286,17 +291,17 @@ class SignIn {
     if (credential_.from == password || credential_.from == identity) context_.lacks(SecretKind::password);
   }
 
-  void emit(std::string name) const {
+  void emit(const desk::EventOf<KeyEvent>& event) const {
     if (!context_.listener.events) return;
-    log.info("[SSH Auth] Emitting {} event for session: {}", name, context_.listener.session_id);
-    context_.listener.events->emit(std::move(name), KeyEvent{context_.listener.session_id});
+    log.info("[SSH Auth] Emitting {} event for session: {}", event.name(), context_.listener.session_id);
+    context_.listener.events->emit(event(), KeyEvent{context_.listener.session_id});
   }
 
   void touch_complete(std::optional<std::string> error) const {
     if (!context_.listener.events) return;
     TouchComplete complete{context_.listener.session_id, !error, std::move(error)};
-    context_.listener.events->emit("fido2-touch-complete-" + context_.listener.session_id, complete);
-    context_.listener.events->emit("fido2-touch-complete", complete);
+    context_.listener.events->emit(touch_complete_of(context_.listener.session_id), complete);
+    context_.listener.events->emit(touch_completed(), complete);
   }
 
   wire::ssh::Connection& connection_;

@@ -112,15 +112,18 @@ struct SecretWanted : WantedSecret {
   std::string connectionId;
 };
 BOOST_DESCRIBE_STRUCT(SecretWanted, (WantedSecret), (connectionId))
+
+const desk::EventOf<JumpProgress> jump_progress("ssh-jump-progress");
+const desk::EventOf<SecretWanted> secret_wanted("ssh-secret-wanted");
 }  // namespace
 
 void PageAsker::progress(const HostKeyTarget& target, JumpStage stage) {
-  manager_.states_.events.emit("ssh-jump-progress",
+  manager_.states_.events.emit(jump_progress(),
                                JumpProgress{id_, target.hop, target.host_id, target.host->name, stage});
 }
 
 void PageAsker::lacks(WantedSecret secret) {
-  manager_.states_.events.emit("ssh-secret-wanted", SecretWanted{std::move(secret), id_});
+  manager_.states_.events.emit(secret_wanted(), SecretWanted{std::move(secret), id_});
 }
 
 Task<PageAsker::Answer> PageAsker::ask(std::string host_id, std::function<void(const std::string&)> send) {

@@ -31,8 +31,8 @@ Kind kind_of(CredentialError::Kind kind) {
   return Kind::credential_refused;
 }
 
-std::unexpected<ConnectError> failed(Kind kind, std::string reason) {
-  return std::unexpected(ConnectError{kind, std::move(reason)});
+std::unexpected<ConnectError> failed(Kind kind, std::string reason, ErrorKind told = ErrorKind::other) {
+  return std::unexpected(ConnectError{kind, std::move(reason), told});
 }
 
 /// The variables that name the user's language and character set.
@@ -68,7 +68,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open(Wish w
   auto connected = co_await asker.run(connect(wish, asker));
   if (!connected) {
     log.info("[SSH] Connection to host {} cancelled", wish.input.hostEntryId);
-    co_return failed(Kind::cancelled, "Connection cancelled");
+    co_return failed(Kind::cancelled, "Connection cancelled", ErrorKind::cancelled);
   }
   auto connection = CO_TRY(std::move(*connected));
   if (!scope_.is_open()) co_return failed(Kind::account_changed, scope_.require_open().error().text);
@@ -143,10 +143,13 @@ Task<Result<RouteServer, ConnectError>> Connections::prepare(const Wish& wish, A
   if (!credential && credential.error().kind == CredentialError::Kind::no_password)
     asker.lacks({host_id, SecretKind::password});
   if (!credential && !stop.hop)
-    co_return failed(kind_of(credential.error().kind), std::move(credential.error().text));
+    co_return failed(kind_of(credential.error().kind), std::move(credential.error().text),
+                     credential.error().told);
   if (!credential)
-    co_return failed(Kind::route, fmt::format("Jump host {}/{} \"{}\": {}", stop.hop->index, stop.hop->count,
-                                              host->name, credential.error().text));
+    co_return failed(Kind::route,
+                     fmt::format("Jump host {}/{} \"{}\": {}", stop.hop->index, stop.hop->count, host->name,
+                                 credential.error().text),
+                     credential.error().told);
   auto allowed =
       refuse_fido2_for_identity_or_sftp(wish.input.hardwareKeyTeamIds, *host, *credential, wish.purpose);
   if (!allowed) co_return failed(Kind::hardware_key, std::move(allowed.error().text));

@@ -25,9 +25,10 @@ struct ConnectError {
   };
   Kind kind;
   std::string reason;
+  ErrorKind told = ErrorKind::other;
 
   std::string user_text() const;
-  operator Error() const { return {user_text(), {}}; }
+  operator Error() const { return {user_text(), {}, told}; }
 };
 
 /// Whom to connect to, as whom, and what for.

@@ -38,6 +38,7 @@ enum class Lack {
 };
 
 constexpr std::string_view authentication = "Authentication failed: ", key_type = "Invalid key type: ";
+constexpr std::string_view ssh_key = "SSH Key";
 
 /// What is told of a lack. {0} is what the entry should be, {1} its id, {2} its type of key.
 struct LackTexts {
@@ -98,7 +99,11 @@ struct Search {
     log.error("[SSH] {}", fill(row.log));
     bool for_sftp = purpose == Purpose::sftp;
     auto text = for_sftp && !row.sftp_text.empty() ? row.sftp_text : row.text;
-    return std::unexpected(CredentialError{row.kind, (for_sftp ? "" : std::string(row.prefix)) + fill(text)});
+    auto told = lack == Lack::password                    ? ErrorKind::secretMissing
+                : lack == Lack::entry && label == ssh_key ? ErrorKind::keyMissing
+                                                          : ErrorKind::other;
+    return std::unexpected(
+        CredentialError{row.kind, (for_sftp ? "" : std::string(row.prefix)) + fill(text), told});
   }
 
   Found<vault::SharedPayload> entry(std::string_view label, const std::string& id) const {
@@ -109,7 +114,7 @@ struct Search {
   }
 
   Found<Credential::Key> key(const std::string& id) const {
-    Credential::Key key{id, TRY(entry("SSH Key", id))};
+    Credential::Key key{id, TRY(entry(ssh_key, id))};
     if (!std::holds_alternative<vault::SshKeyPayload>(*key.entry)) return without(Lack::ssh_key, {}, id);
     if (!key.payload().private_key) return without(Lack::private_key, {}, id, key.payload().key_type);
     return key;

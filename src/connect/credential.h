@@ -46,7 +46,8 @@ struct CredentialError {
   enum class Kind { unusable, no_password, not_loaded, refused };
   Kind kind;
   std::string text;  ///< for the user; it needs no words in front of it
-  operator Error() const { return {text, {}}; }
+  ErrorKind told = ErrorKind::other;
+  operator Error() const { return {text, {}, told}; }
 };
 
 /// Finds what a host signs in with: the identity that the user chose for this connection, else the host's own

@@ -40,6 +40,10 @@ struct FingerprintUpdated {
 };
 BOOST_DESCRIBE_STRUCT(FingerprintUpdated, (), (hostId, fingerprint, hostKeyType))
 
+const desk::EventOf<HostKeyQuestion> host_key_question("ssh-fingerprint-mismatch-");
+const desk::EventOf<FingerprintSaved> fingerprint_saved("ssh-fingerprint-saved-");
+const desk::EventOf<FingerprintUpdated> fingerprint_updated("ssh-fingerprint-updated-");
+
 /// How a question ends badly, for the user and for the log. {} is the number of seconds that it waited.
 struct Refusals {
   std::string_view rejected, no_answer;
@@ -128,7 +132,7 @@ class PageAsker::Check {
     log.info("[SSH] User ACCEPTED new fingerprint");
     CO_TRY(save_in_host());
     if (!has_moved())
-      states_.events.emit("ssh-fingerprint-updated-" + target_.host_id,
+      states_.events.emit(fingerprint_updated(target_.host_id),
                           FingerprintUpdated{target_.host_id, fingerprint_, key_type_});
     confirmed_ = change_accepted_ = true;
     co_return Result<void>();
@@ -190,7 +194,7 @@ class PageAsker::Check {
     desk::Events::Standing standing;
     auto answer = co_await asker_.ask(target_.host_id, [&](const std::string& id) {
       question.questionId = id;
-      standing = states_.events.emit_standing("ssh-fingerprint-mismatch-" + asker_.id(), question);
+      standing = states_.events.emit_standing(host_key_question(asker_.id()), question);
     });
     standing.reset();
     if (answer == Answer::yes) co_return Result<void>();
@@ -217,7 +221,7 @@ class PageAsker::Check {
 
   void tell_saved() {
     if (has_moved()) return;
-    states_.events.emit("ssh-fingerprint-saved-" + target_.host_id,
+    states_.events.emit(fingerprint_saved(target_.host_id),
                         FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
                                          target_.username, key_type_});
   }

@@ -22,6 +22,7 @@ BOOST_DESCRIBE_STRUCT(PreparedHost, (), (overrideIdentityId, jumpOverrideIdentit
 
 /// Whom to connect to. With a connection id the page can answer questions and cancel while it waits.
 struct ConnectInput : PreparedHost {
+  static constexpr std::string_view field_order[] = {"hostEntryId", "connectionId"};
   std::string hostEntryId;
   std::optional<std::string> connectionId;
 };

@@ -23,6 +23,10 @@ struct PinRequired {
 };
 BOOST_DESCRIBE_STRUCT(PinRequired, (), (promptId, sessionId, deviceName, attemptsRemaining))
 
+const desk::EventOf<TouchRequired> touch_required("fido2-touch-required"),
+    touch_required_of("fido2-touch-required-");
+const desk::EventOf<PinRequired> pin_required("fido2-pin-required");
+
 /// The vault's entries come from several programs, which don't agree on the form.
 std::optional<Bytes> read_handle(std::string_view text) {
   for (auto form : {Base64::standard, Base64::url_unpadded, Base64::standard_unpadded, Base64::url})
@@ -40,8 +44,8 @@ struct SecurityKeyPrompts::Question {
 
 void SecurityKeyPrompts::want_touch(const std::string& session_id, const Device& device) const {
   TouchRequired touch{session_id, "Please touch your security key to authenticate", device.name};
-  events_.emit("fido2-touch-required-" + session_id, touch);
-  events_.emit("fido2-touch-required", touch);
+  events_.emit(touch_required_of(session_id), touch);
+  events_.emit(touch_required(), touch);
 }
 
 auto SecurityKeyPrompts::ask_pin(std::string session_id, Device device) -> Task<Outcome<Pin>> {
@@ -78,7 +82,7 @@ auto SecurityKeyPrompts::ask_once(std::string session_id, std::string device_nam
 
   PinRequired required{id, std::move(session_id), std::move(device_name), {}};
   if (attempts_left) required.attemptsRemaining = *attempts_left;
-  auto standing = events_.emit_standing("fido2-pin-required", required);
+  auto standing = events_.emit_standing(pin_required(), required);
   while (question.open) co_await question.answered.wait();
   co_return std::move(question.pin);
 }

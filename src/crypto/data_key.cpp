@@ -81,9 +81,11 @@ Result<VaultLock> lock_vault(const Key32& data_key, const std::optional<SecureSt
 
 Result<Key32> unlock_vault(const VaultLock& lock, const std::optional<SecureString>& password,
                            std::string_view user_id, const Key32& device_key) {
-  constexpr const char* wrong_password = "Wrong password";
+  auto wrong_password = [](std::string detail = {}) {
+    return std::unexpected(Error{"Wrong password", std::move(detail), ErrorKind::wrongPassword});
+  };
   if (auto* device = std::get_if<DeviceLock>(&lock)) {
-    if (password) return fail(wrong_password);
+    if (password) return wrong_password();
     auto data_key = open_key(device->wrapped, device_key, fmt::format(label::vault_device_wrap, user_id));
     if (!data_key) return fail("This vault does not open on this device", data_key.error().description());
     return std::move(*data_key);
@@ -91,9 +93,9 @@ Result<Key32> unlock_vault(const VaultLock& lock, const std::optional<SecureStri
   if (!password) return fail("This vault is protected by a password");
   auto& locked = std::get<PasswordLock>(lock);
   auto key = derive_from_password(*password, locked.salt, locked.cost);
-  if (!key) return fail(wrong_password, key.error().description());
+  if (!key) return wrong_password(key.error().description());
   auto data_key = open_key(locked.wrapped, *key, fmt::format(label::vault_password_wrap, user_id));
-  if (!data_key) return fail(wrong_password, data_key.error().description());
+  if (!data_key) return wrong_password(data_key.error().description());
   return std::move(*data_key);
 }
 

@@ -10,19 +10,77 @@ namespace {
 
 constexpr Log log{"vostel_lib::commands"};
 
+std::string bad_argument(const std::string& name, const std::string& key, const std::string& reason) {
+  return "invalid args `" + key + "` for command `" + name + "`: " + reason;
+}
+
 }  // namespace
+
+namespace detail {
+
+Task<Answer> at_once(Answer answer) { co_return answer; }
+
+template Task<Answer> later(Task<void>);
+template Task<Answer> later(Task<Result<void>>);
+template Task<Answer> later(Task<Result<bool>>);
+template Task<Answer> later(Task<Result<std::string>>);
+
+}  // namespace detail
+
+void Commands::add(std::string name, Command command) {
+  auto arguments = std::ranges::count(command.parameters, Parameter::argument, &Parameter::kind);
+  if (command.keys.size() != static_cast<size_t>(arguments))
+    throw std::logic_error("each argument of " + name + " needs one key");
+  commands_.insert_or_assign(std::move(name), std::move(command));
+}
+
+Task<Answer> Commands::run(const Command& command, Caller caller, const std::string& name,
+                           const json::value& payload) const {
+  // A command that waits still uses them.
+  auto states = current_ ? current_() : nullptr;
+  std::vector<void*> parameters;
+  std::vector<std::unique_ptr<void, void (*)(void*)>> arguments;
+  auto key = command.keys.begin();
+  auto* object = payload.if_object();
+  for (auto& parameter : command.parameters) {
+    if (parameter.kind == Parameter::caller) {
+      parameters.push_back(&caller);
+    } else if (parameter.kind == Parameter::state) {
+      auto found = states_.find(*parameter.type);
+      parameters.push_back(found != states_.end() ? found->second
+                           : states               ? states->find(*parameter.type)
+                                                  : nullptr);
+      if (!parameters.back())
+        co_return fail("state not managed for field `" + boost::core::demangle(parameter.type->name()) +
+                       "` on command `" + name + "`. Share the state before the command is used.");
+    } else {
+      auto& place = arguments.emplace_back(parameter.make(), parameter.remove);
+      parameters.push_back(place.get());
+      auto& type = *parameter.record;
+      auto* value = object ? object->if_contains(*key) : nullptr;
+      if (value) {
+        if (auto read = type.read(type, *value, place.get()); !read)
+          co_return fail(bad_argument(name, *key, read.error().text));
+      } else if (type.form != record::Type::optional) {
+        co_return fail(bad_argument(name, *key, "command " + name + " missing required key " + *key));
+      }
+      ++key;
+    }
+  }
+  co_return co_await command.run(command.function, parameters.data());
+}
 
 Task<Answer> Commands::call(Caller caller, std::string name, json::value payload) const {
   auto found = commands_.find(name);
-  if (found == commands_.end()) co_return std::unexpected("Command " + name + " not found");
+  if (found == commands_.end()) co_return fail("Command " + name + " not found");
   auto cancellation = co_await rt::asio::this_coro::cancellation_state;
   auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
-    auto answer = co_await found->second.run(
-        {std::move(caller), name, std::move(payload), current_ ? current_() : nullptr});
+    auto answer = co_await run(found->second, std::move(caller), name, payload);
     // What servers and files say needn't be text, and would break the page's JSON.
-    co_return answer ? Answer(valid_text(std::move(*answer)))
-                     : std::unexpected(valid_text(std::move(answer.error())));
+    auto& text = answer ? *answer : answer.error().text;
+    text = valid_text(std::move(text));
+    co_return answer;
   } catch (const std::exception& error) {
     if (cancelled()) throw;
     // A page would wait for ever for an answer that never comes.
@@ -31,7 +89,7 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
     if (cancelled()) throw;
     log.error("[Commands] {}: ended by an exception", name);
   }
-  co_return std::unexpected("Command " + name + " failed because of an internal error");
+  co_return fail("Command " + name + " failed because of an internal error");
 }
 
 bool Commands::may_call(std::string_view window, std::string_view name) const {
@@ -40,26 +98,22 @@ bool Commands::may_call(std::string_view window, std::string_view name) const {
   return window == "main" || (found->second.windows == all_windows && window.starts_with("detached-"));
 }
 
+std::map<std::string, CommandShape> Commands::shapes() const {
+  std::map<std::string, CommandShape> shapes;
+  for (auto& [name, command] : commands_) {
+    CommandShape shape{{}, command.result};
+    for (auto& parameter : command.parameters)
+      if (parameter.kind == Parameter::argument)
+        shape.arguments.emplace_back(command.keys[shape.arguments.size()], parameter.record);
+    shapes.emplace(name, std::move(shape));
+  }
+  return shapes;
+}
+
 std::map<std::string, Windows> Commands::list() const {
   std::map<std::string, Windows> list;
   for (auto& [name, command] : commands_) list.emplace(name, command.windows);
   return list;
-}
-
-void* Commands::find_state(const Call& call, const std::type_info& type) const {
-  auto found = states_.find(type);
-  if (found != states_.end()) return found->second;
-  return call.states ? call.states->find(type) : nullptr;
-}
-
-std::string Commands::bad_argument(const Call& call, const std::string& key, const std::string& reason) {
-  return "invalid args `" + key + "` for command `" + call.name + "`: " + reason;
-}
-
-std::string Commands::missing_state(const Call& call, const std::type_info& type) {
-  auto state = boost::core::demangle(type.name());
-  return "state not managed for field `" + state + "` on command `" + call.name +
-         "`. Share the state before the command is used.";
 }
 
 }  // namespace vostel::desk

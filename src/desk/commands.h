@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <tuple>
 #include <typeindex>
 #include <unordered_map>
 #include <vector>
@@ -30,8 +29,72 @@ class States {
   virtual void* find(const std::type_info& type) = 0;
 };
 
-/// What a page gets back: its result as JSON text, or one sentence.
-using Answer = Result<std::string, std::string>;
+/// What a page gets back: its result as JSON text, or an error without its detail.
+using Answer = Result<std::string>;
+
+namespace detail {
+
+template <class T>
+inline constexpr bool is_task = false;
+template <class T>
+inline constexpr bool is_task<Task<T>> = true;
+
+template <class T>
+inline constexpr bool is_result = false;
+template <class T, class E>
+inline constexpr bool is_result<std::expected<T, E>> = true;
+
+/// What a page gets of a command's result.
+template <class T>
+struct Given {
+  using type = T;
+};
+template <>
+struct Given<void> {
+  using type = std::nullptr_t;
+};
+template <class T, class E>
+struct Given<std::expected<T, E>> : Given<T> {};
+template <class T>
+struct Given<Task<T>> : Given<T> {};
+
+template <class T>
+Answer to_answer(const T& result) {
+  if constexpr (!is_result<T>) {
+    return record::to_text(result);
+  } else {
+    if (!result) return std::unexpected(static_cast<Error>(result.error()));
+    if constexpr (std::is_void_v<typename T::value_type>)
+      return "null";
+    else
+      return record::to_text(*result);
+  }
+}
+
+Task<Answer> at_once(Answer answer);
+
+/// One for each type of result, and not for each command.
+template <class T>
+Task<Answer> later(Task<T> task) {
+  if constexpr (std::is_void_v<T>) {
+    co_await std::move(task);
+    co_return "null";
+  } else {
+    co_return to_answer(co_await std::move(task));
+  }
+}
+extern template Task<Answer> later(Task<void>);
+extern template Task<Answer> later(Task<Result<void>>);
+extern template Task<Answer> later(Task<Result<bool>>);
+extern template Task<Answer> later(Task<Result<std::string>>);
+
+}  // namespace detail
+
+/// A command as pages see it.
+struct CommandShape {
+  std::vector<std::pair<std::string, const record::Type*>> arguments;
+  const record::Type* result;
+};
 
 /// The commands that pages may call by name, and the shared states that they work on.
 ///
@@ -58,136 +121,80 @@ class Commands {
 
   template <class R, class... Parameters>
   void add(std::string name, Windows windows, R (*function)(Parameters...),
-           std::vector<std::string> keys = {});
+           std::vector<std::string> keys = {}) {
+    add(std::move(name), {windows,
+                          std::move(keys),
+                          {parameter<Parameters>()...},
+                          reinterpret_cast<void (*)()>(function),
+                          run<R, Parameters...>,
+                          &record::type<typename detail::Given<R>::type>});
+  }
 
   /// Whether there is such a command for the page of this window. Any thread may ask once all are added.
   bool may_call(std::string_view window, std::string_view name) const;
 
   /// The commands and who may call them.
   std::map<std::string, Windows> list() const;
+  std::map<std::string, CommandShape> shapes() const;
 
   /// Runs a command to its end and always answers, whatever happens inside. Whether this caller may call it
   /// has been decided before.
   Task<Answer> call(Caller caller, std::string name, json::value payload) const;
 
  private:
-  struct Call {
-    Caller caller;
-    std::string name;
-    json::value payload;
-    std::shared_ptr<States> states;  ///< null when there are none that change
+  struct Parameter {
+    enum { state, caller, argument } kind;
+    const std::type_info* type = nullptr;  ///< of a state
+    const record::Type* record = nullptr;  ///< of an argument
+    void* (*make)() = nullptr;             ///< an argument to read into
+    void (*remove)(void* argument) = nullptr;
   };
+  using Function = void (*)();
   struct Command {
     Windows windows;
-    std::function<Task<Answer>(Call)> run;
+    std::vector<std::string> keys;
+    std::vector<Parameter> parameters;
+    Function function;
+    /// Calls it with what the pointers lead to. Arguments are moved away before this returns.
+    Task<Answer> (*run)(Function function, void* const* parameters);
+    const record::Type* result;
   };
-  void* find_state(const Call& call, const std::type_info& type) const;
+  void add(std::string name, Command command);
+  Task<Answer> run(const Command& command, Caller caller, const std::string& name,
+                   const json::value& payload) const;
 
-  template <class R, class... Parameters>
-  Task<Answer> run(R (*function)(Parameters...), const std::vector<std::string>& keys, Call call) const;
-
-  /// The next argument, if it comes from the payload, stands under the key that `key` points to.
-  template <class Parameter>
-  auto argument(const Call& call, const std::string*& key) const;
-  static std::string bad_argument(const Call& call, const std::string& key, const std::string& reason);
-  static std::string missing_state(const Call& call, const std::type_info& type);
+  template <class P>
+  static Parameter parameter() {
+    if constexpr (std::is_reference_v<P>)
+      return {Parameter::state, &typeid(P)};
+    else if constexpr (std::same_as<P, Caller>)
+      return {Parameter::caller};
+    else
+      return {Parameter::argument, nullptr, &record::type<P>, [] { return static_cast<void*>(new P{}); },
+              [](void* argument) { delete static_cast<P*>(argument); }};
+  }
+  template <class P>
+  static P&& pass(void* parameter) {
+    return static_cast<P&&>(*static_cast<std::remove_reference_t<P>*>(parameter));
+  }
+  template <class R, class... P>
+  static Task<Answer> run(Function function, void* const* parameters) {
+    return [&]<size_t... I>(std::index_sequence<I...>) {
+      auto* typed = reinterpret_cast<R (*)(P...)>(function);
+      if constexpr (std::is_void_v<R>) {
+        typed(pass<P>(parameters[I])...);
+        return detail::at_once("null");
+      } else if constexpr (detail::is_task<R>) {
+        return detail::later(typed(pass<P>(parameters[I])...));
+      } else {
+        return detail::at_once(detail::to_answer(typed(pass<P>(parameters[I])...)));
+      }
+    }(std::index_sequence_for<P...>());
+  }
 
   std::unordered_map<std::type_index, void*> states_;
   std::function<std::shared_ptr<States>()> current_;
   std::map<std::string, Command, std::less<>> commands_;
 };
-
-namespace detail {
-
-template <class T>
-inline constexpr bool is_task = false;
-template <class T>
-inline constexpr bool is_task<Task<T>> = true;
-
-template <class T>
-inline constexpr bool is_result = false;
-template <class T, class E>
-inline constexpr bool is_result<std::expected<T, E>> = true;
-
-template <class T>
-Answer to_answer(const T& result) {
-  if constexpr (is_result<T>) {
-    if (!result) return std::unexpected(static_cast<Error>(result.error()).text);
-    if constexpr (std::is_void_v<typename T::value_type>)
-      return "null";
-    else
-      return record::to_text(*result);
-  } else {
-    return record::to_text(result);
-  }
-}
-
-}  // namespace detail
-
-template <class Parameter>
-auto Commands::argument(const Call& call, const std::string*& next_key) const {
-  if constexpr (std::is_reference_v<Parameter>) {
-    using State = std::remove_cvref_t<Parameter>;
-    auto* found = find_state(call, typeid(State));
-    using Found = Result<std::reference_wrapper<State>, std::string>;
-    if (!found) return Found(std::unexpected(missing_state(call, typeid(State))));
-    return Found(std::ref(*static_cast<State*>(found)));
-  } else if constexpr (std::same_as<Parameter, Caller>) {
-    return Result<Caller, std::string>(call.caller);
-  } else {
-    using Read = Result<Parameter, std::string>;
-    const std::string& key = *next_key++;
-    auto* object = call.payload.if_object();
-    auto* value = object ? object->if_contains(key) : nullptr;
-    if (!value) {
-      if constexpr (record::detail::is_a<Parameter, std::optional>)
-        return Read(std::nullopt);
-      else
-        return Read(std::unexpected(
-            bad_argument(call, key, "command " + call.name + " missing required key " + key)));
-    }
-    auto read = record::from_json<Parameter>(*value);
-    if (!read) return Read(std::unexpected(bad_argument(call, key, read.error().text)));
-    return Read(std::move(*read));
-  }
-}
-
-template <class R, class... Parameters>
-void Commands::add(std::string name, Windows windows, R (*function)(Parameters...),
-                   std::vector<std::string> keys) {
-  constexpr size_t keys_needed =
-      (0 + ... + (std::is_reference_v<Parameters> || std::same_as<Parameters, Caller> ? 0 : 1));
-  if (keys.size() != keys_needed) throw std::logic_error("each argument of " + name + " needs one key");
-
-  commands_[std::move(name)] = {windows, [this, function, keys = std::move(keys)](Call call) {
-                                  return run(function, keys, std::move(call));
-                                }};
-}
-
-template <class R, class... Parameters>
-Task<Answer> Commands::run(R (*function)(Parameters...), const std::vector<std::string>& keys,
-                           Call call) const {
-  const std::string* next_key = keys.data();
-  // Braces evaluate in order, so the first bad argument is the one that is told.
-  std::tuple arguments{argument<Parameters>(call, next_key)...};
-  std::optional<std::string> error;
-  std::apply([&](auto&... each) { ((each || error ? void() : void(error = each.error())), ...); }, arguments);
-  if (error) co_return std::unexpected(std::move(*error));
-
-  auto apply = [&](auto&... each) { return function(std::forward<Parameters>(*std::move(each))...); };
-  if constexpr (detail::is_task<R>) {
-    if constexpr (std::is_void_v<typename R::value_type>) {
-      co_await std::apply(apply, arguments);
-      co_return "null";
-    } else {
-      co_return detail::to_answer(co_await std::apply(apply, arguments));
-    }
-  } else if constexpr (std::is_void_v<R>) {
-    std::apply(apply, arguments);
-    co_return "null";
-  } else {
-    co_return detail::to_answer(std::apply(apply, arguments));
-  }
-}
 
 }  // namespace vostel::desk

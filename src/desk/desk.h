@@ -27,6 +27,7 @@ struct Size {
   bool operator==(const Size&) const = default;
 };
 struct Colour {
+  static constexpr std::string_view typescript = "string";
   uint8_t red = 0, green = 0, blue = 0, alpha = 255;
 
   /// "#" with 3, 6 or 8 hexadecimal digits, a list of 3 or 4 numbers, or an object with the names above.

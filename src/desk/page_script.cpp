@@ -9,11 +9,13 @@ constexpr std::string_view script = R"js(((key) => {
   const bridge = window.webkit.messageHandlers.vostel;
   const listeners = new Map();
 
+  const refusal = (kind, text) => Object.assign(new Error(text), { kind, toString: () => text });
+
   const invoke = async (command, args = {}) => {
-    // The answer always comes as an error's message, and begins with a "!" if the command refused.
+    // The answer always comes as an error's message. If the command refused, that's "!", the kind, and the sentence.
     const call = key + command + "\n" + JSON.stringify(args);
     const answer = await bridge.postMessage(call).catch((error) => error.message);
-    if (answer?.[0] === "!") throw answer.slice(1);
+    if (answer?.[0] === "!") throw refusal(...answer.slice(1).split(/\n(.*)/s));
     return JSON.parse(answer);
   };
 

@@ -75,14 +75,16 @@ void log_first_paint(WebKitWebView* view) {
                                                  painted, nullptr);
 }
 
-/// Gives a page its answer as an error's message, whatever it says: a refusal has a "!" before it, which no
-/// JSON begins with.
+/// Gives a page its answer as an error's message, whatever it says: a refusal has a "!" and its kind before
+/// it. No JSON begins with that.
 ///
 /// Never as a value. That belongs to a script context which the engine replaces after 10 s without a call,
 /// and a string of the old context leaves a freed one in the tables of the new: the program crashes when
 /// that's dropped.
 void answer_page(WebKitScriptMessageReply* reply, Answer answer) {
-  SecureString text(answer ? std::move(*answer) : "!" + answer.error());  // it may hold a password
+  SecureString text(answer ? std::move(*answer)
+                           : fmt::format("!{}\n{}", record::name_of(answer.error().kind),
+                                         answer.error().text));  // it may hold a password
   webkit_script_message_reply_return_error_message(reply, text.view().data());
 }
 
@@ -356,7 +358,7 @@ void PageWindow::page_calls(std::string_view text, WebKitScriptMessageReply* rep
   std::string command(text.substr(0, name_end));
 
   if (!knows_key || !is_own_page(page_) || !desk_.may_call(label(), command))
-    return answer_page(reply, std::unexpected("Command " + command + " not allowed by ACL"));
+    return answer_page(reply, fail("Command " + command + " not allowed by ACL"));
   webkit_script_message_reply_ref(reply);
   auto answer = [&desk = desk_, reply](Answer answer) {
     desk.main_thread_->post([reply, answer = std::move(answer)]() mutable {

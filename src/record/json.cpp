@@ -3,6 +3,8 @@
 #include <string.h>
 
 #include <boost/json/basic_parser_impl.hpp>
+#include <charconv>
+#include <cmath>
 #include <memory_resource>
 #include <set>
 #include <string>
@@ -22,49 +24,90 @@ class WipingResource final : public json::memory_resource {
   bool do_is_equal(const json::memory_resource& other) const noexcept override { return this == &other; }
 };
 
-// Sees the text as the parser walks through it, and stops at the first key that its object already has.
-struct UniqueKeys {
-  static constexpr size_t max_object_size = SIZE_MAX;
-  static constexpr size_t max_array_size = SIZE_MAX;
-  static constexpr size_t max_key_size = SIZE_MAX;
-  static constexpr size_t max_string_size = SIZE_MAX;
+// What the parser puts together on its way is as secret as what comes of it.
+struct Buffer {
+  unsigned char memory[4096];
+  ~Buffer() { explicit_bzero(memory, sizeof memory); }
+};
+
+/// Builds the value of a text. The library's own builder reads one in ten long fractions imprecisely.
+class Builder {
+ public:
+  static constexpr size_t max_object_size = json::object::max_size();
+  static constexpr size_t max_array_size = json::array::max_size();
+  static constexpr size_t max_key_size = json::string::max_size();
+  static constexpr size_t max_string_size = json::string::max_size();
   using Code = boost::system::error_code;
 
-  std::vector<std::set<std::string, std::less<>>> open;
-  std::string key;
+  Builder(json::storage_ptr storage, Buffer& buffer, bool unique_keys)
+      : stack_(wiped_storage(), buffer.memory, sizeof buffer.memory), unique_keys_(unique_keys) {
+    stack_.reset(std::move(storage));
+  }
+  json::value release() { return stack_.release(); }
+  const char* fault = nullptr;  ///< where the parser has no words for it
 
   bool on_document_begin(Code&) { return true; }
   bool on_document_end(Code&) { return true; }
   bool on_object_begin(Code&) {
-    open.emplace_back();
+    if (unique_keys_) open_.emplace_back();
     return true;
   }
-  bool on_object_end(size_t, Code&) {
-    open.pop_back();
-    return true;
+  bool on_object_end(size_t size, Code&) {
+    if (unique_keys_) open_.pop_back();
+    return stack_.push_object(size), true;
   }
   bool on_array_begin(Code&) { return true; }
-  bool on_array_end(size_t, Code&) { return true; }
+  bool on_array_end(size_t size, Code&) { return stack_.push_array(size), true; }
   bool on_key_part(json::string_view part, size_t, Code&) {
-    key += part;
-    return true;
+    if (unique_keys_) key_ += part;
+    return stack_.push_chars(part), true;
   }
   bool on_key(json::string_view part, size_t, Code& error) {
-    key += part;
-    if (!open.back().insert(std::exchange(key, {})).second) error = json::error::syntax;
-    return !error;
+    stack_.push_key(part);
+    if (!unique_keys_) return true;
+    key_ += part;
+    return open_.back().insert(std::exchange(key_, {})).second || refuse("duplicate key", error);
   }
-  bool on_string_part(json::string_view, size_t, Code&) { return true; }
-  bool on_string(json::string_view, size_t, Code&) { return true; }
+  bool on_string_part(json::string_view part, size_t, Code&) { return stack_.push_chars(part), true; }
+  bool on_string(json::string_view part, size_t, Code&) { return stack_.push_string(part), true; }
   bool on_number_part(json::string_view, Code&) { return true; }
-  bool on_int64(int64_t, json::string_view, Code&) { return true; }
-  bool on_uint64(uint64_t, json::string_view, Code&) { return true; }
-  bool on_double(double, json::string_view, Code&) { return true; }
-  bool on_bool(bool, Code&) { return true; }
-  bool on_null(Code&) { return true; }
+  bool on_int64(int64_t number, json::string_view, Code&) { return stack_.push_int64(number), true; }
+  bool on_uint64(uint64_t number, json::string_view, Code&) { return stack_.push_uint64(number), true; }
+  bool on_double(double roughly, json::string_view text, Code& error) {
+    // Written again, it would be no JSON.
+    if (std::isinf(roughly)) return refuse("number out of range", error);
+    double number = 0;  // also for one that is too small
+    std::from_chars(text.begin(), text.end(), number);
+    return stack_.push_double(number), true;
+  }
+  bool on_bool(bool flag, Code&) { return stack_.push_bool(flag), true; }
+  bool on_null(Code&) { return stack_.push_null(), true; }
   bool on_comment_part(json::string_view, Code&) { return true; }
   bool on_comment(json::string_view, Code&) { return true; }
+
+ private:
+  bool refuse(const char* why, Code& error) {
+    fault = why;
+    error = json::error::syntax;
+    return false;
+  }
+
+  json::value_stack stack_;
+  bool unique_keys_;
+  std::vector<std::set<std::string, std::less<>>> open_;  ///< the keys of the objects around
+  std::string key_;
 };
+
+Result<json::value> parse(std::string_view text, json::storage_ptr storage, bool unique_keys) {
+  Buffer buffer;
+  json::basic_parser<Builder> parser(json::parse_options{}, std::move(storage), buffer, unique_keys);
+  boost::system::error_code error;
+  size_t read = parser.write_some(false, text.data(), text.size(), error);
+  if (!error && read < text.size()) error = json::error::extra_data;
+  if (error)
+    return fail("invalid JSON: " + (parser.handler().fault ? parser.handler().fault : error.message()));
+  return parser.handler().release();
+}
 
 }  // namespace
 
@@ -74,26 +117,11 @@ json::storage_ptr wiped_storage() {
 }
 
 Result<json::value> parse(std::string_view text, json::storage_ptr storage) {
-  // What the parser puts together on its way is as secret as what comes of it.
-  struct Buffer {
-    unsigned char memory[4096];
-    ~Buffer() { explicit_bzero(memory, sizeof memory); }
-  } buffer;
-  json::parser parser(wiped_storage(), {}, buffer.memory, sizeof buffer.memory);
-  parser.reset(std::move(storage));
-  boost::system::error_code error;
-  parser.write(text, error);
-  if (error) return fail("invalid JSON: " + error.message());
-  return parser.release();
+  return parse(text, std::move(storage), false);
 }
 
 Result<json::value> parse_strict(std::string_view text, json::storage_ptr storage) {
-  auto value = TRY(parse(text, std::move(storage)));
-  json::basic_parser<UniqueKeys> keys{json::parse_options{}};
-  boost::system::error_code error;
-  keys.write_some(false, text.data(), text.size(), error);
-  if (error) return fail("invalid JSON: duplicate key");
-  return value;
+  return parse(text, std::move(storage), true);
 }
 
 std::string_view kind_name(const json::value& value) {

@@ -1,12 +1,14 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
 #include <boost/describe.hpp>
-#include <boost/mp11.hpp>
 #include <concepts>
-#include <limits>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
+#include <typeinfo>
 #include <variant>
 #include <vector>
 
@@ -22,8 +24,9 @@
 ///     };
 ///     BOOST_DESCRIBE_STRUCT(RemoteEntry, (), (name, size, owner))
 ///
-/// Reading takes objects only, compares keys exactly, skips unknown ones, and names the first required key
-/// that is missing in the order of the members. Numbers must be integers within the member's width.
+/// Reading compares keys exactly, skips unknown ones, and names the first required key that is missing. A
+/// list of the values in the order of the fields is a record, too. Numbers must be integers within the
+/// member's width.
 ///
 /// | member                     | read from                       | written as                          |
 /// |----------------------------|---------------------------------|-------------------------------------|
@@ -33,12 +36,15 @@
 /// | `SecureString`             | a string, kept secret           | the string                          |
 /// | `OrDefault<T>`             | T or no key, but not null       | T                                   |
 /// | `json::value`              | anything                        | itself                              |
-/// | a described enum           | the enumerator's name           | the same                            |
+/// | a described enum           | its name, or `{"name": null}`   | the name                            |
 /// | `Tagged<"kind", A, B>`     | an object whose `kind` names it | the same                            |
 ///
-/// A member whose key is a word of C++ ends with an underscore, which the key does not have. A struct with
-/// `static constexpr bool refuses_unknown_keys = true` does that. A type with its own form has
-/// `static Result<T> from_json(const json::value&)` and `json::value to_json() const`.
+/// A member whose key is a word of C++ ends with an underscore, which the key does not have. The texts of an
+/// enum may also come from `texts_of(Enum)`, in the order of the enumerators. A struct with
+/// `static constexpr bool refuses_unknown_keys = true` does that. Inherited members come first, unless
+/// `static constexpr std::string_view field_order[]` names those that do. A type with its own form has
+/// `static Result<T> from_json(const json::value&)` and `json::value to_json() const`, and says in
+/// `static constexpr std::string_view typescript` what pages take it for.
 namespace vostel::record {
 
 /// Written as null when it is empty, where optional is left out.
@@ -80,17 +86,50 @@ struct Tagged : std::variant<Alternatives...> {
   using std::variant<Alternatives...>::variant;
 };
 
-template <class T>
-Result<T> from_json(const json::value& value);
+struct Type;
+
+/// A member of a record.
+struct Field {
+  std::string_view key;
+  const Type* type;
+  const void* (*of)(const void* record);
+};
+
+/// One of several texts: for a value of an enum, or for an alternative of a Tagged.
+struct Choice {
+  std::string_view text;
+  int64_t value = 0;
+  const Type* type = nullptr;  ///< of the alternative
+};
+
+/// What reading and writing must know of a C++ type. What they do is compiled once, and goes by these tables.
+struct Type {
+  enum Form { plain, list, map, optional, nullable, or_default, choice, record, tagged };
+
+  const std::type_info* id;
+  Form form = plain;
+  /// Reads into a value that was just made.
+  Result<void> (*read)(const Type& type, const json::value& from, void* to) = no_reading;
+  json::value (*write)(const Type& type, const void* from) = no_writing;
+  const Type* item = nullptr;            ///< in a list, a map, or what may be missing
+  std::span<const Field> fields = {};    ///< of a record
+  std::span<const Choice> choices = {};  ///< of an enum or a Tagged
+  std::string_view tag = {};             ///< the key that tells alternatives apart
+  std::string_view typescript = {};      ///< what pages take it for, where it has a form of its own
+  bool refuses_unknown_keys = false;
+
+  bool may_miss() const { return form == optional || form == nullable || form == or_default; }
+
+ private:
+  // A type that only goes the other way.
+  static Result<void> no_reading(const Type& type, const json::value&, void*);
+  static json::value no_writing(const Type& type, const void*);
+};
 
 template <class T>
-json::value to_json(const T& record);
-
-/// The record as compact JSON text.
+consteval Type describe();
 template <class T>
-std::string to_text(const T& record) {
-  return json::serialize(to_json(record));
-}
+inline constexpr Type type = describe<T>();
 
 namespace detail {
 
@@ -105,11 +144,6 @@ template <class T, auto Default>
 inline constexpr bool is_or_default<OrDefault<T, Default>> = true;
 
 template <class T>
-inline constexpr bool is_tagged = false;
-template <Literal Key, class... Alternatives>
-inline constexpr bool is_tagged<Tagged<Key, Alternatives...>> = true;
-
-template <class T>
 concept ReadsItself = requires(const json::value& value) {
   { T::from_json(value) } -> std::same_as<Result<T>>;
 };
@@ -119,10 +153,141 @@ concept WritesItself = requires(const T& record) {
 };
 template <class T>
 concept StringMap = is_a<T, std::map> && std::same_as<typename T::key_type, std::string>;
+template <class T>
+concept List = requires(const T& list) {
+  list.begin();
+  list.end();
+};
+
+template <class T, class... Of>
+inline constexpr bool is_one_of = (std::same_as<T, Of> || ...);
+template <class T>
+concept Plain = std::is_arithmetic_v<T> ||
+                is_one_of<T, std::string, std::string_view, SecureString, Bytes, SecretBytes, json::value,
+                          json::object, json::array, std::monostate, std::nullptr_t>;
+
+std::unexpected<Error> wrong_type(const json::value& value, std::string_view expected);
+
+// Defined in record.cpp, for all plain types.
+template <class T>
+Result<void> read_plain(const Type&, const json::value& from, void* to);
+template <class T>
+json::value write_plain(const Type&, const void* from);
+
+Result<void> read_record(const Type& type, const json::value& from, void* to);
+json::value write_record(const Type& type, const void* from);
+Result<int64_t> read_choice(const Type& type, const json::value& from);
+std::string_view name_of(const Type& type, int64_t value);
+struct Alternative {
+  const Type* type;
+  json::value from;
+};
+Result<Alternative> read_tag(const Type& type, const json::value& from);
+json::value write_tagged(const Type& type, size_t index, const void* from);
 
 template <class T>
-using Members =
-    boost::describe::describe_members<T, boost::describe::mod_public | boost::describe::mod_inherited>;
+Result<void> read_itself(const Type&, const json::value& from, void* to) {
+  auto read = T::from_json(from);
+  if (!read) return std::unexpected(std::move(read.error()));
+  *static_cast<T*>(to) = std::move(*read);
+  return {};
+}
+template <class T>
+json::value write_itself(const Type&, const void* from) {
+  return static_cast<const T*>(from)->to_json();
+}
+
+template <class T>
+Result<void> read_list(const Type& type, const json::value& from, void* to) {
+  auto* items = from.if_array();
+  if (!items) return wrong_type(from, "a sequence");
+  auto& list = *static_cast<T*>(to);
+  list.reserve(items->size());
+  for (auto& item : *items)
+    if (auto read = type.item->read(*type.item, item, &list.emplace_back()); !read) return read;
+  return {};
+}
+template <class T>
+json::value write_list(const Type& type, const void* from) {
+  json::array items;
+  for (auto& item : *static_cast<const T*>(from)) items.push_back(type.item->write(*type.item, &item));
+  return items;
+}
+
+template <class T>
+Result<void> read_map(const Type& type, const json::value& from, void* to) {
+  auto* object = from.if_object();
+  if (!object) return wrong_type(from, "a map");
+  for (auto& [key, item] : *object)
+    if (auto read = type.item->read(*type.item, item, &(*static_cast<T*>(to))[key]); !read) return read;
+  return {};
+}
+template <class T>
+json::value write_map(const Type& type, const void* from) {
+  json::object object;
+  for (auto& [key, item] : *static_cast<const T*>(from))
+    object.emplace(key, type.item->write(*type.item, &item));
+  return object;
+}
+
+template <class T>
+Result<void> read_optional(const Type& type, const json::value& from, void* to) {
+  if (from.is_null()) return {};
+  return type.item->read(*type.item, from, &static_cast<T*>(to)->emplace());
+}
+template <class T>
+json::value write_optional(const Type& type, const void* from) {
+  auto& optional = *static_cast<const T*>(from);
+  return optional ? type.item->write(*type.item, &*optional) : nullptr;
+}
+
+/// The value that an OrDefault holds or is.
+template <class T>
+const void* value_in(const T* or_default) {
+  if constexpr (std::is_class_v<typename T::Value>)
+    return static_cast<const typename T::Value*>(or_default);
+  else
+    return &or_default->value;
+}
+template <class T>
+Result<void> read_or_default(const Type& type, const json::value& from, void* to) {
+  return type.item->read(*type.item, from, const_cast<void*>(value_in(static_cast<const T*>(to))));
+}
+template <class T>
+json::value write_or_default(const Type& type, const void* from) {
+  return type.item->write(*type.item, value_in(static_cast<const T*>(from)));
+}
+
+template <class T>
+Result<void> read_enum(const Type& type, const json::value& from, void* to) {
+  auto value = read_choice(type, from);
+  if (!value) return std::unexpected(std::move(value.error()));
+  *static_cast<T*>(to) = static_cast<T>(*value);
+  return {};
+}
+template <class T>
+json::value write_enum(const Type& type, const void* from) {
+  return json::string(name_of(type, static_cast<int64_t>(*static_cast<const T*>(from))));
+}
+
+template <class T, class... Alternatives>
+Result<void> read_tagged(const Type& type, const json::value& from, void* to) {
+  auto named = read_tag(type, from);
+  if (!named) return std::unexpected(std::move(named.error()));
+  const void* place = nullptr;
+  ((named->type == &record::type<Alternatives>
+        ? void(place = &static_cast<T*>(to)->template emplace<Alternatives>())
+        : void()),
+   ...);
+  return named->type->read(*named->type, named->from, const_cast<void*>(place));
+}
+template <class T, class... Alternatives>
+json::value write_alternative(const Type& type, const void* from) {
+  auto* variant = static_cast<const T*>(from);
+  const void* place = nullptr;
+  ((place = place ? place : std::get_if<Alternatives>(variant)), ...);
+  return write_tagged(type, variant->index(), place);
+}
 
 /// The key of a member or the text of an enumerator.
 constexpr std::string_view key_of(std::string_view name) {
@@ -130,234 +295,149 @@ constexpr std::string_view key_of(std::string_view name) {
   return name;
 }
 
-inline std::unexpected<Error> wrong_type(const json::value& value, std::string_view expected) {
-  return fail("invalid type: " + std::string(kind_name(value)) + ", expected " + std::string(expected));
+template <class Whole, auto member>
+const void* place_of(const void* record) {
+  return &(static_cast<const Whole*>(record)->*member);
 }
-
-template <std::integral T>
-Result<T> read_integer(const json::value& value) {
-  auto fits = [](auto number) { return std::in_range<T>(number); };
-  if (auto* number = value.if_int64(); number && fits(*number)) return static_cast<T>(*number);
-  if (auto* number = value.if_uint64(); number && fits(*number)) return static_cast<T>(*number);
-  if (!value.is_int64() && !value.is_uint64()) return wrong_type(value, "an integer");
-  return fail("invalid value: integer out of range, expected " +
-              std::to_string(std::numeric_limits<T>::min()) + " to " +
-              std::to_string(std::numeric_limits<T>::max()));
+template <class T, class Owner>
+consteval const Type* type_of(T Owner::*) {
+  return &type<T>;
 }
-
+template <class T, template <class...> class Members, class... Member>
+consteval std::array<Field, sizeof...(Member)> describe_fields(Members<Member...>) {
+  return {{{key_of(Member::name), type_of(Member::pointer), place_of<T, Member::pointer>}...}};
+}
 template <class T>
-Result<T> read_enum(const json::value& value) {
-  if (!value.is_string()) return wrong_type(value, "a string");
-  std::optional<T> found;
-  std::string names;
-  boost::mp11::mp_for_each<boost::describe::describe_enumerators<T>>([&](auto enumerator) {
-    auto name = key_of(enumerator.name);
-    if (name == std::string_view(value.get_string())) found = enumerator.value;
-    names += (names.empty() ? "`" : ", `") + std::string(name) + "`";
-  });
-  if (found) return *found;
-  return fail("unknown variant, expected one of " + names);
-}
-
-template <class T>
-Result<T> read_list(const json::value& value) {
-  auto* list = value.if_array();
-  if (!list) return wrong_type(value, "a list");
-  T items;
-  if constexpr (requires { items.reserve(0); }) items.reserve(list->size());
-  for (auto& item : *list) items.push_back(TRY(from_json<typename T::value_type>(item)));
-  return items;
-}
-
-template <class T>
-Result<T> read_map(const json::value& value) {
-  auto* object = value.if_object();
-  if (!object) return wrong_type(value, "an object");
-  T map;
-  for (auto& [key, item] : *object) map.emplace(key, TRY(from_json<typename T::mapped_type>(item)));
-  return map;
-}
-
-template <class T>
-Result<T> read_struct(const json::value& value) {
-  auto* object = value.if_object();
-  if (!object) return wrong_type(value, "an object");
-  T record{};
-  std::optional<Error> error;
-
-  // Keys that are there are read first, then the missing ones are looked for: a wrong value is told before a
-  // missing one, as the reader of a stream would.
-  auto each_member = [&](auto visit) {
-    boost::mp11::mp_for_each<Members<T>>([&](auto member) {
-      if (error) return;
-      auto& place = record.*member.pointer;
-      visit(key_of(member.name), place);
-    });
-  };
-  each_member([&](std::string_view key, auto& place) {
-    using Member = std::remove_reference_t<decltype(place)>;
-    auto* found = object->if_contains(key);
-    if (!found) return;
-    auto read = from_json<Member>(*found);
-    if (read)
-      place = std::move(*read);
-    else
-      error = std::move(read.error());
-  });
-  if constexpr (requires { T::refuses_unknown_keys; }) {
-    for (auto& [key, item] : *object) {
-      bool known = false;
-      std::string names;
-      boost::mp11::mp_for_each<Members<T>>([&](auto member) {
-        known |= key_of(member.name) == std::string_view(key);
-        names += (names.empty() ? "`" : ", `") + std::string(key_of(member.name)) + "`";
-      });
-      if (!known && !error)
-        error = Error{"unknown field `" + std::string(key) + "`, expected one of " + names};
+consteval auto fields_in_order() {
+  auto fields = describe_fields<T>(
+      boost::describe::describe_members<T, boost::describe::mod_public | boost::describe::mod_inherited>());
+  if constexpr (requires { T::field_order; }) {
+    auto place = fields.begin();
+    for (std::string_view key : T::field_order) {
+      auto found = std::ranges::find(place, fields.end(), key, &Field::key);
+      std::rotate(place++, found, found + 1);  // a name that is no member's does not compile
     }
   }
-  each_member([&](std::string_view key, auto& place) {
-    using Member = std::remove_reference_t<decltype(place)>;
-    constexpr bool may_miss = is_a<Member, std::optional> || is_a<Member, Nullable> || is_or_default<Member>;
-    if (!may_miss && !object->contains(key)) error = Error{"missing field `" + std::string(key) + "`"};
-  });
-  if (error) return std::unexpected(std::move(*error));
-  return record;
+  return fields;
 }
-
-template <Literal Key, class... Alternatives>
-Result<Tagged<Key, Alternatives...>> read_tagged(const json::value& value, Tagged<Key, Alternatives...>*) {
-  auto* object = value.if_object();
-  if (!object) return wrong_type(value, "an object");
-  auto* tag = object->if_contains(std::string_view(Key));
-  if (!tag) return fail("missing field `" + std::string(std::string_view(Key)) + "`");
-  if (!tag->is_string()) return wrong_type(*tag, "a string");
-  Result<Tagged<Key, Alternatives...>> result =
-      fail("unknown variant, expected one of " + ((("`" + std::string(Alternatives::tag) + "` ") + ...)));
-  auto attempt = [&]<class A>(A*) {
-    if (A::tag != std::string_view(tag->get_string())) return false;
-    auto read = from_json<A>(value);
-    if (read)
-      result = std::move(*read);
-    else
-      result = std::unexpected(std::move(read.error()));
-    return true;
-  };
-  (attempt(static_cast<Alternatives*>(nullptr)) || ...);
-  return result;
-}
-
 template <class T>
-void write_members(const T& record, json::object& object) {
-  boost::mp11::mp_for_each<Members<T>>([&](auto member) {
-    auto& value = record.*member.pointer;
-    if constexpr (is_a<std::remove_cvref_t<decltype(value)>, std::optional>) {
-      if (!value) return;
-    }
-    object.emplace(key_of(member.name), to_json(value));
-  });
+inline constexpr auto fields = fields_in_order<T>();
+
+template <template <class...> class Enumerators, class... Enumerator>
+consteval std::array<Choice, sizeof...(Enumerator)> describe_choices(Enumerators<Enumerator...>) {
+  return {{{key_of(Enumerator::name), static_cast<int64_t>(Enumerator::value)}...}};
+}
+template <size_t N>
+consteval std::array<Choice, N> describe_choices(std::array<std::string_view, N> texts) {
+  std::array<Choice, N> choices;
+  for (size_t i = 0; i < N; ++i) choices[i] = {texts[i], static_cast<int64_t>(i)};
+  return choices;
+}
+template <class T>
+consteval auto describe_enum() {
+  if constexpr (requires { texts_of(T{}); })
+    return describe_choices(texts_of(T{}));
+  else
+    return describe_choices(boost::describe::describe_enumerators<T>());
+}
+template <class T>
+inline constexpr auto choices = describe_enum<T>();
+
+template <class... Alternatives>
+inline constexpr std::array<Choice, sizeof...(Alternatives)> alternatives = {
+    {{Alternatives::tag, 0, &type<Alternatives>}...}};
+template <Literal Key, class... Alternatives>
+consteval void describe_tagged(Type& type, Tagged<Key, Alternatives...>*) {
+  using T = Tagged<Key, Alternatives...>;
+  type.form = Type::tagged;
+  type.tag = T::key;
+  type.choices = alternatives<Alternatives...>;
+  type.read = read_tagged<T, Alternatives...>;
+  type.write = write_alternative<T, Alternatives...>;
 }
 
 }  // namespace detail
 
 template <class T>
-Result<T> from_json(const json::value& value) {
+consteval Type describe() {
   using namespace detail;
-  if constexpr (ReadsItself<T>) {
-    return T::from_json(value);
-  } else if constexpr (std::same_as<T, json::value>) {
-    return value;
-  } else if constexpr (std::same_as<T, json::object>) {
-    if (!value.is_object()) return wrong_type(value, "an object");
-    return value.get_object();
-  } else if constexpr (std::same_as<T, std::monostate>) {
-    return T{};
-  } else if constexpr (std::same_as<T, bool>) {
-    if (!value.is_bool()) return wrong_type(value, "a boolean");
-    return value.get_bool();
-  } else if constexpr (std::integral<T>) {
-    return read_integer<T>(value);
-  } else if constexpr (std::floating_point<T>) {
-    if (!value.is_number()) return wrong_type(value, "a number");
-    return value.to_number<T>();
-  } else if constexpr (std::same_as<T, std::string>) {
-    if (!value.is_string()) return wrong_type(value, "a string");
-    return std::string(value.get_string());
-  } else if constexpr (std::same_as<T, SecureString>) {
-    if (!value.is_string()) return wrong_type(value, "a string");
-    return SecureString::copy_of(value.get_string());
-  } else if constexpr (std::same_as<T, SecretBytes>) {
-    return SecretBytes(TRY(read_list<Bytes>(value)));
+  Type type;
+  type.id = &typeid(T);
+  if constexpr (Plain<T>) {
+    type.read = read_plain<T>;
+    type.write = write_plain<T>;
   } else if constexpr (is_a<T, std::optional> || is_a<T, Nullable>) {
-    if (value.is_null()) return T{};
-    return T(TRY(from_json<typename T::value_type>(value)));
+    type.form = is_a<T, Nullable> ? Type::nullable : Type::optional;
+    type.item = &record::type<typename T::value_type>;
+    if constexpr (std::default_initializable<typename T::value_type>) type.read = read_optional<T>;
+    type.write = write_optional<T>;
   } else if constexpr (is_or_default<T>) {
-    return T{TRY(from_json<typename T::Value>(value))};
-  } else if constexpr (is_tagged<T>) {
-    return read_tagged(value, static_cast<T*>(nullptr));
+    type.form = Type::or_default;
+    type.item = &record::type<typename T::Value>;
+    type.read = read_or_default<T>;
+    type.write = write_or_default<T>;
+  } else if constexpr (requires(T* tagged) { describe_tagged(type, tagged); }) {
+    describe_tagged(type, static_cast<T*>(nullptr));
   } else if constexpr (StringMap<T>) {
-    return read_map<T>(value);
+    type.form = Type::map;
+    type.item = &record::type<typename T::mapped_type>;
+    if constexpr (std::default_initializable<typename T::mapped_type>) type.read = read_map<T>;
+    type.write = write_map<T>;
   } else if constexpr (std::is_enum_v<T>) {
-    return read_enum<T>(value);
-  } else if constexpr (is_a<T, std::vector>) {
-    return read_list<T>(value);
+    type.form = Type::choice;
+    type.choices = choices<T>;
+    type.read = read_enum<T>;
+    type.write = write_enum<T>;
+  } else if constexpr (boost::describe::has_describe_members<T>::value) {
+    type.form = Type::record;
+    type.fields = fields<T>;
+    type.refuses_unknown_keys = requires { T::refuses_unknown_keys; };
+    type.read = read_record;
+    type.write = write_record;
+  } else if constexpr (List<T>) {
+    type.form = Type::list;
+    type.item = &record::type<std::remove_cvref_t<decltype(*std::declval<const T&>().begin())>>;
+    if constexpr (is_a<T, std::vector> && std::default_initializable<typename T::value_type>)
+      type.read = read_list<T>;
+    type.write = write_list<T>;
+  }
+  if constexpr (requires { T::typescript; }) type.typescript = T::typescript;
+  if constexpr (ReadsItself<T>) type.read = read_itself<T>;
+  if constexpr (WritesItself<T>) type.write = write_itself<T>;
+  return type;
+}
+
+template <class T>
+Result<T> from_json(const json::value& value) {
+  if constexpr (detail::ReadsItself<T>) {
+    return T::from_json(value);
   } else {
-    return read_struct<T>(value);
+    T read{};
+    if (auto done = type<T>.read(type<T>, value, &read); !done)
+      return std::unexpected(std::move(done.error()));
+    return read;
   }
 }
 
 template <class T>
 json::value to_json(const T& record) {
-  using namespace detail;
-  if constexpr (WritesItself<T>) {
-    return record.to_json();
-  } else if constexpr (std::same_as<T, json::value> || std::same_as<T, json::object> ||
-                       std::same_as<T, json::array>) {
-    return record;
-  } else if constexpr (std::same_as<T, std::monostate> || std::same_as<T, std::nullptr_t>) {
-    return nullptr;
-  } else if constexpr (std::same_as<T, bool> || std::floating_point<T>) {
-    return record;
-  } else if constexpr (std::integral<T>) {
-    if constexpr (std::is_signed_v<T>)
-      return int64_t{record};
-    else
-      return uint64_t{record};
-  } else if constexpr (std::convertible_to<const T&, std::string_view>) {
+  if constexpr (std::convertible_to<const T&, std::string_view>)
     return json::string(std::string_view(record));
-  } else if constexpr (std::same_as<T, SecretBytes>) {
-    return json::array(record.view().begin(), record.view().end());
-  } else if constexpr (is_a<T, std::optional> || is_a<T, Nullable>) {
-    return record ? to_json(*record) : json::value(nullptr);
-  } else if constexpr (is_or_default<T>) {
-    return to_json<typename T::Value>(record);
-  } else if constexpr (is_tagged<T>) {
-    return std::visit(
-        []<class A>(const A& alternative) {
-          json::object object{{T::key, A::tag}};
-          write_members(alternative, object);
-          return json::value(std::move(object));
-        },
-        record);
-  } else if constexpr (StringMap<T>) {
-    json::object object;
-    for (auto& [key, item] : record) object.emplace(key, to_json(item));
-    return object;
-  } else if constexpr (std::is_enum_v<T>) {
-    return json::string(key_of(boost::describe::enum_to_string(record, "")));
-  } else if constexpr (requires {
-                         record.begin();
-                         record.end();
-                       }) {
-    json::array items;
-    items.reserve(record.size());
-    for (auto& item : record) items.push_back(to_json(item));
-    return items;
-  } else {
-    json::object object;
-    write_members(record, object);
-    return object;
-  }
+  else
+    return type<T>.write(type<T>, &record);
+}
+
+/// The text of an enum's value.
+template <class T>
+  requires std::is_enum_v<T>
+std::string_view name_of(T value) {
+  return detail::name_of(type<T>, static_cast<int64_t>(value));
+}
+
+/// The record as compact JSON text.
+template <class T>
+std::string to_text(const T& record) {
+  return json::serialize(to_json(record));
 }
 
 }  // namespace vostel::record

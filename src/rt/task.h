@@ -40,6 +40,11 @@ template <class T>
 Task<> keep(Task<T> task, std::shared_ptr<std::optional<T>> result) {
   result->emplace(co_await std::move(task));
 }
+template <class T>
+Task<T> kept(Task<> task, std::shared_ptr<std::optional<T>> result) {
+  co_await std::move(task);
+  co_return std::move(**result);
+}
 
 }  // namespace detail
 
@@ -47,11 +52,10 @@ Task<> keep(Task<T> task, std::shared_ptr<std::optional<T>> result) {
 template <class T>
 Task<T> on(Executor executor, Task<T> task) {
   if constexpr (std::is_void_v<T>) {
-    co_await detail::run_on(std::move(executor), std::move(task));
+    return detail::run_on(std::move(executor), std::move(task));
   } else {
     auto result = std::make_shared<std::optional<T>>();
-    co_await detail::run_on(std::move(executor), detail::keep(std::move(task), result));
-    co_return std::move(**result);
+    return detail::kept(detail::run_on(std::move(executor), detail::keep(std::move(task), result)), result);
   }
 }
 

@@ -52,10 +52,16 @@ asio::thread_pool& blocking_pool() {
   return pool;
 }
 
+Executor blocking_executor() { return blocking_pool().get_executor(); }
+
 Task<> detail::run_work(std::move_only_function<void()> work) {
   // A task's cancellation comes to its executor. On the bare pool that might be another thread, in the midst
   // of the work.
-  co_await run_on(asio::make_strand(blocking_pool()), carry_out(std::move(work)));
+  co_await run_work_on(asio::make_strand(blocking_pool()), std::move(work));
+}
+
+Task<> detail::run_work_on(Executor executor, std::move_only_function<void()> work) {
+  return run_on(std::move(executor), carry_out(std::move(work)));
 }
 
 Task<> detail::run_apart(Executor executor, std::move_only_function<void()> work) {

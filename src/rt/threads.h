@@ -17,9 +17,11 @@ Executor new_wire_strand();
 
 /// The pool for what would hold up everybody else: files, SQL, key derivation, long computations.
 asio::thread_pool& blocking_pool();
+Executor blocking_executor();
 
 namespace detail {
 Task<> run_work(std::move_only_function<void()> work);
+Task<> run_work_on(Executor executor, std::move_only_function<void()> work);
 Task<> run_apart(Executor executor, std::move_only_function<void()> work);
 void run(Task<> task);
 }  // namespace detail
@@ -30,22 +32,31 @@ template <class Work>
 Task<std::invoke_result_t<Work>> run_blocking(Work work) {
   using T = std::invoke_result_t<Work>;
   if constexpr (std::is_void_v<T>) {
-    co_await detail::run_work(std::move(work));
+    return detail::run_work(std::move(work));
   } else {
     auto result = std::make_shared<std::optional<T>>();
-    co_await detail::run_work([work = std::move(work), result]() mutable { result->emplace(work()); });
-    co_return std::move(**result);
+    return detail::kept(
+        detail::run_work([work = std::move(work), result]() mutable { result->emplace(work()); }), result);
   }
+}
+
+/// The same on a strand of that pool, behind all that was there before.
+template <class Work>
+Task<std::invoke_result_t<Work>> run_in_turn(Executor strand, Work work) {
+  auto result = std::make_shared<std::optional<std::invoke_result_t<Work>>>();
+  return detail::kept(detail::run_work_on(std::move(strand), [work = std::move(work),
+                                                              result]() mutable { result->emplace(work()); }),
+                      result);
 }
 
 /// Runs work that only computes, on the blocking pool or a strand of it. Nobody has to wait for its end: a
 /// task that is cancelled goes on at once, and so does the end of the program. So it must own all it touches.
 template <class Work>
-Task<std::invoke_result_t<Work>> compute(Work work, Executor executor = blocking_pool().get_executor()) {
+Task<std::invoke_result_t<Work>> compute(Work work, Executor executor = blocking_executor()) {
   auto result = std::make_shared<std::optional<std::invoke_result_t<Work>>>();
-  co_await detail::run_apart(std::move(executor),
-                             [work = std::move(work), result]() mutable { result->emplace(work()); });
-  co_return std::move(**result);
+  return detail::kept(detail::run_apart(std::move(executor), [work = std::move(work),
+                                                              result]() mutable { result->emplace(work()); }),
+                      result);
 }
 
 /// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and

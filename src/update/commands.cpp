@@ -41,27 +41,12 @@ namespace {
 
 constexpr Log log{"vostel_lib::update::commands"};
 
-/// A record that may also come as the list of its members.
-template <class Record>
-struct Listed : Record {
-  static Result<Listed> from_json(const json::value& value) {
-    auto* list = value.if_array();
-    if (!list) return Listed{TRY(record::from_json<Record>(value))};
-    using Members = boost::describe::describe_members<Record, boost::describe::mod_public>;
-    if (list->size() != boost::mp11::mp_size<Members>::value)
-      return fail(fmt::format("invalid length {}", list->size()));
-    json::object object;
-    boost::mp11::mp_for_each<Members>(
-        [&](auto member) { object.emplace(member.name, (*list)[object.size()]); });
-    return Listed{TRY(record::from_json<Record>(object))};
-  }
-};
-
 Task<Result<Release>> check_update_endpoint(const Program& program, platform::HttpsClient& https,
                                             std::string endpoint, std::string version) {
   auto url = CO_TRY(pin_update_endpoint(program, endpoint, version));
   auto release = co_await find_release(https, std::move(url), std::move(version));
-  if (!release) co_return fail("Failed to check updater endpoint: " + release.error().text);
+  if (!release)
+    co_return fail_with("Failed to check updater endpoint: " + release.error().text, release.error());
   if (!*release) co_return fail("No eligible native update is currently available");
   co_return std::move(**release);
 }
@@ -70,8 +55,9 @@ Result<void> check_signature(const Program& program, ByteView file, const Releas
   auto signature =
       verify_release_signature(file, release.signature, release.version, program.publisher.updater_key);
   if (signature) return {};
-  return fail("signature_invalid: The update does not verify against this build's updater key: " +
-              signature.error().text);
+  return fail(ErrorKind::downloadDamaged,
+              "signature_invalid: The update does not verify against this build's updater key: " +
+                  signature.error().text);
 }
 
 /// The last part of an address's path, as it stands there.
@@ -96,7 +82,7 @@ Result<DownloadedUpdateArtifact> store(const Program& program, ByteView file, co
 
 Task<Result<DownloadedUpdateArtifact>> update_download_artifact(const Program& program,
                                                                 platform::HttpsClient& https,
-                                                                Listed<DownloadUpdatePayload> payload) {
+                                                                DownloadUpdatePayload payload) {
   CO_TRY(require_updates(program));
   CO_TRY(co_await rt::run_blocking([&program, payload] {
     return verify_release_manifest(program, payload.expectedVersion, payload.expectedSha256);
@@ -104,7 +90,7 @@ Task<Result<DownloadedUpdateArtifact>> update_download_artifact(const Program& p
   auto release =
       CO_TRY(co_await check_update_endpoint(program, https, payload.endpoint, payload.expectedVersion));
   auto file = co_await download_release(https, release);
-  if (!file) co_return fail("Failed to download update: " + file.error().text);
+  if (!file) co_return fail_with("Failed to download update: " + file.error().text, file.error());
   co_return co_await rt::run_blocking(
       [&program, payload, release, file = std::move(*file)] -> Result<DownloadedUpdateArtifact> {
         TRY(check_signature(program, file, release));
@@ -113,14 +99,16 @@ Task<Result<DownloadedUpdateArtifact>> update_download_artifact(const Program& p
       });
 }
 
-Task<Result<InstalledUpdateVersions>> update_install_downloaded(
-    const Program& program, platform::HttpsClient& https, Listed<DownloadedInstallUpdatePayload> payload) {
+Task<Result<InstalledUpdateVersions>> update_install_downloaded(const Program& program,
+                                                                platform::HttpsClient& https,
+                                                                DownloadedInstallUpdatePayload payload) {
   CO_TRY(require_updates(program));
   auto file = CO_TRY(co_await rt::run_blocking([&program, payload] -> Result<Bytes> {
     TRY(verify_release_manifest(program, payload.expectedVersion, payload.expectedSha256));
     auto path = TRY(ensure_inside_update_dir(program.data_folder, payload.artifactPath));
     auto read = read_file(path, largest_release);
-    if (!read) return fail("Failed to read downloaded update: " + read.error().reason);
+    if (!read)
+      return fail(ErrorKind::downloadDamaged, "Failed to read downloaded update: " + read.error().reason);
     return std::move(*read);
   }));
   auto release =
@@ -129,7 +117,8 @@ Task<Result<InstalledUpdateVersions>> update_install_downloaded(
     TRY(verify_artifact_sha256(file, payload.expectedSha256));
     TRY(check_signature(program, file, release));
     auto installed = install(program, file);
-    if (!installed) return fail("Failed to install downloaded update: " + installed.error().text);
+    if (!installed)
+      return fail_with("Failed to install downloaded update: " + installed.error().text, installed.error());
     return {};
   }));
   co_return InstalledUpdateVersions{release.version, program.version};
@@ -157,6 +146,8 @@ Task<Result<std::vector<std::string>>> update_prune_downloaded_artifacts(const P
       [&program, kept = std::move(kept)] { return prune_update_dir(program.data_folder, kept); });
 }
 
+bool is_supported(const Program& program) { return require_updates(program).has_value(); }
+
 Task<> update_report_frontend_ready(RunConfirmation& run) {
   run.report_frontend_ready(co_await rt::asio::this_coro::executor);
 }
@@ -170,6 +161,7 @@ void add_commands(desk::Commands& commands) {
                {"message", "signature", "keyId"});
   commands.add("update_prune_downloaded_artifacts", desk::all_windows, update_prune_downloaded_artifacts,
                {"keep"});
+  commands.add("update.is_supported", desk::all_windows, is_supported);
   commands.add("update_report_frontend_ready", desk::all_windows, update_report_frontend_ready);
 }
 

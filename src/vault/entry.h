@@ -11,6 +11,7 @@ namespace vostel::vault {
 /// An entry of the vault as pages, rows and commands carry it, whatever it holds: host, folder, SSH key or
 /// identity.
 struct EncryptedEntry : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {"id"};
   std::string id;
   record::Nullable<std::string> teamId, personalWorkspaceId;
 

@@ -15,6 +15,7 @@ constexpr Log settings_log{"vostel_lib::settings_sync"};
 
 /// The settings that an account carries from device to device.
 struct EncryptedSettingsRecord : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {"userId"};
   std::string userId;
 };
 BOOST_DESCRIBE_STRUCT(EncryptedSettingsRecord, (crypto::SealedFields), (userId))

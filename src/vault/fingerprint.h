@@ -41,6 +41,7 @@ BOOST_DESCRIBE_STRUCT(DecryptedFingerprintPayload, (FingerprintDetails), (histor
 
 /// A fingerprint as the pages see it.
 struct DecryptedFingerprint {
+  static constexpr std::string_view typescript = R"(Omit<FingerprintEncryptInput, "userId">)";
   std::string id;
   std::optional<std::string> teamId;  ///< both as the record says, whatever it seals
   DecryptedFingerprintPayload payload;
@@ -48,12 +49,14 @@ struct DecryptedFingerprint {
 };
 
 struct FingerprintEncryptInput : DecryptedFingerprintPayload {
+  static constexpr std::string_view field_order[] = {"id", "userId", "teamId"};
   std::string id, userId;
   std::optional<std::string> teamId;
 };
 BOOST_DESCRIBE_STRUCT(FingerprintEncryptInput, (DecryptedFingerprintPayload), (id, userId, teamId))
 
 struct EncryptedFingerprintRecord : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {"id", "userId", "teamId", "hostnameHash"};
   std::string id;
   record::Nullable<std::string> userId, teamId;
   std::string hostnameHash;  ///< the lookup value, see compute_lookup_hash

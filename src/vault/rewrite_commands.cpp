@@ -15,6 +15,7 @@ constexpr Log log{"vostel_lib::vault::commands"};
 using record::Nullable;
 
 struct UpdateEntryInput : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {"entryId"};
   std::string entryId;
   Nullable<std::string> teamId;
   std::optional<std::string> entryType;

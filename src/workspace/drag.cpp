@@ -32,6 +32,10 @@ BOOST_DESCRIBE_STRUCT(GhostExit, (), (targetWindow))
 BOOST_DESCRIBE_STRUCT(PaneExit, (), (targetWindow, dropped, tabId))
 BOOST_DESCRIBE_STRUCT(DragEnd, (), (applied, dropTarget, cancelled))
 
+const desk::EventOf<GhostExit> ghost_exit("drag-ghost-exit");
+const desk::EventOf<PaneExit> pane_exit("drag-pane-exit");
+const desk::EventOf<DragEnd> drag_end("drag-end");
+
 std::string event_of(Hover::Over over, std::string_view what) {
   return fmt::format("drag-{}-{}", over == Hover::Over::tabs ? "ghost" : "pane", what);
 }
@@ -55,7 +59,7 @@ void Drags::start(Dragged dragged, Point pointer) {
 }
 
 void Drags::cancel() {
-  if (!current_) return events_.emit("drag-end", DragEnd{false, {}, true});
+  if (!current_) return events_.emit(drag_end(), DragEnd{false, {}, true});
   auto drag = current_;
   drag->target.reset();
   leave(*drag, false);
@@ -135,10 +139,10 @@ void Drags::enter(Carried& drag) {
 void Drags::leave(Carried& drag, bool dropped) {
   auto left = std::exchange(drag.hover, {});
   auto window = left.window.label();
-  if (left.over == Hover::Over::tabs) events_.emit_to(window, "drag-ghost-exit", GhostExit{window});
+  if (left.over == Hover::Over::tabs) events_.emit_to(window, ghost_exit(), GhostExit{window});
   if (left.over != Hover::Over::panes) return;
   auto tab = dropped ? Nullable<std::string>(drag.dragged.tab) : std::nullopt;
-  events_.emit_to(window, "drag-pane-exit", PaneExit{window, dropped, tab});
+  events_.emit_to(window, pane_exit(), PaneExit{window, dropped, tab});
   if (!dropped) drag.placement.reset();
 }
 
@@ -209,7 +213,7 @@ void Drags::end(Carried& drag, bool applied, bool cancelled) {
   if (drag.dragged.emptied) close_if_empty(*drag.dragged.emptied);
   Nullable<DropTarget> target = drag.target;
   current_.reset();
-  events_.emit("drag-end", DragEnd{applied, std::move(target), cancelled});
+  events_.emit(drag_end(), DragEnd{applied, std::move(target), cancelled});
   log.info("[drag::poll] Drag ended: applied={}, cancelled={}", applied, cancelled);
 }
 

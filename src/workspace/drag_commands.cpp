@@ -44,6 +44,9 @@ struct SourceEmpty {
 };
 BOOST_DESCRIBE_STRUCT(SourceEmpty, (), (windowId))
 
+const desk::EventOf<SourceEmpty> source_empty("drag-source-empty");
+const desk::EventOf<std::nullptr_t> spare_adopted("spare-adopted");
+
 /// Gives the tab a window of its own, or leaves everything as it is.
 Result<void> move_out(Workspace& workspace, const std::string& tab, const std::string& window,
                       std::optional<WindowType> type) {
@@ -77,7 +80,7 @@ Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::De
   if (ready) {
     spare.take();
     desk.tell(window.label(), desk::window::Resize{size});
-    events.emit_to(window.label(), "spare-adopted", nullptr);
+    events.emit_to(window.label(), spare_adopted(), nullptr);
     dragged.hidden = true;
   } else {
     dragged.unbuilt = TRY(desk::dragged_window(*window.id(), type ? name_of(*type) : ""));
@@ -86,7 +89,7 @@ Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::De
     dragged.unbuilt->background = input.backgroundColor;
   }
   if (workspace.state().windows.at(source.key()).tabIds.empty()) {
-    events.emit("drag-source-empty", SourceEmpty{source.key()});
+    events.emit(source_empty(), SourceEmpty{source.key()});
     dragged.emptied = source;
   }
   drags.start(std::move(dragged), {input.screenX, input.screenY});

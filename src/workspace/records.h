@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 
 #include "desk/window_name.h"
@@ -16,6 +17,13 @@ enum class TabStatus { connecting, connected, disconnected, error };
 enum class WindowType { connection, file_editor, mixed };
 enum class SplitOrientation { row, column };  ///< side by side, one above the other
 enum class PaneSide { left, right, top, bottom };
+/// Their texts, in order: some have a hyphen, which names in C++ cannot have.
+constexpr std::array<std::string_view, 6> texts_of(TabType) {
+  return {"ssh", "sftp", "welcome", "file-editor", "settings", "page"};
+}
+constexpr std::array<std::string_view, 3> texts_of(WindowType) {
+  return {"connection", "file-editor", "mixed"};
+}
 BOOST_DESCRIBE_ENUM(TabStatus, connecting, connected, disconnected, error)
 BOOST_DESCRIBE_ENUM(SplitOrientation, row, column)
 BOOST_DESCRIBE_ENUM(PaneSide, left, right, top, bottom)
@@ -31,17 +39,22 @@ struct TabMetadata {
       elevatedVia, remotePath, fileSessionId, settingsSection, page, hostIcon;
   Nullable<std::string> wanted;      ///< what would have let the user in, as pages write it
   Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
+  Nullable<ErrorKind> errorKind;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, wanted, logFailure))
+                       settingsSection, page, hostIcon, wanted, logFailure, errorKind))
 
 struct Split;
 /// A tree of panes: a leaf shows a tab, a split has two halves. Trees are never changed, only made anew, so
 /// copies share what is the same in both.
 class PaneNode {
  public:
+  static constexpr std::string_view typescript =
+      R"({ kind: "leaf"; tabId: string } | { kind: "split"; id: string; orientation: SplitOrientation; )"
+      R"(ratio: number; first: PaneNode; second: PaneNode })";
+
   PaneNode(std::string tab_id) : node_(std::move(tab_id)) {}
   PaneNode(Split split);
 
@@ -160,13 +173,3 @@ struct DropTarget {
 BOOST_DESCRIBE_STRUCT(DropTarget, (), (windowId, isOverTabBar, insertIndex))
 
 }  // namespace vostel::workspace
-
-// Their names have hyphens, which C++ has no enumerators for.
-template <>
-vostel::Result<vostel::workspace::TabType> vostel::record::from_json(const json::value& value);
-template <>
-vostel::json::value vostel::record::to_json(const workspace::TabType& type);
-template <>
-vostel::Result<vostel::workspace::WindowType> vostel::record::from_json(const json::value& value);
-template <>
-vostel::json::value vostel::record::to_json(const workspace::WindowType& type);

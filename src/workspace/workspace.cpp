@@ -27,13 +27,14 @@ void Workspace::commit(Draft draft) {
 }
 
 void Workspace::session_changed(const std::string& session, TabStatus status,
-                                const std::optional<std::string>& why) {
+                                const std::function<void(const SessionTab&, TabMetadata&)>& tell) {
   std::vector<std::string> showing;
   for (auto& [id, tab] : state_.tabs)
     if (is_of(tab, session) && tab.status != status) showing.push_back(id);
   for (auto& id : showing) {
     TabUpdates updates{.status = status};
-    if (why) (updates.metadata = state_.tab(id)->metadata)->errorMessage = *why;
+    auto& tab = *state_.tab(id);
+    if (tell) tell(tab, updates.metadata.emplace(tab.metadata));
     (void)change(update_tab, id, std::move(updates));
   }
 }

@@ -37,8 +37,9 @@ class Workspace {
     return result;
   }
 
-  /// A session has opened or ended: the tab that shows it shows that too, and why if that is told.
-  void session_changed(const std::string& id, TabStatus status, const std::optional<std::string>& why = {});
+  /// A session has opened or ended: the tabs that show it show that too, with what `tell` changes in them.
+  void session_changed(const std::string& id, TabStatus status,
+                       const std::function<void(const SessionTab&, TabMetadata&)>& tell = {});
   /// The sessions that a tab and its panes work with.
   std::vector<std::string> sessions_of(const std::string& tab) const;
   /// Whether any tab works with a session.

@@ -44,7 +44,7 @@ class CacheCommands : public testing::Test {
       /// The answer as the page reads it, or the error behind a "!".
       Task<std::string> call(std::string name, json::value arguments = json::object()) {
         auto answer = co_await commands.call({"main"}, std::move(name), std::move(arguments));
-        co_return answer ? *answer : "!" + answer.error();
+        co_return answer ? *answer : "!" + answer.error().text;
       }
       Keychain keychain;
       CachedDeviceKeys keys;

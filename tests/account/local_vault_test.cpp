@@ -52,6 +52,12 @@ TEST_F(LocalVaults, OpenOnlyForWhoKnowsAPasswordOrTheWords) {
             "No local account with this id on this device");
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
 
+  backend.call("vault.check_password", {{"userId", id}, {"password", "correct horse"}});
+  auto wrong =
+      backend.wait(backend.begin("vault.check_password", {{"userId", id}, {"password", "wrong horse"}}));
+  EXPECT_EQ(wrong.error().kind, ErrorKind::wrongPassword);
+  EXPECT_EQ(backend.call("km_is_logged_in"), false);
+
   auto change = [&](std::string current, std::string fresh) -> json::value {
     return {{"input", {{"userId", id}, {"currentPassword", current}, {"newPassword", fresh}}}};
   };
@@ -96,7 +102,7 @@ TEST_F(LocalVaults, OfTwoChangesAtOnceTheSecondMustTryAgain) {
   auto first = backend.begin("km_local_vault_change_password", change);
   auto second = backend.begin("km_local_vault_change_password", change);
   EXPECT_TRUE(backend.wait(first));
-  EXPECT_EQ(backend.wait(second).error(),
+  EXPECT_EQ(backend.wait(second).error().text,
             "The password of this account changed meanwhile. Try again with the current one.");
 }
 
@@ -114,7 +120,7 @@ TEST_F(LocalVaults, StayLockedForWhoSignsOutWhileTheyAreOpened) {
   auto unlock = backend.begin("km_local_vault_unlock", with(id, "correct horse"));
   backend.call("local_vault_list");  // by now it works on the password
   backend.call("km_logout");
-  EXPECT_EQ(backend.wait(unlock).error(), "You signed out while this account was being opened");
+  EXPECT_EQ(backend.wait(unlock).error().text, "You signed out while this account was being opened");
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
 }
 
@@ -230,7 +236,7 @@ TEST_F(LocalVaults, KeepNobodyWaitingWhileTheDatabaseIsOpened) {
     calls[command] = backend.begin(command, session);
   EXPECT_EQ(signed_in(), id);
   for (auto& [command, call] : calls) EXPECT_FALSE(backend.has_answered(call)) << command;
-  for (auto& [command, call] : calls) EXPECT_EQ(backend.wait(call).error(), "Cache unavailable") << command;
+  for (auto& [command, call] : calls) EXPECT_EQ(backend.wait(call).error().text, "Cache unavailable") << command;
   EXPECT_EQ(backend.error_of("cache_wipe_local_data"),
             "The local cache could not be opened to check for other accounts; nothing was deleted");
 }

@@ -156,9 +156,9 @@ TEST_F(ServerAccount, OpensWithoutItsServerAsLongAsThatAllows) {
                                                          {"createdAt", 1}});
   };
   int64_t later = now_ms() + 3'600'000;
-  EXPECT_EQ(backend.wait(store(crypto::SigningKey(crypto::Key32::random()), later)).error(),
+  EXPECT_EQ(backend.wait(store(crypto::SigningKey(crypto::Key32::random()), later)).error().text,
             "Cache corruption detected. Please clear cache and re-sync.");
-  EXPECT_EQ(backend.wait(store(permits, now_ms() - 1)).error(), "Cache is in an invalid state.");
+  EXPECT_EQ(backend.wait(store(permits, now_ms() - 1)).error().text, "Cache is in an invalid state.");
   EXPECT_TRUE(backend.wait(store(permits, later)));
   EXPECT_EQ(backend.call("cache_lookup_user_id_by_email", {{"email", "a@B.c "}}), json::value(user));
 

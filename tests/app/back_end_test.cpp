@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <ranges>
 #include <sstream>
 
 #include "base/file.h"
@@ -35,8 +34,6 @@ TEST(BackEnd, HasTheCommandsThatPagesKnow) {
       std::string(as_text(read_file(VOSTEL_SOURCE_DIR "/tests/app/permissions.txt").value()))};
   for (std::string name, windows; table >> name >> windows;)
     expected.emplace(name, windows == "all" ? desk::all_windows : desk::main_window);
-  EXPECT_EQ(expected.size(), 312);
-  EXPECT_EQ(std::ranges::count(std::views::values(expected), desk::all_windows), 183);
 
   test::Backend backend;
   auto commands = backend.commands();

@@ -60,7 +60,17 @@ TEST_F(ShownSessions, TellTheirTabsWhatWentWrong) {
                 {"connectionId", "c-s2"}, {"hostId", "bare"}, {"secret", "password"}, {"keyId", nullptr}}));
   auto failed = tab();
   EXPECT_EQ(failed.at("status"), "error");
-  EXPECT_EQ(failed.at("metadata").at("errorMessage"), json::value(answer.error()));
+  EXPECT_EQ(failed.at("metadata").at("errorMessage"), json::value(answer.error().text));
+  EXPECT_EQ(failed.at("metadata").at("errorKind"), "secretMissing");
+
+  // The sentence of a file session is another one.
+  backend.call("session_update_tab",
+               {{"tabId", "tab-s1"}, {"updates", {{"sshSessionId", "s3"}, {"status", "connecting"}}}});
+  tab();
+  auto files = backend.wait(
+      backend.begin("sftp_open_session", {{"input", {{"hostEntryId", "bare"}, {"sessionId", "s3"}}}}));
+  EXPECT_EQ(files.error().text, "Failed to open SFTP session: Invalid input: Password required");
+  EXPECT_EQ(tab().at("metadata").at("errorKind"), "secretMissing");
 }
 
 TEST_F(ShownSessions, EndWithTheirWindow) {
@@ -88,8 +98,8 @@ TEST_F(ShownSessions, AreNotOpenedForAWindowThatHasGone) {
       backend.begin("sftp_open_session", {{"input", {{"hostEntryId", "silent"}, {"sessionId", "f1"}}}});
   while (silent.connections() < 2) std::this_thread::sleep_for(5ms);
   backend.desk().request_close("main");
-  EXPECT_EQ(backend.wait(terminal).error(), "Connection cancelled");
-  EXPECT_THAT(backend.wait(files).error(), testing::EndsWith("Connection cancelled"));
+  EXPECT_EQ(backend.wait(terminal).error().text, "Connection cancelled");
+  EXPECT_THAT(backend.wait(files).error().text, testing::EndsWith("Connection cancelled"));
 }
 
 TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
@@ -101,8 +111,12 @@ TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
                                         {"sftpSessionId", "f1"},
                                         {"metadata", {{"currentDirectory", "/tmp"}}}}}});
   auto tab = [&] { return backend.next_payload("session-tab-updated").at("tab"); };
-  backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f1"}}}});
-  EXPECT_EQ(tab().at("status"), "connected");
+  auto session =
+      backend.call("sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"sessionId", "f1"}}}});
+  auto connected = tab();
+  EXPECT_EQ(connected.at("status"), "connected");
+  for (auto key : {"remoteHome", "username", "privilegeMode"})
+    EXPECT_EQ(connected.at("metadata").at(key), session.at(key)) << key;
 
   server.drop_connections();
   auto lost = tab();

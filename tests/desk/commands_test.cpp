@@ -48,17 +48,26 @@ TEST(Commands, AnswerWhateverHappens) {
            Case{"store_add", "[]",
                 "invalid args `name` for command `store_add`: command store_add missing required key name"},
            Case{"store_add", R"({"name":1,"times":-1})",
-                "invalid args `name` for command `store_add`: invalid type: an integer, expected a string"},
+                "invalid args `name` for command `store_add`: invalid type: integer, expected a string"},
            Case{"who", "null", "\"main\""},
            Case{"nothing", "null", "null"},
            Case{"other", "{}", "Command other not found"},
            Case{"throws", "{}", "Command throws failed because of an internal error"},
        }) {
     auto given = rt::run(commands.call({"main"}, std::string(name), record::parse(payload).value()));
-    EXPECT_EQ(given ? *given : given.error(), answer) << name << payload;
+    EXPECT_EQ(given ? *given : given.error().text, answer) << name << payload;
   }
   auto given = rt::run(commands.call({"main"}, "stateless", {}));
-  EXPECT_TRUE(given.error().starts_with("state not managed for field `")) << given.error();
+  EXPECT_TRUE(given.error().text.starts_with("state not managed for field `")) << given.error().text;
+}
+
+TEST(Commands, KeepTheKindOfAnError) {
+  Commands commands;
+  commands.add(
+      "open", all_windows, +[]() -> Result<void> {
+        return fail_with("Not opened: no key", Error{"no key", "", ErrorKind::keyMissing});
+      });
+  EXPECT_EQ(rt::run(commands.call({"main"}, "open", {})).error().kind, ErrorKind::keyMissing);
 }
 
 /// What servers and files say needn't be text.
@@ -72,7 +81,7 @@ TEST(Commands, AnswerInValidText) {
       });
   commands.add("refuse", all_windows, +[]() -> Result<void> { return fail("no \xc3"); });
   EXPECT_EQ(*rt::run(commands.call({"main"}, "comment", {})), "\"a\uFFFDb\"");
-  EXPECT_EQ(rt::run(commands.call({"main"}, "refuse", {})).error(), "no \uFFFD");
+  EXPECT_EQ(rt::run(commands.call({"main"}, "refuse", {})).error().text, "no \uFFFD");
 }
 
 TEST(Commands, KnowWhoMayCallThem) {

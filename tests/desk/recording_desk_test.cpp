@@ -24,7 +24,7 @@ struct RecordingDeskTest : testing::Test {
 
   std::string call(std::string window, std::string command, std::string_view payload = "{}") {
     auto answer = rt::run(commands.call({window}, command, record::parse(payload).value()));
-    return answer ? *answer : answer.error();
+    return answer ? *answer : answer.error().text;
   }
   std::vector<std::string> reports() {
     context.restart();

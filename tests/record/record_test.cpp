@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <charconv>
+#include <cmath>
+#include <random>
+
 namespace vostel::record {
 namespace {
 
@@ -65,9 +69,12 @@ TEST(Record, NamesWhatIsWrong) {
   EXPECT_EQ(error_of<Outer>("{}"), "missing field `name`");
   EXPECT_EQ(error_of<Outer>(R"({"small":1})"), "missing field `name`");
   EXPECT_EQ(error_of<Outer>(R"({"name":"a","small":1})"), "missing field `color`");
-  EXPECT_EQ(error_of<Outer>(R"({"name":"a","tags":null})"), "invalid type: null, expected a list");
-  EXPECT_EQ(error_of<Outer>(R"([])"), "invalid type: a list, expected an object");
-  EXPECT_EQ(error_of<Strict>(R"({"id":"a","other":1})"), "unknown field `other`, expected one of `id`");
+  EXPECT_EQ(error_of<Outer>(R"({"name":"a","tags":null})"), "invalid type: unit value, expected a sequence");
+  EXPECT_EQ(error_of<Outer>("1"), "invalid type: integer, expected struct Outer");
+  EXPECT_EQ(error_of<Outer>(R"({"small":-1,"inner":1})"), "invalid type: integer, expected struct Inner");
+  EXPECT_EQ(error_of<Outer>(R"({"small":-1,"tags":1})"), "invalid value: integer, expected u8");
+  EXPECT_EQ(error_of<Strict>(R"({"id":"a","other":1})"), "unknown field `other`, expected `id`");
+  EXPECT_EQ(error_of<Strict>(R"({"id":1,"a":1})"), "unknown field `a`, expected `id`");
   for (auto number : {"256", "-1", "1.0", "1e1", "\"1\"", "null"})
     EXPECT_NE(error_of<uint8_t>(number), "") << number;
 }
@@ -80,6 +87,54 @@ TEST(Record, TagsTellAlternativesApart) {
   EXPECT_EQ(error_of<Proof>(R"({"key":[1]})"), "missing field `kind`");
   EXPECT_EQ(error_of<Proof>(R"({"kind":"key","key":[256]})").find("invalid value"), 0u);
   EXPECT_EQ(error_of<Proof>(R"({"kind":"none"})").find("unknown variant"), 0u);
+}
+
+struct Derived : Inner {
+  static constexpr std::string_view field_order[] = {"id"};
+  std::string id;
+  std::optional<bool> flag;
+};
+BOOST_DESCRIBE_STRUCT(Derived, (Inner), (id, flag))
+
+TEST(Record, ComesAsAListOfItsValuesToo) {
+  struct Case {
+    std::string_view list, object;
+  };
+  for (auto [list, object] : {Case{R"(["a",1])", R"({"id":"a","count":1})"},
+                              Case{R"(["a",1,true])", R"({"id":"a","count":1,"flag":true})"},
+                              Case{R"(["a",1,null])", R"({"id":"a","count":1})"}}) {
+    auto read = from_json<Derived>(parse(list).value());
+    ASSERT_TRUE(read) << list << read.error().text;
+    EXPECT_EQ(to_text(*read), object);
+  }
+  EXPECT_EQ(error_of<Derived>("{}"), "missing field `id`");
+  EXPECT_EQ(error_of<Derived>(R"(["a"])"), "invalid length 1, expected struct Derived with 3 elements");
+  EXPECT_EQ(error_of<Derived>(R"(["a",1,true,1])"), "invalid length 4, expected fewer elements in array");
+  EXPECT_EQ(error_of<Strict>("[]"), "invalid length 0, expected struct Strict with 1 element");
+
+  auto proof = from_json<Proof>(parse(R"(["key",[1,2]])").value());
+  ASSERT_TRUE(proof);
+  EXPECT_EQ(to_text(*proof), R"({"kind":"key","key":[1,2]})");
+  EXPECT_EQ(from_json<Color>(parse(R"({"default":null})").value()), Color::default_);
+  EXPECT_EQ(error_of<Color>(R"({"default":1})"), "invalid type: map, expected string or map");
+  EXPECT_EQ(error_of<Color>(R"("blue")"), "unknown variant, expected `red` or `default`");
+}
+
+/// Entries are written again with numbers that nobody has touched.
+TEST(Json, KeepsNumbersExactly) {
+  std::mt19937_64 random(1);
+  for (int i = 0; i < 5000; ++i) {
+    auto number = std::bit_cast<double>(random());
+    if (!std::isfinite(number)) continue;
+    char text[32];
+    std::string_view shortest(text, std::to_chars(text, std::end(text), number).ptr);
+    ASSERT_EQ(parse(shortest)->to_number<double>(), number) << shortest;
+    ASSERT_EQ(parse(json::serialize(*parse(shortest)))->to_number<double>(), number) << shortest;
+  }
+  EXPECT_EQ(parse("[1e-999,0.1]"), (json::array{0.0, 0.1}));
+  for (auto text : {"1e999", "-1e999", R"({"a":[1e309]})"})
+    EXPECT_EQ(parse(text).error().text, "invalid JSON: number out of range") << text;
+  for (auto text : {"", "1 2", "[1", R"({"a" 1})", "nul"}) EXPECT_FALSE(parse(text)) << text;
 }
 
 TEST(Json, FilesAreReadStrictly) {

@@ -65,20 +65,20 @@ bool Backend::has_answered(const std::shared_ptr<Pending>& call) {
 desk::Answer Backend::wait(const std::shared_ptr<Pending>& call) {
   std::unique_lock lock(mutex_);
   if (!changed_.wait_for(lock, 60s, [&] { return call->answer.has_value(); }))
-    return std::unexpected("no answer within a minute");
+    return fail("no answer within a minute");
   return *call->answer;
 }
 
 json::value Backend::call(std::string name, json::value arguments) {
   auto answer = wait(begin(name, std::move(arguments)));
   if (answer) return json::parse(*answer);
-  ADD_FAILURE() << name << ": " << answer.error();
+  ADD_FAILURE() << name << ": " << answer.error().text;
   return nullptr;
 }
 
 std::string Backend::error_of(std::string name, json::value arguments) {
   auto answer = wait(begin(name, std::move(arguments)));
-  if (!answer) return answer.error();
+  if (!answer) return answer.error().text;
   ADD_FAILURE() << name << " succeeded";
   return {};
 }

@@ -52,6 +52,7 @@ class Backend {
   void restart();
 
   std::map<std::string, desk::Windows> commands() const { return back_end_->commands(); }
+  std::map<std::string, desk::CommandShape> command_shapes() const { return back_end_->command_shapes(); }
   const fs::path& folder() const { return folder_->path(); }
   desk::RecordingDesk& desk() { return *desk_; }
   platform::MemorySecretStore& secrets() { return *secrets_; }

@@ -110,7 +110,7 @@ int main(int count, char** arguments) {
                   [&, id = part("id", "null")](const desk::Answer& answer) {
                     print("{\"id\":" + id +
                           (answer ? ",\"ok\":" + *answer
-                                  : ",\"error\":" + json::serialize(json::string(answer.error()))) +
+                                  : ",\"error\":" + json::serialize(json::string(answer.error().text))) +
                           "}");
                     std::lock_guard lock(mutex);
                     --open_calls;

@@ -35,12 +35,12 @@ class CommandTest : public testing::Test {
   json::value call(std::string name, json::object arguments = {}) {
     auto result = answer(name, std::move(arguments));
     if (result) return json::parse(*result);
-    ADD_FAILURE() << name << ": " << result.error();
+    ADD_FAILURE() << name << ": " << result.error().text;
     return nullptr;
   }
   std::string error_of(std::string name, json::object arguments = {}) {
     auto result = answer(name, std::move(arguments));
-    return result ? "no error, but " + *result : result.error();
+    return result ? "no error, but " + *result : result.error().text;
   }
 
   boost::asio::io_context context{1};

@@ -58,7 +58,7 @@ class TerminalPage {
   json::value connect(const std::string& session, json::object more = {}) {
     auto answer =
         backend.wait(backend.begin("ssh_connect_with_vault_entry", to_box(session, std::move(more))));
-    if (!answer) throw std::runtime_error(answer.error());
+    if (!answer) throw std::runtime_error(answer.error().text);
     return json::parse(json::parse(*answer).as_string());
   }
 

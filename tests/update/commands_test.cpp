@@ -180,12 +180,14 @@ TEST_F(Updates, NeedLibrariesThatAreThere) {
 }
 
 TEST_F(Updates, SayWhyThereAreNone) {
+  EXPECT_EQ(call("update.is_supported"), true);
   program.file = "/proc/vostel";
   auto refusal = error_of("update_download_artifact", download_payload());
   EXPECT_EQ(refusal,
             "vostel does not have permission to replace its program file /proc/vostel. Update it the way you "
             "installed it.");
   program.publisher.updater_key = "";
+  EXPECT_EQ(call("update.is_supported"), false);
   for (auto& [name, arguments] : std::map<std::string, json::object>{
            {"update_download_artifact", download_payload()},
            {"update_install_downloaded", install_payload("x")},
@@ -200,7 +202,7 @@ TEST_F(Updates, KeepManifestsThatTheirPublisherSigned) {
     auto manifest = service.manifest("1.3.0", "x");
     for (auto& [key, value] : changes) manifest[key] = value;
     auto verified = answer("update_verify_manifest_signature", manifest);
-    return verified ? *verified : verified.error();
+    return verified ? *verified : verified.error().text;
   };
   EXPECT_EQ(verify({{"message", "{}"}}), "false");
   EXPECT_EQ(verify({{"keyId", " release-manifest-v1"}, {"signature", "?"}}), "false");

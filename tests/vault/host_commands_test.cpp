@@ -142,7 +142,7 @@ TEST_F(Hosts, AreNotSealedForTheNextAccount) {
   sign_in("u2");
   lock.reset();
   while (!answer) context.run_one();
-  EXPECT_EQ(answer->error(),
+  EXPECT_EQ(answer->error().text,
             "The signed-in account changed while this operation was running; its result was discarded");
 }
 
@@ -260,7 +260,7 @@ TEST_F(Fingerprints, RefuseBadRecords) {
   auto input = details();
   input["id"] = input["userId"] = "x";
   input["history"] = nullptr;
-  EXPECT_THAT(error_of("fingerprint_encrypt", {{"input", input}}), testing::HasSubstr("expected a list"));
+  EXPECT_THAT(error_of("fingerprint_encrypt", {{"input", input}}), testing::HasSubstr("expected a sequence"));
   input["history"] = json::array();
   input["teamId"] = "t1";
   EXPECT_EQ(error_of("fingerprint_encrypt", {{"input", input}}),

@@ -55,12 +55,12 @@ struct Desktop {
 
   Task<std::string> call(std::string window, std::string name, std::string arguments) {
     auto answer = co_await commands.call({window}, name, json::parse(arguments));
-    EXPECT_TRUE(answer) << answer.error();
+    EXPECT_TRUE(answer) << answer.error().text;
     co_return answer.value_or("");
   }
   Task<std::string> error_of(std::string name, std::string arguments) {
     auto answer = co_await commands.call({"main"}, name, json::parse(arguments));
-    co_return answer ? "no error" : answer.error();
+    co_return answer ? "no error" : answer.error().text;
   }
   /// Tears `tab` out of its window, grabbed in its middle. Gives the new window's id.
   Task<std::string> tear_off(std::string tab) {

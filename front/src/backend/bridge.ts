@@ -1,6 +1,6 @@
 /** What the back end puts into every page. Only this folder may touch it. */
 interface Bridge {
-  /** Rejects with the back end's sentence, a string. */
+  /** Rejects with the back end's error: as text it is the sentence, and it has a `kind`. */
   invoke(command: string, args?: object): Promise<unknown>
   /** Gives what ends the listening. */
   listen(event: string, handler: (payload: unknown) => void): () => void

@@ -83,6 +83,8 @@ interface Vault {
   km_local_vault_change_password(args: {
     input: { userId: string; currentPassword?: string; newPassword?: string }
   }): null
+  /** Rejects unless this is the vault's password. */
+  "vault.check_password"(args: { userId: string; password?: string }): null
   km_local_vault_rename(args: { userId: string; displayName: string | null }): null
   km_logout(): null
   /** Null when no vault is open. */

@@ -1,7 +1,9 @@
 import "./bridge"
 import type { Commands } from "./commands"
+import type { ErrorKind } from "./contract"
 import type { Events } from "./events"
 
+export type { ErrorKind } from "./contract"
 export type * from "./records"
 export type * from "./workspace"
 export type * from "./agents"
@@ -13,7 +15,10 @@ export type * from "./updates"
 export { thisWindow } from "./workspace"
 export { environment } from "./bridge"
 
-/** Calls a command of the back end. What it refuses comes as a rejection with its own sentence, a string. */
+/** What pages decide by when a call fails. `String(reason)` is the sentence for the user. */
+export const kindOf = (reason: unknown) => (reason as { kind?: ErrorKind } | null)?.kind ?? "other"
+
+/** Calls a command of the back end. For what it refuses see `kindOf`. */
 export function call<C extends keyof Commands>(
   command: C,
   ...args: Parameters<Commands[C]>

@@ -238,6 +238,8 @@ export interface SessionEnd {
     | { kind: "closedByHost"; message: string }
     | { kind: "refusedByHost"; request: "terminal" | "shell" }
     | null
+  /** In a sentence, if it was lost. */
+  why?: string
 }
 
 export interface LogFolder {

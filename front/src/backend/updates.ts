@@ -18,6 +18,8 @@ export interface Running {
 
 export interface Updates {
   "app.version"(): string
+  /** Whether this build installs updates. */
+  "update.is_supported"(): boolean
   /** Ends the program as usual, and starts what then lies in its file. */
   "process.restart"(): null
   /** Asks the user if something would be lost, and says whether to go on. */

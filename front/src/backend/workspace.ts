@@ -3,6 +3,7 @@
 // Each change comes to all windows as one event or more, with a "version" that is one higher than the one
 // before. A page asks `session_get_state` when it begins and whenever a version is missing.
 
+import type { ErrorKind } from "./contract"
 import type { SessionEnd } from "./records"
 
 export type TabType = "ssh" | "sftp" | "welcome" | "file-editor" | "settings" | "page"
@@ -15,6 +16,7 @@ export interface TabMetadata {
   username: string | null
   port: number | null
   errorMessage: string | null
+  errorKind: ErrorKind | null
   remoteHome: string | null
   currentDirectory: string | null
   localCurrentDirectory: string | null

@@ -29,7 +29,7 @@ test("from a new computer to a locked vault and back", async () => {
 
   await lock()
   expect(stage()).toEqual({ at: "unlock", userId: shown.userId })
-  await expect(unlock(shown.userId, "wrong")).rejects.toBe("Wrong password")
+  await expect(unlock(shown.userId, "wrong")).rejects.toMatchObject({ kind: "wrongPassword" })
   expect(vaultNow()).toBeUndefined()
   await unlock(shown.userId, "correct horse")
   expect(vaultNow()?.displayName).toBe("Work")

@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import { type LocalVault, call, thisWindow } from "../backend"
+import { type LocalVault, call, kindOf, thisWindow } from "../backend"
 import { plain } from "../ui/text"
 import { ask, tell } from "../ui/questions"
 import { knowRebuilt, tellRebuilt } from "./rebuilt"
@@ -93,7 +93,7 @@ const noRoom = "You’ve reached the maximum number of vaults on this computer. 
 export async function createVault(displayName: string, password: string) {
   const created = await call("km_local_vault_create", { input: { displayName, password } }).catch(
     (reason) => {
-      throw reason === "account_limit_reached" ? noRoom : reason
+      throw kindOf(reason) === "tooManyVaults" ? noRoom : reason
     },
   )
   await refreshVaults()
@@ -114,7 +114,7 @@ export async function unlock(userId: string, password?: string) {
 /** Has a refusal say whose password it's about: there may be others on the page. */
 export const provingVault = <T>(work: Promise<T>): Promise<T> =>
   work.catch((reason) => {
-    throw reason === "Wrong password" ? "Wrong vault password." : reason
+    throw kindOf(reason) === "wrongPassword" ? "Wrong vault password." : reason
   })
 
 export async function recover(userId: string, words: string, newPassword: string) {
@@ -138,9 +138,7 @@ export async function lock() {
 
 /** Takes a vault off this computer, with all that is in it. Whoever does that knows its password, if it has one. */
 export async function removeVault({ userId, hasPassword }: LocalVault, password: string) {
-  // To set the same password anew shows that it's the right one, and opens nothing.
-  const input = { userId, currentPassword: password, newPassword: password }
-  if (hasPassword) await provingVault(call("km_local_vault_change_password", { input }))
+  if (hasPassword) await provingVault(call("vault.check_password", { userId, password }))
   const { activeUserId, tampered } = await call("cache_get_local_startup_state")
   // The vault used last can't be removed, nor any while it's unclear which that is.
   if (tampered || activeUserId === userId) await call("cache_clear_active_user")

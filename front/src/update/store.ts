@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import { type Running, call, thisWindow } from "../backend"
+import { type Running, call, kindOf, thisWindow } from "../backend"
 import { countedAll } from "../ui/text"
 import { endpointOf, findRelease } from "./release"
 import { type UpdateState, changeState, readState } from "./state"
@@ -38,15 +38,7 @@ export async function pageWorks() {
 async function loadUpdates() {
   const version = await call("app.version")
   useUpdates.setState({ version })
-  const takesUpdates = await call("update_verify_manifest_signature", {
-    message: "",
-    signature: "",
-    keyId: "",
-  }).then(
-    () => true,
-    () => false,
-  )
-  if (!takesUpdates) return
+  if (!(await call("update.is_supported"))) return
   const state = await readState(version)
   useUpdates.setState({ state })
   if (state.currentVersion === version) return
@@ -94,9 +86,6 @@ export const check = () =>
     })
   })
 
-/** What is wrong with a download that has to be made again. */
-const spoilt = /^(checksum_mismatch|signature_invalid|Failed to read)/
-
 /** Installs the update that is ready, and starts it. Not before it's agreed that all may end. */
 export async function install() {
   if (await call("update.confirm_restart")) await doing("Installing", installNow)
@@ -122,7 +111,7 @@ async function installNow() {
   try {
     await call("update_install_downloaded", { payload })
   } catch (reason) {
-    await change({ pendingUpdate: spoilt.test(String(reason)) ? null : pending })
+    await change({ pendingUpdate: kindOf(reason) === "downloadDamaged" ? null : pending })
     throw reason
   }
   await call("process.restart")

@@ -20,6 +20,9 @@ namespace {
 
 constexpr Log log{"vostel_lib::ws_proxy"};
 
+const desk::EventOf<WebSocketMessage> socket_message("ws-proxy-message-");
+const desk::EventOf<WebSocketEnd> socket_closed("ws-proxy-closed-");
+
 /// The messages that a page hasn't taken yet.
 class Untaken {
  public:
@@ -84,12 +87,12 @@ Task<> WebSockets::relay(std::string id, Open open) {
       break;
     }
     size_t size = message->size();
-    untaken.add(size, events_.emit_watched(open.window, "ws-proxy-message-" + id,
-                                           WebSocketMessage{std::move(*message)}));
+    untaken.add(size,
+                events_.emit_watched(open.window, socket_message(id), WebSocketMessage{std::move(*message)}));
   }
   open.socket->drop();
   sockets_.erase(id);
-  events_.emit_to(open.window, "ws-proxy-closed-" + id, end);
+  events_.emit_to(open.window, socket_closed(id), end);
 }
 
 Result<void> WebSockets::send(const std::string& id, std::string message) {

@@ -38,7 +38,7 @@ Task<> ActivityLog::write() {
     auto entries = std::exchange(fresh_, {});
     if (saved) {
       for (auto& entry : entries) list_->add(std::move(entry));
-      events_.emit("agents://changed", json::object());
+      events_.emit(agents_changed(), {});
       saved = co_await save(store_, *list_);
     }
     if (!saved) log.warn("[Agents] Could not save the activity log: {}", saved.error().text);
@@ -62,7 +62,7 @@ Task<Result<void>> ActivityLog::clear() {
   CO_TRY(co_await load());
   CO_TRY(co_await save(store_, {}));
   list_ = ActivityList();
-  events_.emit("agents://changed", json::object());
+  events_.emit(agents_changed(), {});
   co_return Result<void>();
 }
 

@@ -13,6 +13,9 @@ struct Resolved {
 };
 BOOST_DESCRIBE_STRUCT(Resolved, (), (id))
 
+const desk::EventOf<Approval> approval_requested("agents://approval-requested");
+const desk::EventOf<Resolved> approval_resolved("agents://approval-resolved");
+
 }  // namespace
 
 /// Keeps a question open until whoever asked it lets go.
@@ -41,7 +44,7 @@ Task<Result<Outcome>> Approvals::ask(Approval approval) {
   auto pending = std::make_shared<Pending>(executor_, std::move(approval));
   pending_.emplace(pending->approval.id, pending);
   Place place(*this, pending);
-  events_.emit("agents://approval-requested", pending->approval);
+  events_.emit(approval_requested(), pending->approval);
   if (watchers_.announce) watchers_.announce(pending->approval);
   if (!co_await rt::within(limit_, answered(pending))) settle(pending, {Outcome::Kind::timed_out});
   co_return std::move(*pending->outcome);
@@ -59,7 +62,7 @@ void Approvals::settle(std::shared_ptr<Pending> pending, Outcome outcome) {
   pending->outcome = std::move(outcome);
   pending->changed.notify_all();
   if (watchers_.settled) watchers_.settled(id);
-  events_.emit("agents://approval-resolved", Resolved{id});
+  events_.emit(approval_resolved(), Resolved{id});
 }
 
 Result<std::shared_ptr<Approvals::Pending>> Approvals::find(const std::string& id) const {

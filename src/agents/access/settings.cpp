@@ -40,7 +40,7 @@ Task<Result<void>> AgentSettings::change(std::function<Result<bool>(Document&)> 
       [store = store_, changed]() -> Result<void> { return store->save(std::as_const(*changed)); }));
   CO_TRY(scope_.require_open());
   place() = std::move(*changed);
-  events_.emit("agents://changed", json::object());
+  events_.emit(agents_changed(), {});
   co_return Result<void>();
 }
 template Task<Result<void>> AgentSettings::change(std::function<Result<bool>(AgentAccess&)>);

@@ -12,6 +12,9 @@ namespace vostel::agents {
 inline constexpr std::string_view locked_text =
     "vostel is locked or signed out. Unlock it to let AI agents reach your servers.";
 
+/// Whatever pages show of agents: they ask for it again.
+inline const desk::EventOf<json::object> agents_changed("agents://changed");
+
 /// What the agents of the signed-in account may do: the settings on this device, and what the pages tell of
 /// hosts, folders and teams. Goes with the account.
 class AgentSettings {

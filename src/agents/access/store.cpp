@@ -48,4 +48,13 @@ Result<ActivityList> AgentStore::load_activity() {
   return TRY(load_unless_broken<ActivityList>(activity_, "activity")).value_or(ActivityList());
 }
 
+template <class T>
+Result<void> AgentStore::save(account::SealedFile& file, const T& contents) {
+  std::lock_guard lock(mutex_);
+  return file.save(contents);
+}
+Result<void> AgentStore::save(const AgentAccess& access) { return save(access_, access); }
+Result<void> AgentStore::save(const AgentGrants& grants) { return save(grants_, grants); }
+Result<void> AgentStore::save(const ActivityList& activity) { return save(activity_, activity); }
+
 }  // namespace vostel::agents

@@ -24,18 +24,15 @@ class AgentStore {
   AgentStore(const fs::path& data_folder, std::string_view user_id, const crypto::DeviceKeys& keys);
 
   Result<Documents> load();
-  Result<void> save(const AgentAccess& access) { return save(access_, access); }
-  Result<void> save(const AgentGrants& grants) { return save(grants_, grants); }
+  Result<void> save(const AgentAccess& access);
+  Result<void> save(const AgentGrants& grants);
 
   Result<ActivityList> load_activity();
-  Result<void> save(const ActivityList& activity) { return save(activity_, activity); }
+  Result<void> save(const ActivityList& activity);
 
  private:
   template <class T>
-  Result<void> save(account::SealedFile& file, const T& contents) {
-    std::lock_guard lock(mutex_);
-    return file.save(contents);
-  }
+  Result<void> save(account::SealedFile& file, const T& contents);
 
   std::mutex mutex_;  ///< held while a file is worked on
   account::SealedFile access_, grants_, activity_;

@@ -22,6 +22,7 @@ BOOST_DESCRIBE_ENUM(FileAccess, none, read, readWrite)
 
 /// Ids without order or repeats, written as a list.
 struct Ids : std::set<std::string> {
+  static constexpr std::string_view typescript = "string[]";
   using set::set;
   static Result<Ids> from_json(const json::value& value);
 };

@@ -44,7 +44,7 @@ class Agents {
   Agents(account::Scope& scope, States states);
 
   /// Tells pages to look again.
-  void changed() const { events_.emit("agents://changed", json::object()); }
+  void changed() const { events_.emit(agents_changed(), {}); }
 
   AgentSettings& rights() { return rights_; }
   ActivityLog& activity() { return activity_; }

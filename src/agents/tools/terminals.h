@@ -59,7 +59,7 @@ class AgentTerminals {
   void sweep();
 
  private:
-  void changed() const { events_.emit("agents://changed", json::object()); }
+  void changed() const { events_.emit(agents_changed(), {}); }
 
   rt::Executor back_end_;
   const desk::Events& events_;

@@ -40,6 +40,7 @@ BOOST_DESCRIBE_STRUCT(LinkStub, (), (seq, digest))
 
 /// A link as it comes from a server. Nothing in the JSON tells which of the two it is but its members.
 struct ChainEntry : std::variant<TeamKeyLink, LinkStub> {
+  static constexpr std::string_view typescript = "TeamKeyLink | { seq: number; digest: string }";
   using variant::variant;
   static Result<ChainEntry> from_json(const json::value& value);
 };

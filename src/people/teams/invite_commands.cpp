@@ -45,6 +45,15 @@ BOOST_DESCRIBE_STRUCT(ReceivedInvite, (),
                        inviteePrivateKeyNonce, inviterPublicKey, keyChain, inviterUserId))
 
 struct AcceptTeamInviteInput : ReceivedInvite {
+  static constexpr std::string_view field_order[] = {"teamId",
+                                                     "inviteBlob",
+                                                     "inviteBlobNonce",
+                                                     "inviteeEncryptedPrivateKey",
+                                                     "inviteePrivateKeyNonce",
+                                                     "inviterPublicKey",
+                                                     "keyChain",
+                                                     "anchor",
+                                                     "trustOnFirstUse"};
   std::optional<OwnKeyWrap> anchor;  ///< the key that the account already has of the team
   record::OrDefault<bool> trustOnFirstUse;
   std::optional<crypto::SignedKeyList> inviterSignedKeyList;
@@ -61,6 +70,15 @@ struct AcceptedTeamInvite {
 BOOST_DESCRIBE_STRUCT(AcceptedTeamInvite, (), (encryptedTek, tekNonce, tekVersion, verification))
 
 struct DecryptPendingInviteInput : ReceivedInvite {
+  static constexpr std::string_view field_order[] = {"encryptedPayload",
+                                                     "payloadNonce",
+                                                     "inviteBlob",
+                                                     "inviteBlobNonce",
+                                                     "inviteeEncryptedPrivateKey",
+                                                     "inviteePrivateKeyNonce",
+                                                     "inviterPublicKey",
+                                                     "keyChain",
+                                                     "teamId"};
   std::string encryptedPayload, payloadNonce;
 };
 BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (ReceivedInvite), (encryptedPayload, payloadNonce))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "record/record.h"
 #include "sessions/files/page_path.h"
 
 namespace vostel::sessions {
@@ -9,12 +10,7 @@ struct ArchiveEntry {
   PagePath path;
   bool isDir;
   std::optional<uint64_t> size = {};  ///< known of this computer's archives
-
-  json::value to_json() const {
-    json::object object{{"path", path.to_json()}, {"isDir", isDir}};
-    if (size) object["size"] = *size;
-    return object;
-  }
 };
+BOOST_DESCRIBE_STRUCT(ArchiveEntry, (), (path, isDir, size))
 
 }  // namespace vostel::sessions

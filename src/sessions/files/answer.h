@@ -16,9 +16,9 @@ template <class T>
 Result<T> answer(const Words& words, std::string_view subject, SftpResult<T> result) {
   return with_error(std::move(result), [&](const SftpError& error) {
     constexpr Log log{"vostel_lib::sftp::commands"};
-    std::string why = Error(error).text;
-    log.error("[SFTP] Command: {} failed for {}: {}", words.command, subject, why);
-    return Error{std::string(words.failure) + why, {}};
+    Error why = error;
+    log.error("[SFTP] Command: {} failed for {}: {}", words.command, subject, why.text);
+    return Error{std::string(words.failure) + why.text, {}, why.kind};
   });
 }
 

@@ -2,10 +2,10 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "connect/host_words.h"
 #include "connect/remote_command.h"
 #include "sessions/files/side_by_side.h"
 #include "sessions/files/watched_copies.h"
+#include "sessions/terminal/end_reason.h"
 #include "sessions/terminal/terminal.h"
 
 namespace vostel::sessions {
@@ -41,21 +41,21 @@ SftpError describe(connect::ConnectError error, const std::string& host_id) {
   using Kind = connect::ConnectError::Kind;
   switch (error.kind) {
     case Kind::host_not_loaded:
-      return {SftpError::Kind::not_found, "Host " + host_id};
+      return {SftpError::Kind::not_found, "Host " + host_id, error.told};
     case Kind::credential_not_loaded:
-      return {SftpError::Kind::not_found, std::move(error.reason)};
+      return {SftpError::Kind::not_found, std::move(error.reason), error.told};
     case Kind::credential_refused:
     case Kind::hardware_key:
     case Kind::touch:
     case Kind::refused:
-      return {SftpError::Kind::ssh, "Authentication failed: " + error.reason};
+      return {SftpError::Kind::ssh, "Authentication failed: " + error.reason, error.told};
     case Kind::route:
     case Kind::connection:
-      return {SftpError::Kind::ssh, "Connection failed: " + error.reason};
+      return {SftpError::Kind::ssh, "Connection failed: " + error.reason, error.told};
     case Kind::account_changed:
     case Kind::credential_unusable:
     case Kind::cancelled:
-      return {SftpError::Kind::invalid_input, std::move(error.reason)};
+      return {SftpError::Kind::invalid_input, std::move(error.reason), error.told};
   }
   std::unreachable();
 }
@@ -136,21 +136,8 @@ bool FileSession::is_connected() const {
 }
 
 std::string FileSession::why_lost() const {
-  using enum wire::ssh::Error::Kind;
   auto reason = parts_.connection ? parts_.connection->ssh().end_reason() : std::nullopt;
-  if (!reason) return "The host closed the file session.";
-  switch (reason->kind) {
-    case disconnected:
-      return "The host closed the connection: " + connect::host_words(reason->peer_text, 200);
-    case timed_out:
-      return "The host stopped responding.";
-    case unreachable:
-      return "The host is no longer reachable.";
-    case reset:
-      return "The connection was reset.";
-    default:
-      return "The connection ended.";
-  }
+  return reason ? sessions::why_lost(*reason) : "The host closed the file session.";
 }
 
 void FileSession::show_as_root(connect::RootAccess access, std::shared_ptr<Files> files) {
@@ -228,13 +215,13 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(const Wish&
 Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, const Wish& wish) {
   if (auto connection = shared_connection(wish)) {
     auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
-    if (!parts) co_return invalid_input("Connection cancelled");
+    if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
     if (*parts) co_return std::move(**parts);  // else the server may allow only so many channels on one
   }
   auto connection = co_await connections_.open({wish, connect::Purpose::sftp}, asker);
   if (!connection) co_return std::unexpected(describe(std::move(connection.error()), wish.hostEntryId));
   auto parts = co_await asker.run(start_sftp(std::move(*connection)));
-  if (!parts) co_return invalid_input("Connection cancelled");
+  if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
   if (*parts) co_return std::move(**parts);
   log.error("[SFTP] open_session_from_host_entry: Authentication failed: {}", parts->error().text);
   co_return std::unexpected(
@@ -247,7 +234,7 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
   auto terminal = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
   bool beside_terminal = terminal && terminal->connection() == started.connection;
   auto known = co_await asker.run(look_around(std::move(started), beside_terminal));
-  if (!known) co_return invalid_input("Connection cancelled");
+  if (!known) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
   auto parts = std::move(*known);
   parts.state.sessionId = place.id();
   parts.state.hostname = host->host;
@@ -261,7 +248,7 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
   }
   auto& id = session->state().sessionId;
   places_.emplace(id, std::move(place));
-  watcher_.began(id);
+  watcher_.began(session->state());
   scope_.spawn(follow(session, session->lost()));
   log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
   co_return session->state();
@@ -274,7 +261,7 @@ Task<> FileSessions::follow(std::weak_ptr<FileSession> weak, Task<> lost) {
   auto& id = session->state().sessionId;
   auto why = session->why_lost();
   log.warn("[SFTP] Session {} was lost: {}", id, why);
-  watcher_.lost(id, why);
+  watcher_.lost(id, {why});
 }
 
 SftpResult<std::shared_ptr<FileSession>> FileSessions::find(const std::string& id) const {

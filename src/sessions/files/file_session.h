@@ -104,15 +104,15 @@ class FileSessions {
 
   /// Who follows how they fare. For one who lives as long as this.
   struct Watcher {
-    std::function<void(const std::string& session_id)> began = [](auto&) {};
+    std::function<void(const SftpSessionState& state)> began = [](auto&) {};
     /// Nobody here has ended it.
-    std::function<void(const std::string& session_id, const std::string& why)> lost = [](auto&, auto&) {};
+    std::function<void(const std::string& session_id, const Error& why)> lost = [](auto&, auto&) {};
     /// There never was one.
-    std::function<void(const std::string& session_id, const std::string& why)> failed = [](auto&, auto&) {};
+    std::function<void(const std::string& session_id, const Error& why)> failed = [](auto&, auto&) {};
   };
   void watch(Watcher watcher) { watcher_ = std::move(watcher); }
   /// A session couldn't be opened: `why` is what its page hears.
-  void note_failure(const std::string& session_id, const std::string& why) const {
+  void note_failure(const std::string& session_id, const Error& why) const {
     watcher_.failed(session_id, why);
   }
 

@@ -19,20 +19,25 @@ struct ProgressChange {
 };
 BOOST_DESCRIBE_STRUCT(ProgressChange, (), (transferredBytes, totalBytes))
 
+const desk::EventOf<StatusChange> status_changed("sftp-job-status-");
+const desk::EventOf<ProgressChange> progressed("sftp-job-progress-");
+const desk::EventOf<TransferConflict> conflict_found("sftp-job-conflict-");
+const desk::EventOf<std::vector<TransferJob>> jobs_changed("sftp-jobs-changed");
+
 }  // namespace
 
 void JobEvents::status(const std::shared_ptr<const TransferJob>& job) {
-  events_.emit("sftp-job-status-" + job->jobId, StatusChange{job->status, job->errorMessage});
+  events_.emit(status_changed(job->jobId), {job->status, job->errorMessage});
   changed(job);
 }
 
 void JobEvents::progress(const std::shared_ptr<const TransferJob>& job) {
-  events_.emit("sftp-job-progress-" + job->jobId, ProgressChange{job->transferredBytes, job->totalBytes});
+  events_.emit(progressed(job->jobId), {job->transferredBytes, job->totalBytes});
   changed(job);
 }
 
 void JobEvents::conflict(const TransferConflict& conflict) {
-  events_.emit("sftp-job-conflict-" + conflict.jobId, conflict);
+  events_.emit(conflict_found(conflict.jobId), conflict);
 }
 
 void JobEvents::changed(const std::shared_ptr<const TransferJob>& job) {
@@ -46,7 +51,7 @@ Task<> JobEvents::tell(const desk::Events& events, std::shared_ptr<Changed> chan
   std::unordered_set<const TransferJob*> told;
   for (auto& job : std::exchange(*changed, {}))
     if (told.insert(job.get()).second) jobs.push_back(*job);
-  events.emit("sftp-jobs-changed", jobs);
+  events.emit(jobs_changed(), jobs);
 }
 
 }  // namespace vostel::sessions

@@ -14,6 +14,7 @@ std::string from_page(std::string_view text);
 
 /// A path that crosses between pages and the back end; below commands and records there are only its bytes.
 struct PagePath {
+  static constexpr std::string_view typescript = "string";
   std::string bytes;
 
   /// Refuses NUL, at which the system would cut the path off.

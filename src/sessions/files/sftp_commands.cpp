@@ -48,7 +48,7 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
   if (opened)
     take_over_lost(files, transfers, copies, id);
   else
-    files.note_failure(id, opened.error().text);
+    files.note_failure(id, opened.error());
   co_return opened;
 }
 

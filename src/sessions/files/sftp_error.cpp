@@ -10,6 +10,6 @@ std::string SftpError::text() const {
   return std::string(kinds[size_t(kind)]) + message;
 }
 
-SftpError::operator Error() const { return {to_page(text()), {}}; }
+SftpError::operator Error() const { return {to_page(text()), {}, told}; }
 
 }  // namespace vostel::sessions

@@ -10,11 +10,13 @@ struct SftpError {
   enum class Kind { io, ssh, invalid_input, not_found, internal };
   Kind kind;
   std::string message;
+  ErrorKind told = ErrorKind::other;
 
   std::string text() const;  ///< as "Invalid input: Delete requires a remote path."
   operator Error() const;
 
-  SftpError(Kind kind, std::string message) : kind(kind), message(std::move(message)) {}
+  SftpError(Kind kind, std::string message, ErrorKind told = ErrorKind::other)
+      : kind(kind), message(std::move(message)), told(told) {}
   SftpError(const FileFailure& failure) : kind(Kind::io), message(failure.reason) {}
 };
 template <class T>
@@ -23,8 +25,8 @@ using SftpResult = std::expected<T, SftpError>;
 inline std::unexpected<SftpError> io_error(std::string message) {
   return std::unexpected(SftpError(SftpError::Kind::io, std::move(message)));
 }
-inline std::unexpected<SftpError> invalid_input(std::string message) {
-  return std::unexpected(SftpError(SftpError::Kind::invalid_input, std::move(message)));
+inline std::unexpected<SftpError> invalid_input(std::string message, ErrorKind told = ErrorKind::other) {
+  return std::unexpected(SftpError(SftpError::Kind::invalid_input, std::move(message), told));
 }
 inline std::unexpected<SftpError> not_found(std::string what) {
   return std::unexpected(SftpError(SftpError::Kind::not_found, std::move(what)));

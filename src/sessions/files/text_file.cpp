@@ -89,12 +89,13 @@ Task<SftpResult<std::string>> read_text_file(std::shared_ptr<Files> files, std::
     if (*count == 0) break;
     size_t looked_at = std::min(binary_window - std::min(binary_window, text.size()), *count);
     if (std::memchr(piece.data(), 0, looked_at))
-      co_return invalid_input("File appears to be binary and cannot be edited as text.");
+      co_return invalid_input("File appears to be binary and cannot be edited as text.", ErrorKind::notText);
     if (text.size() + *count > longest_text)
-      co_return invalid_input("File exceeds the 5 MB size limit for the built-in editor.");
+      co_return invalid_input("File exceeds the 5 MB size limit for the built-in editor.",
+                              ErrorKind::notText);
     text += as_text(ByteView(piece).first(*count));
   }
-  if (!is_utf8(as_bytes(text))) co_return invalid_input("File is not valid UTF-8 text.");
+  if (!is_utf8(as_bytes(text))) co_return invalid_input("File is not valid UTF-8 text.", ErrorKind::notText);
   co_return text;
 }
 

@@ -29,6 +29,10 @@ struct CopySaved : WatchChange {
 };
 BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))
 
+const desk::EventOf<std::string> watching_ended("sftp://file-watcher-stopped");
+const desk::EventOf<CopySaved> copy_saved("sftp://file-watcher-changed");
+const desk::EventOf<WatchChange> copy_kept("sftp://file-watcher-kept");
+
 WatchChange change_of(const WatchInfo& info) {
   return {info.watchId, info.sessionId, info.localPath, info.remotePath};
 }
@@ -192,7 +196,7 @@ Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
   copy->watched = false;
   log.info("[FileWatcher] stop_and_notify: auto-stopped watcher {} (program exited, temp file kept)",
            copy->info.watchId);
-  events_.emit("sftp://file-watcher-stopped", copy->info.watchId);
+  events_.emit(watching_ended(), copy->info.watchId);
 }
 
 /// Ends, with a last look, when the programs have ended.
@@ -206,8 +210,7 @@ Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
     copy->known = *content;
     bool is_ours = co_await is_ours_on_host(copy);
     copy->ours.insert(*content);
-    events_.emit("sftp://file-watcher-changed",
-                 CopySaved{change_of(copy->info), {copy->file.real_path}, !is_ours});
+    events_.emit(copy_saved(), {change_of(copy->info), {copy->file.real_path}, !is_ours});
   }
   co_return true;
 }
@@ -325,7 +328,7 @@ Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::stri
 void WatchedCopies::tell_of_unsaved(const WatchInfo& info) {
   if (!scope_.is_open()) return;  // the vault's next unlock tells of it
   unsaved_[info.watchId] = {info.localPath.bytes,
-                            events_.emit_standing("sftp://file-watcher-kept", change_of(info))};
+                            events_.emit_standing(copy_kept(), change_of(info))};
 }
 
 void WatchedCopies::take_over(const std::string& lost_session, const std::string& session_id) {

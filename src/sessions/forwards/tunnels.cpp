@@ -9,6 +9,8 @@ constexpr Log log{"vostel_lib::ssh::tunnel"};
 
 using Kind = connect::ConnectError::Kind;
 
+const desk::EventOf<std::vector<TunnelRecord>> tunnels_changed("tunnels-changed");
+
 std::unexpected<Error> stopped() { return fail("The tunnel was stopped."); }
 
 TunnelRecord record_of(const Tunnel& tunnel) {
@@ -25,6 +27,8 @@ TunnelRecord record_of(const Tunnel& tunnel) {
 
 Tunnels::Tunnels(States states, Line::Pace pace)
     : states_(std::move(states)), pace_(pace), starting_(states_.line.scope.back_end()) {}
+
+void Tunnels::tell() const { states_.events.emit(tunnels_changed(), list()); }
 
 Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input, Turn turn) {
   CO_TRY(vault::validate_forwards(input.forwards));

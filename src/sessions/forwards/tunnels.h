@@ -34,6 +34,7 @@ struct FailedForward {
 BOOST_DESCRIBE_STRUCT(FailedForward, (), (id, message, localPort))
 
 struct TunnelStartInput : connect::ConnectInput {
+  static constexpr std::string_view field_order[] = {"hostEntryId", "connectionId", "forwards"};
   record::OrDefault<std::vector<vault::ForwardSpec>> forwards;
   std::optional<std::string> sessionId;  ///< of a terminal that the forwards are to end with
 };
@@ -96,7 +97,7 @@ class Tunnels {
   Task<> stop_with(std::string session_id);
   /// Ends a tunnel, and forgets it.
   void end(Tunnel& tunnel);
-  void tell() const { states_.events.emit("tunnels-changed", list()); }
+  void tell() const;
 
   States states_;
   Line::Pace pace_;

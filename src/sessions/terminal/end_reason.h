@@ -45,12 +45,15 @@ using EndReason =
     record::Tagged<"kind", TimedOut, Unreachable, Reset, Ended, ClosedByHost, Other, RefusedByHost>;
 
 EndReason classify_end_reason(const wire::ssh::Error& error);
+/// The same for the user.
+std::string why_lost(const wire::ssh::Error& error);
 
 /// How a terminal session ended, as its page is told.
 struct SessionEnd {
   record::Nullable<uint32_t> exitStatus;
   record::Nullable<EndReason> lost;
+  std::optional<std::string> why;  ///< it was lost, for the user
 };
-BOOST_DESCRIBE_STRUCT(SessionEnd, (), (exitStatus, lost))
+BOOST_DESCRIBE_STRUCT(SessionEnd, (), (exitStatus, lost, why))
 
 }  // namespace vostel::sessions

@@ -10,6 +10,7 @@ BOOST_DESCRIBE_ENUM(HostChoice, on, off)
 
 /// A terminal to open.
 struct SshConnectInput : connect::ConnectInput {
+  static constexpr std::string_view field_order[] = {"hostEntryId", "connectionId", "sessionId"};
   std::optional<std::string> sessionId;
   std::optional<HostChoice> sessionLog;
   record::OrDefault<std::vector<std::string>> sessionLogAllowedTeamIds;

@@ -16,6 +16,8 @@ constexpr auto time_to_open = 5s;
 // A healthy disk takes a log's last bytes in less. So the end of a log is told before that of its session.
 constexpr auto time_to_close = 200ms;
 
+const desk::EventOf<SessionLogStatus> session_log_changed("ssh-session-log");
+
 Result<LogFile> open_log(const LogFolder& folder, const std::string& label) {
   auto ready = TRY(folder.create_log_folder());
   std::time_t now = std::time(nullptr);
@@ -50,7 +52,8 @@ bool SessionLogRegistry::is_logged(const std::string& session_id) const {
 }
 
 void SessionLogRegistry::tell(const Entry& entry) const {
-  if (latest(entry.status.sessionId).get() == &entry) states_.events.emit("ssh-session-log", entry.status);
+  if (latest(entry.status.sessionId).get() == &entry)
+    states_.events.emit(session_log_changed(), entry.status);
 }
 
 Task<std::optional<SessionLogRegistry::Started>> SessionLogRegistry::start(Request request) {

@@ -17,6 +17,8 @@ constexpr Log log{"vostel_lib::ssh::commands"};
 /// How long the end of a session may wait for its log and its last events.
 constexpr std::chrono::seconds longest_farewell{2};
 
+const desk::EventOf<Bytes> history_of("ssh-history-");
+
 struct Connected {
   std::string connectionId, sessionId;
   record::Nullable<SessionLogStatus> sessionLog;
@@ -25,7 +27,7 @@ BOOST_DESCRIBE_STRUCT(Connected, (), (connectionId, sessionId, sessionLog))
 
 std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
   log.info("[SSH] Connection cancelled: {}", asker.id());
-  return fail("Connection cancelled");
+  return fail(ErrorKind::cancelled, "Connection cancelled");
 }
 
 /// Connects and opens a shell, as long as nobody cancels it.
@@ -73,7 +75,7 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
   auto asker = attempts.register_connection(input, place.id());
   auto host = hosts.find(input.hostEntryId);
   auto opened = co_await open_terminal(updates, connections, *asker, input);
-  if (!opened) terminals.note_failure(place.id(), opened.error().text);
+  if (!opened) terminals.note_failure(place.id(), opened.error());
   auto terminal = CO_TRY(std::move(opened));
   Connected connected{asker->id(), place.id(), {}};
   asker.reset();
@@ -140,7 +142,7 @@ Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk
   if (terminal) terminals.send_backlog(sessionId, *terminal);
   // Before the page can say so itself, more may have been printed.
   desk.listen(caller.window, "ssh-data-" + sessionId);
-  events.emit_bytes_to(caller.window, "ssh-history-" + sessionId, history.output->whole());
+  events.emit_bytes_to(caller.window, history_of(sessionId), history.output->whole());
   if (terminal && terminal->history().is_cut() && terminal->history().modes().program_runs())
     scope.spawn([](std::shared_ptr<Terminal> terminal) -> Task<> { co_await terminal->repaint(); }(terminal));
   static const OutputHistory sent;

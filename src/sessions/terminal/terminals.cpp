@@ -54,7 +54,15 @@ class ShellEnd {
     shell_runs_ = no_terminal;
   }
 
-  SessionEnd session_end() const { return {signalled_ ? record::Nullable<uint32_t>() : status_, refused_}; }
+  SessionEnd session_end() const {
+    SessionEnd end{signalled_ ? record::Nullable<uint32_t>() : status_, {}, {}};
+    if (refused_) {
+      end.lost = *refused_;
+      end.why = refused_->request == ShellRequest::terminal ? "The host refused to open a terminal."
+                                                            : "The host refused to open a shell.";
+    }
+    return end;
+  }
 
  private:
   static constexpr std::chrono::seconds longest_silence{1}, longest_wait{10};
@@ -64,8 +72,12 @@ class ShellEnd {
   bool output_ended_ = false, signalled_ = false;
   bool has_terminal_ = true, shell_runs_ = true;
   record::Nullable<uint32_t> status_;
-  record::Nullable<EndReason> refused_;
+  std::optional<RefusedByHost> refused_;
 };
+
+const desk::EventOf<record::Nullable<SessionEnd>> disconnected("ssh-disconnected-");
+const desk::EventOf<Bytes> output_of("ssh-data-");
+const desk::EventOf<std::set<std::string>> running("ssh-sessions-running");
 
 /// Output of a program without a terminal, as the terminal would have passed it on.
 Bytes with_line_starts(ByteView output) {
@@ -100,7 +112,7 @@ Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::s
     keep(id, *terminal, *end);
     terminal->close();
   }
-  events_.emit("ssh-disconnected-" + id, end ? record::Nullable<SessionEnd>(std::move(*end)) : std::nullopt);
+  events_.emit(disconnected(id), std::move(end));
   if (!terminal->is_open() && terminal->connection())
     scope_.spawn([](std::shared_ptr<Terminal> terminal) -> Task<> {
       (void)co_await terminal->disconnect();
@@ -124,7 +136,10 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
 
     if (!*event) {
       auto result = end.session_end();
-      if (!end.begun()) result.lost = classify_end_reason(event->error());
+      if (!end.begun()) {
+        result.lost = classify_end_reason(event->error());
+        result.why = why_lost(event->error());
+      }
       co_return result;
     }
     if (std::holds_alternative<wire::ssh::ChannelClosed>(**event)) break;
@@ -163,7 +178,7 @@ void Terminals::print(const std::string& session_id, Terminal& terminal, Bytes o
 
 void Terminals::send(const std::string& session_id, Terminal& terminal, Bytes output) const {
   terminal.flow().sent(output.size());
-  events_.emit_bytes("ssh-data-" + session_id, std::move(output));
+  events_.emit_bytes(output_of(session_id), std::move(output));
 }
 
 void Terminals::send_backlog(const std::string& session_id, Terminal& terminal) const {
@@ -182,14 +197,14 @@ Task<> Terminals::feed_page(const std::string& session_id, Terminal& terminal) c
   }
 }
 
-void Terminals::note_failure(const std::string& session_id, const std::string& why) const {
+void Terminals::note_failure(const std::string& session_id, const Error& why) const {
   for (auto& watcher : watchers_)
     if (watcher.failed) watcher.failed(session_id, why);
 }
 
 void Terminals::note_program(const std::string& session_id, bool runs) {
   bool changed = runs ? busy_.insert(session_id).second : busy_.erase(session_id) > 0;
-  if (changed && scope_.is_open()) busy_told_ = events_.emit_standing("ssh-sessions-running", busy_);
+  if (changed && scope_.is_open()) busy_told_ = events_.emit_standing(running(), busy_);
 }
 
 void Terminals::keep(const std::string& session_id, Terminal& terminal, const SessionEnd& end) {

@@ -9,6 +9,7 @@ namespace vostel::sessions {
 
 /// What a terminal has printed last, and how it ended if it has.
 struct SessionHistory {
+  static constexpr std::string_view typescript = "{ chunks: number[][]; ended: SessionEnd | null }";
   const OutputHistory* output;  ///< good until the next wait
   record::Nullable<SessionEnd> ended;
 };
@@ -31,7 +32,7 @@ class Terminals {
     /// `end` is nothing when this side has ended it.
     std::function<void(const std::string& session_id, const std::optional<SessionEnd>& end)> ended;
     /// There never was one.
-    std::function<void(const std::string& session_id, const std::string& why)> failed;
+    std::function<void(const std::string& session_id, const Error& why)> failed;
   };
   void watch(Watcher watcher) { watchers_.push_back(std::move(watcher)); }
 
@@ -42,7 +43,7 @@ class Terminals {
   void send_backlog(const std::string& session_id, Terminal& terminal) const;
 
   /// A terminal couldn't be opened; its id is still taken.
-  void note_failure(const std::string& session_id, const std::string& why) const;
+  void note_failure(const std::string& session_id, const Error& why) const;
 
   Task<Result<void>> resize(std::string session_id, uint32_t columns, uint32_t rows);
 

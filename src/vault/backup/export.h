@@ -7,6 +7,9 @@ namespace vostel::vault::backup {
 
 /// An entry as the pages keep it: its place, and its payload sealed.
 struct BackupEntryInput : EncryptedEntry {
+  static constexpr std::string_view field_order[] = {
+      "id",    "kind", "favorite", "folder", "folderId", "sortOrder", "parentId", "personalWorkspaceId",
+      "teamId"};
   std::string kind;
   record::OrDefault<bool> favorite;
   record::Nullable<std::string> folder, folderId;

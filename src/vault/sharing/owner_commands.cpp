@@ -40,6 +40,19 @@ BOOST_DESCRIBE_STRUCT(SharedEntryInput, (),
                        ownerPrivateKeyNonce, currentList, liveInvitationIds))
 
 struct SealForRecipientInput : SharedEntryInput {
+  static constexpr std::string_view field_order[] = {"expectedUserId",
+                                                     "entryId",
+                                                     "entryType",
+                                                     "encryptedCek",
+                                                     "cekNonce",
+                                                     "ownerEncryptedPrivateKey",
+                                                     "ownerPrivateKeyNonce",
+                                                     "recipientUserId",
+                                                     "invitationId",
+                                                     "recipientEmail",
+                                                     "recipientPublicKey",
+                                                     "recipientSignedKeyList",
+                                                     "recipientKeyTransparency"};
   static constexpr bool refuses_unknown_keys = true;
   std::string recipientUserId, invitationId, recipientEmail, recipientPublicKey;
   std::optional<crypto::SignedKeyList> recipientSignedKeyList;
@@ -66,6 +79,10 @@ struct RewrapRecipient {
 BOOST_DESCRIBE_STRUCT(RewrapRecipient, (), (shareId, userId, publicKey, signedKeyList, keyTransparency))
 
 struct RewrapInput : SharedEntryInput {
+  static constexpr std::string_view field_order[] = {
+      "expectedUserId",       "entryId",     "entryType",
+      "encryptedCek",         "cekNonce",    "ownerEncryptedPrivateKey",
+      "ownerPrivateKeyNonce", "currentList", "recipients"};
   static constexpr bool refuses_unknown_keys = true;
   std::vector<RewrapRecipient> recipients;
 };

@@ -18,6 +18,7 @@ using people::PersonCheck, people::ServedKey;
 
 /// An entry as its owner signed it.
 struct SignedEntryState : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {"entryId", "cekVersion"};
   std::string entryId, cekVersion, signature;
 };
 BOOST_DESCRIBE_STRUCT(SignedEntryState, (crypto::SealedFields), (entryId, cekVersion, signature))
@@ -45,6 +46,8 @@ struct ReceivedCek {
 BOOST_DESCRIBE_STRUCT(ReceivedCek, (), (encryptedCek, cekNonce))
 
 struct LoadSharedInput : crypto::SealedFields {
+  static constexpr std::string_view field_order[] = {"expectedUserId", "ownerId", "entryId", "entryType",
+                                                     "generation"};
   static constexpr bool refuses_unknown_keys = true;
   std::string expectedUserId, ownerId, entryId, entryType;
   uint32_t generation;

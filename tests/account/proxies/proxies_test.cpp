@@ -190,7 +190,7 @@ TEST_F(Fetches, AreWhatThePageMaySet) {
 TEST_F(Fetches, GoToNoServerButTheAccountsOwn) {
   auto refusal = [&](std::string command, std::string url, json::value user_id = nullptr) {
     auto fetched = answer(command, {{"url", url}, {"method", "GET"}, {"userId", user_id}});
-    return fetched ? "" : fetched.error();
+    return fetched ? "" : fetched.error().text;
   };
   for (auto* url : {"https://localhost/x", "http://localhost/x"})
     EXPECT_EQ(refusal("cloud_fetch", url),
@@ -223,7 +223,7 @@ TEST_F(Fetches, AreDroppedWhenTheAccountChanges) {
   sign_in("u2");
   next.headers = {{"set-auth-token", "late"}};
   may_answer.release();
-  EXPECT_EQ(wait(late).error(), account_changed);
+  EXPECT_EQ(wait(late).error().text, account_changed);
   EXPECT_EQ(token_of("u1"), "none");
 }
 
@@ -322,7 +322,7 @@ TEST_F(Sockets, GoWithTheirWindowAndTheirAccount) {
   auto late = begin("ws_proxy_open", {{"url", server.url()}});
   context.poll_one();
   sign_in("u1");
-  EXPECT_EQ(wait(late).error(), account_changed);
+  EXPECT_EQ(wait(late).error().text, account_changed);
   EXPECT_EQ(next_event(), R"(main ws-proxy-closed-b {"code":1001,"reason":""})");
 }
 

@@ -65,7 +65,7 @@ TEST_F(LocalArchives, HoldNoFileThatWasCutOffMeanwhile) {
   };
   while (!has_begun()) std::this_thread::yield();
   fs::resize_file(folder / "tree/file", 10);
-  EXPECT_EQ(backend.wait(packing).error(),
+  EXPECT_EQ(backend.wait(packing).error().text,
             "Filesystem error: The file became shorter while it was being archived: tree/file");
   EXPECT_FALSE(fs::exists(folder / "a.tar.gz"));
 }

@@ -127,7 +127,7 @@ TEST_F(FileSessionsPage, AreCancelledWhileTheirHostIsSlow) {
   backend.call("ssh_cancel_connection", {{"connectionId", "c"}});
   auto opened = backend.wait(opening);
   ASSERT_FALSE(opened);
-  EXPECT_THAT(opened.error(), HasSubstr("Connection cancelled"));
+  EXPECT_THAT(opened.error().text, HasSubstr("Connection cancelled"));
 }
 
 /// A server that gives nobody a shell.

@@ -175,7 +175,7 @@ TEST_F(Tunnels, LeaveNothingBehindWhenTheyCannotStart) {
       backend.begin("tunnel_start", to("silent", {forward("a", port, 1)}, {{"connectionId", "c"}}));
   wait_for("silent connecting a");
   backend.call("tunnel_stop_host", {{"hostEntryId", "silent"}});
-  EXPECT_EQ(backend.wait(starting).error(), "The tunnel was stopped.");
+  EXPECT_EQ(backend.wait(starting).error().text, "The tunnel was stopped.");
   EXPECT_EQ(backend.error_of("ssh_cancel_connection", {{"connectionId", "c"}}),
             "Connection attempt not found: c");
   start("box", {forward("a", port, echo.port())});  // the port is free
@@ -186,7 +186,7 @@ TEST_F(Tunnels, EndWithAStopThatFollowsAtOnce) {
     auto starting = backend.begin("tunnel_start", to("box", {forward("a", port, echo.port())}));
     more["hostEntryId"] = "box";
     backend.call(more.contains("forwardId") ? "tunnel_stop" : "tunnel_stop_host", more);
-    EXPECT_EQ(backend.wait(starting).error(), "The tunnel was stopped.");
+    EXPECT_EQ(backend.wait(starting).error().text, "The tunnel was stopped.");
     EXPECT_EQ(state(), "");
   }
 }
@@ -220,7 +220,7 @@ TEST_F(Tunnels, EndWithATerminalThatEndsMeanwhile) {
       to("box", {forward("slow", slow, 1), forward("a", port, echo.port())}, {{"sessionId", "s1"}}));
   wait_for("box connecting");
   backend.call("ssh_disconnect", {{"sessionId", "s1"}});
-  EXPECT_EQ(backend.wait(starting).error(), "The tunnel was stopped.");
+  EXPECT_EQ(backend.wait(starting).error().text, "The tunnel was stopped.");
   EXPECT_EQ(state(), "");
 }
 

@@ -52,7 +52,7 @@ class RootView : public testing::Test {
     json::object arguments = with();
     if (password) arguments["password"] = *password;
     auto answer = page->backend.wait(page->backend.begin("sftp_enable_elevation", arguments));
-    if (!answer) return answer.error();
+    if (!answer) return answer.error().text;
     auto outcome = json::parse(*answer);
     std::string status(outcome.at("status").as_string());
     if (status != "elevated") return status;
@@ -272,7 +272,7 @@ TEST_F(RootView, WorksHoweverFewSessionsAConnectionMayHave) {
     }
     for (auto& call : calls) {
       auto answer = page->backend.wait(call);
-      EXPECT_TRUE(answer) << answer.error();
+      EXPECT_TRUE(answer) << answer.error().text;
     }
     EXPECT_TRUE(fs::is_empty(home));
     EXPECT_EQ(page->server.connections(), connections);

@@ -40,7 +40,7 @@ TEST_F(Terminals, LastFromTheFirstKeyToTheExit) {
   backend.call("ssh_clear_session_history", session);
   EXPECT_EQ(backend.call("ssh_get_session_history", session).at("chunks"), json::array());
 
-  EXPECT_EQ(backend.wait(type("s1", "x")).error(),
+  EXPECT_EQ(backend.wait(type("s1", "x")).error().text,
             "Channel error: Failed to send data: Session not found: s1");
   EXPECT_EQ(backend.error_of("ssh_resize_terminal", {{"sessionId", "s1"}, {"cols", 1}, {"rows", 1}}),
             "Channel error: Failed to resize terminal: Session not found: s1");
@@ -52,7 +52,7 @@ TEST_F(Terminals, LastFromTheFirstKeyToTheExit) {
 TEST_F(Terminals, AreCancelledFromTheirFirstMoment) {
   auto connecting = backend.begin("ssh_connect_with_vault_entry", to_box("s1"));
   backend.call("ssh_cancel_connection", {{"connectionId", "c-s1"}});
-  EXPECT_EQ(backend.wait(connecting).error(), "Connection cancelled");
+  EXPECT_EQ(backend.wait(connecting).error().text, "Connection cancelled");
   EXPECT_EQ(server.connections(), 0);
   connect("s1");
 }
@@ -274,7 +274,7 @@ struct TerminalsOfAShortShell : Terminals {
 TEST_F(TerminalsOfAShortShell, AreNotLeftOver) {
   connect("s1");
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 7}, {"lost", nullptr}}));
-  EXPECT_EQ(backend.wait(type("s1", "x")).error(),
+  EXPECT_EQ(backend.wait(type("s1", "x")).error().text,
             "Channel error: Failed to send data: Session not found: s1");
 }
 

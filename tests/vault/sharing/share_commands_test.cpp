@@ -32,12 +32,12 @@ class Sharing : public test::CommandTest {
   json::value call(Device& device, std::string name, json::object input) {
     auto answer = run(device.commands.call({"main"}, name, json::object{{"input", std::move(input)}}));
     if (answer) return json::parse(*answer);
-    ADD_FAILURE() << name << ": " << answer.error();
+    ADD_FAILURE() << name << ": " << answer.error().text;
     return nullptr;
   }
   std::string error_of(Device& device, std::string name, json::object input) {
     auto answer = run(device.commands.call({"main"}, name, json::object{{"input", std::move(input)}}));
-    return answer ? "no error" : answer.error();
+    return answer ? "no error" : answer.error().text;
   }
 
   /// As the owner's page keeps the entry.

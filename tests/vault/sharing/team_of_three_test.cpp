@@ -40,7 +40,7 @@ class Member {
   /// The answer, or the error behind a "!".
   std::string attempt(std::string name, json::object arguments) {
     auto answer = backend.wait(backend.begin(std::move(name), std::move(arguments)));
-    return answer ? *answer : "!" + answer.error();
+    return answer ? *answer : "!" + answer.error().text;
   }
 
   void make_team() {

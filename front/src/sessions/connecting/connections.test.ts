@@ -29,7 +29,14 @@ test("who isn't let in is asked for what would have helped, and the question goe
   useHosts.setState({ hosts: new Map([["mail", { ...host, ...rest }]]) })
   const connect = vi.fn()
   const giveUp = vi.fn()
-  const refusal = { connectionId: "way", hostId: "mail", why: "Authentication failed", connect, giveUp }
+  const refusal = {
+    connectionId: "way",
+    hostId: "mail",
+    why: "Authentication failed",
+    kind: "other",
+    connect,
+    giveUp,
+  } as const
   const refuse = () => askWhatHelps({ ...refusal, id: "pane", place: "pane" })
 
   const stop = followConnection({ id: "pane", hostId: "mail" }, "way")

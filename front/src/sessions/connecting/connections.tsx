@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import {
+  type ErrorKind,
   type JumpProgress,
   type SecretWanted,
   type SessionState,
@@ -51,6 +52,7 @@ interface Refusal {
   hostId: string
   /** In the back end's words. */
   why: string
+  kind: ErrorKind
   /** What would have let the user in. Unless it's given, what the connection has told counts. */
   wanted?: SecretWanted | null
   /** The id and the place of the question that it leads to: see `OpenQuestion`. */
@@ -63,19 +65,19 @@ interface Refusal {
 
 /** Asks for what would have let the user in. */
 export function askWhatHelps(refusal: Refusal) {
-  const { connectionId, hostId, why, id, place, connect, giveUp } = refusal
+  const { connectionId, hostId, why, kind, id, place, connect, giveUp } = refusal
   const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
   const closing = (then: () => unknown) => () => {
     closeQuestion(id)
     return then()
   }
-  const gone = keyGone(hostId, why)
+  const gone = keyGone(hostId, kind)
   if (gone)
     return ask((here) => <KeyGone {...{ ...gone, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
   const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
   const secret = wanted && missingSecret(wanted)
   if (!secret) return giveUp(why)
-  const cancel = closing(() => giveUp(sayUngiven(why)))
+  const cancel = closing(() => giveUp(sayUngiven(why, kind)))
   ask((here) => <SignIn {...{ secret, steps, here }} connect={closing(connect)} giveUp={cancel} />)
 }
 
@@ -191,12 +193,13 @@ export function followConnections(kind: Kind) {
       wanted,
       hostId: hostId!,
       why: metadata.errorMessage ?? "",
+      kind: metadata.errorKind ?? "other",
       id: pane,
       place: pane,
       connect: () => connect(pane),
-      giveUp: (why) => {
-        keep(null)
-        failed(pane, why)
+      giveUp: (errorMessage) => {
+        changeTab(pane, { metadata: { wanted: null, errorMessage } })
+        failed(pane, errorMessage)
       },
     })
   }

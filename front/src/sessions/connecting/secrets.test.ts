@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
+import type { ErrorKind } from "../../backend"
 import { keyGone, missingSecret } from "./secrets"
 
 const host = (id: string, more: Partial<Host>): [string, Host] => [
@@ -55,11 +56,7 @@ test.each([
   ["keyed", undefined],
   ["plain", undefined],
   ["known", undefined],
-  [
-    "known",
-    "known",
-    "Authentication failed: SSH Key entry not loaded: 1f. Load it first with vm_load_entry.",
-  ],
-])("whether the way to %s lacks a key", (target, lacking, reason = "") =>
-  expect(keyGone(target, reason)?.host.id).toBe(lacking),
+  ["known", "known", "keyMissing"],
+] as const)("whether the way to %s lacks a key", (target, lacking, kind?: ErrorKind) =>
+  expect(keyGone(target, kind ?? "other")?.host.id).toBe(lacking),
 )

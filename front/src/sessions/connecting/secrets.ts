@@ -1,4 +1,4 @@
-import type { SecretWanted } from "../../backend"
+import type { SecretWanted, ErrorKind } from "../../backend"
 import { type Host, changeHostPassword, keepHostPassword, useHosts } from "../../vault/hosts/store"
 import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys/store"
 import { jumpHostsOf } from "./jumpHosts"
@@ -38,9 +38,6 @@ export async function secretAccepted(hostId: string, begun: number) {
     }
 }
 
-/** What the back end says when an identity's key isn't there. */
-const aboutLostKey = /ssh key (entry )?not loaded/i
-
 const wayTo = (target: string): Host[] => {
   const { hosts } = useHosts.getState()
   return [...jumpHostsOf(target, hosts), target].flatMap((id) => hosts.get(id) ?? [])
@@ -56,20 +53,20 @@ export const sayGone = ({ host, what }: Gone) => `The ${what} for ${host.name} i
 
 /** The first host on the way whose key or identity the vault no longer has. Which key an identity holds is known to the
  *  back end alone, and told when it's missing. */
-export function keyGone(target: string, reason: string): Gone | null {
+export function keyGone(target: string, kind: ErrorKind): Gone | null {
   const { unreadable, error } = useKeys.getState()
   if (unreadable.length || error) return null // it may be one of those
   for (const host of wayTo(target)) {
     const what = missingFrom(host)
     if (what) return { host, what }
   }
-  const host = aboutLostKey.test(reason) && wayTo(target).findLast(({ authType }) => authType === "identity")
+  const host = kind === "keyMissing" && wayTo(target).findLast(({ authType }) => authType === "identity")
   return host ? { host, what: "key" } : null
 }
 
 /** Why there is no connection, for who didn't want to give a secret. Without one nothing was tried. */
-export const sayUngiven = (reason: string) =>
-  /authentication requires \w+ field/.test(reason) ? "Connection cancelled." : reason
+export const sayUngiven = (why: string, kind: ErrorKind) =>
+  kind === "secretMissing" ? "Connection cancelled." : why
 
 /** What would have helped where nobody was let in. */
 export function missingSecret({ hostId, secret, keyId }: SecretWanted): Secret | null {

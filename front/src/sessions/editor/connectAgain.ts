@@ -1,4 +1,4 @@
-import { type SessionTab, call } from "../../backend"
+import { type SessionTab, call, kindOf } from "../../backend"
 import { changeTab, tabNow, told } from "../../workspace/workspace"
 import { releaseFiles, replaceSession } from "../files/sessions"
 
@@ -9,7 +9,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
   const sessionId = crypto.randomUUID()
   await changeTab(pane, {
     status: "connecting",
-    metadata: { errorMessage: null, fileSessionId: sessionId },
+    metadata: { errorMessage: null, errorKind: null, fileSessionId: sessionId },
   })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
   try {
@@ -18,7 +18,10 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
     if (!tabNow(pane)) await releaseFiles(sessionId)
     await changeTab(pane, { status: "connected", metadata: { privilegeMode, elevatedVia: null } })
   } catch (reason) {
-    await changeTab(pane, { status: "error", metadata: { errorMessage: String(reason) } })
+    await changeTab(pane, {
+      status: "error",
+      metadata: { errorMessage: String(reason), errorKind: kindOf(reason) },
+    })
     return false
   }
   await replaceSession(lost, sessionId)

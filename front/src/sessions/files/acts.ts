@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import type { FileEntry, NewTab, SessionTab } from "../../backend"
+import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
 import { inFolder } from "../../ui/paths"
 import { tabOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
@@ -15,9 +15,6 @@ export interface Load {
   entries: readonly FileEntry[]
 }
 
-/** What the back end says of files that aren't for the editor. */
-const noText = /binary|size limit|not valid UTF-8/i
-
 /** Enters a folder, also through a link, edits a text, and hands anything else to a program. */
 export async function open(pane: string, side: SideName, entry: FileEntry) {
   const folder = listsOf(pane)[side]
@@ -28,7 +25,7 @@ export async function open(pane: string, side: SideName, entry: FileEntry) {
     if ((await folder.place.look(entry.path))?.isDir) return await folder.go(path)
     await folder.place.readText(entry.path)
   } catch (reason) {
-    if (side === "here" || !noText.test(String(reason))) return fail(reason)
+    if (side === "here" || kindOf(reason) !== "notText") return fail(reason)
     return openWith(tabNow(pane)!.sftpSessionId!, entry).catch(fail)
   }
   const tab = tabNow(pane)!

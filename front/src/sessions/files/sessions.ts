@@ -1,4 +1,4 @@
-import { type SessionState, type SessionTab, call } from "../../backend"
+import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
 import { watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/store"
@@ -31,7 +31,7 @@ export async function connectFiles(pane: string) {
   await changeTab(pane, {
     sftpSessionId: sessionId,
     status: "connecting",
-    metadata: { errorMessage: null, remoteHome: null, fileSessionId },
+    metadata: { errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
   })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
   const terminalSessionId = openers.get(pane)
@@ -48,20 +48,17 @@ export async function connectFiles(pane: string) {
     hostUsed(hostId!)
   } catch (reason) {
     if (tabNow(pane)?.sftpSessionId !== sessionId) return
-    await changeTab(pane, { status: "error", metadata: { errorMessage: String(reason) } })
+    await changeTab(pane, {
+      status: "error",
+      metadata: { errorMessage: String(reason), errorKind: kindOf(reason) },
+    })
   }
 }
 
-/** Learns of a session that has just begun how it stands. */
+/** Puts a session that has just begun in the place of the lost one. */
 async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost } }: SessionTab) {
-  const sessionId = sftpSessionId!
-  // Nobody has become root in it yet, so this changes nothing.
-  const session = await call("sftp_disable_elevation", { sessionId })
-  const { remoteHome, username, privilegeMode } = session
-  await changeTab(pane, {
-    metadata: { remoteHome, username, privilegeMode, elevatedVia: null, fileSessionId: null },
-  })
-  if (lost) await replaceSession(lost, sessionId)
+  await changeTab(pane, { metadata: { fileSessionId: null } })
+  await replaceSession(lost!, sftpSessionId!)
 }
 
 /** The editors that worked with a lost file session go on with the one that was made in its place. */
@@ -95,7 +92,7 @@ export function followFiles() {
     const ours = panesHere(state).filter(({ type }) => type === "sftp")
     for (const tab of ours) {
       const { status, sftpSessionId, metadata } = tab
-      if (status === "connected" && sftpSessionId && !metadata.remoteHome && !entered.has(sftpSessionId)) {
+      if (status === "connected" && sftpSessionId && metadata.fileSessionId && !entered.has(sftpSessionId)) {
         entered.add(sftpSessionId)
         enter(tab).catch(() => entered.delete(sftpSessionId))
       }

@@ -1,4 +1,4 @@
-import { type FailedForward, type ForwardSpec, call } from "../../backend"
+import { type FailedForward, type ForwardSpec, call, kindOf } from "../../backend"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
@@ -37,6 +37,7 @@ export async function start(wish: Start): Promise<FailedForward[]> {
         connectionId,
         hostId,
         why: String(reason),
+        kind: kindOf(reason),
         id: `${connectionId}-refused`,
         place,
         connect: () => resolve(start(wish)),

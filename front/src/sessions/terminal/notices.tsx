@@ -72,22 +72,11 @@ const Now = ({
   />
 )
 
-const losses = {
-  timedOut: "The host stopped responding.",
-  unreachable: "The host is no longer reachable.",
-  reset: "The connection was reset.",
-  ended: "The connection ended.",
-  other: "The connection was lost.",
-}
-
 /** How a session ended, in words. */
 export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "what" | "why"> {
-  const lost = end?.lost
-  if (lost?.kind === "closedByHost")
-    return { state: "lost", what: "Disconnected", why: `The host closed the connection: ${lost.message}` }
-  if (lost?.kind === "refusedByHost")
-    return { state: "failed", what: "Connection failed", why: `The host refused to open a ${lost.request}.` }
-  if (lost) return { state: "lost", what: "Disconnected", why: losses[lost.kind] }
-  const why = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
+  const status = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
+  const why = end?.why ?? status
+  if (end?.lost?.kind === "refusedByHost") return { state: "failed", what: "Connection failed", why }
+  if (end?.lost) return { state: "lost", what: "Disconnected", why }
   return { state: "stopped", what: "Session ended", why }
 }

@@ -91,7 +91,7 @@ export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
   typedAhead.delete(pane)
   closeQuestion(pane)
-  const metadata = { errorMessage: null, logFailure: null }
+  const metadata = { errorMessage: null, errorKind: null, logFailure: null }
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
   const hostEntryId = tabNow(pane)?.hostId

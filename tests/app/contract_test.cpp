@@ -1,0 +1,190 @@
+#include <gtest/gtest.h>
+
+#include <boost/core/demangle.hpp>
+#include <set>
+
+#include "base/file.h"
+#include "desk/events.h"
+#include "support/backend.h"
+#include "support/must.h"
+
+namespace vostel {
+namespace {
+
+using record::Type;
+
+/// Writes the types of commands, events and records as pages see them.
+///
+/// A record that pages send may leave keys out which the back end always writes. One that goes both ways and
+/// differs in that has two forms, the sent one with "Input" behind its name.
+class TypeScript {
+ public:
+  std::string write(const std::map<std::string, desk::CommandShape>& commands,
+                    std::vector<const desk::KnownEvent*> events) {
+    // First what is sent and what is given, then their text: a record's name depends on both.
+    std::string written;
+    for (bool collecting : {true, false}) {
+      collecting_ = collecting;
+      written = "export interface Commands {\n";
+      for (auto& [name, command] : commands) {
+        std::string arguments;
+        for (auto& [key, type] : command.arguments)
+          arguments += (arguments.empty() ? "" : "; ") + member(key, *type, Way::sent);
+        written += "  " + quoted_if_needed(name) + "(" +
+                   (arguments.empty() ? "" : "args: { " + arguments + " }") +
+                   "): " + text(*command.result, Way::given) + "\n";
+      }
+      written += "}\n\nexport interface Events {\n";
+      std::ranges::sort(events, {}, &desk::KnownEvent::name);
+      for (auto* event : events) {
+        auto name = std::string(event->name());
+        name = name.ends_with('-') ? "[id: `" + name + "${string}`]" : quoted_if_needed(name);
+        written +=
+            "  " + name + ": " +
+            (*event->payload().id == typeid(Bytes) ? "Uint8Array" : text(event->payload(), Way::given)) +
+            "\n";
+      }
+      written += "}\n";
+    }
+    std::map<std::string, std::string> sorted;
+    for (auto& [type, ways] : ways_)
+      for (Way way : ways) sorted.insert_or_assign(name_of(*type, way), definition(*type, way));
+    for (auto& [name, definition] : sorted) written += "\n" + definition;
+    return written;
+  }
+
+ private:
+  enum class Way { given, sent };
+
+  static std::string quoted_if_needed(std::string name) {
+    auto is_plain = [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '_'; };
+    return std::ranges::all_of(name, is_plain) ? name : "\"" + name + "\"";
+  }
+
+  static std::string short_name(const Type& type) {
+    auto name = boost::core::demangle(type.id->name());
+    return name.substr(name.rfind(':') + 1);
+  }
+
+  /// Types of different folders may have the same name: then the folder's goes before it.
+  std::string name_of(const Type& type, Way way) {
+    auto name = short_name(type);
+    for (auto& [other, ways] : ways_)
+      if (*other->id != *type.id && short_name(*other) == name) {
+        auto whole = boost::core::demangle(type.id->name());
+        auto folder = whole.substr(whole.find("::") + 2);
+        folder = folder.substr(0, folder.find("::"));
+        folder[0] = static_cast<char>(std::toupper(folder[0]));
+        name = folder + name;
+        break;
+      }
+    return way == Way::sent && differs(type) ? name + "Input" : name;
+  }
+
+  /// Whether a record goes both ways and has a form for each.
+  bool differs(const Type& type) {
+    if (collecting_ || ways_[&type].size() < 2) return false;
+    auto [known, is_new] =
+        differs_.try_emplace(&type, false);  // as long as it isn't known, for one within itself
+    if (is_new) differs_[&type] = body(type, Way::sent) != body(type, Way::given);
+    return differs_[&type];
+  }
+
+  std::string member(std::string_view key, const Type& type, Way way) {
+    bool may_miss = way == Way::sent ? type.may_miss() : type.form == Type::optional;
+    auto& inner = way == Way::given && type.form == Type::optional ? *type.item : type;
+    return quoted_if_needed(std::string(key)) + (may_miss ? "?: " : ": ") + text(inner, way);
+  }
+
+  std::string literals(const Type& type) {
+    std::string all;
+    for (auto& choice : type.choices) all += (all.empty() ? "\"" : " | \"") + std::string(choice.text) + "\"";
+    return all;
+  }
+
+  std::string text(const Type& type, Way way) {
+    if (!type.typescript.empty() || type.form == Type::choice || type.form == Type::record) {
+      if (!collecting_) return name_of(type, way);
+      bool is_new = ways_[&type].insert(way).second;
+      if (is_new && type.typescript.empty()) body(type, way);  // what it holds
+      return {};
+    }
+    switch (type.form) {
+      case Type::list: {
+        auto item = text(*type.item, way);
+        return item.contains(' ') ? "(" + item + ")[]" : item + "[]";
+      }
+      case Type::map:
+        return "Record<string, " + text(*type.item, way) + ">";
+      case Type::optional:
+      case Type::nullable:
+        return text(*type.item, way) + " | null";
+      case Type::or_default:
+        return text(*type.item, way);
+      case Type::tagged: {
+        std::string all;
+        for (auto& choice : type.choices) {
+          all += (all.empty() ? "" : " | ") + ("({ " + std::string(type.tag)) + ": \"" +
+                 std::string(choice.text) + "\" }";
+          if (!choice.type->fields.empty()) all += " & " + text(*choice.type, way);
+          all += ")";
+        }
+        return all;
+      }
+      default:
+        return plain(*type.id);
+    }
+  }
+
+  static std::string plain(const std::type_info& id) {
+    if (id == typeid(bool)) return "boolean";
+    for (auto* number :
+         {&typeid(int8_t), &typeid(int16_t), &typeid(int32_t), &typeid(int64_t), &typeid(uint8_t),
+          &typeid(uint16_t), &typeid(uint32_t), &typeid(uint64_t), &typeid(float), &typeid(double)})
+      if (id == *number) return "number";
+    for (auto* text : {&typeid(std::string), &typeid(std::string_view), &typeid(SecureString)})
+      if (id == *text) return "string";
+    if (id == typeid(Bytes) || id == typeid(SecretBytes)) return "number[]";
+    if (id == typeid(std::nullptr_t) || id == typeid(std::monostate)) return "null";
+    if (id == typeid(json::value)) return "unknown";
+    if (id == typeid(json::array)) return "unknown[]";
+    if (id == typeid(json::object)) return "Record<string, unknown>";
+    ADD_FAILURE() << "What do pages take " << boost::core::demangle(id.name())
+                  << " for? Let it say `typescript`.";
+    return "never";
+  }
+
+  std::string body(const Type& type, Way way) {
+    std::string members;
+    for (auto& field : type.fields) members += "  " + member(field.key, *field.type, way) + "\n";
+    return members;
+  }
+
+  std::string definition(const Type& type, Way way) {
+    auto name = name_of(type, way);
+    if (!type.typescript.empty()) return "export type " + name + " = " + std::string(type.typescript) + "\n";
+    if (type.form == Type::choice) return "export type " + name + " = " + literals(type) + "\n";
+    return "export interface " + name + " {\n" + body(type, way) + "}\n";
+  }
+
+  bool collecting_ = true;
+  std::map<const Type*, std::set<Way>> ways_;
+  std::map<const Type*, bool> differs_;
+};
+
+/// Pages are checked against this file, so it must say what the back end does.
+TEST(Contract, IsWhatPagesAreCheckedAgainst) {
+  constexpr auto file = VOSTEL_SOURCE_DIR "/front/src/backend/contract.ts";
+  test::Backend backend;
+  auto written =
+      "// What pages and the back end exchange. The back end writes this file: see "
+      "tests/app/contract_test.cpp.\n\n" +
+      TypeScript().write(backend.command_shapes(), desk::KnownEvent::all());
+  if (getenv("VOSTEL_RENEW")) test::must(write_file(file, as_bytes(written)));
+  auto there = read_file(file);
+  EXPECT_TRUE(there && as_text(*there) == written)
+      << "front/src/backend/contract.ts is out of date. To renew it, run this test with VOSTEL_RENEW=1.";
+}
+
+}  // namespace
+}  // namespace vostel
