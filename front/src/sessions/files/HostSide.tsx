@@ -6,7 +6,7 @@ import { EndNotice } from "../connecting/EndNotice"
 import { copyTo } from "./acts"
 import { listActions } from "./listActions"
 import { type SideName, listsOf, otherSide } from "./lists"
-import { leaveRoot } from "./root"
+import { becomeRoot, leaveRoot } from "./root"
 import { connectFiles } from "./sessions"
 import { Side } from "./Side"
 
@@ -28,6 +28,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
   const isConnecting = status === "connecting"
   const isOver = status === "error" || status === "disconnected"
+  const isDenied = listsOf(id).there.use(() => listsOf(id).there.deniedPath !== null)
   const owner = inUse && side === "there"
   const connect = () => connectFiles(id)
   const again = [[!isConnecting && { label: "Reconnect", keys: "Enter", act: connect }]]
@@ -49,6 +50,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
           <CopyButton tab={tab} side={side} disabled={!isConnected} />
         </>
       }
+      help={isDenied && !asRoot && <button onClick={() => becomeRoot(id)}>Browse as root</button>}
     >
       {!asked && (isOver || (isConnecting && isKnown)) && (
         <EndNotice

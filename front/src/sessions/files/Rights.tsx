@@ -26,10 +26,10 @@ export function Rights({ sessionId, entries, owner, close, done }: RightsProps) 
   const [first] = entries
   const before = modeOf(first!.permissions)
   const [text, setText] = useState(octal(before))
-  const mode = /^[0-7]{3,4}$/.test(text) ? parseInt(text, 8) : undefined
+  const mode = /^[0-7]{3}$/.test(text) ? parseInt(text, 8) : undefined
 
   const change = async () => {
-    if (mode === undefined) throw "Enter three or four digits from 0 to 7."
+    if (mode === undefined) throw "Enter three digits from 0 to 7."
     try {
       for (const { path, uid } of entries)
         await call("sftp_chmod", { sessionId, path, mode, ...(uid !== undefined && { listedUid: uid }) })
@@ -82,7 +82,7 @@ export function Rights({ sessionId, entries, owner, close, done }: RightsProps) 
           aria-label="Permissions as an octal number"
           className="mono"
           value={text}
-          maxLength={4}
+          maxLength={3}
           onChange={(event) => setText(event.target.value)}
         />
         <span className="quiet">was {octal(before)}</span>

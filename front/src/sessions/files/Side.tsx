@@ -7,7 +7,7 @@ import { Questions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { open } from "./acts"
-import { only } from "./choice"
+import { noChoice, only } from "./choice"
 import { Cells, Heads } from "./Columns"
 import { dragFrom } from "./dragging"
 import { type SideName, listsOf, otherSide, useSide } from "./lists"
@@ -24,13 +24,25 @@ interface SideProps {
   actions: () => Actions[]
   /** Stand beside the path. */
   buttons?: ReactNode
+  /** Stands beside a problem: what helps against it. */
+  help?: ReactNode
   children?: ReactNode
 }
 
 const keyOf = ({ name }: FileEntry) => name
 
 /** One of the two lists of files, with its path. */
-export function Side({ tab, side, title, owner, className = "", actions, buttons, children }: SideProps) {
+export function Side({
+  tab,
+  side,
+  title,
+  owner,
+  className = "",
+  actions,
+  buttons,
+  help,
+  children,
+}: SideProps) {
   const pane = tab.id
   const folder = listsOf(pane)[side]
   const { choice, naming, problem, doing, path } = folder.use()
@@ -49,6 +61,11 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
     else folder.press(entry.name, event, false)
     if (event.button === 0 && !isHeld)
       dragFrom(event.nativeEvent, pane, side, () => isOneOfThem && folder.choose(only(entry.name)))
+  }
+
+  /** A press beside the rows is about the folder. */
+  const leaveRows = ({ target }: MouseEvent) => {
+    if ((target as Element).matches(".list")) folder.choose(noChoice)
   }
 
   const hear = (event: KeyboardEvent<HTMLElement>) => {
@@ -74,6 +91,7 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
       className={`side ${className}`}
       data-side={side}
       onFocus={() => useSide.setState({ [pane]: side })}
+      onMouseDown={leaveRows}
       onKeyDown={hear}
     >
       <header className="head">
@@ -103,6 +121,7 @@ export function Side({ tab, side, title, owner, className = "", actions, buttons
       {(problem || doing) && (
         <p className={problem ? "said" : "said doing"} role={problem ? "alert" : "status"}>
           {problem ? plainName(problem, 1000) : `${plainName(doing!)}…`}
+          {problem && help}
         </p>
       )}
       {children}

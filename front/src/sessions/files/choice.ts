@@ -40,8 +40,9 @@ export function toggle(choice: Choice, name: string): Choice {
 }
 
 /** What is left of a choice when the folder has changed. In place of one that has gone, keys go out from its
- *  neighbour. */
+ *  neighbour. Where nothing was chosen, that stays so. */
 export function kept(choice: Choice, before: Rows, now: Rows): Choice {
+  if (choice.at === null && before.length) return noChoice
   const names = new Set(now.map(({ name }) => name))
   const there = (name: string | null) => name !== null && names.has(name)
   const index = before.findIndex(({ name }) => name === choice.at)

@@ -33,6 +33,7 @@ test("rows are chosen as in any file manager", () => {
   now = choose(rows, now, "c", ctrl, true) // only goes there
   expect([now.at, chosen(now)]).toEqual(["c", "abd"])
   expect(kept(now, rows, [rows[1]!, rows[3]!])).toMatchObject({ at: "d", all: new Set(["b", "d"]) })
+  expect(kept(noChoice, rows, rows)).toBe(noChoice)
 })
 
 test("folders stay first, whatever the order", () => {
@@ -110,6 +111,9 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
   folder.choose(goTo("c"))
   await folder.go("/root")
   expect(folder.now).toMatchObject({ path: "/srv", problem: "Permission denied", choice: { at: "c" } })
+  expect(folder.deniedPath).toBe("/root")
+  await folder.act("Renaming a", () => Promise.reject("Failure"))
+  expect(folder.deniedPath).toBe(null)
   const slow = folder.go("/slow")
   const etc = folder.go("/etc")
   await folder.refresh() // what arrives holds nobody back

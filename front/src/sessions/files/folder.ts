@@ -22,6 +22,8 @@ interface Shown {
   doing: string | null
   /** Why the last thing that was tried didn't go, in the back end's words. */
   problem: string | null
+  /** The last folder that the user wasn't allowed to see, with the `problem` that said so. */
+  denied: { path: string; problem: string } | null
   archives: ArchiveCapabilities | null
 }
 
@@ -35,6 +37,7 @@ const nothing: Shown = {
   naming: null,
   doing: null,
   problem: null,
+  denied: null,
   archives: null,
 }
 
@@ -42,6 +45,8 @@ const nothing: Shown = {
 const rest = 1000
 /** What arrives is shown after so long, together with what follows it. */
 const soon = 300
+
+const noPermission = /permission denied/i
 
 const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
@@ -67,6 +72,12 @@ export class Folder {
 
   get now() {
     return this.use.getState()
+  }
+
+  /** The folder that the user wasn't allowed to see, as long as the list says so. */
+  get deniedPath() {
+    const { problem, denied } = this.now
+    return denied && denied.problem === problem ? denied.path : null
   }
 
   /** The entries that show, in their order. */
@@ -107,7 +118,9 @@ export class Folder {
       if (!isSame) this.wentTo(path)
       return true
     } catch (reason) {
-      if (turn === this.turn) this.use.setState({ problem: String(reason) })
+      const problem = String(reason)
+      if (turn === this.turn)
+        this.use.setState({ problem, denied: noPermission.test(problem) ? { path, problem } : null })
       return false
     } finally {
       clearTimeout(patience)

@@ -8,15 +8,20 @@ import { plain } from "../../ui/text"
 import { changeTab, tabNow } from "../../workspace/workspace"
 import { listsOf } from "./lists"
 
-/** Shows the files as somebody else sees them. A folder that isn't for those eyes is left. */
-async function see(pane: string, { privilegeMode, elevatedVia, remoteHome }: FileSession) {
+/** Shows a folder, or else the present one, as another user sees it. If that user can't see it either, their home
+ *  folder is shown. */
+async function see(
+  pane: string,
+  { privilegeMode, elevatedVia, remoteHome }: FileSession,
+  path?: string | null,
+) {
   await changeTab(pane, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
   const { there } = listsOf(pane)
-  if (!(await there.go(there.now.path ?? remoteHome))) await there.go(remoteHome)
+  if (!(await there.go(path ?? there.now.path ?? remoteHome))) await there.go(remoteHome)
 }
 
-/** Becomes root in a pane. Gives what stands in the way, if it's a password. */
-async function tryRoot(pane: string, password?: string) {
+/** Becomes root in a pane and shows a folder. Returns what stands in the way, if it's a password. */
+async function tryRoot(pane: string, path: string | null, password?: string) {
   const sessionId = tabNow(pane)!.sftpSessionId!
   const answer = await call("sftp_enable_elevation", {
     sessionId,
@@ -24,22 +29,24 @@ async function tryRoot(pane: string, password?: string) {
   })
   if (answer.status !== "elevated") return answer.status
   closeQuestion(`${pane}-root`)
-  await see(pane, answer.session)
+  await see(pane, answer.session, path)
   return null
 }
 
+/** Becomes root in a pane. If the user has just been refused a folder, root opens it. */
 export async function becomeRoot(pane: string) {
   const { there } = listsOf(pane)
+  const path = there.deniedPath
   there.use.setState({ problem: null })
   try {
-    if (!(await tryRoot(pane))) return
+    if (!(await tryRoot(pane, path))) return
   } catch (reason) {
     return there.use.setState({ problem: String(reason) })
   }
   openQuestion({
     id: `${pane}-root`,
     place: pane,
-    show: (here) => <RootPassword pane={pane} here={here} />,
+    show: (here) => <RootPassword pane={pane} path={path} here={here} />,
   })
 }
 
@@ -47,13 +54,20 @@ export async function leaveRoot(pane: string) {
   await see(pane, await call("sftp_disable_elevation", { sessionId: tabNow(pane)!.sftpSessionId! }))
 }
 
-function RootPassword({ pane, here }: { pane: string; here: boolean }) {
+interface RootPasswordProps {
+  pane: string
+  /** The folder that root opens; null for the present one. */
+  path: string | null
+  here: boolean
+}
+
+function RootPassword({ pane, path, here }: RootPasswordProps) {
   const { title, metadata } = tabNow(pane)!
   const [password, setPassword] = useState("")
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const become = async () => {
-    if (!(await tryRoot(pane, password))) return
+    if (!(await tryRoot(pane, path, password))) return
     setWrong(true)
     field.current?.select()
   }

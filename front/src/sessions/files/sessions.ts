@@ -7,7 +7,7 @@ import { cancelConnecting, followConnections } from "../connecting/connections"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { keepLists, showArrival } from "./lists"
-import { onArrived } from "./transfers"
+import { keepTransfers, onArrived } from "./transfers"
 
 /** The terminals from which panes were opened. */
 const openers = new Map<string, string>()
@@ -57,8 +57,10 @@ export async function connectFiles(pane: string) {
 
 /** Puts a session that has just begun in the place of the lost one. */
 async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost } }: SessionTab) {
+  const sessionId = sftpSessionId!
+  await keepTransfers(lost!, sessionId)
   await changeTab(pane, { metadata: { fileSessionId: null } })
-  await replaceSession(lost!, sftpSessionId!)
+  await replaceSession(lost!, sessionId)
 }
 
 /** The editors that worked with a lost file session go on with the one that was made in its place. */

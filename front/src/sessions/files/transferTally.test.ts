@@ -73,6 +73,26 @@ test("single files count together until there is a rest", () => {
   expect(group).toMatchObject({ files: 2, unfinished: 0, state: "done" })
 })
 
+test("transfers keep their times and failures in the session that replaces a lost one", () => {
+  const tally = new Tally()
+  const failed = { errorMessage: "No space left on device", parentBatchId: undefined }
+  const done = { parentBatchId: undefined }
+  tally.addFolder(folder)
+  tally.hear(job("1", "failed", 0, failed), 5000)
+  tally.hear(job("2", "completed", 100, done), 6000)
+  const refused = tally.expect("private", "upload", () => {})
+  tally.refuse(refused, "Permission denied")
+
+  // The new session lists them again, but for the folder, which another one has taken over.
+  tally.hear(job("1", "failed", 0, failed))
+  tally.hear(job("2", "completed", 100, done))
+  tally.keep(new Set(["1", "2"]))
+  expect([...tally.rows.keys()]).toEqual(["1", "2", refused.id])
+  expect(tally.rows.get("1")!.load.endedAt).toBe(5000)
+  expect(tally.rows.get("2")!.load.endedAt).toBe(6000)
+  expect(refused.load.state).toBe("failed")
+})
+
 test("the time that is left counts down, though the speed changes", () => {
   const pace = new Pace()
   const shown = []

@@ -66,8 +66,8 @@ export interface Row {
   current: string
   /** Files that couldn't be copied, the first of many, with the reasons. */
   failures: Map<string, { name: string; reason: string }>
-  /** Asks the back end again for what it hasn't taken. Nothing else can be done with that. */
-  again?: () => unknown
+  /** Asks the back end again, in this session, for what it hasn't taken. Nothing else can be done with that. */
+  again?: (sessionId: string) => unknown
 }
 
 /** A file that has another one in its way. */
@@ -83,6 +83,7 @@ interface Seen {
   bytes: number
 }
 
+const over = new Set<JobStatus>(["completed", "failed", "cancelled"])
 const mostFailures = 100
 /** In milliseconds. Small files may be through before the next one is known. */
 const shortRest = 1000
@@ -111,11 +112,13 @@ export class Tally {
     if (!totalFiles) this.last = row
   }
 
-  /** Takes in how a job is now. Says whether its file has just arrived. */
+  /** Takes in how a job is now. Says whether its file has just arrived. Without a time it comes from a listing, which
+   *  may repeat what is known. */
   hear(job: TransferJob, now?: number): boolean {
     if (cleared.has(job.parentBatchId ?? job.jobId)) return false
     const seen = this.seen.get(job.jobId) ?? this.begin(job, now)
-    if (seen.status === "completed") return false
+    const isKnown = now === undefined && seen.status === job.status
+    if (seen.status === "completed" || (isKnown && over.has(job.status))) return false
     const { row } = seen
     const { jobId, status, transferredBytes } = job
     const name = this.nameIn(row, job)
@@ -145,7 +148,7 @@ export class Tally {
   }
 
   /** A line for what the back end has been asked for and hasn't taken yet. */
-  expect(name: string, direction: Direction, again: () => unknown): Row {
+  expect(name: string, direction: Direction, again: (sessionId: string) => unknown): Row {
     const row = this.addRow(crypto.randomUUID(), name, new Load(direction, 1))
     row.again = again
     return row
@@ -162,6 +165,12 @@ export class Tally {
     const ended = [...this.rows.values()].filter(({ load }) => !load.unfinished)
     const hasFailed = ({ load }: Row) => load.jobs.failed > 0
     return { done: ended.filter((row) => !hasFailed(row)), failed: ended.filter(hasFailed) }
+  }
+
+  /** Keeps only jobs and folders with these ids, and what the back end hasn't taken. */
+  keep(ids: ReadonlySet<string>) {
+    for (const { id, again } of this.rows.values()) if (!again && !ids.has(id)) this.rows.delete(id)
+    for (const id of this.asking.keys()) if (!ids.has(id)) this.asking.delete(id)
   }
 
   clear(rows: Row[]) {

@@ -49,15 +49,34 @@ function tallyOf(sessionId: string): Tally {
   if (known) return known
   const tally = new Tally()
   tallies.set(sessionId, tally)
-  loadFolders(sessionId, tally)
-    .then(() => call("sftp_list_jobs", { sessionId }))
-    .then((jobs) => jobs.forEach((job) => tally.hear(job)))
-    .then(changed, () => {})
+  loadJobs(sessionId, tally).catch(() => {})
   return tally
 }
 
-const loadFolders = async (sessionId: string, tally: Tally) =>
-  (await call("sftp_list_transfer_batches", { sessionId })).forEach((folder) => tally.addFolder(folder))
+/** Returns the ids of all jobs and folders. */
+async function loadJobs(sessionId: string, tally: Tally) {
+  const folders = await loadFolders(sessionId, tally)
+  const jobs = await call("sftp_list_jobs", { sessionId })
+  jobs.forEach((job) => tally.hear(job))
+  changed()
+  return new Set([...folders.map(({ batchId }) => batchId), ...jobs.map(({ jobId }) => jobId)])
+}
+
+/** Goes on with the transfers of a lost session in the one that has taken its place. They keep their times and
+ *  failures, which only the page knows. */
+export async function keepTransfers(lost: string, sessionId: string) {
+  const tally = tallies.get(lost)
+  if (!tally) return
+  tallies.set(sessionId, tally)
+  // Those of another lost session on this host may have come along, or these have gone to that one's successor.
+  tally.keep(await loadJobs(sessionId, tally))
+}
+
+async function loadFolders(sessionId: string, tally: Tally) {
+  const folders = await call("sftp_list_transfer_batches", { sessionId })
+  folders.forEach((folder) => tally.addFolder(folder))
+  return folders
+}
 
 const hearers = new Set<(job: TransferJob) => void>()
 
@@ -132,7 +151,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     direction === "upload"
       ? { sessionId, localPath: entry.path, remotePath: target }
       : { sessionId, localPath: target, remotePath: entry.path }
-  const again = () => copy(sessionId, direction, entry, folder)
+  const again = (sessionId: string) => copy(sessionId, direction, entry, folder)
   const copyFolder = async () => {
     // It's looked through first, which may take its time.
     const row = tally.expect(entry.name, direction, again)
@@ -171,7 +190,7 @@ export const stop = ({ id }: Row) => call("sftp_cancel_job", { jobId: id })
 export async function tryAgain(sessionId: string, { id, again }: Row) {
   if (!again) return call("sftp_retry_job", { jobId: id })
   tallyOf(sessionId).rows.delete(id)
-  await again()
+  await again(sessionId)
 }
 
 export const answer = (jobId: string, policy: ConflictPolicy, wholeBatch: boolean) =>
