@@ -1,6 +1,7 @@
 import { actOnKeys, actionsAt, strokeOf } from "../ui/actions"
 import { openMenu } from "../ui/Menu"
 import { useQuestions } from "../ui/questions"
+import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/queues"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault, newTab } from "./acts"
 import { type PageName, goHome, pageKeys } from "../vault/goHome"
@@ -34,14 +35,22 @@ function goTo(x: number, y: number) {
   if (near) takePane(near.pane.dataset.pane!)
 }
 
-/** Calls for a question: first for one that shows and waits for these keys, then for the next one, wherever it is. */
+/** Calls for a question: first for one that shows and waits for these keys, then for the next one, wherever it is.
+ *  Transfers that wait for an answer come last. */
 async function answer() {
-  const places = [...new Set(useQuestions.getState().questions.map(({ place }) => place))]
+  const conflicts = new Map(panesWithConflicts().map((pane) => [conflictsOf(pane), pane]))
+  const questions = useQuestions.getState().questions.map(({ place }) => place)
+  const places = [...new Set([...questions, ...conflicts.keys()])]
   const at = places.indexOf(document.activeElement?.closest<HTMLElement>("[data-place]")?.dataset.place ?? "")
   const others = [...places.slice(at + 1), ...places.slice(0, Math.max(at, 0))]
   const shown = others.find((place) => document.querySelector(`[data-place="${place}"][data-here=false]`))
   const next = shown ?? others[0]
   if (!next) return
+  const pane = conflicts.get(next)
+  if (pane) {
+    await showPane(pane)
+    return showConflict(pane)
+  }
   if (thisWindowNow().tabIds.includes(tabOf(next))) await showPane(next)
   document.querySelector<HTMLElement>(`[data-place="${next}"] :is(input, .main)`)?.focus()
 }

@@ -48,7 +48,12 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
         <HostSide {...{ tab, side, inUse, isConnected, isKnown, close }} />
       </div>
       {sftpSessionId && (
-        <TransferLine sessionId={metadata.fileSessionId ?? sftpSessionId} host={title} inUse={inUse} />
+        <TransferLine
+          pane={id}
+          sessionId={metadata.fileSessionId ?? sftpSessionId}
+          host={title}
+          inUse={inUse}
+        />
       )}
       {status === "connecting" && (
         <Connecting pane={id} title={title} sessionId={sftpSessionId} again={isKnown} />

@@ -13,6 +13,7 @@ import type { Row } from "./transferTally"
 import { answer, clear as clearAway, goOn, pause, stop, tryAgain, useTally } from "./transfers"
 
 interface QueueProps {
+  pane: string
   sessionId: string
   /** The host's name. */
   host: string
@@ -36,7 +37,7 @@ function hasMore({ asking, row }: Line) {
 }
 
 /** All that is copied. It lies over the lists. */
-export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueueProps) {
+export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: QueueProps) {
   const tally = useTally(sessionId)
   const places = useRef(new Map<string, number>())
   const lines = inPlace(linesOf(tally), places.current)
@@ -107,6 +108,7 @@ export function Queue({ sessionId, host, chosen, choose, inUse, close }: QueuePr
             {each === line && each.asking && (
               <QueueConflict
                 {...each.asking}
+                pane={pane}
                 host={plain(host)}
                 alike={alike(each.asking.job).length}
                 answer={answerWith(each.asking.job)}

@@ -3,10 +3,12 @@ import { useEffect, useRef, useState } from "react"
 import { type ConflictPolicy, type TransferConflict, call } from "../../backend"
 import { Buttons, Check } from "../../ui/Form"
 import { keepTabInside } from "../../ui/keyboard"
+import { conflictsOf } from "./queues"
 import { Version } from "./Version"
 import type { Asking } from "./transferTally"
 
 interface QueueConflictProps extends Asking {
+  pane: string
   host: string
   /** How many files ask the same, where there is no folder to answer for. */
   alike: number
@@ -14,7 +16,7 @@ interface QueueConflictProps extends Asking {
 }
 
 /** Both files side by side, and what can be done. */
-export function QueueConflict({ job, host, alike, answer }: QueueConflictProps) {
+export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictProps) {
   const { jobId, direction, parentBatchId } = job
   const [conflict, setConflict] = useState<TransferConflict | null>(null)
   const [all, setAll] = useState(false)
@@ -33,6 +35,7 @@ export function QueueConflict({ job, host, alike, answer }: QueueConflictProps) 
       <Version where={`On ${host}`} file={there} other={here} />
       <form
         ref={frame}
+        data-place={conflictsOf(pane)}
         onKeyDown={keepTabInside}
         onSubmit={(event) => {
           event.preventDefault()

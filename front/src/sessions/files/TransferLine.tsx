@@ -1,16 +1,18 @@
-import { type ReactNode, useState } from "react"
+import type { ReactNode } from "react"
 
 import { useActions } from "../../ui/actions"
 import { State } from "../../ui/State"
 import { clock, counted, plain, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { Queue } from "./Queue"
+import { useQueues } from "./queues"
 import { amount, left } from "./transferTexts"
 import type { Row, Tally } from "./transferTally"
 import { useTally } from "./transfers"
 import "./Queue.css"
 
 interface TransferLineProps {
+  pane: string
   sessionId: string
   /** The host's name. */
   host: string
@@ -19,15 +21,14 @@ interface TransferLineProps {
 }
 
 /** What is being copied, in the line at the bottom. It opens into the queue. */
-export function TransferLine({ sessionId, host, inUse }: TransferLineProps) {
+export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps) {
   const tally = useTally(sessionId)
-  const [open, setOpen] = useState(false)
-  const [chosen, choose] = useState<string>()
-  const ask = () => {
-    choose([...tally.asking.keys()][0])
-    setOpen(true)
-  }
-  const toggle = () => (open ? setOpen(false) : ask())
+  const queue = useQueues((queues) => queues[pane])
+  const open = !!queue
+  const choose = (chosen: string | undefined) => useQueues.setState({ [pane]: { chosen } })
+  const close = () => useQueues.setState({ [pane]: undefined })
+  const ask = () => choose([...tally.asking.keys()][0])
+  const toggle = () => (open ? close() : ask())
   // The queue can be opened from wherever the keyboard is beside this line.
   const actions = useActions(() => [
     [{ label: open ? "Close transfers" : "Transfers", keys: "Ctrl+J", act: toggle }],
@@ -35,7 +36,7 @@ export function TransferLine({ sessionId, host, inUse }: TransferLineProps) {
   const asks = tally.asking.size
   return (
     <>
-      {open && <Queue {...{ sessionId, host, chosen, choose, inUse }} close={() => setOpen(false)} />}
+      {queue && <Queue {...{ pane, sessionId, host, choose, inUse, close }} chosen={queue.chosen} />}
       <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
         <Now tally={tally} host={plain(host)} open={ask}>
           {asks > 0 && (

@@ -72,6 +72,9 @@ export async function keepTransfers(lost: string, sessionId: string) {
   tally.keep(await loadJobs(sessionId, tally))
 }
 
+/** The first job of a session that waits for an answer. */
+export const conflictIn = (sessionId: string) => tallies.get(sessionId)?.asking.keys().next().value
+
 async function loadFolders(sessionId: string, tally: Tally) {
   const folders = await call("sftp_list_transfer_batches", { sessionId })
   folders.forEach((folder) => tally.addFolder(folder))
