@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process"
 import { existsSync, mkdirSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -21,6 +22,7 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
     writeFileSync(typeof file === "string" ? join(shop, file) : file, "hello")
 
   symlinkSync("releases/42", join(shop, "current"))
+  execFileSync("tar", ["czf", join(shop, "site.tar.gz"), "public"], { cwd: shop })
 
   await createVault(app)
   await connect(app, server)
@@ -33,7 +35,13 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   await app.strike(keys.backspace)
   await app.sees("notes.txt")
 
-  await app.strike("pub", keys.down)
+  await app.strike("site", keys.enter)
+  await app.sees("public/index.html")
+  await app.answer("Extract here")
+  await becomes("the extraction", () => existsSync(join(shop, "site/public/index.html")))
+  await app.sees("site/")
+
+  await app.strike("curr")
   await app.sees("current → releases/42")
 
   await app.strike("notes", keys.f2)

@@ -84,6 +84,7 @@ const server = [
   "nginx/||13:38",
   "systemd/||2 Sep",
   ".env.example|604 B|18 Dec",
+  "shop-2026-12-30.tar.gz|4.1 MB|18 Dec",
   "deploy.sh|2.4 KB|18 Dec|mira|rwxr-xr-x",
   "Makefile|1.3 KB|2 Sep",
   "README.md|5.8 KB|18 Dec",
@@ -164,6 +165,16 @@ class Tree {
   }
 }
 
+const archive = [
+  { path: "shop/", isDir: true },
+  { path: "shop/index.html", isDir: false, size: 22_700 },
+  ...Array.from({ length: 40 }, (_, index) => ({
+    path: `shop/images/lamp-brass-${index + 1}.webp`,
+    isDir: false,
+    size: 31_600 + index * 997,
+  })),
+]
+
 const many = () =>
   Array.from({ length: 100_000 }, (_, index) => `file ${String(index).padStart(6, "0")}|${index} B`)
 
@@ -194,6 +205,8 @@ export const files = (): Answers => {
     local_create_file: ({ path }) => here.make(path, false),
     local_rename: ({ from, to }) => here.rename(from, to),
     local_delete: ({ path }) => here.remove(path),
+    local_list_archive_contents: () => archive,
+    sftp_list_archive_contents: () => archive.map(({ path, isDir }) => ({ path, isDir })),
     sftp_get_session_state: () => shop,
     sftp_list_dir: ({ path }) => there.list(path),
     sftp_check_exists: ({ path }) => there.look(path),

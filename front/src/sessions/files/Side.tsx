@@ -31,6 +31,9 @@ interface SideProps {
 
 const keyOf = ({ name }: FileEntry) => name
 
+/** Whether it's the list itself. A question may have one too. */
+const isRows = (target: EventTarget) => (target as Element).matches("[data-side] > .list")
+
 /** One of the two lists of files, with its path. */
 export function Side({
   tab,
@@ -65,13 +68,13 @@ export function Side({
 
   /** A press beside the rows is about the folder. */
   const leaveRows = ({ target }: MouseEvent) => {
-    if ((target as Element).matches(".list")) folder.choose(noChoice)
+    if (isRows(target)) folder.choose(noChoice)
   }
 
   const hear = (event: KeyboardEvent<HTMLElement>) => {
     const { key, ctrlKey, altKey, target } = event
     if (key.length > 1 && key !== "Shift") folder.endTyping()
-    if (ctrlKey || altKey || !(target as Element).matches(".list")) return
+    if (ctrlKey || altKey || !isRows(target)) return
     if (key === "Tab") {
       useSide.setState({ [pane]: otherSide[side] })
       frame

@@ -4,6 +4,7 @@ import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../back
 import { inFolder } from "../../ui/paths"
 import { tabOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
+import { isArchive, showContents } from "./archiving"
 import { type SideName, listsOf } from "./lists"
 import { openWith } from "./openWith"
 import { copyEntries } from "./transfers"
@@ -15,11 +16,13 @@ export interface Load {
   entries: readonly FileEntry[]
 }
 
-/** Enters a folder, also through a link, edits a text, and hands anything else to a program. */
+/** Enters a folder, also through a link, shows what is in an archive, edits a text, and hands anything else to a
+ *  program. */
 export async function open(pane: string, side: SideName, entry: FileEntry) {
   const folder = listsOf(pane)[side]
   const path = inFolder(folder.now.path!, entry.name)
   if (entry.isDir) return folder.go(path)
+  if (isArchive(folder, entry)) return showContents(pane, side, entry)
   const fail = (reason: unknown) => folder.use.setState({ problem: String(reason) })
   try {
     if ((await folder.place.look(entry.path))?.isDir) return await folder.go(path)

@@ -1,14 +1,12 @@
-import type { ReactNode } from "react"
-
 import type { SessionTab } from "../../backend"
 import type { Actions } from "../../ui/actions"
 import { Question } from "../../ui/Question"
-import { closeQuestion, openQuestion } from "../../ui/questions"
 import { counted, plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { isRoot } from "../../workspace/workspace"
 import { copyTo, open, useCopied } from "./acts"
 import { archiving } from "./archiving"
+import { askBelow } from "./askBelow"
 import { toggle } from "./choice"
 import { type SideName, listsOf, otherSide } from "./lists"
 import { openWith } from "./openWith"
@@ -22,17 +20,6 @@ const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
   isRoot: side === "there" && isRoot(tab),
 })
 
-/** Opens a question below the row that it's about. */
-function askBelow(tab: SessionTab, side: SideName, show: (close: () => void) => ReactNode) {
-  const place = `${tab.id}-${side}`
-  const frame = document.querySelector<HTMLElement>(`[data-pane="${tab.id}"] [data-side=${side}]`)!
-  const row = frame.querySelector("[aria-current=true]") ?? frame.querySelector(".heads")!
-  const below = row.getBoundingClientRect().bottom - frame.getBoundingClientRect().top
-  frame.style.setProperty("--below", `${below + 8}px`)
-  const close = () => closeQuestion(place)
-  openQuestion({ id: place, place, show: () => show(close) })
-}
-
 /** So many entries are deleted at once. Of root's scripts a host runs fewer than ten. */
 const atOnce = 8
 
@@ -41,7 +28,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
   const entries = folder.targets()
   const [first] = entries
   if (!first) return
-  askBelow(tab, side, (close) => {
+  askBelow(tab.id, side, (close) => {
     const remove = async () => {
       close()
       await folder.act("Deleting", async () => {
@@ -65,7 +52,7 @@ function changeRights(tab: SessionTab) {
   const folder = listsOf(tab.id).there
   const entries = folder.targets()
   if (!entries.length) return
-  askBelow(tab, "there", (close) => (
+  askBelow(tab.id, "there", (close) => (
     <Rights
       sessionId={tab.sftpSessionId!}
       entries={entries}
@@ -103,7 +90,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
         },
       one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: one }) },
       !!entries.length && side === "there" && { label: "Permissions", act: () => changeRights(tab) },
-      ...archiving(folder),
+      ...archiving(id, side),
       !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },
     ],
     [

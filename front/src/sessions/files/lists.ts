@@ -45,7 +45,7 @@ async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
 }
 
 async function beginHere(folder: Folder, path: string | null | undefined) {
-  folder.use.setState({ home: await call("local_get_home_dir") })
+  folder.use.setState({ home: await call("local_get_home_dir"), archives: await folder.place.archives() })
   await goToFirst(folder, [path, lastFolder.use.getState().value, "~", "/"])
 }
 

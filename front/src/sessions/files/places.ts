@@ -1,5 +1,6 @@
 import {
   type ArchiveCapabilities,
+  type ArchiveEntry,
   type ArchiveFormat,
   type FileEntry,
   type Listing,
@@ -30,6 +31,8 @@ export interface Place {
   remove: (path: string) => Promise<unknown>
   readText: (path: string) => Promise<string>
   archives: () => Promise<ArchiveCapabilities>
+  /** What is in an archive. */
+  contents: (archivePath: string) => Promise<ArchiveEntry[]>
   pack: (packing: Packing) => Promise<unknown>
   unpack: (unpacking: Unpacking) => Promise<unknown>
 }
@@ -54,6 +57,7 @@ export const thisComputer: Place = {
   remove: (path) => call("local_delete", { path }),
   readText: (path) => call("local_read_text_file", { path }),
   archives: () => Promise.resolve(every),
+  contents: (archivePath) => call("local_list_archive_contents", { archivePath }),
   pack: (packing) => call("local_create_archive", packing),
   unpack: (unpacking) => call("local_extract_archive", unpacking),
 }
@@ -71,6 +75,7 @@ export function otherEnd(session: () => string): Place {
     remove: (path) => call("sftp_delete", there({ path })),
     readText: (path) => call("sftp_read_file", there({ path })),
     archives: () => call("sftp_archive_probe_capabilities", there({})),
+    contents: (archivePath) => call("sftp_list_archive_contents", there({ archivePath })),
     pack: (packing) => call("sftp_create_archive", there(packing)),
     unpack: (unpacking) => call("sftp_extract_archive", there(unpacking)),
   }

@@ -1,0 +1,61 @@
+import { useState } from "react"
+
+import type { ArchiveEntry } from "../../backend"
+import { List } from "../../ui/List"
+import { Question } from "../../ui/Question"
+import { countedAll, sizeText } from "../../ui/text"
+import { plainName } from "../../ui/paths"
+
+interface ArchiveContentsProps {
+  name: string
+  entries: ArchiveEntry[]
+  extract: () => unknown
+  close: () => void
+}
+
+/** What is in an archive. A name may be in it twice, so places stand for the entries. */
+export function ArchiveContents({ name, entries, extract, close }: ArchiveContentsProps) {
+  const [rows] = useState(() => entries.map((entry, place) => ({ ...entry, place: String(place) })))
+  const [chosen, choose] = useState<string | null>(null)
+  const folders = entries.filter(({ isDir }) => isDir).length
+  const bytes = entries.reduce((sum, { size = 0 }) => sum + size, 0)
+  const facts = [
+    countedAll([folders, "folder"], [entries.length - folders, "file"]),
+    bytes && sizeText(bytes),
+  ]
+  return (
+    <Question
+      title={plainName(name)}
+      main={{
+        label: "Extract here",
+        act: () => {
+          close()
+          extract()
+        },
+      }}
+      others={[{ label: "Close", keys: "Escape", act: close }]}
+    >
+      <p className="quiet">{facts.filter(Boolean).join(", ") || "This archive is empty."}</p>
+      {rows.length > 0 && (
+        <List
+          id="archive"
+          className="archive"
+          label={`Contents of ${plainName(name)}`}
+          rows={rows}
+          keyOf={({ place }) => place}
+          chosen={chosen}
+          choose={({ place }) => choose(place)}
+          rowHeight={24}
+          aside
+        >
+          {({ path, isDir, size }) => (
+            <>
+              <span title={plainName(path, 1000)}>{plainName(path, 1000)}</span>
+              <span className="at-end">{!isDir && size !== undefined && sizeText(size)}</span>
+            </>
+          )}
+        </List>
+      )}
+    </Question>
+  )
+}

@@ -1,0 +1,84 @@
+import type { ArchiveCapabilities, ArchiveFormat, FileEntry } from "../../backend"
+import type { Action, Actions } from "../../ui/actions"
+import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { ArchiveContents } from "./ArchiveContents"
+import { askBelow } from "./askBelow"
+import type { Folder } from "./folder"
+import { type SideName, listsOf } from "./lists"
+
+const endings: [RegExp, keyof ArchiveCapabilities][] = [
+  [/\.(tar\.gz|tgz)$/i, "canExtractTarGz"],
+  [/\.(tar\.bz2|tbz2)$/i, "canExtractTarBz2"],
+  [/\.(tar\.xz|txz)$/i, "canExtractTarXz"],
+  [/\.tar$/i, "canExtractTar"],
+  [/\.zip$/i, "canExtractZip"],
+]
+
+/** A name that nothing in the folder has yet. */
+function free(folder: Folder, name: string, ending = "") {
+  const names = new Set(folder.now.entries.map((entry) => entry.name))
+  let free = name + ending
+  for (let number = 2; names.has(free); ++number) free = `${name} ${number}${ending}`
+  return free
+}
+
+/** Whether a file is an archive that can be read where it is. */
+export function isArchive(folder: Folder, { name, isDir }: FileEntry) {
+  const [, can] = endings.find(([ending]) => ending.test(name)) ?? []
+  return !isDir && !!can && !!folder.now.archives?.[can]
+}
+
+/** Extracts an archive into a new folder beside it. */
+function extract(folder: Folder, { name, path }: FileEntry) {
+  const [ending] = endings.find(([ending]) => ending.test(name))!
+  const target = free(folder, name.replace(ending, ""))
+  const destinationDir = inFolder(folderOf(path), target)
+  const work = () => folder.place.unpack({ archivePath: path, destinationDir })
+  return folder.act(`Extracting ${name}`, work, target)
+}
+
+/** Shows what is in an archive, below its row. */
+export function showContents(pane: string, side: SideName, archive: FileEntry) {
+  const folder = listsOf(pane)[side]
+  return folder.act(`Reading ${archive.name}`, async () => {
+    const entries = await folder.place.contents(archive.path)
+    askBelow(pane, side, (close) => (
+      <ArchiveContents
+        name={archive.name}
+        entries={entries}
+        extract={() => extract(folder, archive)}
+        close={close}
+      />
+    ))
+  })
+}
+
+/** What can be done with archives in a list now. */
+export function archiving(pane: string, side: SideName): Actions {
+  const folder = listsOf(pane)[side]
+  const { archives, realPath } = folder.now
+  const targets = folder.targets()
+  const [first] = targets
+  if (!archives || !first) return []
+
+  const pack = (format: ArchiveFormat): Action => {
+    const outputName = free(
+      folder,
+      targets.length > 1 ? nameOf(realPath) || "files" : first.name,
+      `.${format}`,
+    )
+    const sourceNames = targets.map(({ name }) => name)
+    const work = () => folder.place.pack({ baseDir: realPath, sourceNames, outputName, format })
+    return {
+      label: `Compress to ${outputName}`,
+      act: () => folder.act(`Compressing to ${outputName}`, work, outputName),
+    }
+  }
+  const isOne = targets.length === 1 && isArchive(folder, first)
+  return [
+    archives.canCreateTarGz && pack("tar.gz"),
+    archives.canCreateZip && pack("zip"),
+    isOne && { label: "Show contents", act: () => showContents(pane, side, first) },
+    isOne && { label: "Extract here", act: () => extract(folder, first) },
+  ]
+}
