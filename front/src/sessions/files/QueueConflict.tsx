@@ -26,6 +26,7 @@ export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictP
     call("sftp_get_job_conflict", { jobId }).then(setConflict, () => {})
   }, [jobId])
 
+  const severalAsk = !!parentBatchId || alike > 1
   const { source, target } = conflict ?? {}
   const [here, there] = direction === "upload" ? [source, target] : [target, source]
   const choose = (policy: ConflictPolicy) => () => answer(policy, all)
@@ -42,7 +43,7 @@ export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictP
           choose("skip")()
         }}
       >
-        {(parentBatchId || alike > 1) && (
+        {severalAsk && (
           <Check
             label={parentBatchId ? "Apply to the whole folder" : `Apply to all ${alike} conflicts`}
             checked={all}
@@ -51,7 +52,10 @@ export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictP
         )}
         <Buttons
           main={{ label: "Skip", act: choose("skip") }}
-          others={[{ label: "Keep both", act: choose("rename") }]}
+          others={[
+            severalAsk && { label: "Replace if older", act: choose("overwriteIfNewer") },
+            { label: "Keep both", act: choose("rename") },
+          ]}
           danger={{ label: "Replace", act: choose("overwrite") }}
           run={(act) => act()}
         />
