@@ -201,6 +201,8 @@ export interface Files {
 
   // This computer's side. "~" is the home folder.
   local_get_home_dir(): string
+  /** Only for the main window. The home folder if there is none. */
+  local_get_downloads_dir(): string
   local_get_drives(): { name: string; path: string }[]
   local_list_dir(args: { path: string }): Listing
   local_get_path_info(args: { path: string }): FileEntry | null

@@ -7,6 +7,7 @@ import { isRoot } from "../../workspace/workspace"
 import { Connecting } from "../connecting/Connecting"
 import { cancelConnecting } from "../connecting/connections"
 import type { PaneProps } from "../kinds"
+import { useFreshDrives } from "./drives"
 import { HostSide } from "./HostSide"
 import { TransferLine } from "./TransferLine"
 import { listActions } from "./listActions"
@@ -23,6 +24,7 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
   const isConnected = status === "connected" && metadata.remoteHome !== null
   const isKnown = listsOf(id).there.use(({ path }) => path !== null)
 
+  useFreshDrives()
   useEffect(() => {
     if (!sftpSessionId) connectFiles(id)
   }, [])

@@ -8,6 +8,7 @@ import { copyTo, open, useCopied } from "./acts"
 import { archiving } from "./archiving"
 import { askBelow } from "./askBelow"
 import { toggle } from "./choice"
+import { useDrives } from "./drives"
 import { type SideName, listsOf, otherSide } from "./lists"
 import { openWith } from "./openWith"
 import { toggleHidden, useHidden } from "./order"
@@ -114,6 +115,9 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
     [
       path !== "/" && { label: "Parent folder", keys: "Backspace", act: () => folder.up() },
       { label: "Go to path", keys: "Ctrl+L", act: focusPath },
+      ...(side === "here" ? useDrives.getState().drives : [])
+        .filter((drive) => drive.path !== path)
+        .map((drive) => ({ label: `Go to ${plainName(drive.name)}`, act: () => folder.go(drive.path) })),
       { label: "Refresh", keys: "Ctrl+R", act: () => folder.refresh() },
       {
         label: useHidden.getState().value ? "Hide hidden files" : "Show hidden files",
