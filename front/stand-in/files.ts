@@ -1,4 +1,4 @@
-import type { FileEntry, FileSession } from "../src/backend"
+import type { FileEntry, FileSession, WatchedCopy } from "../src/backend"
 import { folderOf, inFolder, nameOf } from "../src/ui/paths"
 import type { Answers } from "./part"
 
@@ -196,6 +196,7 @@ export const files = (): Answers => {
     privilegeMode: isRoot ? "elevated" : "standard",
     ...(isRoot && { elevatedVia: "sudo" }),
   })
+  const copies: WatchedCopy[] = []
   const all = { canCreateZip: true, canExtractZip: true, canCreateTarGz: true, canExtractTar: true }
   return {
     local_get_home_dir: () => home,
@@ -205,8 +206,24 @@ export const files = (): Answers => {
     local_create_file: ({ path }) => here.make(path, false),
     local_rename: ({ from, to }) => here.rename(from, to),
     local_delete: ({ path }) => here.remove(path),
+    local_get_downloads_dir: () => `${home}/Downloads`,
+    local_get_drives: () => [
+      { name: "/", path: "/" },
+      { name: "backup", path: "/media/mira/backup" },
+    ],
     local_list_archive_contents: () => archive,
     sftp_list_archive_contents: () => archive.map(({ path, isDir }) => ({ path, isDir })),
+    sftp_open_with_external({ sessionId, remotePath, programPath }) {
+      const localPath = `/tmp/${nameOf(remotePath)}`
+      copies.push({ watchId: crypto.randomUUID(), sessionId, remotePath, localPath, programPath })
+      return copies.at(-1)!
+    },
+    sftp_list_file_watchers: ({ sessionId }) => copies.filter((copy) => copy.sessionId === sessionId),
+    sftp_stop_file_watcher: ({ watchId }) =>
+      void copies.splice(
+        copies.findIndex((copy) => copy.watchId === watchId),
+        1,
+      ),
     sftp_get_session_state: () => shop,
     sftp_list_dir: ({ path }) => there.list(path),
     sftp_check_exists: ({ path }) => there.look(path),

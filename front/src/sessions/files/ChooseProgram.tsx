@@ -7,6 +7,9 @@ import { nameOf, plainName } from "../../ui/paths"
 /** Hands a file to the program that the desktop has for it. */
 const desktopsOwn = "xdg-open"
 
+export const programName = (path: string) =>
+  path === desktopsOwn ? "the default program" : plainName(nameOf(path))
+
 interface ChooseProgramProps {
   name: string
   open: (program: string) => unknown

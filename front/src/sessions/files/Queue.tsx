@@ -6,6 +6,7 @@ import { giveKeyboard, useKeyboardAfter } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
+import { stopCopy, useOpenCopies } from "./openCopies"
 import { QueueConflict } from "./QueueConflict"
 import { Failures, QueueCells } from "./QueueCells"
 import { type Line, inPlace, linesOf, summary } from "./queueLines"
@@ -36,11 +37,11 @@ function hasMore({ asking, row }: Line) {
   return !!asking || (!!failure && (row!.isFolder || failure.reason.length > longReason))
 }
 
-/** All that is copied. It lies over the lists. */
+/** All that is copied, and what is open in other programs. It lies over the lists. */
 export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: QueueProps) {
   const tally = useTally(sessionId)
   const places = useRef(new Map<string, number>())
-  const lines = inPlace(linesOf(tally), places.current)
+  const lines = inPlace(linesOf(tally, useOpenCopies(sessionId)), places.current)
   const line = lines.find(({ id }) => id === chosen)
   const { run, error } = useAction()
   const clear = {
@@ -123,7 +124,9 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
 }
 
 /** What the buttons of a line do. */
-function actionsOf(sessionId: string, { state, row }: Line, run: (act: () => unknown) => void): Action[] {
+function actionsOf(sessionId: string, line: Line, run: (act: () => unknown) => void): Action[] {
+  const { state, row, copy } = line
+  if (copy) return [{ label: "Stop", act: () => run(() => stopCopy(copy)) }]
   if (!row) return []
   const does = (label: string, act: (row: Row) => unknown) => ({ label, act: () => run(() => act(row)) })
   const retry = does("Retry", () => tryAgain(sessionId, row))

@@ -1,7 +1,8 @@
 import type { Action } from "../../ui/actions"
-import { plainName } from "../../ui/paths"
+import { nameOf, plainName } from "../../ui/paths"
 import { type StateName, State } from "../../ui/State"
 import { counted, plain, sizeText } from "../../ui/text"
+import { programName } from "./ChooseProgram"
 import type { Line } from "./queueLines"
 import { amount, left } from "./transferTexts"
 import type { Row } from "./transferTally"
@@ -13,20 +14,21 @@ interface QueueCellsProps {
 }
 
 /** A line of the queue. */
-export function QueueCells({ line: { state, row, asking }, host, actions }: QueueCellsProps) {
-  const direction = asking?.job.direction ?? row!.load.direction
+export function QueueCells({ line: { state, row, asking, copy }, host, actions }: QueueCellsProps) {
+  const direction = asking?.job.direction ?? row?.load.direction
   const owner = direction === "upload" ? host : "This computer"
   return (
     <div className="cells">
       <State is={state} />
       <span className="word">{state}</span>
       <span className="name">
-        {plainName(asking?.name ?? row!.name)} {row && <Files row={row} />}
+        {plainName(copy ? nameOf(copy.remotePath) : (asking?.name ?? row!.name))} {row && <Files row={row} />}
       </span>
       <span className="quiet way">
         {direction === "upload" ? "to" : "from"} {host}
       </span>
       {asking && <span className="wide">{owner} already has a file with this name.</span>}
+      {copy && <span className="wide">In {programName(copy.programPath)}. Saved changes are uploaded.</span>}
       {row && <Amounts row={row} state={state} />}
       {/* A button that goes when it's pressed mustn't take the keyboard along. */}
       <span className="acts" onMouseDown={(event) => event.preventDefault()}>

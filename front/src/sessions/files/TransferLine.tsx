@@ -4,6 +4,7 @@ import { useActions } from "../../ui/actions"
 import { State } from "../../ui/State"
 import { clock, counted, plain, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
+import { useOpenCopies } from "./openCopies"
 import { Queue } from "./Queue"
 import { useQueues } from "./queues"
 import { amount, left } from "./transferTexts"
@@ -34,6 +35,7 @@ export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps
     [{ label: open ? "Close transfers" : "Transfers", keys: "Ctrl+J", act: toggle }],
   ])
   const asks = tally.asking.size
+  const copies = useOpenCopies(sessionId).length
   return (
     <>
       {queue && <Queue {...{ pane, sessionId, host, choose, inUse, close }} chosen={queue.chosen} />}
@@ -43,6 +45,11 @@ export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps
             <Count is="asks" word={asks === 1 ? "conflict" : "conflicts"} count={asks} open={ask} />
           )}
         </Now>
+        {copies > 0 && (
+          <button className="plain" tabIndex={-1} onClick={ask}>
+            {counted(copies, "open file")}
+          </button>
+        )}
         <button tabIndex={-1} title="Ctrl+J" aria-pressed={open} onClick={toggle}>
           Transfers
         </button>

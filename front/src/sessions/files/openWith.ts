@@ -4,13 +4,17 @@ import { type FileEntry, type TransferJob, call, on } from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { here } from "../../workspace/workspace"
 import { ChooseProgram, KeptCopy } from "./ChooseProgram"
+import { loadCopies } from "./openCopies"
 
 /** Asks for a program of this computer and hands a host's file to it. What the program saves goes back to the host. */
 export async function openWith(sessionId: string, entry: FileEntry) {
   const id = `open-with-${entry.path}`
   const close = () => closeQuestion(id)
-  const open = (programPath: string) =>
-    call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath }).then(close)
+  const open = async (programPath: string) => {
+    await call("sftp_open_with_external", { sessionId, remotePath: entry.path, programPath })
+    close()
+    await loadCopies(sessionId)
+  }
   openQuestion({
     id,
     place: "page",

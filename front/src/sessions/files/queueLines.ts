@@ -1,21 +1,25 @@
+import type { WatchedCopy } from "../../backend"
 import type { StateName } from "../../ui/State"
 import type { Asking, Row, Tally } from "./transferTally"
 
-/** A line that is shown: a file or a folder, or one file of a folder that asks. */
+/** A line that is shown: a file or a folder that is copied, one file of a folder that asks, or an open file. */
 export interface Line {
   id: string
   state: StateName
   row?: Row
   asking?: Asking
+  /** A file that is open in another program. */
+  copy?: WatchedCopy
 }
 
 const order: StateName[] = ["asks", "running", "paused", "failed", "waiting", "stopped", "done"]
 
-export function linesOf({ rows, asking }: Tally): Line[] {
+export function linesOf({ rows, asking }: Tally, copies: readonly WatchedCopy[]): Line[] {
   const asks = [...asking].map(([id, asking]): Line => ({ id, state: "asks", asking }))
   const others = [...rows.values()].filter(({ id }) => !asking.has(id))
   const lines = others.map((row): Line => ({ id: row.id, state: row.load.state, row }))
-  return [...asks, ...lines.sort((a, b) => order.indexOf(a.state) - order.indexOf(b.state))]
+  const open = copies.map((copy): Line => ({ id: copy.watchId, state: "open", copy }))
+  return [...asks, ...open, ...lines.sort((a, b) => order.indexOf(a.state) - order.indexOf(b.state))]
 }
 
 /** Of a folder that waits for answers, the files count that ask. */

@@ -89,6 +89,14 @@ const mostFailures = 100
 const shortRest = 1000
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
 
+/** Whether the answer to a conflict left a file out. */
+export const isSkipped = ({
+  status,
+  totalBytes = 0,
+  transferredBytes,
+}: Pick<TransferJob, "status" | "totalBytes" | "transferredBytes">) =>
+  status === "completed" && totalBytes > 0 && transferredBytes === 0
+
 /** By their ids: what was cleared away doesn't come back when a lost session is made anew. */
 const cleared = new Set<string>()
 
@@ -123,14 +131,14 @@ export class Tally {
     const { jobId, status, transferredBytes } = job
     const name = this.nameIn(row, job)
     const bytes = job.totalBytes ?? Math.max(seen.bytes, transferredBytes)
-    const isSkipped = status === "completed" && bytes > 0 && transferredBytes === 0
+    const skipped = isSkipped({ status, totalBytes: bytes, transferredBytes })
     const copied = status === "completed" ? bytes : transferredBytes
     for (const load of row.group === row.load ? [row.load] : [row.load, row.group]) {
       --load.jobs[seen.status]
       ++load.jobs[status]
       load.copied += copied - seen.copied
       if (!row.isFolder) load.bytes += bytes - seen.bytes
-      if (isSkipped) ++load.skipped
+      if (skipped) ++load.skipped
       if (!load.unfinished) load.endedAt = now
     }
     seen.status = status
@@ -144,7 +152,7 @@ export class Tally {
     else if (row.failures.size < mostFailures)
       row.failures.set(jobId, { name, reason: job.errorMessage ?? "" })
     if (!row.load.unfinished) this.last = row
-    return status === "completed" && !isSkipped
+    return status === "completed" && !skipped
   }
 
   /** A line for what the back end has been asked for and hasn't taken yet. */
