@@ -6,12 +6,12 @@ import { Group } from "../ui/Form"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
-import { check, install, losses, ready, useUpdates } from "./store"
+import { check, hasFailedHere, install, losses, ready, useUpdates } from "./store"
 
 /** Shows only the version in a program that takes no updates. */
 export function UpdateSettings() {
   const updates = useUpdates()
-  const { version, state, doing, newest } = updates
+  const { version, state, doing, newest, failed } = updates
   const { run, error } = useAction()
   if (!state)
     return (
@@ -21,6 +21,7 @@ export function UpdateSettings() {
       </section>
     )
 
+  const problem = error || (failed && `Automatic check failed: ${failed}`)
   const update = ready(updates)
   const left = state.installedHistory.find((entry) => entry.version === version)?.rolledBackFromVersion
   return (
@@ -51,7 +52,14 @@ export function UpdateSettings() {
                 Restart to update
               </button>
             }
-            note={<Losses />}
+            note={
+              <>
+                {hasFailedHere(updates, update.targetVersion) && (
+                  <span role="alert">This version failed to start on this computer before. </span>
+                )}
+                <Losses />
+              </>
+            }
           >
             <State is="done" /> {plain(update.targetVersion)}, ready to install
           </Line>
@@ -62,9 +70,16 @@ export function UpdateSettings() {
           )}
         </>
       )}
-      {error && <p role="alert">{error}</p>}
+      {problem && <p role="alert">{problem}</p>}
     </section>
   )
+}
+
+/** Says beside the settings' name that an update waits there, unless it failed to start before. */
+export function ReadyUpdate() {
+  const updates = useUpdates()
+  const update = ready(updates)
+  return update && !hasFailedHere(updates, update.targetVersion) && <small>update</small>
 }
 
 const second = 1000

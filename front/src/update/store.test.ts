@@ -1,8 +1,13 @@
-import { expect, test, vi } from "vitest"
+import { expect, test, vi, afterEach } from "vitest"
 
-import "../../stand-in/backend"
+import { bridge } from "../../stand-in/backend"
 import { call } from "../backend"
-import { check, install, losses, pageWorks, ready, useUpdates } from "./store"
+import { check, followReleases, hasFailedHere, install, losses, pageWorks, ready, useUpdates } from "./store"
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
 
 const file = "update-state.local.json"
 const kept = () => call("store.get", { file, key: "updateState" })
@@ -29,6 +34,36 @@ test("nothing is installed before the user agrees to a restart", async () => {
   await install()
   expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update.confirm_restart"])
   invoke.mockRestore()
+})
+
+test("releases are looked for daily, and one that is withdrawn is no longer offered", async () => {
+  vi.useFakeTimers()
+  const answer = bridge.invoke
+  const service = vi.fn(() => ({ status: 204, headers: {}, body: "" }))
+  vi.spyOn(bridge, "invoke").mockImplementation(async (command, args) =>
+    command === "cloud_fetch" ? service() : answer(command, args),
+  )
+  expect(ready(useUpdates.getState())).not.toBe(null)
+  const stop = followReleases()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(ready(useUpdates.getState())).toBe(null)
+  expect((await kept()) as object).toMatchObject({ pendingUpdate: null })
+  expect(service).toHaveBeenCalledTimes(1)
+
+  service.mockReturnValue({ status: 500, headers: {}, body: "" })
+  await vi.advanceTimersByTimeAsync(24 * 3_600_000)
+  expect(service).toHaveBeenCalledTimes(2)
+  expect(useUpdates.getState().failed).toContain("500")
+  stop()
+})
+
+test("a release that vostel went back from is known as one that failed here", () => {
+  const state = useUpdates.getState().state!
+  const [installed] = state.installedHistory
+  const installedHistory = [{ ...installed!, rolledBackFromVersion: "1.4.1" }]
+  const updates = { ...useUpdates.getState(), state: { ...state, installedHistory } }
+  expect(hasFailedHere(updates, "1.4.1")).toBe(true)
+  expect(hasFailedHere(updates, "1.4.2")).toBe(false)
 })
 
 test("what a restart would end", () => {

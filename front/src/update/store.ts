@@ -7,7 +7,7 @@ import { type UpdateState, changeState, readState } from "./state"
 import { isNewer } from "./version"
 
 interface Updates {
-  /** Of this program. */
+  /** The one that runs. */
   version: string
   /** Null as long as it isn't known, and in a program that takes no updates. */
   state: UpdateState | null
@@ -15,9 +15,17 @@ interface Updates {
   doing: string
   /** Whether the last check found nothing newer. */
   newest: boolean
+  /** Why the last automatic check failed. */
+  failed: string
 }
 
-export const useUpdates = create<Updates>(() => ({ version: "", state: null, doing: "", newest: false }))
+export const useUpdates = create<Updates>(() => ({
+  version: "",
+  state: null,
+  doing: "",
+  newest: false,
+  failed: "",
+}))
 
 const change = async (change: Partial<UpdateState>) =>
   useUpdates.setState({ state: await changeState(useUpdates.getState().state!, change) })
@@ -28,10 +36,16 @@ export function ready({ version, state }: Updates) {
   return pending?.downloadedArtifactPath && isNewer(pending.targetVersion, version) ? pending : null
 }
 
+/** Whether vostel has gone back from a version because that didn't start here. */
+export const hasFailedHere = ({ state }: Updates, version: string) =>
+  !!state?.installedHistory.some((entry) => entry.rolledBackFromVersion === version)
+
 /** Tells the back end that this release runs. One that never gets so far is taken back. */
 export async function pageWorks() {
   await call("update_report_frontend_ready")
-  if (!thisWindow().id) await loadUpdates()
+  if (thisWindow().id || useUpdates.getState().state) return
+  await loadUpdates()
+  if (useUpdates.getState().state) followReleases()
 }
 
 /** Finds out what runs here. The first start of a release notes that it's the one that is installed now. */
@@ -49,8 +63,37 @@ async function loadUpdates() {
 }
 
 async function doing(what: string, act: () => Promise<void>) {
-  useUpdates.setState({ doing: what, newest: false })
+  useUpdates.setState({ doing: what, newest: false, failed: "" })
   await act().finally(() => useUpdates.setState({ doing: "" }))
+}
+
+const minute = 60_000
+/** How often it is asked whether a check is due. A timer for a whole day would sleep with the computer. The start of
+ *  the program has the machine for itself. */
+const pause = minute / 2
+const pauseAfterFailure = 60 * minute
+const day = 24 * 60 * minute
+
+/** Looks for a newer release soon and then daily, until the function that it returns is called. */
+export function followReleases() {
+  let next = 0
+  const look = async () => {
+    if (Date.now() < next || useUpdates.getState().doing) return
+    next = Date.now() + day
+    await check().catch((reason) => {
+      next = Date.now() + pauseAfterFailure
+      useUpdates.setState({ failed: String(reason) })
+    })
+  }
+  const timer = setInterval(look, pause)
+  return () => clearInterval(timer)
+}
+
+/** Forgets an update that is ready but isn't offered any more. */
+async function withdraw() {
+  if (!ready(useUpdates.getState())) return
+  await change({ pendingUpdate: null })
+  await call("update_prune_downloaded_artifacts", {})
 }
 
 /** Looks for a newer release, and downloads it. */
@@ -58,8 +101,10 @@ export const check = () =>
   doing("Checking for updates", async () => {
     const { version, state } = useUpdates.getState()
     const release = await findRelease(version, state!)
+    const isReady = release && ready(useUpdates.getState())?.targetVersion === release.version
+    if (isReady) return
+    await withdraw()
     if (!release) return useUpdates.setState({ newest: true })
-    if (ready(useUpdates.getState())?.targetVersion === release.version) return
 
     useUpdates.setState({ doing: `Downloading ${release.version}` })
     const payload = {

@@ -9,6 +9,7 @@ import { SettingsPage } from "../settings/SettingsPage"
 import { useVaultOf, vaultName } from "../start/store"
 import { HostsPage } from "../vault/hosts/HostsPage"
 import { KeysPage } from "../vault/keys/KeysPage"
+import { ReadyUpdate } from "../update/UpdateSettings"
 import type { PageProps } from "../workspace/pages"
 import { lockVault, openHost } from "./acts"
 import { type PageName, goHome, pageKeys, useHome } from "../vault/goHome"
@@ -26,7 +27,7 @@ const pages: Record<PageName, Page> = {
   keys: { title: "Keys", Page: KeysPage },
   forwards: { title: "Forwards", Page: ForwardsPage, Note: LostForwards },
   agents: { title: "AI agents", Page: AgentsPage, Note: AgentsState },
-  settings: { title: "Settings", Page: SettingsPage },
+  settings: { title: "Settings", Page: SettingsPage, Note: ReadyUpdate },
 }
 
 const ways = Object.entries(pages).map(([name, { title }]) => {
