@@ -2,11 +2,11 @@ import { useEffect, useState } from "react"
 
 import { call } from "../backend"
 import { Line } from "../ui/Line"
-import { Group } from "../ui/Form"
+import { Check, Group } from "../ui/Form"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
-import { check, hasFailedHere, install, losses, ready, useUpdates } from "./store"
+import { allowReports, check, hasFailedHere, install, losses, ready, useUpdates } from "./store"
 
 /** Shows only the version in a program that takes no updates. */
 export function UpdateSettings() {
@@ -70,6 +70,16 @@ export function UpdateSettings() {
           )}
         </>
       )}
+      <Line
+        label="Diagnostics"
+        note="A report contains the two version numbers and their channel, the number of failed starts, the time, the type of system and a random ID for this installation."
+      >
+        <Check
+          label="Report updates that fail to start"
+          checked={state.telemetryOptIn}
+          change={(allowed) => run(() => allowReports(allowed))}
+        />
+      </Line>
       {problem && <p role="alert">{problem}</p>}
     </section>
   )

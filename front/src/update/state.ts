@@ -38,6 +38,9 @@ export interface UpdateState {
   installRing: string
   /** The newest first. */
   installedHistory: Installed[]
+  /** Whether the back end may report a release that didn't start, and the random id that it names then. */
+  telemetryOptIn: boolean
+  diagnosticsId: string | null
 }
 
 const nothing = (version: string): UpdateState => ({
@@ -48,6 +51,8 @@ const nothing = (version: string): UpdateState => ({
   activeChannel: environment()?.buildChannel ?? "stable",
   installRing: "general",
   installedHistory: [],
+  telemetryOptIn: false,
+  diagnosticsId: null,
 })
 
 export async function readState(version: string): Promise<UpdateState> {

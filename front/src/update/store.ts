@@ -40,6 +40,10 @@ export function ready({ version, state }: Updates) {
 export const hasFailedHere = ({ state }: Updates, version: string) =>
   !!state?.installedHistory.some((entry) => entry.rolledBackFromVersion === version)
 
+/** The user allows the back end to report releases that didn't start, or no longer does. */
+export const allowReports = (allowed: boolean) =>
+  change({ telemetryOptIn: allowed, diagnosticsId: allowed ? crypto.randomUUID() : null })
+
 /** Tells the back end that this release runs. One that never gets so far is taken back. */
 export async function pageWorks() {
   await call("update_report_frontend_ready")
