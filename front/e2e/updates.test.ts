@@ -48,11 +48,11 @@ test.concurrent("a new release is looked for, told about, installed and started"
   })
 })
 
-test.concurrent("a program that takes no updates doesn’t speak of them", async () => {
+test.concurrent("a program that takes no updates only says what it is", async () => {
   await using app = await App.start()
   await createVault(app)
   await app.strike([keys.control, ","])
-  await app.sees("Backups")
+  await app.sees(/About\s+Version\s+\d\S+\s+This computer\s+\w/)
   expect(await app.text()).not.toContain("Updates")
   await app.sees(`Version\n${await app.run("return __VOSTEL__.invoke('app.version')")}`)
 })
@@ -67,7 +67,7 @@ test("a start without a display isn’t held against the release", () => {
   const home = mkdtempSync(join(tmpdir(), "vostel-e2e-"))
   const env = { PATH: process.env.PATH, HOME: home, DBUS_SESSION_BUS_ADDRESS: "disabled:" }
   const { stderr } = spawnSync(program, { env, encoding: "utf8" })
-  expect(stderr).toContain("No display")
+  expect(stderr).toContain("No display is available")
   expect(existsSync(join(home, ".local/share/com.corvane.vostel/updates/run.marker"))).toBe(false)
   rmSync(home, { recursive: true })
 })

@@ -11,6 +11,7 @@ const manifest = {
 export const updates: Answers = {
   "app.version": () => "1.4.0",
   "update.is_supported": () => true,
+  system_os_label: () => "Debian GNU/Linux 12",
   cloud_fetch: () => ({
     status: 200,
     headers: {},

@@ -16,10 +16,10 @@ enum class ErrorKind {
   wrongPassword,    ///< of the vault
   tooManyVaults,    ///< on this computer
   notText,          ///< a file that no editor can show
-  downloadDamaged,  ///< an update that must be downloaded again
+  updateUnusable,  ///< damaged or withdrawn: it must be downloaded again
 };
 BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, keyMissing, wrongPassword, tooManyVaults,
-                    notText, downloadDamaged)
+                    notText, updateUnusable)
 
 /// What went wrong, told twice: for the user and for the log. Neither text ever holds a secret.
 struct Error {

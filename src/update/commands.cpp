@@ -47,7 +47,7 @@ Task<Result<Release>> check_update_endpoint(const Program& program, platform::Ht
   auto release = co_await find_release(https, std::move(url), std::move(version));
   if (!release)
     co_return fail_with("Failed to check updater endpoint: " + release.error().text, release.error());
-  if (!*release) co_return fail("No eligible native update is currently available");
+  if (!*release) co_return fail(ErrorKind::updateUnusable, "No eligible native update is currently available");
   co_return std::move(**release);
 }
 
@@ -55,7 +55,7 @@ Result<void> check_signature(const Program& program, ByteView file, const Releas
   auto signature =
       verify_release_signature(file, release.signature, release.version, program.publisher.updater_key);
   if (signature) return {};
-  return fail(ErrorKind::downloadDamaged,
+  return fail(ErrorKind::updateUnusable,
               "signature_invalid: The update does not verify against this build's updater key: " +
                   signature.error().text);
 }
@@ -108,7 +108,7 @@ Task<Result<InstalledUpdateVersions>> update_install_downloaded(const Program& p
     auto path = TRY(ensure_inside_update_dir(program.data_folder, payload.artifactPath));
     auto read = read_file(path, largest_release);
     if (!read)
-      return fail(ErrorKind::downloadDamaged, "Failed to read downloaded update: " + read.error().reason);
+      return fail(ErrorKind::updateUnusable, "Failed to read downloaded update: " + read.error().reason);
     return std::move(*read);
   }));
   auto release =

@@ -110,7 +110,7 @@ Result<void> verify_release_manifest(const Program& program, std::string_view ve
   auto manifest = load_verified_manifest(program, version);
   if (manifest && std::ranges::find(manifest->digests, digest_text(sha256)) != manifest->digests.end())
     return {};
-  return fail(ErrorKind::downloadDamaged,
+  return fail(ErrorKind::updateUnusable,
               "checksum_mismatch: No verified release manifest names this update");
 }
 
@@ -118,7 +118,7 @@ Result<std::string> verify_artifact_sha256(ByteView file, std::string_view expec
   if (trimmed(expected).empty()) return fail("The release manifest has no SHA-256 for this update");
   auto digest = crypto::sha256_hex(file);
   if (digest != digest_text(expected))
-    return fail(ErrorKind::downloadDamaged,
+    return fail(ErrorKind::updateUnusable,
                 "checksum_mismatch: Downloaded update checksum did not match the signed release manifest");
   return digest;
 }

@@ -1009,7 +1009,7 @@ export interface EntrySummary {
   icon?: string
 }
 
-export type ErrorKind = "other" | "cancelled" | "secretMissing" | "keyMissing" | "wrongPassword" | "tooManyVaults" | "notText" | "downloadDamaged"
+export type ErrorKind = "other" | "cancelled" | "secretMissing" | "keyMissing" | "wrongPassword" | "tooManyVaults" | "notText" | "updateUnusable"
 
 export interface ExportHostRef {
   id: string

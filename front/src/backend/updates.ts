@@ -20,6 +20,8 @@ export interface Updates {
   "app.version"(): string
   /** Whether this build installs updates. */
   "update.is_supported"(): boolean
+  /** This computer's operating system with its version. */
+  system_os_label(): string
   /** Ends the program as usual, and starts what then lies in its file. */
   "process.restart"(): null
   /** Asks the user if something would be lost, and says whether to go on. */

@@ -8,7 +8,7 @@ import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { allowReports, check, hasFailedHere, install, losses, ready, useUpdates } from "./store"
 
-/** Shows only the version in a program that takes no updates. */
+/** What runs here, and the updates if this program takes any. */
 export function UpdateSettings() {
   const updates = useUpdates()
   const { version, state, doing, newest, failed } = updates
@@ -18,6 +18,7 @@ export function UpdateSettings() {
       <section>
         <h2>About</h2>
         <Line label="Version">{version}</Line>
+        <System />
       </section>
     )
 
@@ -38,6 +39,7 @@ export function UpdateSettings() {
       >
         {version}
       </Line>
+      <System />
       {left && (
         <p role="alert">
           Version {plain(left)} failed to start three times, so vostel went back to this version.
@@ -83,6 +85,13 @@ export function UpdateSettings() {
       {problem && <p role="alert">{problem}</p>}
     </section>
   )
+}
+
+/** The operating system of this computer. */
+function System() {
+  const [system, setSystem] = useState("")
+  useEffect(() => void call("system_os_label").then(setSystem, () => {}), [])
+  return <Line label="This computer">{plain(system)}</Line>
 }
 
 /** Says beside the settings' name that an update waits there, unless it failed to start before. */

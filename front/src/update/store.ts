@@ -160,7 +160,7 @@ async function installNow() {
   try {
     await call("update_install_downloaded", { payload })
   } catch (reason) {
-    await change({ pendingUpdate: kindOf(reason) === "downloadDamaged" ? null : pending })
+    await change({ pendingUpdate: kindOf(reason) === "updateUnusable" ? null : pending })
     throw reason
   }
   await call("process.restart")
