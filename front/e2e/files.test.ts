@@ -62,7 +62,7 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   server.drop()
   await app.sees("Reconnect")
   await app.strike(keys.enter)
-  await app.sees(/read me.txt(?![^]*Reconnect)/)
+  await app.sees(/read me.txt(?![^]*Reconnect)[^]*Copied to this computer[^]* at \d\d:\d\d/)
 
   await app.strike("read me", keys.f4)
   await app.sees("hello")

@@ -66,7 +66,7 @@ test.concurrent("what a program saves reaches the host, unless somebody has been
       return { done: state === text, state }
     })
   const program = join(app.home, "program")
-  writeFileSync(program, `#!/bin/sh\nprintf " two" >> "$1"\nsleep 2\nprintf " three" >> "$1"`, {
+  writeFileSync(program, `#!/bin/sh\nprintf " two" >> "$1"\nsleep 6\nprintf " three" >> "$1"`, {
     mode: 0o700,
   })
 
@@ -78,6 +78,9 @@ test.concurrent("what a program saves reaches the host, unless somebody has been
   await app.answer("Choose program…")
   await app.type("Program", program)
   await app.press("Open")
+  await app.press("1 open file")
+  await app.sees(/open\s+notes.txt\s+from 127.0.0.1\s+In program. Saved changes are uploaded./)
+  await app.strike(keys.escape)
   await holds("one two")
   writeFileSync(notes, "somebody else’s")
   await app.sees("1 conflict")
