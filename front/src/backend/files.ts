@@ -18,7 +18,7 @@ export interface FileEntry {
   isHidden: boolean
   uid?: number
   owner?: string
-  isLink?: true
+  isLink?: boolean
 }
 
 /** Folders first, each group by name. */

@@ -20,6 +20,7 @@ type Narrower =
   | "fingerprint_encrypt"
   | "inspect_parked_payload"
   | "ssh_get_session_history"
+  | "ssh_validate_certificate"
   | "store.set"
   | "vault_backup_import"
 
