@@ -9,7 +9,7 @@ export interface ScannedHost {
   hostname: string
   port: number
   username: string
-  /** The first that exists counts. */
+  /** In the order in which `ssh` tries them. */
   keyPaths: string[]
   /** Names of other hosts of the scan, the first to connect to in front. */
   jumpHosts: string[]
@@ -25,6 +25,8 @@ export interface ScannedKey {
   encrypted: boolean
   /** Where it can be told without the passphrase. */
   fingerprint?: string
+  /** Why it can't be imported, though it exists. */
+  refusal?: string
   hosts: string[]
 }
 
@@ -32,7 +34,7 @@ export interface ConfigScan {
   path: string
   hosts: ScannedHost[]
   keys: ScannedKey[]
-  /** The Host lines that name no single host. */
+  /** The Host lines with patterns that apply to none of the hosts. */
   patterns: string[]
   /** The Match lines that never apply here. */
   matches: { line: string; reason: string }[]

@@ -1,7 +1,10 @@
 #include "vault/openssh/identity_file.h"
 
 #include <fmt/format.h>
+#include <pwd.h>
+#include <unistd.h>
 
+#include <array>
 #include <cstdlib>
 
 #include "vault/host_text.h"
@@ -25,6 +28,24 @@ std::string with_environment(std::string text) {
   return text;
 }
 
+/// Replaces "~/" and "~alice/" at the beginning by the user's home. A user that doesn't exist has none.
+std::string with_home(const std::string& text, const fs::path& home) {
+  if (!text.starts_with('~')) return text;
+  auto rest = std::min(text.find('/'), text.size());
+  auto user = text.substr(1, rest - 1);
+  if (user.empty()) return home.native() + text.substr(rest);
+  passwd account, *found = nullptr;
+  std::array<char, 16 * 1024> buffer;
+  getpwnam_r(user.c_str(), &account, buffer.data(), buffer.size(), &found);
+  return found ? found->pw_dir + text.substr(rest) : text;
+}
+
+std::string computer_name() {
+  std::array<char, 256> name{};
+  gethostname(name.data(), name.size() - 1);
+  return name.data();
+}
+
 Result<SecretBytes, FileError> read_key(const fs::path& path) {
   return SecretBytes(TRY(read_file(path, max_key_file)));
 }
@@ -35,16 +56,18 @@ std::vector<std::string> identity_files(const ResolvedHost& host, const std::str
                                         const fs::path& home, const std::string& local_user) {
   std::vector<std::string> paths;
   auto hostname = host.hostname().value_or(name), user = host.user();
-  auto port = std::to_string(host.port().value_or(22));
+  auto port = std::to_string(host.port().value_or(22)), user_id = std::to_string(getuid());
+  auto computer = computer_name(), short_computer = computer.substr(0, computer.find('.'));
+  auto* alias = host.first("hostkeyalias");
+  std::initializer_list<std::pair<char, std::string_view>> tokens{
+      {'d', home.native()},  {'h', hostname},   {'i', user_id}, {'k', alias ? alias->words[0] : name},
+      {'L', short_computer}, {'l', computer},   {'n', name},    {'p', port},
+      {'r', user},           {'u', local_user},
+  };
   for (auto* line : host.lines()) {
     if (line->keyword != "identityfile" || normalized(line->words[0]) == "none") continue;
-    auto text = with_environment(line->words[0]);
-    text =
-        expand(
-            text,
-            {{'d', home.native()}, {'h', hostname}, {'n', name}, {'p', port}, {'r', user}, {'u', local_user}})
-            .value_or(text);
-    auto path = (home / (text.starts_with("~/") ? text.substr(2) : text)).lexically_normal().string();
+    auto text = with_environment(with_home(line->words[0], home));
+    auto path = (home / expand(text, tokens).value_or(text)).lexically_normal().string();
     if (std::ranges::find(paths, path) == paths.end()) paths.push_back(std::move(path));
   }
   return paths;
@@ -63,7 +86,12 @@ std::optional<IdentityFile> look_at_identity_file(const fs::path& path) {
   auto found = wire::detect_format(as_text(*text));
   if (!found) return std::nullopt;
   IdentityFile file{.encrypted = found->encrypted};
-  if (auto half = wire::public_key_of_openssh(as_text(*text))) file.fingerprint = half->fingerprint();
+  auto half = wire::public_key_of_openssh(as_text(*text));
+  if (half) file.fingerprint = half->fingerprint();
+  if (half && !half->application().empty())
+    file.refusal = "This key is on a security key. Its file alone cannot sign in.";
+  else if (!found->encrypted)
+    if (auto key = wire::parse_private_key(as_text(*text)); !key) file.refusal = key.error().text;
   return file;
 }
 

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <charconv>
-#include <set>
 
 #include "vault/host_text.h"
 
@@ -134,8 +133,9 @@ ResolvedHost::ResolvedHost(const ConfigBlocks& config, Destination destination, 
   // "Match final" has everything read once more, with the name that the host turned out to have.
   auto condition = [&](size_t at) { return config[at].condition; };
   if (std::ranges::none_of(config.that_may_hold_for(target_), names_final_pass, condition)) return;
-  final_pass_ = true;
-  if (auto name = hostname()) target_ = *name;
+  auto name = hostname();
+  if (!name) return;
+  hostname_ = target_ = *name;
   apply(config);
 }
 
@@ -145,6 +145,7 @@ void ResolvedHost::apply(const ConfigBlocks& config) {
     auto& [condition, within, lines] = config[at];
     if ((within && !holding.contains(*within)) || (condition && !holds(*condition))) continue;
     holding.insert(at);
+    if (condition) conditions_.insert(condition);
     for (auto& line : lines) lines_.push_back(&line);
   }
 }
@@ -158,7 +159,7 @@ bool ResolvedHost::holds(const Criterion& criterion) const {
   auto& [name, negated, patterns] = criterion;
   if (!criterion.is_known()) return false;
   if (name == "all") return true;
-  if (name == "final" || name == "canonical") return final_pass_ != negated;
+  if (name == "final" || name == "canonical") return hostname_.has_value() != negated;
   bool found;
   if (name == "user")
     found = matches_any(user(), split_at_commas(patterns));
@@ -190,10 +191,16 @@ Result<uint16_t> ResolvedHost::port() const {
 }
 
 Result<std::string> ResolvedHost::hostname() const {
+  if (hostname_) return *hostname_;
   auto* line = first("hostname");
   if (!line) return normalized(destination_.host);
-  if (auto name = expand(line->words[0], {{'h', destination_.host}})) return normalized(*name);
+  if (auto name = openssh::expand(line->words[0], {{'h', destination_.host}})) return normalized(*name);
   return fail("Its address is not valid: " + line->words[0]);
+}
+
+std::optional<std::string> ResolvedHost::expand(std::string_view text) const {
+  auto name = hostname().value_or(destination_.host), port_text = std::to_string(port().value_or(22));
+  return openssh::expand(text, {{'h', name}, {'n', destination_.host}, {'p', port_text}, {'r', user()}});
 }
 
 }  // namespace vostel::vault::openssh

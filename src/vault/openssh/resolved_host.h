@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 
 #include "vault/openssh/config_blocks.h"
 
@@ -45,10 +46,15 @@ class ResolvedHost {
   const std::vector<const ConfigLine*>& lines() const { return lines_; }
   /// Null when no line has it.
   const ConfigLine* first(std::string_view keyword) const;
+  /// The Host and Match lines that hold for the host.
+  const std::set<const ConfigLine*>& conditions() const { return conditions_; }
 
   std::string user() const;
   Result<uint16_t> port() const;
   Result<std::string> hostname() const;
+
+  /// Replaces the tokens that every value may have: %h, %n, %p and %r. Nothing when there is another one.
+  std::optional<std::string> expand(std::string_view text) const;
 
  private:
   void apply(const ConfigBlocks& config);
@@ -59,7 +65,8 @@ class ResolvedHost {
   std::string local_user_;
   std::string target_;  ///< what Host lines are compared with
   std::vector<const ConfigLine*> lines_;
-  bool final_pass_ = false;
+  std::set<const ConfigLine*> conditions_;
+  std::optional<std::string> hostname_;  ///< once the final pass has begun, which can't change it
 };
 
 }  // namespace vostel::vault::openssh

@@ -15,6 +15,8 @@ namespace vostel::vault::openssh {
 namespace {
 
 constexpr size_t max_hosts = 10'000;
+/// Tokens can name a new jump host for each jump host, without end.
+constexpr int max_jumps = 10;
 
 /// What a host of the vault holds.
 constexpr std::string_view taken_over[] = {
@@ -95,6 +97,41 @@ std::optional<std::string> why_never(const ConfigLine& match) {
   return "vostel does not support this condition, so this section was skipped.";
 }
 
+/// Gives "gate" for the command `ssh -W %h:%p gate`, which says the same as "ProxyJump gate". Nothing when
+/// the command does anything else.
+std::optional<std::string> read_forwarding_command(const std::vector<std::string>& words) {
+  if (fs::path(words[0]).filename() != "ssh") return {};
+  std::string gate, user;
+  std::optional<uint16_t> port;
+  bool forwards = false;
+  for (size_t at = 1; at < words.size(); ++at) {
+    std::string_view word = words[at];
+    if (word == "2>/dev/null") continue;
+    if (!word.starts_with('-')) {
+      if (!std::exchange(gate, word).empty()) return {};
+      continue;
+    }
+    // Options that change nothing here may share a word with one that has a value.
+    word.remove_prefix(std::min(word.find_first_not_of("46aCkqTvx", 1), word.size()));
+    if (word.empty()) continue;
+    auto value = word.substr(1);
+    if (value.empty() && ++at < words.size()) value = words[at];
+    bool fits = false;
+    if (word[0] == 'W')
+      fits = forwards = value == "%h:%p" || value == "[%h]:%p";
+    else if (word[0] == 'l')
+      fits = !(user = value).empty();
+    else if (word[0] == 'p')
+      fits = (port = parse_port(value)).has_value();
+    else if (word[0] == 'o')
+      fits = contains(meaningless_here, normalized(value.substr(0, value.find_first_of("= "))));
+    if (!fits) return {};
+  }
+  if (!forwards || gate.empty()) return {};
+  if (port) gate = address_text(gate, *port);
+  return user.empty() || gate.contains('@') ? gate : user + "@" + gate;
+}
+
 class Scan {
  public:
   Scan(const ConfigLines& config, const fs::path& home, const std::string& local_user)
@@ -103,12 +140,14 @@ class Scan {
   void run(ConfigScan& result) {
     find_names(config_, result);
     for (; !waiting_.empty(); waiting_.pop_front()) {
-      auto& [name, destination] = waiting_.front();
-      if (auto host = read_host(name, destination))
+      auto& named = waiting_.front();
+      if (auto host = read_host(named))
         result.hosts.push_back(std::move(*host));
       else
-        result.skipped.push_back({name, host.error().text});
+        result.skipped.push_back({named.name, host.error().text});
     }
+    for (auto* line : patterns_)
+      if (!applied_.contains(line)) result.patterns.push_back(line->text);
     if (names_.size() == max_hosts)
       result.warnings.push_back(fmt::format("Only the first {} hosts are shown.", max_hosts));
     skip_unreachable(result);
@@ -119,14 +158,15 @@ class Scan {
   struct Named {
     std::string name;
     Destination destination;
+    int jumps = 0;  ///< how many jump hosts led to it, none of which has a Host line
   };
 
   void find_names(const ConfigLines& lines, ConfigScan& result) {
     for (auto& line : lines) {
       if (line.keyword == "host") {
         for (auto& word : line.words)
-          if (is_plain_name(word)) add(word, {.host = word});
-        if (!std::ranges::all_of(line.words, is_plain_name)) result.patterns.push_back(line.text);
+          if (is_plain_name(word)) add({word, {.host = word}});
+        if (!std::ranges::all_of(line.words, is_plain_name)) patterns_.push_back(&line);
       } else if (line.keyword == "match") {
         if (auto why = why_never(line)) result.matches.push_back({line.text, std::move(*why)});
       }
@@ -135,22 +175,25 @@ class Scan {
   }
 
   /// Has a host read unless one of this name has been found, in any case of letters. Gives its name.
-  std::string add(const std::string& name, Destination destination) {
+  std::string add(Named named) {
+    auto name = named.name;
     if (auto known = names_.find(normalized(name)); known != names_.end()) return known->second;
     if (names_.size() < max_hosts) {
       names_.emplace(normalized(name), name);
-      waiting_.push_back({name, std::move(destination)});
+      waiting_.push_back(std::move(named));
     }
     return name;
   }
 
-  Result<ScannedHost> read_host(const std::string& name, const Destination& destination) {
+  Result<ScannedHost> read_host(const Named& named) {
+    auto& [name, destination, jumps] = named;
     ResolvedHost resolved(blocks_, destination, local_user_);
+    applied_.insert(resolved.conditions().begin(), resolved.conditions().end());
     ScannedHost host{.name = name,
                      .hostname = TRY(resolved.hostname()),
                      .port = TRY(resolved.port()),
                      .username = resolved.user()};
-    TRY(read_route(host, resolved));
+    TRY(read_route(host, resolved, jumps));
     host.keyPaths = resolved.first("identityfile")
                         ? identity_files(resolved, destination.host, home_, local_user_)
                         : default_keys_;
@@ -176,7 +219,7 @@ class Scan {
 
   /// ProxyJump and ProxyCommand exclude each other: the first of either counts. But below "ProxyJump none" a
   /// ProxyCommand still does.
-  Result<void> read_route(ScannedHost& host, const ResolvedHost& resolved) {
+  Result<void> read_route(ScannedHost& host, const ResolvedHost& resolved, int jumps) {
     auto is_route = [](auto* line) {
       return line->keyword == "proxyjump" || line->keyword == "proxycommand";
     };
@@ -185,18 +228,24 @@ class Scan {
     auto* line = found == resolved.lines().end() ? nullptr : *found;
     if (line && line->keyword == "proxyjump" && is_none(line)) line = resolved.first("proxycommand");
     if (!line || is_none(line)) return {};
-    if (line->keyword == "proxycommand") return fail("It needs ProxyCommand, which vostel does not support.");
 
-    std::string route;
-    for (auto& word : line->words) route += word;
-    for (std::string_view rest = route; !rest.empty();) {
+    std::optional<std::string> route;
+    if (line->keyword == "proxyjump")
+      route = fmt::format("{}", fmt::join(line->words, ""));
+    else
+      route = read_forwarding_command(line->words);
+    if (!route) return fail("It needs ProxyCommand, which vostel does not support.");
+    if (jumps == max_jumps) return fail("It has too many jump hosts.");
+    auto expanded = resolved.expand(*route);
+    if (!expanded) return fail("Its jump hosts are not valid: " + *route);
+    for (std::string_view rest = *expanded; !rest.empty();) {
       auto text = rest.substr(0, rest.find(','));
       rest.remove_prefix(std::min(text.size() + 1, rest.size()));
       auto jump = Destination::parse(text);
-      if (!jump) return fail("Its jump hosts are not valid: " + route);
+      if (!jump) return fail("Its jump hosts are not valid: " + *route);
       bool plain = !jump->user && !jump->port;
       auto name = plain ? jump->host : std::string(text.substr(text.starts_with("ssh://") ? 6 : 0));
-      host.jumpHosts.push_back(add(name, std::move(*jump)));
+      host.jumpHosts.push_back(add({name, std::move(*jump), jumps + 1}));
       if (normalized(host.jumpHosts.back()) == normalized(host.name)) return fail("It is its own jump host.");
     }
     return {};
@@ -228,6 +277,7 @@ class Scan {
                                  .exists = found.has_value(),
                                  .encrypted = found && found->encrypted,
                                  .fingerprint = found ? found->fingerprint : std::nullopt,
+                                 .refusal = found ? found->refusal : std::nullopt,
                                  .hosts = {}});
         }
         result.keys[entry->second].hosts.push_back(host.name);
@@ -242,6 +292,8 @@ class Scan {
   const std::vector<std::string> default_keys_ = default_identity_files(home_);
   std::map<std::string, std::string> names_;  ///< by their lower-case forms
   std::deque<Named> waiting_;
+  std::vector<const ConfigLine*> patterns_;  ///< the Host lines that don't only name single hosts
+  std::set<const ConfigLine*> applied_;      ///< the Host and Match lines that hold for some host
 };
 
 }  // namespace

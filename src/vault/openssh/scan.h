@@ -11,7 +11,7 @@ struct ScannedHost {
   std::string name, hostname;
   uint16_t port;
   std::string username;
-  std::vector<std::string> keyPaths;
+  std::vector<std::string> keyPaths;   ///< in the order in which `ssh` tries them
   std::vector<std::string> jumpHosts;  ///< names of other hosts of the scan, the first to connect to in front
   std::vector<ForwardSpec> portForwards;
   std::vector<std::string> leftOut;  ///< keywords whose meaning a host of the vault can't hold
@@ -24,9 +24,10 @@ struct ScannedKey {
   bool exists;  ///< as the file of a private key
   bool encrypted;
   std::optional<std::string> fingerprint;  ///< where it can be told without the passphrase
+  std::optional<std::string> refusal;      ///< why it can't be imported, though it exists
   std::vector<std::string> hosts;
 };
-BOOST_DESCRIBE_STRUCT(ScannedKey, (), (path, exists, encrypted, fingerprint, hosts))
+BOOST_DESCRIBE_STRUCT(ScannedKey, (), (path, exists, encrypted, fingerprint, refusal, hosts))
 
 struct LeftOutHost {
   std::string name, reason;
@@ -43,7 +44,7 @@ struct ConfigScan {
   std::string path;
   std::vector<ScannedHost> hosts;
   std::vector<ScannedKey> keys;
-  std::vector<std::string> patterns;  ///< the Host lines that name no single host
+  std::vector<std::string> patterns;  ///< the Host lines with patterns that hold for none of the hosts
   std::vector<LeftOutMatch> matches;
   std::vector<LeftOutHost> skipped;
   std::vector<std::string> warnings;

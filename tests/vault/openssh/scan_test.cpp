@@ -2,9 +2,12 @@
 
 #include <fmt/ranges.h>
 #include <gmock/gmock.h>
+#include <pwd.h>
 
 #include "config_folder.h"
 #include "support/must.h"
+#include "wire/keys/blob.h"
+#include "wire/keys/private_key_parts.h"
 
 namespace vostel::vault::openssh {
 namespace {
@@ -64,6 +67,10 @@ constexpr std::string_view configurations[] = {
     "77\n"
     "Match !final\n Port 78\n",
     "Match all\n Port 3\nHost web\n Port 4\n",
+    // the address is fixed before the final pass
+    "Host web db\n User u\nHost db\n HostName d\nMatch final\n HostName late\n Port 5\nMatch host late\n "
+    "User x\n",
+    "Host web\n User u\nMatch canonical\n HostName late\nMatch final user u\n Port 6\n",
     // included files hold as far as the block that includes them
     "Host web\n Include part/*\n User after\nHost other\n Port 8\nInclude ~/none ~/one\n",
     // ways
@@ -98,6 +105,38 @@ TEST_F(Scans, FindWhatSshWouldUse) {
   }
 }
 
+// `ssh -G` prints these values as they are written.
+TEST_F(Scans, ReadValuesAsSshDoesWhenItConnects) {
+  auto* me = getpwuid(geteuid());
+  std::string computer(256, '\0');
+  gethostname(computer.data(), computer.size());
+  computer.resize(computer.find('\0'));
+  auto keys = [&](std::string path) { return "u@a.b:7 via  with " + path; };
+  struct Case {
+    std::string line, expected;
+  };
+  for (auto& [line, expected] : std::initializer_list<Case>{
+           {"ProxyJump %r@%n-gate:%p,gw.%h", "u@a.b:7 via u@web-gate:7,gw.a.b with "},
+           {"ProxyCommand ssh -W %h:%p gate", "u@a.b:7 via gate with "},
+           {"ProxyCommand /usr/bin/ssh -q gate -W [%h]:%p 2>/dev/null", "u@a.b:7 via gate with "},
+           {"ProxyCommand ssh -o StrictHostKeyChecking=no -p 2222 -l bob -qW %h:%p gate",
+            "u@a.b:7 via bob@gate:2222 with "},
+           {"ProxyCommand ssh -i key -W %h:%p gate", "not imported"},
+           {"ProxyCommand ssh gate nc %h %p", "not imported"},
+           {"ProxyCommand ssh -W other:22 gate", "not imported"},
+           {"ProxyCommand ssh -W %h:%p", "not imported"},
+           {"IdentityFile /%n-%h-%p-%r-%u-%k-%i", keys(fmt::format("/web-a.b-7-u-me-web-{}", getuid()))},
+           {"HostKeyAlias x\n IdentityFile /%k-%l-%L",
+            keys("/x-" + computer + "-" + computer.substr(0, computer.find('.')))},
+           {fmt::format("IdentityFile ~{}/.ssh/key", me->pw_name),
+            keys(fmt::format("{}/.ssh/key", me->pw_dir))},
+       }) {
+    auto found = scan("Host web\n HostName a.b\n User u\n Port 7\n " + line + "\n");
+    auto web = std::ranges::find(found.hosts, "web", &ScannedHost::name);
+    EXPECT_EQ(web == found.hosts.end() ? "not imported" : told(*web), expected) << line;
+  }
+}
+
 TEST_F(Scans, TellWhatIsLeftOut) {
   auto found = scan(
       "Host web Web\n HostKeyAlias x\n remoteforward 1 a:1\n DynamicForward 1080\n ForwardAgent no\n"
@@ -109,7 +148,7 @@ TEST_F(Scans, TellWhatIsLeftOut) {
       "Host behind\n ProxyJump far,old\n"
       "Host loop\n ProxyJump Loop\n"
       "Host bad\n Port ssh\n"
-      "Host * !web\n User \"open\n"
+      "Host *\nHost n* !nas\n User \"open\n"
       "Match host web exec \"touch ran\"\n User evil\nMatch version x\n User evil\nMatch host x\n User x\n");
   ASSERT_EQ(found.hosts.size(), 4u);
   EXPECT_EQ(found.hosts[0].name, "web");
@@ -129,28 +168,36 @@ TEST_F(Scans, TellWhatIsLeftOut) {
             "loop: It is its own jump host.\n"
             "bad: Its port is not valid: ssh\n"
             "behind: Its jump host \"old\" cannot be imported.\n");
-  EXPECT_THAT(found.patterns, ElementsAre("Host * !web"));
+  EXPECT_THAT(found.patterns, ElementsAre("Host n* !nas"));
   std::string matches;
   for (auto& match : found.matches) matches += match.line + ": " + match.reason + "\n";
   EXPECT_EQ(matches,
             "Match host web exec \"touch ran\": vostel does not run programs from the configuration, so this "
             "section was skipped.\n"
             "Match version x: vostel does not support this condition, so this section was skipped.\n");
-  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 23, could not be read: User \"open")));
+  EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 24, could not be read: User \"open")));
 }
 
 TEST_F(Scans, LookAtTheKeyFiles) {
   test::make_key(home / ".ssh/open");
   test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-N", "secret", "-f", home / ".ssh/closed"});
+  Bytes on_device;
+  wire::BlobWriter(on_device).string("sk-ssh-ed25519@openssh.com").string(Bytes(32, 1)).string("ssh:");
+  auto touched = wire::PrivateKeyParts::join(must(wire::PublicKey::from_blob(on_device)),
+                                             wire::SecurityKeyHandle{{1}, "ssh:", 1});
+  write(".ssh/touch", touched.to_openssh("").view());
   auto found = scan(
       "Host a\n IdentityFile %d/.ssh/open\nHost b\n IdentityFile ~/.ssh/open.pub\n"
-      "Host *\n IdentityFile ${HOME_OF_NOBODY}/x\n IdentityFile .ssh/closed\n");
+      "Host *\n IdentityFile ${HOME_OF_NOBODY}/x\n IdentityFile .ssh/closed\n"
+      " IdentityFile ~/.ssh/touch\n");
   std::string keys;
   for (auto& key : found.keys)
-    keys += fmt::format("{} {} {} {} {}\n", fs::path(key.path).filename().string(), key.exists, key.encrypted,
-                        key.fingerprint.has_value(), fmt::join(key.hosts, ","));
+    keys +=
+        fmt::format("{} {} {} {} {}{}\n", fs::path(key.path).filename().string(), key.exists, key.encrypted,
+                    key.fingerprint.has_value(), fmt::join(key.hosts, ","), key.refusal.value_or(""));
   EXPECT_EQ(keys,
             "open true false true a\nx false false false a,b\nclosed true true true a,b\n"
+            "touch true false true a,bThis key is on a security key. Its file alone cannot sign in.\n"
             "open.pub false false false b\n");
 }
 
@@ -172,6 +219,10 @@ TEST_F(Scans, EndWhateverTheFilesSay) {
   auto found = scan("Host a\n User u\nInclude config config\nInclude ~/pipe\n");
   EXPECT_EQ(found.hosts.size(), 1u);
   EXPECT_THAT(found.warnings, testing::Contains(HasSubstr("Too many files")));
+  found = scan("Host a\nHost *\n ProxyJump gate.%h\n");
+  EXPECT_THAT(found.hosts, IsEmpty());
+  ASSERT_EQ(found.skipped.size(), 11u);
+  EXPECT_EQ(found.skipped.front().reason, "It has too many jump hosts.");
   auto missing = scan_config(home / "absent", home.path(), "me");
   EXPECT_THAT(missing.error().text, testing::EndsWith("absent could not be read: No such file or directory"));
 }

@@ -3,12 +3,15 @@ import { plain } from "../../ui/text"
 
 /** What a vault can't hold of a configuration, and why. */
 const leftOutOf = ({ patterns, matches, skipped, keys, warnings }: ConfigScan) => [
-  ...patterns.map((line) => ({ line, reason: "Only entries that name a single host can be imported." })),
+  ...patterns.map((line) => ({ line, reason: "It applies to none of the hosts above." })),
   ...matches,
   ...skipped.map(({ name, reason }) => ({ line: `Host ${name}`, reason })),
   ...keys
-    .filter(({ exists }) => !exists)
-    .map(({ path }) => ({ line: `IdentityFile ${path}`, reason: "No private key found at this path." })),
+    .filter(({ exists, refusal }) => !exists || refusal)
+    .map(({ path, refusal }) => ({
+      line: `IdentityFile ${path}`,
+      reason: refusal ?? "No private key found at this path.",
+    })),
   ...warnings.map((reason) => ({ line: "", reason })),
 ]
 
