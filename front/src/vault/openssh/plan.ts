@@ -4,7 +4,7 @@ import type { Host } from "../hosts/store"
 
 /** A host of the configuration. */
 export interface FoundHost extends ScannedHost {
-  /** The one of the vault with the same address, port and user. */
+  /** The one of the vault with the same address, port, user and way. */
   known: Host | undefined
   /** The path of the key that it signs in with. */
   key: string | undefined
@@ -23,25 +23,48 @@ export interface Plan {
   keys: FoundKey[]
 }
 
-const endpoint = (host: string, port: number, user: string, name = "") =>
-  JSON.stringify([host.toLowerCase(), port, user, name])
+/** The addresses on the way to a host. The same private address behind another gateway is another host. */
+function wayTo<H>(
+  host: H,
+  jumpsOf: (host: H) => H[],
+  addressOf: (host: H) => string,
+  before: H[] = [],
+): string[] {
+  if (before.includes(host)) return []
+  const way = (jump: H) => [...wayTo(jump, jumpsOf, addressOf, [...before, host]), addressOf(jump)]
+  return jumpsOf(host).flatMap(way)
+}
+
+const address = (host: string, port: number) => `${host.toLowerCase()}:${port}`
+
+/** The hosts of the vault by where they are. Of several in one place, the one with the same name is meant. */
+function placesOf(hosts: readonly Host[]) {
+  const byId = new Map(hosts.map((host) => [host.id, host]))
+  const jumpsOf = ({ jumpHostIds = [] }: Host) => jumpHostIds.flatMap((id) => byId.get(id) ?? [])
+  const addressOf = ({ host, port }: Host) => address(host, port)
+  return new Map(
+    hosts.flatMap((host) => {
+      const place = [addressOf(host), host.username, wayTo(host, jumpsOf, addressOf)]
+      return [
+        [JSON.stringify(place), host],
+        [JSON.stringify([...place, host.name]), host],
+      ]
+    }),
+  )
+}
 
 /** It was taken over, but its key wasn't. */
 export const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
 
 export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<EntrySummary>): Plan {
-  // Of several with one address, the one with the same name is meant.
-  const known = new Map(
-    [...hosts].flatMap((host) => {
-      const place = [host.host, host.port, host.username] as const
-      return [
-        [endpoint(...place), host],
-        [endpoint(...place, host.name), host],
-      ]
-    }),
-  )
-  const knownAs = ({ name, hostname, port, username }: ScannedHost) =>
-    known.get(endpoint(hostname, port, username, name)) ?? known.get(endpoint(hostname, port, username))
+  const places = placesOf([...hosts])
+  const byName = new Map(scan.hosts.map((host) => [host.name, host]))
+  const jumpsOf = ({ jumpHosts }: ScannedHost) => jumpHosts.flatMap((name) => byName.get(name) ?? [])
+  const addressOf = ({ hostname, port }: ScannedHost) => address(hostname, port)
+  const knownAs = (host: ScannedHost) => {
+    const place = [addressOf(host), host.username, wayTo(host, jumpsOf, addressOf)]
+    return places.get(JSON.stringify([...place, host.name])) ?? places.get(JSON.stringify(place))
+  }
   const files = new Set(scan.keys.flatMap(({ path, exists }) => (exists ? path : [])))
   const found = scan.hosts.map((host) => ({
     ...host,

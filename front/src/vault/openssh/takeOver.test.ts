@@ -60,3 +60,34 @@ test("two names for one address are two hosts", async () => {
   const plan = planOf({ ...scan, hosts: [first!, alias] }, hosts, [])
   expect(plan.hosts.map(({ known }) => known?.id)).toEqual([first!.name, "alias"])
 })
+
+test("one private address behind two gateways is two hosts, and a renamed host is still the same", async () => {
+  const [host] = (await call("ssh_config_scan", {})).hosts
+  const found = (name: string, hostname: string, jumpHosts: string[] = []) => ({
+    ...host!,
+    name,
+    hostname,
+    jumpHosts,
+  })
+  const stored = (id: string, host: string, jumpHostIds: string[] = []) => ({
+    id,
+    name: `renamed ${id}`,
+    host,
+    port: 22,
+    username: "mira",
+    authType: "none" as const,
+    createdAt: 0,
+    folderId: null,
+    lastUsedAt: null,
+    jumpHostIds,
+  })
+  const hosts = [
+    found("gate-a", "a.example.org"),
+    found("gate-b", "b.example.org"),
+    found("db", "10.0.0.5", ["gate-a"]),
+    found("db-of-b", "10.0.0.5", ["gate-b"]),
+  ]
+  const scan = { ...(await call("ssh_config_scan", {})), hosts, keys: [] }
+  const { hosts: plan } = planOf(scan, [stored("1", "A.example.org"), stored("2", "10.0.0.5", ["1"])], [])
+  expect(plan.map(({ known }) => known?.id)).toEqual(["1", undefined, "2", undefined])
+})
