@@ -14,11 +14,13 @@ test("a configuration is taken over with its jump host and its encrypted key, co
   mkdirSync(folder, { mode: 0o700 })
   copyFileSync(join(server.folder, "key"), join(folder, "id_work"))
   execFileSync("ssh-keygen", ["-q", "-p", "-P", "", "-N", "open sesame", "-f", join(folder, "id_work")])
+  execFileSync("ssh-keygen", ["-q", "-t", "ed25519", "-N", "", "-f", join(folder, "id_old")])
   const config = [
     "Host gate inside",
     "  HostName 127.0.0.1",
     `  Port ${server.port}`,
     `  User ${server.user}`,
+    "  IdentityFile ~/.ssh/id_old", // the server doesn't accept it any more
     "  IdentityFile ~/.ssh/id_work",
     "Host inside",
     "  HostName localhost",
@@ -28,14 +30,14 @@ test("a configuration is taken over with its jump host and its encrypted key, co
     "  User nobody",
   ]
   // The first value counts, so the second block is told first.
-  writeFileSync(join(folder, "config"), [...config.slice(5), ...config.slice(0, 5)].join("\n"))
+  writeFileSync(join(folder, "config"), [...config.slice(6), ...config.slice(0, 6)].join("\n"))
 
   await createVault(app)
   await app.sees("Found 2 hosts in your OpenSSH configuration.")
   await app.press("Import ~/.ssh/config…")
   await app.sees("Host *.internal")
   await app.type("Passphrase for id_work", "wrong")
-  await app.press("Import 2 hosts and 1 key")
+  await app.press("Import 2 hosts and 2 keys")
   await app.sees(/already in vault[^]*already in vault/)
   await app.type("Passphrase for id_work", "open sesame")
   await app.press("Import 1 key")

@@ -160,12 +160,7 @@ class SignIn {
   static const std::array<Method, 4> methods;  ///< in the order in which they are tried
 
   std::string the_password() const { return "the password"; }
-  std::string the_key() const {
-    auto& label = credential_.key->payload().label;
-    auto key =
-        label.empty() ? "the key " + fingerprint_ : fmt::format("the key \"{}\" ({})", label, fingerprint_);
-    return certificate_.empty() ? key : fmt::format("{} with {}", key, certificate_);
-  }
+  std::string the_key() const { return fmt::format("{}", fmt::join(offered_keys_, " and ")); }
   std::string the_security_key() const {
     return fmt::format("the security key {}", credential_.security_key->key.fingerprint());
   }
@@ -208,12 +203,27 @@ class SignIn {
   }
 
   Task<Answered<SignInAnswer>> public_key() {
-    auto key = CO_TRY(co_await private_key());
-    fingerprint_ = key.public_key().fingerprint();
-    if (auto& text = credential_.key->payload().certificate) {
+    auto answer = co_await offer(*credential_.key);
+    for (auto& key : credential_.other_keys) {
+      if (!answer || answer->signed_in || answer->partial) break;
+      answer = co_await offer(key);
+      if (answer && (answer->signed_in || answer->partial)) context_.found_key(key.entry_id);
+    }
+    if (answer && answer->partial) offered_keys_ = {offered_keys_.back()};
+    co_return answer;
+  }
+
+  Task<Answered<SignInAnswer>> offer(const Credential::Key& from) {
+    auto key = CO_TRY(co_await private_key(from));
+    auto& label = from.payload().label;
+    auto fingerprint = key.public_key().fingerprint();
+    offered_keys_.push_back(label.empty() ? "the key " + fingerprint
+                                          : fmt::format("the key \"{}\" ({})", label, fingerprint));
+    if (auto& text = from.payload().certificate) {
       log.info("[SSH Auth] Certificate present, attempting certificate authentication");
       auto certificate = wire::Certificate::from_line(*text);
-      certificate_ = describe_certificate(certificate, key.public_key());
+      if (auto fault = describe_certificate(certificate, key.public_key()); !fault.empty())
+        offered_keys_.back().append(" with ").append(fault);
       if (certificate) {
         auto answer =
             co_await connection_.sign_in(credential_.username, wire::ssh::Key{key, std::move(*certificate)});
@@ -237,9 +247,8 @@ class SignIn {
     co_return answer;
   }
 
-  /// The credential's key, read now unless somebody did it before.
-  Task<Answered<wire::PrivateKey>> private_key() {
-    auto& key = *credential_.key;
+  /// A key of the credential, read now unless somebody did it before.
+  Task<Answered<wire::PrivateKey>> private_key(const Credential::Key& key) {
     log.info("[SSH Auth] Attempting public key authentication (pre_parsed: {})", key.parsed.has_value());
     if (key.parsed) co_return *key.parsed;
     auto& passphrase = key.payload().passphrase;
@@ -307,8 +316,7 @@ class SignIn {
   wire::ssh::Connection& connection_;
   const Credential& credential_;
   const SignInContext& context_;
-  std::string fingerprint_;       ///< of the credential's key, once it has been read
-  std::string_view certificate_;  ///< in words, if the key has one
+  std::vector<std::string> offered_keys_;  ///< as the user is told
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{

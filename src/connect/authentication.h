@@ -13,6 +13,8 @@ struct SignInContext {
   vault::VaultManagerState& vault;  ///< reads private keys, and keeps them
   const SignWithSecurityKey& sign;
   std::function<void(SecretKind)> lacks;  ///< see Asker::lacks()
+  /// Gets the id of the credential's key that the server accepts, if that isn't the first one.
+  std::function<void(const std::string& key_id)> found_key = [](auto&) {};
 };
 
 /// Signs in with whatever of the credential the server wants, one method after the other, each at most once.

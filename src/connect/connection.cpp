@@ -16,6 +16,12 @@ constexpr Log connection_log{"vostel_lib::ssh::connection"};
 using Line = wire::ssh::Connection;
 using Lines = std::vector<std::unique_ptr<Line>>;
 
+/// The key that a host with several of them accepts.
+struct KeyFound {
+  std::string hostId, keyId;
+};
+BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
+
 /// Takes leave of jump hosts, each through those before it.
 Task<> close_jump_sessions(std::span<const std::unique_ptr<Line>> connections) {
   if (!connections.empty()) log.info("[SSH] Closing {} jump host session(s)", connections.size());
@@ -186,6 +192,11 @@ class RouteWalk {
                             if (secret == SecretKind::passphrase) wanted.keyId = key->entry_id;
                             asker_.lacks(std::move(wanted));
                           }};
+    if (auto* events = context.listener.events)
+      context.found_key = [events, &server](const std::string& key_id) {
+        auto& host_id = server.target.host_id;
+        events->emit("ssh-key-found-" + host_id, KeyFound{host_id, key_id});
+      };
     auto signed_in = co_await authenticate_user(*last_, server.credential, context);
     if (signed_in) co_return Passed();
     bool broke = is_broken_line(signed_in.error().kind);

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "base/log.h"
 #include "rt/race.h"
+#include "vault/sign_in_keys.h"
 
 namespace vostel::connect {
 namespace {
@@ -153,6 +155,8 @@ struct Search {
       case AuthType::publicKey:
         if (!host.sshKeyId) return without(Lack::key_id);
         credential.key = TRY(key(*host.sshKeyId));
+        for (auto& id : vault::sign_in_key_ids(host) | std::views::drop(1))
+          if (auto other = key(id)) credential.other_keys.push_back(std::move(*other));
         return credential;
       case AuthType::identity:
         if (!host.identityId) return without(Lack::identity_id);
@@ -202,6 +206,7 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
   if (auto* held = vault.entry(key.entry_id); held && held->payload == key.entry)
     key.parsed = vault.parsed_key(key.entry_id);
   if (key.parsed) log.info("[SSH] Using pre-parsed key for {}", key.entry_id);
+  for (auto& other : credential.other_keys) other.parsed = vault.parsed_key(other.entry_id);
   co_return credential;
 }
 

@@ -35,6 +35,7 @@ struct Credential {
   std::string username;
   std::shared_ptr<const SecureString> password = nullptr;  ///< null when there is none
   std::optional<Key> key = {};
+  std::vector<Key> other_keys = {};  ///< tried in this order when the server refuses `key`
   std::optional<SecurityKey> security_key = {};
 
   /// Whether the server may get to see a password that is stored here.

@@ -100,6 +100,7 @@ constexpr Member members[] = {
     {"authType", set_auth_type},
     {"password", set_password},
     {"sshKeyId", [](SshHost& host, auto& value) { set_entry_id(host.sshKeyId, value); }},
+    {"sshKeyIds", [](SshHost& host, auto& value) { host.extra["sshKeyIds"] = value; }},
     {"identityId", [](SshHost& host, auto& value) { set_entry_id(host.identityId, value); }},
     {"fido2KeyId", [](SshHost& host, auto& value) { set_entry_id(host.fido2KeyId, value); }},
     {"tags", set_tags},

@@ -17,7 +17,7 @@ struct CredentialMembers {
 };
 const CredentialMembers credential_members[] = {
     {{"password", "passwordLength"}, {"password"}},
-    {{"sshKeyId", "fido2KeyId"}, {"publicKey", "fido2Key"}},
+    {{"sshKeyId", "sshKeyIds", "fido2KeyId"}, {"publicKey", "fido2Key"}},
     {{"identityId"}, {"identity"}},
 };
 
@@ -31,8 +31,9 @@ void map_ids(json::object& payload, const std::map<std::string, std::string>& ne
   };
   for (auto key : {"sshKeyId", "fido2KeyId", "identityId"})
     if (auto* id = payload.if_contains(key)) map(*id);
-  if (auto* hosts = payload.if_contains("jumpHostIds"); hosts && hosts->is_array())
-    std::ranges::for_each(hosts->get_array(), map);
+  for (auto key : {"jumpHostIds", "sshKeyIds"})
+    if (auto* ids = payload.if_contains(key); ids && ids->is_array())
+      std::ranges::for_each(ids->get_array(), map);
 }
 
 std::string title_of_copy(std::string title, CopyTitleStyle style) {

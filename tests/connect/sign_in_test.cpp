@@ -143,6 +143,31 @@ TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
   EXPECT_EQ(connect("passphrase"), std::tuple("", 0, 0));
 }
 
+// As a host has them that was imported without an IdentityFile of its own.
+TEST_F(SignIn, TriesTheKeysOfAnImportedHostUntilOneIsAccepted) {
+  for (auto* id : {"old", "older"}) {
+    test::make_key(folder / id);
+    add_key(id, folder / id);
+  }
+  Sshd server({.authorized_keys = user_key()});
+  auto connect = [&](std::string chosen, json::array keys) {
+    auto target = host("box", server.port());
+    target.sshKeyId = std::move(chosen);
+    target.extra["sshKeyIds"] = std::move(keys);
+    add(std::move(target));
+    auto error = error_of(to("box"));
+    auto found = take("ssh-key-found-box");
+    return error + (found.empty() ? "" : "found " + std::string(found.at(0).at("keyId").as_string()));
+  };
+  EXPECT_EQ(connect("old", {"old", "deleted", "user", "older"}), "found user");
+  EXPECT_EQ(connect("user", {"user", "old"}), "");
+  auto refused = connect("old", {"old", "older"});
+  EXPECT_THAT(refused, HasSubstr("The server refused the key SHA256:"));
+  EXPECT_THAT(refused, HasSubstr(" and the key SHA256:"));
+  // Somebody has chosen another key than the import.
+  EXPECT_THAT(connect("older", {"old", "user"}), HasSubstr("The server refused the key"));
+}
+
 TEST_F(SignIn, ConnectAsUsesTheIdentitysName) {
   Sshd server({.password = "secret"});
   add_identity("i", "secret");

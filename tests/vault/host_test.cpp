@@ -141,6 +141,7 @@ TEST(HostUpdates, ChangeWhatTheyNameAndCanUse) {
            {"jumpHostIds", json::array{" b ", "b", ""}, json::array{"b"}},
            {"jumpHostIds", nullptr, removed},
            {"jumpHostIds", "b", kept},
+           {"sshKeyIds", json::array{"a", "b"}, json::array{"a", "b"}},
            {"portForwards", nullptr, removed},
            {"portForwards", 1, kept},
            {"icon", "srv-1.a", "srv-1.a"},

@@ -155,16 +155,18 @@ void rewrite_references(json::object& payload, const Ids& new_ids) {
     else
       payload.erase(key);
   }
-  auto* jumps = payload.if_contains("jumpHostIds");
-  if (!jumps || jumps->is_null()) return;
-  json::array kept;
-  if (auto* ids = jumps->if_array())
-    for (auto& old : *ids)
-      if (auto* id = new_id_of(old)) kept.emplace_back(*id);
-  if (kept.empty())
-    payload.erase("jumpHostIds");
-  else
-    *jumps = std::move(kept);
+  for (auto key : {"jumpHostIds", "sshKeyIds"}) {
+    auto* list = payload.if_contains(key);
+    if (!list || list->is_null()) continue;
+    json::array kept;
+    if (auto* ids = list->if_array())
+      for (auto& old : *ids)
+        if (auto* id = new_id_of(old)) kept.emplace_back(*id);
+    if (kept.empty())
+      payload.erase(key);
+    else
+      *list = std::move(kept);
+  }
 }
 
 std::string label_of(const json::value& payload) {

@@ -120,7 +120,7 @@ TEST_F(Contents, ComeInAsNewEntriesThatKnowEachOther) {
             {"folderId", "f1"},
             {"payload",
              R"({"name":"h1","identityId":"i1","sshKeyId":"lost","fido2KeyId":null,"n":18446744073709551615,
-                            "jumpHostIds":["gone","h2"],"portForwards":[{"id":"a"}]})"}}),
+                            "jumpHostIds":["gone","h2"],"sshKeyIds":["lost","i1"],"portForwards":[{"id":"a"}]})"}}),
       item("host", "h2", {{"teamId", "t1"}, {"payload", R"({"name":"h2","jumpHostIds":["gone"]})"}}),
       item("identity", "i1", {{"folder", "elsewhere"}, {"payload", R"({"label":"me","type":"identity"})"}}),
       item("folder", "f1"),
@@ -136,6 +136,7 @@ TEST_F(Contents, ComeInAsNewEntriesThatKnowEachOther) {
                                          {"fido2KeyId", nullptr},
                                          {"n", UINT64_MAX},
                                          {"jumpHostIds", {h2.id}},
+                                         {"sshKeyIds", {i1.id}},
                                          {"portForwards", json::array{json::object{{"id", "a"}}}}}));
   EXPECT_EQ(payload_of(h2), json::value({{"name", "h2"}}));
   EXPECT_EQ(i1.label, "me");

@@ -12,7 +12,7 @@ import {
 import type { Action } from "../../ui/actions"
 import { type OpenQuestion, closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
-import { keepHostKey, useHosts } from "../../vault/hosts/store"
+import { keepHostKey, keepHostSignInKey, useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { editHost } from "../../vault/goHome"
@@ -112,6 +112,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
     ...hosts.flatMap((host) => [
       on(`ssh-fingerprint-saved-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),
       on(`ssh-fingerprint-updated-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),
+      on(`ssh-key-found-${host}`, ({ keyId }) => keepHostSignInKey(host, keyId)),
     ]),
   ]
   return () => {

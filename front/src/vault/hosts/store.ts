@@ -129,6 +129,8 @@ export interface HostDraft {
   authType: HostInfo["authType"]
   password?: string | null | undefined
   sshKeyId?: string | null
+  /** All keys that may be the right one, that above in front. The first sign-in finds out. */
+  sshKeyIds?: string[]
   identityId?: string | null
   fido2KeyId?: string | null
   jumpHostIds: string[]
@@ -249,16 +251,28 @@ export async function hostUsed(id: string) {
   await placeEntry("host", userId, id, { lastUsedAt })
 }
 
+let lastChange: Promise<unknown> = Promise.resolve()
+
 /** Changes what the vault says of a host, and nothing of what the back end knows of it: a password may be meant for
- *  today only. */
-async function changeStored(hostId: string, changes: object) {
+ *  today only. A connection may have several such changes at once, and each begins with what the last one wrote. */
+function changeStored(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
-  await writeEntry("host", userId, await changeEntry("host", userId, hostId, changes))
+  const change = async () => writeEntry("host", userId, await changeEntry("host", userId, hostId, changes))
+  const changed = lastChange.then(change, change)
+  lastChange = changed
+  return changed
 }
 
 /** Keeps the host key that the back end has met, for the next start. */
 export const keepHostKey = (hostId: string, serverFingerprint: string) =>
   changeStored(hostId, { serverFingerprint })
+
+/** Signs in to a host with this key from now on. */
+export async function keepHostSignInKey(hostId: string, sshKeyId: string) {
+  await changeStored(hostId, { sshKeyId })
+  await updateHost(hostId, { sshKeyId })
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, sshKeyId }])
+}
 
 export async function saveForwards(hostId: string, portForwards: ForwardSpec[]) {
   await changeStored(hostId, { portForwards })

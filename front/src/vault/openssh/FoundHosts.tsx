@@ -16,6 +16,8 @@ interface FoundHostsProps {
 
 const addressIn = (host: FoundHost) => addressOf({ ...host, host: host.hostname })
 
+const keysIn = ({ keys }: FoundHost) => keys.map(nameOf).join(", ")
+
 /** The hosts that a configuration names, with a tick for each that the vault hasn't got yet. */
 export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
   const [last, setLast] = useState("")
@@ -50,7 +52,7 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
             <Tick host={host} ticked={!unticked.has(host.name)} toggle={toggle} />
             <span className="name">{plain(host.name)}</span>
             <code title={addressIn(host)}>{addressIn(host)}</code>
-            <span>{plainName(nameOf(host.key ?? ""))}</span>
+            <span title={plain(host.keys.join(", "))}>{plainName(keysIn(host))}</span>
             <span>{plain(host.jumpHosts.join(", "))}</span>
             {host.known ? (
               <span>already in vault</span>

@@ -6,8 +6,10 @@ import type { Host } from "../hosts/store"
 export interface FoundHost extends ScannedHost {
   /** The one of the vault with the same address, port, user and way. */
   known: Host | undefined
-  /** The path of the key that it signs in with. */
-  key: string | undefined
+  /** The paths of the keys that it may sign in with, in the order in which `ssh` tries them. */
+  keys: string[]
+  /** Whether the vault hasn't got all of them for it yet. */
+  needsKeys: boolean
 }
 
 /** A key that hosts of the configuration sign in with. */
@@ -53,9 +55,6 @@ function placesOf(hosts: readonly Host[]) {
   )
 }
 
-/** It was taken over, but its key wasn't. */
-export const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
-
 export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<EntrySummary>): Plan {
   const places = placesOf([...hosts])
   const byName = new Map(scan.hosts.map((host) => [host.name, host]))
@@ -65,24 +64,41 @@ export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<E
     const place = [addressOf(host), host.username, wayTo(host, jumpsOf, addressOf)]
     return places.get(JSON.stringify([...place, host.name])) ?? places.get(JSON.stringify(place))
   }
-  const files = new Set(scan.keys.flatMap(({ path, exists }) => (exists ? path : [])))
-  const found = scan.hosts.map((host) => ({
-    ...host,
-    known: knownAs(host),
-    key: host.keyPaths.find((path) => files.has(path)),
-  }))
+  const files = new Map(
+    scan.keys.filter(({ exists, refusal }) => exists && !refusal).map((key) => [key.path, key]),
+  )
   const stored = new Map([...keys].map((key) => [key.fingerprint, key]))
+  const storedAs = (path: string) => {
+    const { fingerprint } = files.get(path)!
+    return fingerprint ? stored.get(fingerprint) : undefined
+  }
+  const found = scan.hosts.map((host): FoundHost => {
+    const known = knownAs(host)
+    const keys = host.keyPaths.filter((path) => files.has(path))
+    const ids = keys.map((path) => storedAs(path)?.entryId)
+    const lacksOne =
+      known?.authType === "publicKey" &&
+      ids.includes(known.sshKeyId ?? "") &&
+      keys.some((path) => files.get(path)!.fingerprint && !storedAs(path))
+    return { ...host, known, keys, needsKeys: !known || lacksKey(known) || lacksOne }
+  })
   return {
     hosts: found,
-    keys: scan.keys.flatMap((key) => {
-      const users = found.filter((host) => host.key === key.path && (!host.known || lacksKey(host.known)))
+    keys: [...files.values()].flatMap((key) => {
+      const users = found.filter(({ keys, needsKeys }) => needsKeys && keys.includes(key.path))
       if (!users.length) return []
-      const name = nameOf(key.path)
-      const known = key.fingerprint ? stored.get(key.fingerprint) : undefined
-      return { ...key, name, known, hosts: users.map(({ name }) => name) }
+      return {
+        ...key,
+        name: nameOf(key.path),
+        known: storedAs(key.path),
+        hosts: users.map(({ name }) => name),
+      }
     }),
   }
 }
+
+/** It was taken over, but its key wasn't. */
+const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
 
 /** Ticks a host or not. Those on the way to it come along, and nobody comes without them. */
 export function toggled(

@@ -2,8 +2,9 @@ import { expect, test } from "vitest"
 
 import "../../../stand-in/backend"
 import { call } from "../../backend"
-import { loadHosts, useHosts } from "../hosts/store"
-import { loadKeys, useKeys } from "../keys/store"
+import { readEntry } from "../entries"
+import { deleteHost, loadHosts, useHosts } from "../hosts/store"
+import { deleteKey, loadKeys, useKeys } from "../keys/store"
 import { planOf, toggled } from "./plan"
 import { takeOver } from "./takeOver"
 
@@ -59,6 +60,36 @@ test("two names for one address are two hosts", async () => {
   }))
   const plan = planOf({ ...scan, hosts: [first!, alias] }, hosts, [])
   expect(plan.hosts.map(({ known }) => known?.id)).toEqual([first!.name, "alias"])
+})
+
+test("hosts without a key of their own get all that ssh would try, also one that was locked at first", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  for (const id of useHosts.getState().hosts.keys()) await deleteHost(id)
+  for (const id of useKeys.getState().keys.keys()) await deleteKey(id)
+  const scan = await call("ssh_config_scan", {})
+  const paths = ["id_rsa_old", "id_ed25519", "missing"].map((name) => `/home/mira/.ssh/${name}`)
+  const web = { ...scan.hosts[0]!, keyPaths: paths }
+  const plan = () =>
+    planOf({ ...scan, hosts: [web] }, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
+  const take = (passphrase: string) =>
+    takeOver(
+      plan(),
+      { hosts: plan().hosts.filter(({ known }) => !known), keys: plan().keys },
+      { [paths[1]!]: passphrase },
+    )
+  const stored = async () => {
+    const [id] = useHosts.getState().hosts.keys()
+    const { sshKeyId, sshKeyIds } = JSON.parse((await readEntry("host", "me", id!)).encryptedPayload)
+    const nameOf = (id: string) => useKeys.getState().keys.get(id)!.label
+    return { first: nameOf(sshKeyId), all: sshKeyIds?.map(nameOf) }
+  }
+
+  expect(Object.keys(await take("wrong"))).toEqual([paths[1]])
+  expect(await stored()).toEqual({ first: "id_rsa_old", all: undefined })
+  expect(await take("secret")).toEqual({})
+  expect(await stored()).toEqual({ first: "id_rsa_old", all: ["id_rsa_old", "id_ed25519"] })
+  expect(plan().keys).toEqual([])
 })
 
 test("one private address behind two gateways is two hosts, and a renamed host is still the same", async () => {

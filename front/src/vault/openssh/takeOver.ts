@@ -1,9 +1,9 @@
 import { call } from "../../backend"
 import { workspaceOf } from "../entries"
 import { type HostDraft, draftOf, saveHosts } from "../hosts/store"
-import { signInWithKey } from "../hosts/signIn"
+import { type SignIn, signInWithKey } from "../hosts/signIn"
 import { keepKey, useKeys } from "../keys/store"
-import { type FoundHost, type FoundKey, type Plan, lacksKey } from "./plan"
+import type { FoundHost, FoundKey, Plan } from "./plan"
 
 /** Puts a key file into the vault, unless its key is there already. Gives the id that it has there. */
 async function takeKey({ path, name, known }: FoundKey, passphrase: string | undefined): Promise<string> {
@@ -38,8 +38,13 @@ export async function takeOver(
       (reason) => (errors[key.path] = String(reason)),
     )
 
-  const signIn = ({ key = "" }: FoundHost): Pick<HostDraft, "authType"> =>
-    keys.has(key) || key in errors ? signInWithKey(keys.get(key) ?? null) : { authType: "password" }
+  /** With all of its keys that are in the vault now. One that is known keeps the one that it has in front. */
+  const signIn = ({ keys: paths, known }: FoundHost): SignIn & Pick<HostDraft, "sshKeyIds"> => {
+    const ids = new Set([known?.sshKeyId ?? [], ...paths.map((path) => keys.get(path) ?? [])].flat())
+    if (!ids.size && !paths.some((path) => path in errors)) return { authType: "password" }
+    const [first = null] = ids
+    return { ...signInWithKey(first), ...(ids.size > 1 && { sshKeyIds: [...ids] }) }
+  }
   const ids = new Map(plan.hosts.map(({ name, known }) => [name, known?.id ?? crypto.randomUUID()]))
   const newDraft = (host: FoundHost): HostDraft => ({
     name: host.name,
@@ -53,9 +58,9 @@ export async function takeOver(
     ...signIn(host),
   })
   const drafts = new Map(wanted.hosts.map((host) => [ids.get(host.name)!, newDraft(host)]))
-  for (const { known, key = "" } of plan.hosts)
-    if (known && lacksKey(known) && keys.has(key))
-      drafts.set(known.id, { ...draftOf(known), ...signInWithKey(keys.get(key)!) })
+  for (const host of plan.hosts)
+    if (host.known && host.needsKeys && host.keys.some((path) => keys.has(path)))
+      drafts.set(host.known.id, { ...draftOf(host.known), ...signIn(host) })
   await saveHosts(drafts)
   return errors
 }
