@@ -80,6 +80,7 @@ export const openssh: Answers = {
     return { entry, label, keyType: payload.keyType, fingerprint }
   },
   ssh_config_export: ({ input: { hosts } }) => ({
+    keys: [],
     text: "",
     suggestedFileName: "Personal.conf",
     hosts: hosts.length - 1,

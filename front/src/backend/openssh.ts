@@ -74,5 +74,7 @@ export interface OpenSsh {
     leftOut: { name: string; reason: string }[]
     /** How many of them aren't open. */
     unreadable: number
+    /** The keys of the hosts, and the files in ~/.ssh in which the configuration expects them. */
+    keys: { entryId: string; fileName: string }[]
   }
 }

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "vault/host_text.h"
 #include "vault/key_bundle.h"
+#include "vault/sign_in_keys.h"
 
 namespace vostel::vault::openssh {
 namespace {
@@ -69,6 +70,12 @@ class Export {
 
   const std::string& text_of(const std::string& id) const { return written_.at(id).text; }
 
+  std::vector<ExportedKey> keys() const {
+    std::vector<ExportedKey> keys;
+    for (auto& [_, file] : key_files_) keys.push_back({file.entry_id, file.name});
+    return keys;
+  }
+
   /// Those written along with others.
   std::vector<std::string> not_among(const std::set<std::string_view>& chosen) const {
     std::vector<std::string> ids;
@@ -114,13 +121,13 @@ class Export {
 
   Result<void> add_sign_in(const SshHost& host) {
     auto user = host.username;
-    auto key = host.authType == SshHostAuthType::publicKey  ? host.sshKeyId
-               : host.authType == SshHostAuthType::fido2Key ? host.fido2KeyId
-                                                            : std::nullopt;
+    std::vector<std::string> keys;
+    if (host.authType == SshHostAuthType::publicKey) keys = sign_in_key_ids(host);
+    if (host.authType == SshHostAuthType::fido2Key && host.fido2KeyId) keys = {*host.fido2KeyId};
     if (host.authType == SshHostAuthType::identity && host.identityId) {
       if (auto* identity = find<IdentityPayload>(*host.identityId, host)) {
         user = identity->username;
-        key = identity->ssh_key_id;
+        if (identity->ssh_key_id) keys = {*identity->ssh_key_id};
       } else {
         add_note("vostel could not read this host's identity. Add User and IdentityFile yourself.");
       }
@@ -128,15 +135,31 @@ class Export {
     if (one_line(user) != user)
       return fail("Its user name contains a line break or another control character.");
     if (!user.empty()) add_line("User", as_word(user));
-    if (!key) return {};
-    auto* payload = find<SshKeyPayload>(*key, host);
-    if (!payload)
-      add_note("vostel could not read this host's key. Add IdentityFile yourself.");
-    else if (!payload->private_key)
-      add_note("This host's key is on a security key. Add IdentityFile yourself.");
-    else
-      add_line("IdentityFile", "~/.ssh/" + key_file_base_name(payload->label));
+    for (auto& id : keys) add_key(id, host);
     return {};
+  }
+
+  void add_key(const std::string& id, const SshHost& host) {
+    auto* key = find<SshKeyPayload>(id, host);
+    if (!key) return add_note("vostel could not read this host's key. Add IdentityFile yourself.");
+    if (!key->private_key)
+      return add_note("This host's key is on a security key. Add IdentityFile yourself.");
+    auto& file = file_of(id, *key);
+    if (file != key_file_base_name(key->label))
+      add_note(fmt::format("Another key has the same name. This file is for the key \"{}\" {}",
+                           one_line(key->label), one_line(key->fingerprint)));
+    add_line("IdentityFile", "~/.ssh/" + file);
+  }
+
+  /// The name of a key's file, which no other key has, in any case of letters.
+  const std::string& file_of(const std::string& id, const SshKeyPayload& key) {
+    auto base = key_file_base_name(key.label);
+    auto name = base;
+    for (int number = 2;; ++number) {
+      auto& file = key_files_.try_emplace(normalized(name), KeyFile{name, id, &key}).first->second;
+      if (file.key->private_key->view() == key.private_key->view()) return file.name;
+      name = fmt::format("{}-{}", base, number);
+    }
   }
 
   void add_forward(const json::object& members) {
@@ -165,7 +188,12 @@ class Export {
   const VaultManagerState& vault_;
   std::map<std::string, Block> written_;
   std::set<std::string> aliases_;
-  std::string lines_;  ///< of the block that is being written
+  struct KeyFile {
+    std::string name, entry_id;
+    const SshKeyPayload* key;
+  };
+  std::map<std::string, KeyFile> key_files_;  ///< by their lower-case names
+  std::string lines_;                         ///< of the block that is being written
 };
 
 }  // namespace
@@ -205,6 +233,7 @@ ConfigExport export_ssh_config(const HostManagerState& hosts, const VaultManager
     result.text += "\n" + blocks.text_of(id);
     result.outsideJumpHosts.push_back(hosts.find(id)->name);
   }
+  result.keys = blocks.keys();
   return result;
 }
 

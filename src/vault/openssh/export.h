@@ -12,6 +12,12 @@ struct ExportHostRef {
 };
 BOOST_DESCRIBE_STRUCT(ExportHostRef, (), (id, folder))
 
+/// A key of the vault and the name of the file in ~/.ssh in which the configuration expects it.
+struct ExportedKey {
+  std::string entryId, fileName;
+};
+BOOST_DESCRIBE_STRUCT(ExportedKey, (), (entryId, fileName))
+
 /// Hosts of the vault as an OpenSSH client configuration.
 struct ConfigExport {
   std::string text, suggestedFileName;
@@ -20,11 +26,12 @@ struct ConfigExport {
       outsideJumpHosts;  ///< names of others that are in it, as the way leads through them
   std::vector<LeftOutHost> leftOut;
   size_t unreadable = 0;  ///< how many of the chosen ones aren't open
+  std::vector<ExportedKey> keys;
 };
 BOOST_DESCRIBE_STRUCT(ConfigExport, (),
-                      (text, suggestedFileName, hosts, outsideJumpHosts, leftOut, unreadable))
+                      (text, suggestedFileName, hosts, outsideJumpHosts, leftOut, unreadable, keys))
 
-/// Writes no secret. The key files that it names are those of the key bundles.
+/// Writes no secret. Key files are named as in the key bundles, unless two keys would get one name.
 ConfigExport export_ssh_config(const HostManagerState& hosts, const VaultManagerState& vault,
                                std::string_view workspace_name, const std::vector<ExportHostRef>& chosen);
 

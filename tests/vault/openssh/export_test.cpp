@@ -81,6 +81,31 @@ TEST_F(Exports, ReadAsTheyWereMeant) {
   EXPECT_EQ(told("gate"), "me@g1:22 ~/.ssh/id_rsa  ");
 }
 
+TEST_F(Exports, NameAFileForEachKey) {
+  auto key = [](std::string label, std::string secret) {
+    return SshKeyPayload{
+        .label = label, .fingerprint = "SHA256:" + secret, .private_key = SecureString(std::move(secret))};
+  };
+  add("old", key("work", "a"));
+  add("copy of old", key("work", "a"));
+  add("new", key("Work", "b"));
+  for (auto id : {"old", "copy of old", "new"}) {
+    SshHost host{.name = id, .host = "h", .port = 22, .authType = SshHostAuthType::publicKey, .sshKeyId = id};
+    if (host.sshKeyId == "new") host.extra["sshKeyIds"] = {"new", "old"};
+    add(std::move(host));
+  }
+  auto result = all({{"old", {}}, {"copy of old", {}}, {"new", {}}});
+  EXPECT_EQ(resolve(home / "exported", "old")["identityfile"], std::vector<std::string>{"~/.ssh/work"});
+  EXPECT_EQ(resolve(home / "exported", "copy_of_old")["identityfile"],
+            std::vector<std::string>{"~/.ssh/work"});
+  EXPECT_THAT(resolve(home / "exported", "new")["identityfile"], ElementsAre("~/.ssh/Work-2", "~/.ssh/work"));
+  EXPECT_THAT(result.text,
+              HasSubstr("This file is for the key \"Work\" SHA256:b\n  IdentityFile ~/.ssh/Work-2"));
+  std::string files;
+  for (auto& [id, name] : result.keys) files += id + ": " + name + "\n";
+  EXPECT_EQ(files, "old: work\nnew: Work-2\n");
+}
+
 // A team's member may write whatever he likes into a host, and `ssh` hands the address to a shell.
 TEST_F(Exports, LeaveOutWhatSshWouldNotTakeAsItIsMeant) {
   auto host = [](std::string name, std::string address, std::vector<std::string> jumps = {}) {
