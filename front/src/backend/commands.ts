@@ -138,6 +138,8 @@ interface Keys {
     passphrase?: string
   }): GeneratedKey
   ssh_validate_certificate(args: { certificate: string; publicKey: string }): CertificateValidation
+  /** Gives a ZIP archive in base64. */
+  vm_export_key_bundle(args: { entryId: string }): { data: string; filename: string }
   /** Makes the pair inside a security key, which waits for a touch. */
   fido2_generate_key(args: { options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string } }): SecurityKey
   /** Without a PIN the user gives up. */

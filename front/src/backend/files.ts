@@ -212,8 +212,8 @@ export interface Files {
   local_rename(args: { from: string; to: string }): null
   local_delete(args: { path: string }): null
   local_read_text_file(args: { path: string }): string
-  /** Only for the main window. */
-  local_write_text_file(args: { path: string; content: string }): null
+  /** Only for the main window. Permissions are like 0o600; without them a file that is there keeps its own. */
+  local_write_text_file(args: { path: string; content: string; permissions?: number }): null
   local_create_archive(args: {
     baseDir: string
     sourceNames: string[]

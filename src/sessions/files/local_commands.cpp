@@ -109,9 +109,11 @@ Task<Result<std::string>> local_read_text_file(PagePath path) {
 /// What pages save here are backups, keys and configurations.
 constexpr uint32_t only_for_owner = 0600;
 
-Task<Result<void>> local_write_text_file(PagePath path, std::string content) {
+Task<Result<void>> local_write_text_file(PagePath path, std::string content,
+                                         std::optional<uint32_t> permissions) {
   return here({"local_write_text_file", "Failed to write file: "},
-              write_text_file(all_files(), path.bytes, std::move(content), only_for_owner));
+              write_text_file(all_files(), path.bytes, std::move(content),
+                              {.of_new = permissions.value_or(only_for_owner), .of_old = permissions}));
 }
 
 }  // namespace
@@ -130,7 +132,8 @@ void add_local_commands(desk::Commands& commands) {
   commands.add("local_rename", all_windows, local_rename, {"from", "to"});
   commands.add("local_delete", all_windows, local_delete, {"path"});
   commands.add("local_read_text_file", all_windows, local_read_text_file, {"path"});
-  commands.add("local_write_text_file", main_window, local_write_text_file, {"path", "content"});
+  commands.add("local_write_text_file", main_window, local_write_text_file,
+               {"path", "content", "permissions"});
 }
 
 }  // namespace vostel::sessions

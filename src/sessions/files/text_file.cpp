@@ -100,8 +100,9 @@ Task<SftpResult<std::string>> read_text_file(std::shared_ptr<Files> files, std::
 }
 
 Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string path, std::string content,
-                                       std::optional<uint32_t> permissions) {
+                                       FilePermissions permissions) {
   auto old = CO_TRY(co_await find_old_file(*files, std::move(path)));
+  if (old.attributes && permissions.of_old) old.attributes->permissions = *permissions.of_old;
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
     co_return std::make_unique<TextSource>(content);
   };
@@ -111,7 +112,7 @@ Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string
                                  .path = old.path,
                                  .sibling = sibling_of(old.path),
                                  .replaces = old.attributes,
-                                 .permissions = permissions},
+                                 .permissions = permissions.of_new},
                                 std::make_shared<Progress>());
   if (!done) co_return std::unexpected(describe(std::move(done.error())));
   co_return SftpResult<void>();

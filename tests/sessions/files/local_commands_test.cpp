@@ -36,6 +36,11 @@ TEST_F(LocalCommands, ChangeAndListAFolder) {
   EXPECT_EQ(backend.call("local_read_text_file", {{"path", at("a")}}), "text");
   backend.call("local_write_text_file", {{"path", at("Z/backup")}, {"content", "secret"}});
   EXPECT_EQ(fs::status(at("Z/backup")).permissions(), fs::perms(0600));
+  for (auto* name : {"a", "secret"}) {
+    backend.call("local_write_text_file", {{"path", at(name)}, {"content", "key"}, {"permissions", 0600}});
+    EXPECT_EQ(fs::status(at(name)).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  }
+  backend.call("local_delete", {{"path", at("secret")}});
   EXPECT_THAT(backend.error_of("local_rename", {{"from", at("a")}, {"to", at("b")}}),
               StartsWith("Failed to rename: IO error: "));
   EXPECT_THAT(backend.error_of("local_create_file", {{"path", at("b")}}),

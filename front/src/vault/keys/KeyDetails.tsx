@@ -2,18 +2,21 @@ import { useEffect, useState } from "react"
 
 import { type CertificateMetadata, type EntryData, call } from "../../backend"
 import { Field, Group } from "../../ui/Form"
+import { Line } from "../../ui/Line"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { certificateChange, day } from "./certificate"
+import { exportKeys } from "./exportKeys"
 import { removeKey } from "./remove"
-import { changeKey, useKeys } from "./store"
+import { changeKey, isSecurityKey, useKeys } from "./store"
 
 export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   const key = useKeys(({ keys }) => keys.get(id))!
   const [data, setData] = useState<EntryData | null>(null)
   const [label, setLabel] = useState(key.label)
   const [certificate, setCertificate] = useState("")
+  const [exported, setExported] = useState("")
   const { run, error } = useAction()
 
   useEffect(() => {
@@ -28,6 +31,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
     await changeKey(id, { label, ...(data && (await certificateChange(certificate, data))) })
     close()
   }
+  const write = async () => setExported(await exportKeys([{ entryId: id }]))
   const copy = () => call("clipboard-manager.write_text", { text: data?.publicKey ?? "" })
   return (
     <Panel
@@ -53,6 +57,17 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
           </button>
         </div>
       </Group>
+      <Line
+        label="Files"
+        buttons={
+          <button type="button" onClick={() => run(write)}>
+            Export…
+          </button>
+        }
+        note={exported && <p>{plain(exported, 1000)}</p>}
+      >
+        {isSecurityKey(key) ? "Public key" : "Private and public key"}
+      </Line>
       <Field label="Certificate">
         <textarea
           rows={3}

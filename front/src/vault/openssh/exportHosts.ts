@@ -4,8 +4,15 @@ import { vaultName, vaultNow } from "../../start/store"
 import { useHosts } from "../hosts/store"
 import { pathOf } from "../hosts/tree"
 
-/** Writes all hosts into a file that OpenSSH reads, and says in a few lines what is in it. */
-export async function exportHosts(userId: string): Promise<string[]> {
+/** What has been written into a configuration. */
+export interface Exported {
+  lines: string[]
+  /** The keys whose files it names. */
+  keys: { entryId: string; fileName: string }[]
+}
+
+/** Writes all hosts into a file that OpenSSH reads, and says in a few lines what is in it. Null if the user gave up. */
+export async function exportHosts(userId: string): Promise<Exported | null> {
   const { hosts, folders } = useHosts.getState()
   const vault = vaultNow()
   const chosen = [...hosts.values()].map(({ id, folderId }) => ({
@@ -20,11 +27,13 @@ export async function exportHosts(userId: string): Promise<string[]> {
   const path = await call("dialog.save", {
     options: { title: "Export hosts", defaultPath: made.suggestedFileName },
   })
-  if (!path) return []
+  if (!path) return null
   await call("local_write_text_file", { path, content: made.text })
-  return [
-    `Exported ${counted(made.hosts, "host")} to ${path}. The file contains no passwords or keys. Copy your key files to ~/.ssh yourself.`,
+  const needed = made.keys.length ? " It expects your keys in ~/.ssh." : ""
+  const lines = [
+    `Exported ${counted(made.hosts, "host")} to ${path}. The file contains no passwords or keys.${needed}`,
     ...made.leftOut.map(({ name, reason }) => `${name} wasn’t exported. ${reason}`),
     ...(made.unreadable ? [`${counted(made.unreadable, "host")} couldn’t be read.`] : []),
   ]
+  return { lines, keys: made.keys }
 }

@@ -1,0 +1,60 @@
+import { expect, test, vi } from "vitest"
+
+import { call } from "../../backend"
+import { ask } from "../../ui/questions"
+import { exportKeys } from "./exportKeys"
+
+vi.mock("../../backend", () => ({ call: vi.fn() }))
+vi.mock("../../ui/questions", () => ({ ask: vi.fn() }))
+
+/** "my_work" as the back end packs it, with a private key that came from PuTTY. */
+const bundle =
+  "UEsDBBQAAAAAAAAAIQC7UfS2EwAAABMAAAALAAAAbXlfd29yay5wdWJzc2gtZWQyNTUxOSBBQUFBIG1lUEsDBBQAAgAIAAAAIQCAyiSwDQAAAKAA" +
+  "AAAHAAAAbXlfd29yaysoyixLLElVKBikNABQSwMEFAAAAAAAAAAhABSfBQUFAAAABQAAAAsAAABteV93b3JrLnBwa1B1VFRZUEsBAj8DFAAAAAAA" +
+  "AAAhALtR9LYTAAAAEwAAAAsAAAAAAAAAAAAAALaBAAAAAG15X3dvcmsucHViUEsBAj8DFAACAAgAAAAhAIDKJLANAAAAoAAAAAcAAAAAAAAAAAAA" +
+  "ALaBPAAAAG15X3dvcmtQSwECPwMUAAAAAAAAACEAFJ8FBQUAAAAFAAAACwAAAAAAAAAAAAAAtoFuAAAAbXlfd29yay5wcGtQSwUGAAAAAAMAAwCn" +
+  "AAAAnAAAAAAA"
+
+/** A folder with these files. */
+function standIn(files: Record<string, { content: string; permissions?: number }>) {
+  const answers: Record<string, (args: any) => unknown> = {
+    local_get_home_dir: () => "/home/me",
+    "dialog.open": () => "/keys/",
+    vm_export_key_bundle: () => ({ data: bundle, filename: "my_work.zip" }),
+    local_get_path_info: ({ path }) => (path in files ? {} : null),
+    local_write_text_file: ({ path, ...file }) => (files[path] = file),
+  }
+  vi.mocked(call).mockImplementation(async (command, args?: object) => answers[command]!(args) as never)
+  return files
+}
+
+test("a key is written as files that only its user can read, under the name that is asked for", async () => {
+  const files = standIn({})
+  expect(await exportKeys([{ entryId: "key" }, { entryId: "key", fileName: "work-2" }])).toBe(
+    "Exported 2 keys to /keys.",
+  )
+  const written = {
+    "": { content: "private ".repeat(20), permissions: 0o600 },
+    ".pub": { content: "ssh-ed25519 AAAA me" },
+    ".ppk": { content: "PuTTY", permissions: 0o600 },
+  }
+  expect(files).toEqual(
+    Object.fromEntries(
+      ["my_work", "work-2"].flatMap((name) =>
+        Object.entries(written).map(([end, file]) => [`/keys/${name}${end}`, file]),
+      ),
+    ),
+  )
+})
+
+test("a file is replaced only when the user agrees", async () => {
+  const files = standIn({ "/keys/my_work": { content: "old" } })
+  vi.mocked(ask).mockResolvedValueOnce(false)
+  expect(await exportKeys([{ entryId: "key" }])).toBe("")
+  expect(files).toEqual({ "/keys/my_work": { content: "old" } })
+  expect(vi.mocked(ask).mock.calls[0]![0].title).toBe("Replace my_work?")
+
+  vi.mocked(ask).mockResolvedValueOnce(true)
+  await exportKeys([{ entryId: "key" }])
+  expect(files["/keys/my_work"]!.content).toContain("private")
+})
