@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { type CSSProperties, useState } from "react"
 
 import { nameOf, plainName } from "../../ui/paths"
 import { useActions } from "../../ui/actions"
@@ -16,7 +16,19 @@ interface FoundHostsProps {
 
 const addressIn = (host: FoundHost) => addressOf({ ...host, host: host.hostname })
 
+/** As wide as its longest text, in letters. */
+const widthOf = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 3)
+
 const keysIn = ({ keys }: FoundHost) => keys.map(nameOf).join(", ")
+const wayIn = ({ jumpHosts }: FoundHost) => jumpHosts.join(", ")
+
+/** The widths of the columns. */
+export const columnsOf = (hosts: FoundHost[]) =>
+  ({
+    "--names": widthOf(hosts.map(({ name }) => name)),
+    "--keys": widthOf(hosts.map(keysIn)),
+    "--ways": widthOf(hosts.map(wayIn)),
+  }) as CSSProperties
 
 /** The hosts that a configuration names, with a tick for each that the vault hasn't got yet. */
 export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
@@ -53,7 +65,7 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
             <span className="name">{plain(host.name)}</span>
             <code title={addressIn(host)}>{addressIn(host)}</code>
             <span title={plain(host.keys.join(", "))}>{plainName(keysIn(host))}</span>
-            <span>{plain(host.jumpHosts.join(", "))}</span>
+            <span>{plain(wayIn(host))}</span>
             {host.known ? (
               <span>already in vault</span>
             ) : (

@@ -8,7 +8,7 @@ import { countedAll } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { useHosts } from "../hosts/store"
 import { useKeys } from "../keys/store"
-import { FoundHosts } from "./FoundHosts"
+import { FoundHosts, columnsOf } from "./FoundHosts"
 import { FoundKeys } from "./FoundKeys"
 import { LeftOut } from "./LeftOut"
 import { planOf, toggled } from "./plan"
@@ -36,6 +36,7 @@ export function TakeOver() {
   const { hosts } = useHosts()
   const { keys } = useKeys()
   const plan = useMemo(() => planOf(found.scan, hosts.values(), keys.values()), [found, hosts, keys])
+  const columns = useMemo(() => columnsOf(plan.hosts), [plan])
   const wanted = {
     hosts: plan.hosts.filter(({ name, known }) => !known && !unticked.has(name)),
     keys: plan.keys.filter(({ path, known }) => known || !unticked.has(path)),
@@ -92,7 +93,7 @@ export function TakeOver() {
         />
         <Buttons main={main} others={[cancel]} run={run} owner />
       </header>
-      <div className="found">
+      <div className="found" style={columns}>
         <FoundHosts
           hosts={plan.hosts}
           unticked={unticked}
