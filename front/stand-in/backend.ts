@@ -251,6 +251,14 @@ const answers: Answers = {
   vm_load_identity_entries: loadAll,
   vm_get_entry_data: ({ entryId }) => ({ ...entries.get(entryId), metadata: summary(entryId) }),
   ssh_detect_key_format: ({ content }) => ({ needsPassphrase: content.includes("ENCRYPTED") }),
+  ssh_parse_certificate: () => ({
+    certType: "user",
+    serial: "7",
+    keyId: "me@example.com",
+    principals: ["me", "deploy"],
+    validAfter: 0,
+    validBefore: Date.now() / 1000 + 86_400,
+  }),
   ssh_generate_keypair: ({ keyType, comment = "" }) => ({
     publicKey: `ssh-${keyType} AAAAC3NzaC1lZDI1NTE5AAAAIJtu0ZK9zNqS1kf3rVxv8mWk5dM2y6pC4oXlH7bT0uQe ${comment}`,
     privateKey: "-----BEGIN OPENSSH PRIVATE KEY-----",

@@ -79,6 +79,8 @@ export const openssh: Answers = {
     }
     return { entry, label, keyType: payload.keyType, fingerprint }
   },
+  ssh_check_companion_certificate: ({ keyFilePath }) =>
+    keyFilePath.endsWith("ci_deploy") ? { content: "ssh-ed25519-cert-v01@openssh.com AAAA ci\n" } : null,
   ssh_config_export: ({ input: { hosts } }) => ({
     keys: [],
     text: "",

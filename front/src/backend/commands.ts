@@ -1,4 +1,5 @@
 import type {
+  CertificateMetadata,
   CertificateValidation,
   ConnectInput,
   EntryData,
@@ -140,6 +141,9 @@ interface Keys {
   ssh_validate_certificate(args: { certificate: string; publicKey: string }): CertificateValidation
   /** Gives a ZIP archive in base64. */
   vm_export_key_bundle(args: { entryId: string }): { data: string; filename: string }
+  ssh_parse_certificate(args: { certificate: string }): CertificateMetadata
+  /** The certificate that `ssh` would find beside a key file, if there is one. */
+  ssh_check_companion_certificate(args: { keyFilePath: string }): { content: string } | null
   /** Makes the pair inside a security key, which waits for a touch. */
   fido2_generate_key(args: { options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string } }): SecurityKey
   /** Without a PIN the user gives up. */

@@ -10,6 +10,7 @@ import { certificateChange, day } from "./certificate"
 import { exportKeys } from "./exportKeys"
 import { removeKey } from "./remove"
 import { changeKey, isSecurityKey, useKeys } from "./store"
+import { useFound } from "./useFound"
 
 export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   const key = useKeys(({ keys }) => keys.get(id))!
@@ -77,7 +78,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
           onChange={(event) => setCertificate(event.target.value)}
         />
       </Field>
-      {data?.certificateMetadata && <Certificate {...data.certificateMetadata} />}
+      <CertificateText text={certificate} />
       {error && <p role="alert">{error}</p>}
     </Panel>
   )
@@ -85,6 +86,13 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
 
 /** OpenSSH writes "forever" as the largest number there is. */
 const forEver = 1e11
+
+/** What a certificate says that may not be saved yet. */
+export function CertificateText({ text }: { text: string }) {
+  const { found, error } = useFound(text, (certificate) => call("ssh_parse_certificate", { certificate }))
+  if (error) return <p role="alert">This isn’t an OpenSSH certificate.</p>
+  return found && <Certificate {...found} />
+}
 
 function Certificate({ certType, keyId, principals, validAfter, validBefore }: CertificateMetadata) {
   const over = validBefore * 1000 < Date.now()

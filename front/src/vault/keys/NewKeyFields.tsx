@@ -3,9 +3,11 @@ import { useEffect, useState } from "react"
 import { call } from "../../backend"
 import { Choice, Field, Group, Secret } from "../../ui/Form"
 import { useAction } from "../../ui/useAction"
+import { CertificateText } from "./KeyDetails"
 import { SecurityKeyWish } from "./SecurityKeyWish"
 import { type NewKey, chooseKeyFiles, sources } from "./newKey"
 import { type Wish, hearSecurityKey } from "./securityKey"
+import { useFound } from "./useFound"
 
 interface NewKeyFieldsProps {
   value: NewKey
@@ -26,17 +28,10 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
   )
 }
 
-function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKeyFieldsProps) {
-  const [format, setFormat] = useState({ needsPassphrase: false, error: "" })
+function ExistingKey({ value, change }: NewKeyFieldsProps) {
+  const { privateKey, passphrase, certificate, label } = value
+  const format = useFound(privateKey, (content) => call("ssh_detect_key_format", { content }))
   const { run, error } = useAction()
-  useEffect(() => {
-    let stop = false
-    const tell = (found: Partial<typeof format>) =>
-      stop || setFormat({ needsPassphrase: false, error: "", ...found })
-    if (!privateKey.trim()) tell({})
-    else call("ssh_detect_key_format", { content: privateKey }).then(tell, (error) => tell({ error }))
-    return () => void (stop = true)
-  }, [privateKey])
 
   const choose = async () => {
     const chosen = await chooseKeyFiles()
@@ -62,7 +57,7 @@ function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKe
         </div>
       </Group>
       {(error || format.error) && <p role="alert">{error || format.error}</p>}
-      {format.needsPassphrase && (
+      {format.found?.needsPassphrase && (
         <Secret
           autoFocus
           label="Passphrase"
@@ -70,6 +65,17 @@ function ExistingKey({ value: { privateKey, passphrase, label }, change }: NewKe
           change={(passphrase) => change({ passphrase })}
         />
       )}
+      <Field label="Certificate">
+        <textarea
+          rows={3}
+          spellCheck={false}
+          className="mono"
+          placeholder="Only if your hosts require one"
+          value={certificate}
+          onChange={(event) => change({ certificate: event.target.value })}
+        />
+      </Field>
+      <CertificateText text={certificate} />
     </>
   )
 }

@@ -21,9 +21,21 @@ export interface NewKey {
   certificate: string
 }
 
-export const blankKey: NewKey = { source: "file", label: "", privateKey: "", passphrase: "", certificate: "" }
+export const blankKey: NewKey = {
+  source: "file",
+  label: "",
+  privateKey: "",
+  passphrase: "",
+  certificate: "",
+}
 
-/** Asks for a private key's file and takes, where it is chosen too, the certificate that lies beside it. */
+/** The certificate that `ssh` would use with a key file. A broken one is none. */
+export async function certificateBeside(keyFilePath: string): Promise<string | null> {
+  const beside = await call("ssh_check_companion_certificate", { keyFilePath }).catch(() => null)
+  return beside && beside.content.trim()
+}
+
+/** Asks for a private key's file and takes the certificate that lies beside it, unless another one is chosen too. */
 export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
   const defaultPath = `${await call("local_get_home_dir")}/.ssh/`
   const paths = await call("dialog.open", { options: { title: "Private key", defaultPath, multiple: true } })
@@ -31,8 +43,10 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
   for (const path of paths ?? []) {
     const text = await call("local_read_text_file", { path })
     if (/^\S+-cert-v01@openssh\.com /.test(text)) chosen.certificate = text.trim()
-    else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text))
+    else if (!/^(ssh|ecdsa|sk)-\S+ /.test(text)) {
       Object.assign(chosen, { privateKey: text, label: nameOf(path) })
+      chosen.certificate ??= (await certificateBeside(path)) ?? ""
+    }
   }
   // The one of a key that was chosen before isn't for this one.
   if (chosen.privateKey) chosen.certificate ??= ""

@@ -30,6 +30,8 @@ test("what is taken over twice is there once, and a key that was locked reaches 
   const hosts = [...useHosts.getState().hosts.values()]
   expect(hosts).toHaveLength(13)
   expect(useKeys.getState().keys.size).toBe(3)
+  const certified = [...useKeys.getState().keys.values()].filter(({ hasCertificate }) => hasCertificate)
+  expect(certified.map(({ label }) => label)).toEqual(["ci_deploy"])
   const host = (name: string) => hosts.find((host) => host.name === name)!
   expect(hosts.every(({ sshKeyId }) => sshKeyId)).toBe(true)
   expect(host("wiki").jumpHostIds).toEqual([host("bastion").id])

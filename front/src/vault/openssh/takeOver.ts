@@ -2,7 +2,8 @@ import { call } from "../../backend"
 import { workspaceOf } from "../entries"
 import { type HostDraft, draftOf, saveHosts } from "../hosts/store"
 import { type SignIn, signInWithKey } from "../hosts/signIn"
-import { keepKey, useKeys } from "../keys/store"
+import { certificateBeside } from "../keys/newKey"
+import { changeKey, keepKey, useKeys } from "../keys/store"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
 /** Puts a key file into the vault, unless its key is there already. Gives the id that it has there. */
@@ -20,7 +21,11 @@ async function takeKey({ path, name, known }: FoundKey, passphrase: string | und
     },
   })
   const same = [...keys.values()].find((key) => key.fingerprint === fingerprint)
-  return same?.entryId ?? keepKey(entry)
+  if (same) return same.entryId
+  const id = await keepKey(entry)
+  const certificate = await certificateBeside(path)
+  if (certificate) await changeKey(id, { certificate })
+  return id
 }
 
 /** Stores what is wanted of a plan. Gives why keys couldn't be had, by their paths: their hosts are stored all the
