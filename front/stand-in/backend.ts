@@ -251,6 +251,7 @@ const answers: Answers = {
   vm_load_identity_entries: loadAll,
   vm_get_entry_data: ({ entryId }) => ({ ...entries.get(entryId), metadata: summary(entryId) }),
   ssh_detect_key_format: ({ content }) => ({ needsPassphrase: content.includes("ENCRYPTED") }),
+  fido2_list_devices: () => ["YubiKey", "SoloKey"].map((name) => ({ path: `/dev/${name}`, name })),
   ssh_parse_certificate: () => ({
     certType: "user",
     serial: "7",

@@ -144,8 +144,12 @@ interface Keys {
   ssh_parse_certificate(args: { certificate: string }): CertificateMetadata
   /** The certificate that `ssh` would find beside a key file, if there is one. */
   ssh_check_companion_certificate(args: { keyFilePath: string }): { content: string } | null
-  /** Makes the pair inside a security key, which waits for a touch. */
-  fido2_generate_key(args: { options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string } }): SecurityKey
+  /** The security keys that are plugged in. */
+  fido2_list_devices(): { path: string; name: string }[]
+  /** Makes the pair inside a security key, which waits for a touch. Without a path the first one is taken. */
+  fido2_generate_key(args: {
+    options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string; devicePath?: string | undefined }
+  }): SecurityKey
   /** Without a PIN the user gives up. */
   fido2_answer_pin_prompt(args: { promptId: string; pin?: string }): null
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react"
 
 import { call } from "../../backend"
 import { Choice, Field, Group, Secret } from "../../ui/Form"
+import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { CertificateText } from "./KeyDetails"
 import { SecurityKeyWish } from "./SecurityKeyWish"
@@ -20,7 +21,7 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
     <>
       <Choice label="Source" value={source} options={sources} choose={(source) => change({ source })} />
       {source === "file" && <ExistingKey value={value} change={change} />}
-      {source.startsWith("sk-") && <SecurityKey />}
+      {source.startsWith("sk-") && <SecurityKey value={value} change={change} />}
       <Field label="Key label">
         <input value={label} onChange={(event) => change({ label: event.target.value })} />
       </Field>
@@ -80,11 +81,48 @@ function ExistingKey({ value, change }: NewKeyFieldsProps) {
   )
 }
 
-function SecurityKey() {
+/** How often it looks whether a security key has been plugged in or out. */
+const interval = 2000
+
+function usePluggedIn() {
+  const [devices, setDevices] = useState<{ path: string; name: string }[]>([])
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | null = null
+    let stop = false
+    const look = async () => {
+      const found = await call("fido2_list_devices").catch(() => [])
+      if (stop) return
+      setDevices(found)
+      timer = setTimeout(look, interval)
+    }
+    look()
+    return () => {
+      stop = true
+      if (timer) clearTimeout(timer)
+    }
+  }, [])
+  return devices
+}
+
+function SecurityKey({ value: { devicePath }, change }: NewKeyFieldsProps) {
   const [wish, setWish] = useState<Wish | null>(null)
   useEffect(() => hearSecurityKey([""], setWish), [])
+  const devices = usePluggedIn()
+  const first = devices[0]?.path ?? ""
+  const isThere = devices.some(({ path }) => path === devicePath)
+  useEffect(() => {
+    if (!isThere) change({ devicePath: first })
+  }, [isThere, first])
   return (
     <>
+      {devices.length > 1 && (
+        <Choice
+          label="Security key"
+          value={devicePath}
+          options={devices.map(({ path, name }, index) => [path, `${index + 1}. ${plain(name)}`])}
+          choose={(devicePath) => change({ devicePath })}
+        />
+      )}
       <p className="quiet">Plug in your security key and touch it when it blinks.</p>
       {wish && <SecurityKeyWish wish={wish} />}
     </>

@@ -15,6 +15,8 @@ export const sources = {
 export interface NewKey {
   source: keyof typeof sources
   label: string
+  /** The security key that makes it. */
+  devicePath: string
   /** The rest is for an existing one. */
   privateKey: string
   passphrase: string
@@ -24,6 +26,7 @@ export interface NewKey {
 export const blankKey: NewKey = {
   source: "file",
   label: "",
+  devicePath: "",
   privateKey: "",
   passphrase: "",
   certificate: "",
@@ -63,7 +66,9 @@ export async function makeKey({ source, label, privateKey, ...rest }: NewKey): P
     }
     case "sk-ed25519":
     case "sk-ecdsa": {
-      const pair = await call("fido2_generate_key", { options: { keyType: source, comment: label } })
+      const pair = await call("fido2_generate_key", {
+        options: { keyType: source, comment: label, devicePath: rest.devicePath || undefined },
+      })
       return addKey({ label: label || pair.deviceInfo.name, ...pair })
     }
     case "file": {
