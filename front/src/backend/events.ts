@@ -21,6 +21,8 @@ export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, Agen
   [host: `ssh-fingerprint-updated-${string}`]: { hostId: string; fingerprint: string }
   /** A host with several keys has accepted another than the first. */
   [host: `ssh-key-found-${string}`]: { hostId: string; keyId: string }
+  "ssh-key-decrypt-start": { sessionId: string }
+  "ssh-key-decrypt-complete": { sessionId: string }
   "fido2-pin-required": PinQuestion
   "fido2-touch-required": { sessionId: string; message: string; deviceName: string }
   "fido2-touch-complete": { sessionId: string; success: boolean; error?: string }

@@ -33,6 +33,7 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
       <section className="question" aria-live="polite">
         <h1>Connecting to {plain(title)}…</h1>
         <Way steps={progress?.steps ?? []} />
+        {progress?.decrypts && <p className="quiet">Decrypting the key…</p>}
         {progress?.wish && <SecurityKeyWish wish={progress.wish} />}
         {error && <p role="alert">{error}</p>}
         <div className="buttons">

@@ -31,6 +31,8 @@ interface Progress {
   since: number
   steps: readonly JumpProgress[]
   wish: Wish | null
+  /** Whether a key is being decrypted for it, which may take a while. */
+  decrypts?: boolean
   /** What would have let the user in. */
   wanted: SecretWanted | null
 }
@@ -109,6 +111,11 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
     }),
     on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
     hearSecurityKey([sessionId], (wish) => progress(() => ({ wish }))),
+    on("ssh-key-decrypt-start", (key) => key.sessionId === sessionId && progress(() => ({ decrypts: true }))),
+    on(
+      "ssh-key-decrypt-complete",
+      (key) => key.sessionId === sessionId && progress(() => ({ decrypts: false })),
+    ),
     ...hosts.flatMap((host) => [
       on(`ssh-fingerprint-saved-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),
       on(`ssh-fingerprint-updated-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),
