@@ -9,6 +9,7 @@ import {
   deleteHost,
   draftOf,
   keepHostKey,
+  keepHostSignInKey,
   loadHosts,
   readHost,
   saveHost,
@@ -131,4 +132,12 @@ test("a folder that can't be opened hides nothing but its name", async () => {
   expect(folders.get("f2")?.name).toBe("Good")
   expect(hosts.get(host)?.folderId).toBe("f1")
   expect(unreadable).toEqual([{ kind: "folder", id: "f1", reason: "Decryption failed" }])
+})
+
+test("what a first connection finds out at once is all saved", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, { ...draft, authType: "publicKey", sshKeyId: "old" })
+  await Promise.all([keepHostKey(id, "SHA256:host"), keepHostSignInKey(id, "new")])
+  expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:host", sshKeyId: "new" })
+  expect(useHosts.getState().hosts.get(id)!.sshKeyId).toBe("new")
 })
