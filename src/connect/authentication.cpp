@@ -261,7 +261,7 @@ class SignIn {
     if (!parsed) {
       using enum wire::KeyError::Kind;
       if (auto kind = parsed.error().kind; kind == passphrase_needed || kind == wrong_passphrase)
-        context_.lacks(SecretKind::passphrase);
+        context_.lacks(SecretKind::passphrase, key.entry_id);
       co_return failed(std::move(parsed.error().text));
     }
     if (takes_time) emit(decrypt_complete);
@@ -297,7 +297,8 @@ class SignIn {
   /// Another password could help, unless the host signs in with something else.
   void want_password() const {
     using enum vault::SshHostAuthType;
-    if (credential_.from == password || credential_.from == identity) context_.lacks(SecretKind::password);
+    if (credential_.from == password || credential_.from == identity)
+      context_.lacks(SecretKind::password, {});
   }
 
   void emit(const desk::EventOf<KeyEvent>& event) const {

@@ -12,7 +12,8 @@ struct SignInContext {
   Asker::Listener listener;
   vault::VaultManagerState& vault;  ///< reads private keys, and keeps them
   const SignWithSecurityKey& sign;
-  std::function<void(SecretKind)> lacks;  ///< see Asker::lacks()
+  /// See Asker::lacks(). The id is that of the locked key, or empty.
+  std::function<void(SecretKind, const std::string& key_id)> lacks;
   /// Gets the id of the credential's key that the server accepts, if that isn't the first one.
   std::function<void(const std::string& key_id)> found_key = [](auto&) {};
 };

@@ -185,11 +185,10 @@ class RouteWalk {
   }
 
   Task<Passed> sign_in(const RouteServer& server) {
-    auto& key = server.credential.key;
     SignInContext context{asker_.listener(server.target), options_.vault, options_.sign,
-                          [&](SecretKind secret) {
+                          [&](SecretKind secret, const std::string& key_id) {
                             WantedSecret wanted{server.target.host_id, secret};
-                            if (secret == SecretKind::passphrase) wanted.keyId = key->entry_id;
+                            if (!key_id.empty()) wanted.keyId = key_id;
                             asker_.lacks(std::move(wanted));
                           }};
     if (auto* events = context.listener.events)

@@ -164,6 +164,10 @@ TEST_F(SignIn, TriesTheKeysOfAnImportedHostUntilOneIsAccepted) {
   auto refused = connect("old", {"old", "older"});
   EXPECT_THAT(refused, HasSubstr("The server refused the key SHA256:"));
   EXPECT_THAT(refused, HasSubstr(" and the key SHA256:"));
+  add_key("locked", {.key_type = "ed25519",
+                     .private_key = must(wire::generate_keypair("ed25519", "", "x")).private_key.clone()});
+  connect("old", {"old", "locked"});
+  EXPECT_EQ(take("ssh-secret-wanted").at(0).at("keyId"), "locked");
   // Somebody has chosen another key than the import.
   EXPECT_THAT(connect("older", {"old", "user"}), HasSubstr("The server refused the key"));
 }
