@@ -43,8 +43,8 @@ export function Rules({ value, change }: { value: string; change: (value: string
       />
       {refusal && <p role="alert">{refusal}</p>}
       <small>
-        One command per line. A * at the end allows any arguments, except those that run another program,
-        write to other files or connect to another host.
+        One command per line. A * at the end allows any arguments. With the right ones, many programs can
+        change files or run other programs.
       </small>
     </>
   )

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <ranges>
 
-#include "agents/rules/any_arguments.h"
 #include "agents/rules/characters.h"
 
 namespace vostel::agents {
@@ -50,9 +49,7 @@ bool rule_matches(std::string_view rule, std::string_view command) {
   if (any_arguments) wanted.pop_back();
   if (wanted.empty() || std::ranges::count(wanted, "*") > 0) return false;
   if (any_arguments ? given.size() < wanted.size() : given.size() != wanted.size()) return false;
-  std::span further = std::span(given).subspan(wanted.size());
-  return std::ranges::equal(wanted, given | std::views::take(wanted.size())) &&
-         (!any_arguments || any_arguments_cover(wanted, further));
+  return std::ranges::equal(wanted, given | std::views::take(wanted.size()));
 }
 
 std::optional<std::string> rule_for(std::string_view command) {

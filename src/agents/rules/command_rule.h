@@ -13,8 +13,8 @@ namespace vostel::agents {
 Result<std::string> validate_command_rule(std::string_view rule);
 
 /// Whether a rule in its normal form lets a command run. Words are compared byte for byte. A command that
-/// means more to a shell than its words say never matches, nor do arguments that "*" doesn't stand for (see
-/// any_arguments.h).
+/// means more to a shell than its words say never matches. "*" covers all arguments, also those by which a
+/// program changes files or runs another one.
 bool rule_matches(std::string_view rule, std::string_view command);
 
 /// The rule that lets exactly this command run; nothing for a command that no rule can name.
