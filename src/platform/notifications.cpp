@@ -3,6 +3,7 @@
 #include <gio/gio.h>
 
 #include <mutex>
+#include <set>
 
 namespace vostel::platform {
 namespace {
@@ -37,14 +38,26 @@ class DesktopNotifications final : public Notifications {
     auto* arguments = g_variant_new("(susssasa{sv}i)", "vostel", 0u, "com.corvane.vostel", title.c_str(),
                                     text, &actions, &hints, -1);
     g_free(text);
-    auto* answer = TRY(call("Notify", arguments, G_VARIANT_TYPE("(u)")));
+    {
+      std::lock_guard lock(numbers_mutex_);
+      ++being_shown_;
+    }
+    auto answer = call("Notify", arguments, G_VARIANT_TYPE("(u)"));
     uint32_t number = 0;
-    g_variant_get(answer, "(u)", &number);
-    g_variant_unref(answer);
+    if (answer) {
+      g_variant_get(*answer, "(u)", &number);
+      g_variant_unref(*answer);
+    }
+    if (note_shown(answer ? std::optional(number) : std::nullopt) && chosen_) chosen_();
+    if (!answer) return std::unexpected(std::move(answer.error()));
     return number;
   }
 
   void remove(uint32_t number) override {
+    {
+      std::lock_guard lock(numbers_mutex_);
+      ours_.erase(number);
+    }
     auto answer = call("CloseNotification", g_variant_new("(u)", number), nullptr);
     if (answer) g_variant_unref(*answer);
   }
@@ -88,13 +101,40 @@ class DesktopNotifications final : public Notifications {
     return bus_;
   }
 
+  /// The desktop has answered for a notice, with its number if it shows it. Returns whether the user has
+  /// chosen it already.
+  bool note_shown(std::optional<uint32_t> number) {
+    std::lock_guard lock(numbers_mutex_);
+    if (number) ours_.insert(*number);
+    bool chosen = number && chosen_early_.contains(*number);
+    if (--being_shown_ == 0) chosen_early_.clear();
+    return chosen;
+  }
+
+  /// Every program hears of every notice that is chosen. Returns whether this one is ours.
+  bool is_ours(uint32_t number) {
+    std::lock_guard lock(numbers_mutex_);
+    if (ours_.contains(number)) return true;
+    if (being_shown_) chosen_early_.insert(number);
+    return false;
+  }
+
   static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean incoming, gpointer self) {
     bool chosen = incoming && g_dbus_message_get_message_type(message) == G_DBUS_MESSAGE_TYPE_SIGNAL &&
                   std::string_view(g_dbus_message_get_member(message)) == "ActionInvoked";
+    auto* body = chosen ? g_dbus_message_get_body(message) : nullptr;
+    if (!body || !g_variant_is_of_type(body, G_VARIANT_TYPE("(us)"))) return message;
+    uint32_t number = 0;
+    g_variant_get(body, "(u&s)", &number, nullptr);
     auto& notifications = *static_cast<DesktopNotifications*>(self);
-    if (chosen && notifications.chosen_) notifications.chosen_();
+    if (notifications.is_ours(number) && notifications.chosen_) notifications.chosen_();
     return message;
   }
+
+  std::mutex numbers_mutex_;  ///< never held while the desktop is asked
+  std::set<uint32_t> ours_;
+  size_t being_shown_ = 0;
+  std::set<uint32_t> chosen_early_;  ///< while the numbers of some notices aren't known yet
 
   std::mutex mutex_;
   GDBusConnection* bus_ = nullptr;

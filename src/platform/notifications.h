@@ -18,7 +18,8 @@ class Notifications {
   virtual Result<uint32_t> show(const std::string& title, const std::string& body) = 0;
   virtual void remove(uint32_t number) = 0;
 
-  /// Who is told, from some thread, when the user has chosen a notice. Set it before the first one is shown.
+  /// Called on any thread when the user has chosen one of these notices. Set it before the first one is
+  /// shown.
   void on_chosen(std::function<void()> chosen) { chosen_ = std::move(chosen); }
 
  protected:
