@@ -170,6 +170,7 @@ json::object discover() {
 Task<HttpAnswer> call_tool(const Call& call, const CallTool& run) {
   auto* name = call.parameters.if_contains("name");
   auto* arguments = call.parameters.if_contains("arguments");
+  if (arguments && arguments->is_null()) arguments = nullptr;
   if (!name || !name->is_string() || (arguments && !arguments->is_object()))
     co_return call.error(invalid_parameters, "tools/call requires a name and an arguments object");
   auto result =
@@ -220,6 +221,7 @@ Task<HttpAnswer> answer_mcp(HttpRequest request, CallTool run) {
   if (!id->is_string() && !id->is_int64() && !id->is_uint64())
     co_return error_answer(400, nullptr, invalid_request, not_a_request);
   auto* parameters = object->if_contains("params");
+  if (parameters && parameters->is_null()) parameters = nullptr;
   if (parameters && !parameters->is_object())
     co_return error_answer(400, *id, invalid_request, not_a_request);
 

@@ -75,6 +75,8 @@ TEST(Mcp, AnswersEveryMethod) {
        {"logging/setLevel", "prompts/get", "resources/read", "tasks/get", "skills/list", "x"})
     EXPECT_EQ(legacy(method), (json::object{{"code", -32601}, {"message", method}}));
   EXPECT_EQ(legacy("tools/list", {{"cursor", "x"}}).as_object().size(), 1);
+  EXPECT_EQ(legacy("tools/call", {{"name", "good"}, {"arguments", nullptr}}),
+            legacy("tools/call", {{"name", "good"}}));
   EXPECT_EQ(legacy("tools/call", {{"name", "good"}, {"arguments", {{"a", 1}}}}),
             json::parse(R"({"content":[{"type":"text","text":"good {\"a\":1}"}],"isError":false})"));
   EXPECT_EQ(legacy("tools/call", {{"name", "bad"}}).at("isError"), true);
@@ -126,6 +128,7 @@ TEST(Mcp, TakesOneMessageByPost) {
            {R"({"jsonrpc":"2.0","id":1})", 400, "-32600"},
            {R"({"jsonrpc":"2.0","id":1.5,"method":"ping"})", 400, "-32600"},
            {R"({"jsonrpc":"2.0","id":3,"method":"ping","params":[]})", 400, R"("id":3)"},
+           {R"({"jsonrpc":"2.0","id":3,"method":"ping","params":null})", 200, R"("result":{})"},
            {R"({"jsonrpc":"2.0","method":"notifications/cancelled"})", 202, ""},
            {R"({"jsonrpc":"2.0","id":18446744073709551615,"method":"ping"})", 200, "18446744073709551615"},
        }) {
