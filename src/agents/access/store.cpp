@@ -38,6 +38,7 @@ Result<Documents> AgentStore::load() {
   if (access && grants) return documents;
   // Switched off first: the program might end before the new grants are there.
   documents.access.enabled = {false};
+  documents.access.settingsLost = true;
   TRY(access_.save(documents.access));
   if (!grants) TRY(grants_.save(documents.grants));
   return documents;

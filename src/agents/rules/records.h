@@ -89,8 +89,11 @@ struct AgentAccess {
   OrDefault<uint16_t, usual_port> port;
   OrDefault<std::vector<AgentKey>> keys;
   OrDefault<std::map<std::string, HostShare>> hosts;
+  /// Only when true: a damaged file took settings with it, and agents were switched off for that. It stays
+  /// until the user switches them on again.
+  std::optional<bool> settingsLost;
 };
-BOOST_DESCRIBE_STRUCT(AgentAccess, (), (enabled, port, keys, hosts))
+BOOST_DESCRIBE_STRUCT(AgentAccess, (), (enabled, port, keys, hosts, settingsLost))
 
 /// What is shared by folder, and what is never shared.
 struct AgentGrants {

@@ -39,7 +39,10 @@ Snapshot set(Agents& agents, std::function<void(AgentAccess&)> change) {
 }
 
 Snapshot agents_set_enabled(Agents& agents, bool enabled) {
-  return set(agents, [=](AgentAccess& access) { access.enabled = {enabled}; });
+  return set(agents, [=](AgentAccess& access) {
+    access.enabled = {enabled};
+    if (enabled) access.settingsLost.reset();
+  });
 }
 
 Snapshot agents_set_port(Agents& agents, uint16_t port) {

@@ -20,6 +20,7 @@ Task<Result<AgentsSnapshot>> take_snapshot(Agents& agents) {
       .port = access.port,
       .running = agents.is_listening(),
       .listenError = agents.listen_error(),
+      .settingsLost = access.settingsLost,
       .keys = {access.keys.begin(), access.keys.end()},
       .hosts = access.hosts,
       .folders = grants.folders,

@@ -20,6 +20,7 @@ struct AgentsSnapshot {
   uint16_t port;
   bool running;
   std::optional<std::string> listenError;
+  std::optional<bool> settingsLost;
   std::vector<KeyView> keys;
   std::map<std::string, HostShare> hosts;
   std::map<std::string, FolderGrant> folders;
@@ -31,8 +32,8 @@ struct AgentsSnapshot {
   std::vector<std::string> suggestedRules;
 };
 BOOST_DESCRIBE_STRUCT(AgentsSnapshot, (),
-                      (enabled, port, running, listenError, keys, hosts, folders, blockedHosts, resolved,
-                       treeLoaded, approvals, terminals, suggestedRules))
+                      (enabled, port, running, listenError, settingsLost, keys, hosts, folders, blockedHosts,
+                       resolved, treeLoaded, approvals, terminals, suggestedRules))
 
 /// Fails while nobody is signed in.
 Task<Result<AgentsSnapshot>> take_snapshot(Agents& agents);

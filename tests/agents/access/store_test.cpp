@@ -48,7 +48,11 @@ TEST_F(AgentStoreTest, BrokenFilesSwitchAgentsOff) {
     must(open().save(documents.access));
     must(open().save(documents.grants));
     must(write_file(file(broken), to_bytes("no seal of this device at all")));
-    for (int start : {1, 2}) EXPECT_FALSE(must(open().load()).access.enabled) << broken << start;
+    for (int start : {1, 2}) {
+      auto loaded = must(open().load());
+      EXPECT_FALSE(loaded.access.enabled) << broken << start;
+      EXPECT_EQ(loaded.access.settingsLost, true) << broken << start;
+    }
   }
   size_t kept = 0;
   for (auto& entry : fs::directory_iterator(folder / "agent-access"))
