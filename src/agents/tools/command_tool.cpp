@@ -14,6 +14,8 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
   std::string command(trimmed(args.command));
   if (command.empty()) co_return tool_error("The command is empty.");
   if (command.size() > longest_command) co_return tool_error("The command is too long.");
+  // The server would end the connection, which others use too.
+  if (command.contains('\0')) co_return tool_error("The command cannot contain a NUL character.");
   auto server = box.find_server(agent, args.server);
   if (!server) co_return tool_error(std::move(server.error().text));
   std::chrono::seconds limit(

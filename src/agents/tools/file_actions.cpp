@@ -80,7 +80,17 @@ Task<ActionResult> FileActions::list(std::string path) const {
   co_return ActionResult{{pretty({{"entries", std::move(told)}, {"path", path}, {"truncated", truncated}})}};
 }
 
+Task<Result<void>> FileActions::require_file(const std::string& path) const {
+  auto found = co_await client->stat(path);
+  bool is_told = found && (found->permissions.value_or(0) & 0170000) != 0;
+  if (!is_told || found->is_regular()) co_return Result<void>();
+  co_return fail(fmt::format("Could not open {}: It is not a regular file.", path));
+}
+
 Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t most) const {
+  // To open a pipe may take forever, and whoever uses the channel would wait.
+  if (auto is_file = co_await require_file(path); !is_file)
+    co_return ActionResult::failed(std::move(is_file.error().text));
   auto file = co_await client->open_reader(path);
   if (!file) co_return failed("open", path, file.error());
   auto attributes = co_await file->stat();
@@ -107,6 +117,8 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
 }
 
 Task<ActionResult> FileActions::write(Write write) const {
+  if (auto is_file = co_await require_file(write.path); !is_file)
+    co_return ActionResult::failed(std::move(is_file.error().text));
   auto how = write.append ? wire::sftp::Write::append : wire::sftp::Write::replace;
   auto file = co_await client->open_writer(write.path, how);
   if (!file) co_return failed("open", write.path, file.error());

@@ -24,6 +24,8 @@ struct FileActions {
   Task<ActionResult> write(Write write) const;
 
  private:
+  /// Fails for what is there and isn't a file.
+  Task<Result<void>> require_file(const std::string& path) const;
   ActionResult failed(std::string_view verb, const std::string& path,
                       const wire::sftp::Failure& failure) const;
 };

@@ -24,6 +24,8 @@ Task<Result<SftpClient>> open_files(Toolbox& box, AgentConnection& connection, c
 Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const std::string& server,
                                 std::string_view path) {
   if (path.size() > longest_path) return fail("The path is too long.");
+  // The server would end the channel, and what others are writing there.
+  if (path.contains('\0')) return fail("The path cannot contain a NUL character.");
   return box.find_server(agent, server);
 }
 

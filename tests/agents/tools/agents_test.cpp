@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "base/file.h"
@@ -124,6 +126,28 @@ TEST(Agents, WaitForTheUserAndCollectLater) {
   std::vector<std::string> outcomes;
   for (auto& entry : log) outcomes.emplace_back(entry.at("outcome").as_string());
   EXPECT_THAT(outcomes, ElementsAre("denied", "approved", "allowed"));
+}
+
+TEST(Agents, CantSpoilTheWorkOfOthers) {
+  AgentPage page;
+  auto file = [](std::string path, json::object more = {}) {
+    more.insert({{"server", "box"}, {"path", path}});
+    return more;
+  };
+  const std::string nul("a\0b", 3);
+  page.connect_and_call("write_file", file("notes", {{"content", "x"}}));
+  EXPECT_EQ(page.call("run_command", command(nul)).text, "The command cannot contain a NUL character.");
+  for (std::string tool : {"list_directory", "read_file"})
+    EXPECT_EQ(page.call(tool, file(nul)).text, "The path cannot contain a NUL character.");
+  EXPECT_EQ(page.call("write_file", file(nul, {{"content", ""}})).text,
+            "The path cannot contain a NUL character.");
+
+  ASSERT_EQ(mkfifo((page.server.home() / "pipe").c_str(), 0600), 0);
+  EXPECT_EQ(page.call("read_file", file("pipe")).text, "Could not open pipe: It is not a regular file.");
+  EXPECT_EQ(page.call("write_file", file("pipe", {{"content", ""}})).text,
+            "Could not open pipe: It is not a regular file.");
+  EXPECT_EQ(parsed(page.call("read_file", file("notes"))).at("content"), "x");
+  EXPECT_EQ(page.server.connections(), 1);
 }
 
 // Rights are checked when they are used, not when they were asked for.
@@ -354,14 +378,19 @@ TEST(Agents, ShareTerminalsWithTheirUser) {
   EXPECT_EQ(page.call("terminal_send", with(terminal, {{"text", "x"}})).text, "This terminal was closed.");
 }
 
-TEST(Agents, AreAnsweredWhateverATerminalPrints) {
-  AgentPage page;
+/// Opens a terminal that no page shows, and returns its id.
+json::value open_behind(AgentPage& page, const std::string& session) {
   auto opening = page.begin("open_terminal", {{"server", "box"}});
   auto asked = page.backend.next_payload("agents://open-terminal");
-  page.connect("tab");
+  page.connect(session);
   page.backend.call("agents_bridge_answer",
-                    {{"requestId", asked.at("requestId")}, {"value", {{"sessionId", "tab"}}}});
-  auto terminal = parsed(opening.get()).at("terminal_id");
+                    {{"requestId", asked.at("requestId")}, {"value", {{"sessionId", session}}}});
+  return parsed(opening.get()).at("terminal_id");
+}
+
+TEST(Agents, AreAnsweredWhateverATerminalPrints) {
+  AgentPage page;
+  auto terminal = open_behind(page, "tab");
   page.call(
       "terminal_send",
       {{"terminal_id", terminal}, {"text", "touch begun; timeout 30 yes; touch ended"}, {"enter", true}});
