@@ -24,7 +24,8 @@ struct ParkedRequests::Handle::State {
   std::string agent_id;
   Stage stage;
   std::optional<ToolResult> result;
-  bool ended = false;  ///< there's a result, or there will never be one
+  bool fetched = false;  ///< the agent has the result
+  bool ended = false;    ///< there's a result, or there will never be one
   Clock::time_point since = Clock::now();
   Clock::duration age() const { return Clock::now() - since; }
   rt::Signal changed;
@@ -45,8 +46,10 @@ void ParkedRequests::Handle::finish(ToolResult result) {
 }
 
 Result<ParkedRequests::Handle> ParkedRequests::park(const std::string& agent_id, Stage stage) {
-  std::erase_if(requests_,
-                [](auto& entry) { return entry.second->ended && entry.second->age() >= keep_results; });
+  std::erase_if(requests_, [](auto& entry) {
+    auto& state = *entry.second;
+    return state.fetched || (state.ended && state.age() >= keep_results);
+  });
   if (!make_room(agent_id))
     return fail("Too many of your requests are still in progress. Try again when some have finished.");
   auto state = std::make_shared<State>(executor_, agent_id, stage);
@@ -73,7 +76,7 @@ bool ParkedRequests::make_room(const std::string& agent_id) {
 
 Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_id) {
   auto found = requests_.find(request_id);
-  if (found == requests_.end() || found->second->agent_id != agent_id)
+  if (found == requests_.end() || found->second->agent_id != agent_id || found->second->fetched)
     co_return tool_error("No such request: it was already answered, ran out, or belongs to another agent.");
   auto state = found->second;
   co_await rt::within(patience_, done(state));
@@ -84,8 +87,13 @@ Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_
         asking ? "waiting_for_approval" : "running", request_id,
         asking ? "The user is asked in vostel." : "It is still running.")};
   }
-  requests_.erase(request_id);
-  co_return state->result.value_or(tool_error("The request ended without a result; nothing more will come."));
+  auto result =
+      state->result.value_or(tool_error("The request ended without a result; nothing more will come."));
+  result.sent = [state] {
+    state->fetched = true;
+    state->result.reset();
+  };
+  co_return result;
 }
 
 Task<bool> ParkedRequests::done(std::shared_ptr<State> state) {

@@ -10,7 +10,8 @@
 namespace vostel::agents {
 
 /// What agents wait for longer than one call lasts. An action is parked under an id; whoever asks for it
-/// waits a while, and gets either its result, once, or how far it is. Used on the back end's thread.
+/// waits a while, and gets either its result or how far it is. The result stays until it was sent: an agent
+/// that has lost its connection asks again. Used on the back end's thread.
 class ParkedRequests {
  public:
   static constexpr size_t most_of_one_agent = 64;

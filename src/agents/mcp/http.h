@@ -30,6 +30,7 @@ struct HttpAnswer {
   std::string content_type = {};
   std::string body = {};
   std::vector<std::pair<std::string, std::string>> fields = {};
+  std::function<void()> sent = {};  ///< called when the client has been sent all of it; may be empty
 };
 
 HttpAnswer plain_text_answer(unsigned status, std::string_view text);

@@ -1,5 +1,7 @@
 #include "agents/mcp/http_server.h"
 
+#include <poll.h>
+
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
@@ -71,6 +73,21 @@ Task<bool> send(tcp::socket& socket, HttpAnswer answer, bool keep_alive) {
   response.prepare_payload();
   auto [error, size] = co_await http::async_write(socket, response, waited);
   co_return !error;
+}
+
+bool has_hung_up(tcp::socket& socket) {
+  pollfd state{socket.native_handle(), POLLRDHUP, 0};
+  return poll(&state, 1, 0) != 0;
+}
+
+/// Returns when the client has hung up. Reads nothing, for that may belong to a request.
+Task<> hung_up(tcp::socket& socket) {
+  constexpr auto pause = std::chrono::milliseconds(100);  // while there is something to read
+  while (!has_hung_up(socket)) {
+    auto [error] = co_await socket.async_wait(tcp::socket::wait_read, waited);
+    if (error) co_return;
+    if (!has_hung_up(socket)) co_await rt::sleep_for(pause);
+  }
 }
 
 Task<bool> skip_all(tcp::socket& socket) {
@@ -185,11 +202,14 @@ Task<bool> HttpServer::State::exchange(Connection& connection) {
     co_return std::move(parser.get().body());
   };
   connection.serving = true;
-  auto answer = co_await serve({head_of(parser), read_body});
+  auto answer = co_await rt::unless(hung_up(socket), serve({head_of(parser), read_body}));
   connection.serving = false;
+  if (!answer || has_hung_up(socket)) co_return false;
 
   bool keep_alive = parser.is_done() && parser.keep_alive();
-  if (!co_await send(socket, std::move(answer), keep_alive)) co_return false;
+  auto sent = std::move(answer->sent);
+  if (!co_await send(socket, std::move(*answer), keep_alive)) co_return false;
+  if (sent) sent();
   // Who was refused by the head still sends the body, and would miss the answer if we hung up meanwhile.
   if (!parser.is_done()) co_await rt::within(deadline - Clock::now(), skip_all(socket));
   co_return keep_alive;

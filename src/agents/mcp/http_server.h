@@ -20,6 +20,8 @@ struct HttpLimits {
 /// Anybody here may connect, also before they have shown a key. So all that they can take is bounded, and
 /// when there are too many connections the one goes on which nothing happened for the longest time.
 ///
+/// When a client hangs up before it is answered, the request is cancelled.
+///
 /// All runs on the executor that it's made for. Dropping the server ends it at once, with all its
 /// connections, and frees the port; requests that are being served end without an answer.
 class HttpServer {

@@ -175,8 +175,10 @@ Task<HttpAnswer> call_tool(const Call& call, const CallTool& run) {
     co_return call.error(invalid_parameters, "tools/call requires a name and an arguments object");
   auto result =
       co_await run(std::string(name->get_string()), arguments ? arguments->get_object() : json::object());
-  co_return call.result({{"content", json::array{{{"type", "text"}, {"text", std::move(result.text)}}}},
-                         {"isError", result.is_error}});
+  auto answer = call.result({{"content", json::array{{{"type", "text"}, {"text", std::move(result.text)}}}},
+                             {"isError", result.is_error}});
+  answer.sent = std::move(result.sent);
+  co_return answer;
 }
 
 Task<HttpAnswer> route(const Call& call, const CallTool& run) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 namespace vostel::agents {
@@ -8,6 +9,7 @@ namespace vostel::agents {
 struct ToolResult {
   std::string text;
   bool is_error = false;
+  std::function<void()> sent = {};  ///< called when the agent has been sent this; may be empty
 };
 
 inline ToolResult tool_error(std::string text) { return {std::move(text), true}; }

@@ -103,7 +103,7 @@ TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
   }(*this));
 }
 
-TEST(ParkedRequests, GiveTheirResultOnceToTheirAgent) {
+TEST(ParkedRequests, KeepTheirResultUntilItWasSent) {
   rt::run([]() -> Task<> {
     ParkedRequests requests(co_await rt::asio::this_coro::executor, 10ms);
     auto handle = std::make_optional(must(requests.park("a", ParkedRequests::Stage::waiting_for_approval)));
@@ -117,6 +117,9 @@ TEST(ParkedRequests, GiveTheirResultOnceToTheirAgent) {
     handle->finish({"done"});
     EXPECT_TRUE((co_await requests.wait("b", id)).is_error);
     EXPECT_EQ((co_await requests.wait("a", id)).text, "done");
+    auto result = co_await requests.wait("a", id);
+    EXPECT_EQ(result.text, "done");
+    result.sent();
     EXPECT_THAT((co_await requests.wait("a", id)).text, HasSubstr("No such request"));
 
     handle.emplace(must(requests.park("a", ParkedRequests::Stage::running)));

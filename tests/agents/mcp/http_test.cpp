@@ -43,8 +43,17 @@ Task<std::string> read(tcp::socket& socket, std::chrono::milliseconds limit = 30
   co_return text;
 }
 
+/// Counts the requests to "/slow" that are being served.
+struct Slow {
+  static inline int served = 0;
+  Slow() { ++served; }
+  ~Slow() { --served; }
+};
+
 /// Answers with what it was sent; takes no body without the word "please".
 Task<HttpAnswer> echo(HttpRequest request) {
+  std::optional<Slow> slow;
+  if (request.head.target == "/slow") slow.emplace();
   if (request.head.target == "/slow") co_await rt::sleep_for(10s);
   if (!request.head.find("Please")) co_return plain_text_answer(403, "No.");
   auto body = co_await request.read_body();
@@ -65,6 +74,37 @@ TEST(HttpServer, KeepsAConnectionForManyRequests) {
     auto answers = co_await read(client);
     EXPECT_THAT(answers, HasSubstr("POST hi"));
     EXPECT_THAT(answers, HasSubstr("POST you"));
+  }());
+}
+
+TEST(HttpServer, CancelsARequestWhenItsClientHangsUp) {
+  rt::run([]() -> Task<> {
+    auto server = co_await serve();
+    for (std::string_view more : {"", "GET / HTTP/1.1\r\n\r\n"}) {
+      auto client = co_await connect(server.port());
+      co_await send(client, "GET /slow HTTP/1.1\r\n\r\n");
+      while (!Slow::served) co_await rt::sleep_for(1ms);
+      co_await send(client, more);
+      client.close();
+      for (int i = 0; i < 3000 && Slow::served; ++i) co_await rt::sleep_for(1ms);
+      EXPECT_EQ(Slow::served, 0) << more;
+    }
+  }());
+}
+
+TEST(HttpServer, TellsWhenAnAnswerWasSent) {
+  rt::run([]() -> Task<> {
+    int sent = 0;
+    auto serve = [&](HttpRequest) -> Task<HttpAnswer> {
+      auto answer = plain_text_answer(200, "hello");
+      answer.sent = [&] { ++sent; };
+      co_return answer;
+    };
+    auto server = must(HttpServer::listen(co_await rt::asio::this_coro::executor, 0, serve));
+    auto client = co_await connect(server.port());
+    co_await send(client, "GET / HTTP/1.1\r\n\r\n");
+    EXPECT_THAT(co_await read(client), HasSubstr("hello"));
+    EXPECT_EQ(sent, 1);
   }());
 }
 

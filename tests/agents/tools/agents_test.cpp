@@ -128,6 +128,37 @@ TEST(Agents, WaitForTheUserAndCollectLater) {
   EXPECT_THAT(outcomes, ElementsAre("denied", "approved", "allowed"));
 }
 
+/// Waits until the log has so many entries, and returns the last one.
+json::value last_of_log(AgentPage& page, size_t count) {
+  json::array log;
+  while ((log = page.backend.call("agents_list_activity").as_array()).size() < count)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  return log.back();
+}
+
+TEST(Agents, CollectAResultAfterTheyLostTheirConnection) {
+  AgentPage page;
+  page.connect_and_call("run_command", command("true"));
+  auto parked = page.call_once("run_command", command("until [ -e end ]; do sleep 0.02; done; echo out"));
+  auto request = AgentPage::request_of(parked);
+  json::object message{{"jsonrpc", "2.0"},
+                       {"id", 1},
+                       {"method", "tools/call"},
+                       {"params", {{"name", "await_request"}, {"arguments", request}}}};
+  auto body = json::serialize(message);
+  boost::asio::io_context context;
+  boost::asio::ip::tcp::socket socket(context);
+  socket.connect({boost::asio::ip::address_v4::loopback(), page.port});
+  boost::asio::write(socket, boost::asio::buffer(fmt::format(
+                                 "POST /mcp HTTP/1.1\r\nHost: localhost:{}\r\nAuthorization: Bearer {}\r\n"
+                                 "Content-Length: {}\r\n\r\n{}",
+                                 page.port, page.token, body.size(), body)));
+  socket.close();
+  std::ofstream(page.server.home() / "end");
+  last_of_log(page, 2);
+  EXPECT_THAT(page.call("await_request", request).text, HasSubstr("out"));
+}
+
 TEST(Agents, CantSpoilTheWorkOfOthers) {
   AgentPage page;
   auto file = [](std::string path, json::object more = {}) {
