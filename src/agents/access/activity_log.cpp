@@ -18,16 +18,13 @@ Task<Result<void>> save(std::shared_ptr<AgentStore> store, ActivityList list) {
 }  // namespace
 
 void ActivityLog::record(ActivityEntry entry) {
-  if (!scope_.is_open()) return;
   fresh_.push_back(std::move(entry));
   if (!std::exchange(writing_, true)) scope_.spawn(write());
 }
 
 Task<Result<void>> ActivityLog::load() {
   if (list_) co_return Result<void>();
-  CO_TRY(co_await settings_.load());
-  store_ = settings_.store();
-  list_ = CO_TRY(co_await rt::run_blocking([store = store_] { return store->load_activity(); }));
+  list_ = CO_TRY(co_await rt::run_blocking([store = settings_.store()] { return store->load_activity(); }));
   co_return Result<void>();
 }
 
@@ -39,7 +36,7 @@ Task<> ActivityLog::write() {
     if (saved) {
       for (auto& entry : entries) list_->add(std::move(entry));
       events_.emit(agents_changed(), {});
-      saved = co_await save(store_, *list_);
+      saved = co_await save(settings_.store(), *list_);
     }
     if (!saved) log.warn("[Agents] Could not save the activity log: {}", saved.error().text);
   }
@@ -47,7 +44,7 @@ Task<> ActivityLog::write() {
 }
 
 Task<Result<std::vector<ActivityEntry>>> ActivityLog::list() {
-  CO_TRY(scope_.require_open());
+  CO_TRY(co_await settings_.load());
   auto lock = co_await working_.lock();
   CO_TRY(co_await load());
   std::vector<ActivityEntry> entries = list_->entries;
@@ -57,10 +54,10 @@ Task<Result<std::vector<ActivityEntry>>> ActivityLog::list() {
 }
 
 Task<Result<void>> ActivityLog::clear() {
-  CO_TRY(scope_.require_open());
+  CO_TRY(co_await settings_.load());
   auto lock = co_await working_.lock();
   CO_TRY(co_await load());
-  CO_TRY(co_await save(store_, {}));
+  CO_TRY(co_await save(settings_.store(), {}));
   list_ = ActivityList();
   events_.emit(agents_changed(), {});
   co_return Result<void>();

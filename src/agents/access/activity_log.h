@@ -12,13 +12,14 @@ class ActivityLog {
   ActivityLog(account::Scope& scope, const desk::Events& events, AgentSettings& settings)
       : scope_(scope), events_(events), settings_(settings), working_(scope.back_end()) {}
 
-  /// Dropped when the account has gone.
+  /// For who has looked at the settings, which an agent can't do without. An entry that comes when the
+  /// account has gone still reaches its log.
   void record(ActivityEntry entry);
 
   Task<Result<std::vector<ActivityEntry>>> list();
   Task<Result<void>> clear();
 
-  void close() {}  // what is being written belongs to the account that has gone
+  void close() {}  // what is still running has yet to be written down
 
  private:
   Task<Result<void>> load();
@@ -28,7 +29,6 @@ class ActivityLog {
   const desk::Events& events_;
   AgentSettings& settings_;
   rt::Mutex working_;  ///< held while the log is loaded, saved or cleared
-  std::shared_ptr<AgentStore> store_;
   std::optional<ActivityList> list_;
   std::vector<ActivityEntry> fresh_;  ///< not in the list yet
   bool writing_ = false;

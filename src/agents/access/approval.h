@@ -21,13 +21,14 @@ BOOST_DESCRIBE_ENUM(ApprovalAnswer, once, always, deny)
 struct Approval {
   std::string id, agentId, agentName, hostId, hostName;
   ApprovalKind kind = ApprovalKind::command;
-  std::string detail;                   ///< the command, what is typed, or the path
-  std::optional<bool> asRoot;           ///< only when true
-  std::optional<ActivityKind> action;   ///< for which sudo wants its password
-  std::optional<std::string> username;  ///< whose password that is
-  std::optional<bool> wrongPassword;    ///< only when true: the last one was
-  std::optional<bool> anyCommand;       ///< only when true: it may run any, so sudo may be its own work
-  std::optional<std::string> preview;   ///< the beginning of what would be written
+  std::string detail;                     ///< the command, what is typed, or the path
+  std::optional<std::string> terminalId;  ///< where it would be typed
+  std::optional<bool> asRoot;             ///< only when true
+  std::optional<ActivityKind> action;     ///< for which sudo wants its password
+  std::optional<std::string> username;    ///< whose password that is
+  std::optional<bool> wrongPassword;      ///< only when true: the last one was
+  std::optional<bool> anyCommand;         ///< only when true: it may run any, so sudo may be its own work
+  std::optional<std::string> preview;     ///< the beginning of what would be written
   std::optional<uint64_t> size;
   std::optional<bool> append;       ///< only when true: that is added to the file
   std::optional<std::string> rule;  ///< what "always" adds to the rules
@@ -35,8 +36,9 @@ struct Approval {
   int64_t createdAt = 0, expiresAt = 0;  ///< filled in when it is asked
 };
 BOOST_DESCRIBE_STRUCT(Approval, (),
-                      (id, agentId, agentName, hostId, hostName, kind, detail, asRoot, action, username,
-                       wrongPassword, anyCommand, preview, size, append, rule, reason, createdAt, expiresAt))
+                      (id, agentId, agentName, hostId, hostName, kind, detail, terminalId, asRoot, action,
+                       username, wrongPassword, anyCommand, preview, size, append, rule, reason, createdAt,
+                       expiresAt))
 
 /// What a desktop notice says of a question: who wants what kind of thing where, never what exactly.
 struct ApprovalPrompt {

@@ -31,7 +31,7 @@ class Approvals::Place {
   std::shared_ptr<Pending> pending_;
 };
 
-Task<Result<Outcome>> Approvals::ask(Approval approval) {
+Task<Result<Outcome>> Approvals::ask(Approval approval, std::function<bool()> grantable) {
   auto of_agent = [&](auto& entry) { return entry.second->approval.agentId == approval.agentId; };
   if (std::ranges::count_if(pending_, of_agent) >= static_cast<ptrdiff_t>(most_of_one_agent))
     co_return fail(
@@ -41,7 +41,7 @@ Task<Result<Outcome>> Approvals::ask(Approval approval) {
   approval.id = new_id();
   approval.createdAt = now_ms();
   approval.expiresAt = approval.createdAt + limit_.count();
-  auto pending = std::make_shared<Pending>(executor_, std::move(approval));
+  auto pending = std::make_shared<Pending>(executor_, std::move(approval), std::move(grantable));
   pending_.emplace(pending->approval.id, pending);
   Place place(*this, pending);
   events_.emit(approval_requested(), pending->approval);
@@ -90,9 +90,17 @@ Result<void> Approvals::answer_password(const std::string& id, SecureString pass
 }
 
 void Approvals::withdraw(const std::function<bool(const Approval&)>& concerned) {
+  withdraw_pending([&](auto& pending) { return concerned(pending.approval); });
+}
+
+void Approvals::withdraw_ungrantable() {
+  withdraw_pending([](auto& pending) { return !pending.grantable(); });
+}
+
+void Approvals::withdraw_pending(const std::function<bool(const Pending&)>& concerned) {
   std::vector<std::shared_ptr<Pending>> taken;
   for (auto& [id, pending] : pending_)
-    if (concerned(pending->approval)) taken.push_back(pending);
+    if (concerned(*pending)) taken.push_back(pending);
   for (auto& pending : taken) settle(pending, {Outcome::Kind::withdrawn});
 }
 

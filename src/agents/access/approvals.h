@@ -34,21 +34,25 @@ class Approvals {
       : executor_(back_end), events_(events), watchers_(std::move(watchers)), limit_(limit) {}
 
   /// Asks and waits. Cancelling the wait takes the question back. Fails when the agent has too many open.
-  Task<Result<Outcome>> ask(Approval approval);
+  /// `grantable` returns false once a yes would come to nothing; see withdraw_ungrantable().
+  Task<Result<Outcome>> ask(Approval approval, std::function<bool()> grantable);
 
   Result<void> answer(const std::string& id, ApprovalAnswer answer);
   Result<void> answer_password(const std::string& id, SecureString password);
 
   /// Takes back those for which this is true.
   void withdraw(const std::function<bool(const Approval&)>& concerned);
+  /// Takes back those that the user can't grant any more. Call it when rights have changed.
+  void withdraw_ungrantable();
 
   std::vector<Approval> open() const;  ///< the oldest first
 
  private:
   struct Pending {
-    Pending(const rt::Executor& executor, Approval approval)
-        : approval(std::move(approval)), changed(executor) {}
+    Pending(const rt::Executor& executor, Approval approval, std::function<bool()> grantable)
+        : approval(std::move(approval)), grantable(std::move(grantable)), changed(executor) {}
     Approval approval;
+    std::function<bool()> grantable;
     rt::Signal changed;
     std::optional<Outcome> outcome;
   };
@@ -56,6 +60,7 @@ class Approvals {
   Task<bool> answered(std::shared_ptr<Pending> pending);
   Result<std::shared_ptr<Pending>> find(const std::string& id) const;
   void settle(std::shared_ptr<Pending> pending, Outcome outcome);
+  void withdraw_pending(const std::function<bool(const Pending&)>& concerned);
 
   rt::Executor executor_;
   const desk::Events& events_;

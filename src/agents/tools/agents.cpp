@@ -142,6 +142,7 @@ void Agents::close() {
   if (std::exchange(listening_, false)) door_.lock();
   closed_.cancel();
   window_.withdraw_all();
+  errands_.close();
   end_all();
   requests_.clear();
   rights_.close();

@@ -107,7 +107,9 @@ Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> ques
     co_return end(errand, ActivityOutcome::refused, std::move(allowed.error().text));
 
   handle.running();
-  auto result = co_await act(errand);
+  auto done = co_await closed_.run(act(errand));
+  auto result =
+      done ? std::move(*done) : ActionResult::failed("vostel was locked or quit while this was running.");
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;

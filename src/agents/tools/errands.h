@@ -4,6 +4,7 @@
 #include "agents/access/approvals.h"
 #include "agents/access/parked_requests.h"
 #include "agents/tools/command_run.h"
+#include "rt/race.h"
 
 namespace vostel::agents {
 
@@ -41,7 +42,7 @@ class Errands {
     ParkedRequests& requests;
     ActivityLog& activity;
   };
-  Errands(account::Scope& scope, States states) : scope_(scope), states_(states) {}
+  Errands(account::Scope& scope, States states) : scope_(scope), states_(states), closed_(scope.back_end()) {}
 
   /// `question` is what the user sees if they are asked; `act` runs only when all is allowed. Gives the
   /// result, or how to ask for it later.
@@ -55,6 +56,9 @@ class Errands {
   /// Whether the agent may still do this, as it was decided.
   Result<void> may_still(const Errand& errand) const;
 
+  /// Ends what is running; the activity log says so.
+  void close() { closed_.cancel(); }
+
  private:
   Task<ToolResult> run(const Errand& errand, std::optional<Approval> question, Act& act,
                        ParkedRequests::Handle& handle);
@@ -63,6 +67,7 @@ class Errands {
 
   account::Scope& scope_;
   States states_;
+  rt::Cancel closed_;
 };
 
 }  // namespace vostel::agents

@@ -159,6 +159,25 @@ TEST(Agents, CollectAResultAfterTheyLostTheirConnection) {
   EXPECT_THAT(page.call("await_request", request).text, HasSubstr("out"));
 }
 
+TEST(Agents, LeaveTheirCommandsInTheLogWhenVostelIsLockedOrQuits) {
+  using End = std::function<void(AgentPage&)>;
+  for (auto& end : {End([](auto& page) { page.backend.call("km_logout"); }),
+                    End([](auto& page) { page.backend.restart(); })}) {
+    AgentPage page;
+    auto running = page.begin("run_command", command("touch begun; sleep 20"));
+    page.answer_window("agents://prepare-host");
+    while (!fs::exists(page.server.home() / "begun"))
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    end(page);
+    EXPECT_TRUE(running.get().is_error);
+    page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});
+    auto entry = last_of_log(page, 1);
+    EXPECT_EQ(entry.at("detail"), "touch begun; sleep 20");
+    EXPECT_EQ(entry.at("outcome"), "failed");
+    EXPECT_EQ(entry.at("message"), "vostel was locked or quit while this was running.");
+  }
+}
+
 TEST(Agents, CantSpoilTheWorkOfOthers) {
   AgentPage page;
   auto file = [](std::string path, json::object more = {}) {
