@@ -37,7 +37,7 @@ Agents::Agents(account::Scope& scope, States states)
       requests_(scope.back_end(), states.longest_call),
       connections_(scope.back_end(),
                    {states.settings, states.hosts, states.known_hosts, states.connections, rights_, window_}),
-      terminals_(scope.back_end(), states.events, states.sessions, states.terminals),
+      terminals_(scope.back_end(), {states.events, states.sessions, states.terminals, approvals_}),
       errands_(scope, {rights_, approvals_, requests_, activity_}),
       box_{rights_, approvals_, activity_, window_, connections_, terminals_, errands_},
       closed_(scope.back_end()) {}
@@ -119,12 +119,14 @@ void Agents::end_lost_rights(const Shares& before) {
       connections_.replace(host);
   }
   connections_.end([&](auto& host, auto&) { return lost.contains(host); });
+  approvals_.withdraw_ungrantable();
 }
 
 void Agents::end_work_on(
     const std::function<bool(const std::string& host_id, const std::vector<std::string>& teams)>& concerned) {
   connections_.end([&](auto& host, auto& connection) { return concerned(host, connection.teams()); });
   terminals_.end([&](auto& terminal) { return concerned(terminal.host_id, terminal.teams); });
+  approvals_.withdraw_ungrantable();
 }
 
 void Agents::end_work_of(const std::string& agent_id) {

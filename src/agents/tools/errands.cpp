@@ -36,6 +36,7 @@ Approval Errand::question(ApprovalKind kind) const {
   approval.hostName = server.share.label.name;
   approval.kind = kind;
   approval.detail = detail;
+  approval.terminalId = terminal_id;
   if (as_root) approval.asRoot = true;
   return approval;
 }
@@ -93,7 +94,8 @@ Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> ques
     if (auto live = states_.rights.check(errand.agent); !live)
       co_return tool_error(std::move(live.error().text));
     auto rule = question->rule;
-    auto answered = co_await states_.approvals.ask(std::move(*question));
+    auto answered =
+        co_await states_.approvals.ask(std::move(*question), [&] { return may_still(errand).has_value(); });
     if (!answered) co_return end(errand, ActivityOutcome::refused, std::move(answered.error().text));
     auto kind = answered->kind;
     if (kind != Outcome::Kind::once && kind != Outcome::Kind::always)

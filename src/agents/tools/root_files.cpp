@@ -13,13 +13,15 @@ using Kind = connect::ElevationError::Kind;
 constexpr int most_refusals = 3;
 
 Task<Result<SecureString>> ask_for_password(const AgentConnection& connection, const Errand& errand,
-                                            Approvals& approvals, bool last_was_wrong) {
+                                            const Errands& errands, Approvals& approvals,
+                                            bool last_was_wrong) {
   auto question = errand.question(ApprovalKind::sudoPassword);
   question.action = errand.kind;
   question.username = connection.username();
   if (last_was_wrong) question.wrongPassword = true;
   if (errand.server.share.commands == CommandLevel::full) question.anyCommand = true;
-  auto outcome = CO_TRY(co_await approvals.ask(std::move(question)));
+  auto outcome = CO_TRY(
+      co_await approvals.ask(std::move(question), [&] { return errands.may_still(errand).has_value(); }));
   switch (outcome.kind) {
     case Outcome::Kind::password:
       co_return std::move(outcome.password);
@@ -61,7 +63,7 @@ Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Erra
     }
     password.reset();
     CO_TRY(errands.may_still(errand));
-    password = CO_TRY(co_await ask_for_password(connection, errand, approvals, is_wrong));
+    password = CO_TRY(co_await ask_for_password(connection, errand, errands, approvals, is_wrong));
     CO_TRY(errands.may_still(errand));
     connection.touch();
   }

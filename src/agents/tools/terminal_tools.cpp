@@ -110,7 +110,7 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   }
   if (session && session->connection()->input().hostEntryId != host_id)
     co_return ActionResult::failed("Unexpected answer from vostel: a terminal on another server");
-  auto added = box.terminals.add(std::move(terminal));
+  auto added = co_await box.terminals.add(std::move(terminal));
   if (!added) co_return ActionResult::failed(std::move(added.error().text));
   auto seen = co_await look(*added, first_look, true);
   json::value screen = seen ? json::value(json::string(*seen->screen)) : json::value(nullptr);
@@ -133,10 +133,15 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
   auto found = box.terminals.find(args.terminal_id, agent);
   if (!found) co_return tool_error(std::move(found.error().text));
   auto terminal = std::move(*found);
-  if (terminal->taken_over) co_return tool_error(std::string(taken_over));
-  if (terminal->mirror->ended()) co_return tool_error("This terminal was closed.");
-  if (auto confirmed = co_await confirm_route(box, agent, terminal); !confirmed)
-    co_return tool_error(std::move(confirmed.error().text));
+  auto usable = [&]() -> Result<void> {
+    if (terminal->taken_over) return fail(std::string(taken_over));
+    if (terminal->mirror->ended()) return fail("This terminal was closed.");
+    return {};
+  };
+  auto ready = usable();
+  if (ready) ready = co_await confirm_route(box, agent, terminal);
+  if (ready) ready = usable();  // the window may have taken its time
+  if (!ready) co_return tool_error(std::move(ready.error().text));
   auto input = input_of(args);
   if (!input) co_return tool_error(std::move(input.error().text));
   auto server = box.find_server(agent, terminal->host_id);
@@ -183,8 +188,6 @@ Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {
   auto terminal = std::move(*found);
   bool is_users = terminal->taken_over;
   box.terminals.remove(terminal->id);
-  auto session = is_users ? nullptr : box.terminals.session_of(*terminal);
-  if (session) (void)co_await session->disconnect();
   ActivityEntry entry{.at = now_ms(),
                       .agentId = agent.id,
                       .agentName = agent.name,
@@ -192,7 +195,9 @@ Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {
                       .hostName = terminal->host_name,
                       .kind = ActivityKind::terminalClose,
                       .terminalId = terminal->id};
-  box.activity.record(std::move(entry));
+  box.activity.record(std::move(entry));  // first, as the agent may hang up meanwhile
+  auto session = is_users ? nullptr : box.terminals.session_of(*terminal);
+  if (session) (void)co_await session->disconnect();
   co_return ToolResult{"Closed."};
 }
 

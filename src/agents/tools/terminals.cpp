@@ -10,10 +10,9 @@ constexpr auto keep_ended = std::chrono::minutes(10);
 
 }  // namespace
 
-AgentTerminals::AgentTerminals(const rt::Executor& back_end, const desk::Events& events,
-                               sessions::Sessions& sessions, sessions::Terminals& terminals)
-    : back_end_(back_end), events_(events), sessions_(sessions) {
-  terminals.watch({
+AgentTerminals::AgentTerminals(const rt::Executor& back_end, States states)
+    : back_end_(back_end), states_(states) {
+  states_.terminals.watch({
       .printed = [this](auto& session, ByteView output) { mirrors_.printed(session, output); },
       .resized =
           [this](auto& session, uint32_t columns, uint32_t rows) {
@@ -24,6 +23,8 @@ AgentTerminals::AgentTerminals(const rt::Executor& back_end, const desk::Events&
           [this](auto& session, auto&) {
             sizes_.erase(session);
             mirrors_.ended(session);
+            for (auto& [id, terminal] : all_)
+              if (terminal->session_id == session) withdraw_input(*terminal);
           },
   });
 }
@@ -37,9 +38,9 @@ Result<std::shared_ptr<void>> AgentTerminals::reserve(const std::string& agent_i
   return std::shared_ptr<void>(nullptr, [this, place](void*) { reserved_.erase(place); });
 }
 
-Result<std::shared_ptr<AgentTerminal>> AgentTerminals::add(AgentTerminal terminal) {
+Task<Result<std::shared_ptr<AgentTerminal>>> AgentTerminals::add(AgentTerminal terminal) {
   auto session = session_of(terminal);
-  if (!session) return fail("The terminal's session ended before it could be used.");
+  if (!session) co_return fail("The terminal's session ended before it could be used.");
   // Nothing is printed between these lines, so the screen misses nothing.
   terminal.mirror = std::make_shared<TerminalMirror>(back_end_);
   if (auto size = sizes_.find(terminal.session_id); size != sizes_.end())
@@ -50,7 +51,7 @@ Result<std::shared_ptr<AgentTerminal>> AgentTerminals::add(AgentTerminal termina
   auto added = std::make_shared<AgentTerminal>(std::move(terminal));
   all_[added->id] = added;
   changed();
-  return added;
+  co_return added;
 }
 
 Result<std::shared_ptr<AgentTerminal>> AgentTerminals::find(const std::string& id, const Agent& agent) const {
@@ -61,7 +62,7 @@ Result<std::shared_ptr<AgentTerminal>> AgentTerminals::find(const std::string& i
 }
 
 std::shared_ptr<sessions::Terminal> AgentTerminals::session_of(const AgentTerminal& terminal) const {
-  return sessions_.find<sessions::Terminal>(terminal.session_id);
+  return states_.sessions.find<sessions::Terminal>(terminal.session_id);
 }
 
 std::vector<AgentTerminalInfo> AgentTerminals::list() const {
@@ -72,9 +73,14 @@ std::vector<AgentTerminalInfo> AgentTerminals::list() const {
   return list;
 }
 
+void AgentTerminals::withdraw_input(const AgentTerminal& terminal) const {
+  states_.approvals.withdraw([&](auto& approval) { return approval.terminalId == terminal.id; });
+}
+
 void AgentTerminals::remove(const std::string& id) {
   auto taken = all_.extract(id);
   if (!taken) return;
+  withdraw_input(*taken.mapped());
   if (!taken.mapped()->taken_over) mirrors_.detach(taken.mapped()->session_id);
   taken.mapped()->mirror->end();
   changed();
@@ -84,6 +90,7 @@ bool AgentTerminals::take_over(const std::string& session_id) {
   for (auto& [id, terminal] : all_) {
     if (terminal->session_id != session_id || terminal->taken_over) continue;
     terminal->taken_over = true;
+    withdraw_input(*terminal);
     mirrors_.detach(session_id);
     terminal->mirror->end();
     changed();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "agents/access/approvals.h"
 #include "agents/access/settings.h"
 #include "agents/mirror/terminal_mirror.h"
 #include "sessions/terminal/terminals.h"
@@ -31,15 +32,21 @@ class AgentTerminals {
  public:
   static constexpr size_t most_of_one_agent = 16;
 
-  AgentTerminals(const rt::Executor& back_end, const desk::Events& events, sessions::Sessions& sessions,
-                 sessions::Terminals& terminals);
+  struct States {
+    const desk::Events& events;
+    sessions::Sessions& sessions;
+    sessions::Terminals& terminals;
+    Approvals& approvals;
+  };
+  AgentTerminals(const rt::Executor& back_end, States states);
 
   /// Keeps a place for a terminal that is being opened, until it is dropped. Fails when the agent has too
   /// many.
   Result<std::shared_ptr<void>> reserve(const std::string& agent_id);
 
-  /// Gives a terminal its mirror, with what it has printed so far. Fails when its session has ended.
-  Result<std::shared_ptr<AgentTerminal>> add(AgentTerminal terminal);
+  /// Gives a terminal its mirror, with what it has printed so far. One that no page has shown yet gets the
+  /// mirror's usual size. Fails when its session has ended.
+  Task<Result<std::shared_ptr<AgentTerminal>>> add(AgentTerminal terminal);
 
   /// An agent knows only its own.
   Result<std::shared_ptr<AgentTerminal>> find(const std::string& id, const Agent& agent) const;
@@ -59,11 +66,12 @@ class AgentTerminals {
   void sweep();
 
  private:
-  void changed() const { events_.emit(agents_changed(), {}); }
+  void changed() const { states_.events.emit(agents_changed(), {}); }
+  /// Takes back what its agent has asked to type there.
+  void withdraw_input(const AgentTerminal& terminal) const;
 
   rt::Executor back_end_;
-  const desk::Events& events_;
-  sessions::Sessions& sessions_;
+  States states_;
   TerminalMirrors mirrors_;
   std::map<std::string, std::shared_ptr<AgentTerminal>> all_;
   std::multiset<std::string> reserved_;  ///< by agent

@@ -38,9 +38,12 @@ class QuestionsTest : public testing::Test {
   }
 };
 
+bool always() { return true; }
+
 /// Begins an approval and keeps how it ended.
-Task<> ask(Approvals& approvals, Approval approval, std::optional<Kind>& ended) {
-  auto outcome = co_await approvals.ask(std::move(approval));
+Task<> ask(Approvals& approvals, Approval approval, std::optional<Kind>& ended,
+           std::function<bool()> grantable = always) {
+  auto outcome = co_await approvals.ask(std::move(approval), std::move(grantable));
   if (outcome) ended = outcome->kind;
 }
 
@@ -88,6 +91,27 @@ TEST_F(QuestionsTest, ApprovalsWaitSideBySide) {
   }(*this));
 }
 
+TEST_F(QuestionsTest, WithdrawsRequestsThatCanNoLongerBeGranted) {
+  rt::run([](QuestionsTest& test) -> Task<> {
+    auto executor = co_await rt::asio::this_coro::executor;
+    Approvals approvals(executor, test.events, {});
+    bool shared = true;
+    std::optional<Kind> first, second;
+    rt::spawn(executor, ask(approvals, about("a"), first, [&] { return shared; }));
+    rt::spawn(executor, ask(approvals, about("a"), second));
+    co_await until([&] { return approvals.open().size() == 2; });
+    approvals.withdraw_ungrantable();
+    EXPECT_EQ(approvals.open().size(), 2);
+    shared = false;
+    approvals.withdraw_ungrantable();
+    EXPECT_EQ(approvals.open().size(), 1);
+    co_await until([&] { return first.has_value(); });
+    EXPECT_EQ(first, Kind::withdrawn);
+    approvals.withdraw([](auto&) { return true; });
+    co_await until([&] { return second.has_value(); });
+  }(*this));
+}
+
 TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
@@ -95,8 +119,9 @@ TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
     std::vector<std::optional<Kind>> ended(Approvals::most_of_one_agent);
     for (auto& kind : ended) rt::spawn(executor, ask(approvals, about("a"), kind));
     co_await until([&] { return approvals.open().size() == ended.size(); });
-    EXPECT_FALSE(co_await approvals.ask(about("a")));
-    EXPECT_FALSE(co_await rt::within(1ms, approvals.ask(about("b"))));  // which waits, and is taken back
+    EXPECT_FALSE(co_await approvals.ask(about("a"), always));
+    // This one waits, and is withdrawn.
+    EXPECT_FALSE(co_await rt::within(1ms, approvals.ask(about("b"), always)));
     EXPECT_EQ(approvals.open().size(), ended.size());
     approvals.withdraw([](auto&) { return true; });
     co_await until([&] { return std::ranges::all_of(ended, [](auto& kind) { return kind.has_value(); }); });

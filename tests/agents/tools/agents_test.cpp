@@ -438,6 +438,52 @@ json::value open_behind(AgentPage& page, const std::string& session) {
   return parsed(opening.get()).at("terminal_id");
 }
 
+TEST(Agents, QuestionsGoWhenTheirTerminalOrTeamDoes) {
+  AgentPage page;
+  json::object label{
+      {"name", "Box"}, {"hostname", "127.0.0.1"}, {"port", page.server.port()}, {"teamId", "team"}};
+  auto set_limit = [&](std::string_view commands) {
+    json::object limits{{"commands", commands}, {"files", "none"}};
+    page.backend.call("agents_set_team_policy", {{"teams", {{{"id", "team"}, {"limits", limits}}}}});
+  };
+  auto type = [&](const json::value& terminal) {
+    return page.begin("terminal_send", {{"terminal_id", terminal}, {"text", "id"}});
+  };
+  struct Case {
+    std::string name;
+    std::function<void()> end;
+  };
+  int sessions = 0;
+  std::string session;
+  for (auto& [name, end] : std::vector<Case>{
+           {"taken over", [&] { page.backend.call("agents_terminal_take_over", {{"sessionId", session}}); }},
+           {"closed", [&] { page.backend.call("ssh_disconnect", {{"sessionId", session}}); }},
+           {"ended", [&] { page.type(session, "exit\r"); }},
+           {"not shared",
+            [&] { page.backend.call("agents_set_host_share", {{"hostId", "box"}, {"share", nullptr}}); }},
+       }) {
+    SCOPED_TRACE(name);
+    page.share({{"commands", "ask"}, {"files", "none"}});
+    session = std::to_string(++sessions);
+    auto terminal = open_behind(page, session);
+    auto typing = type(terminal);
+    auto asked = question(page);
+    EXPECT_EQ(asked.at("terminalId"), terminal);
+    end();
+    EXPECT_EQ(page.backend.next_payload("agents://approval-resolved").at("id"), asked.at("id"));
+    EXPECT_EQ(typing.get().text, "vostel withdrew the request; nothing was done.");
+  }
+
+  page.share({{"commands", "ask"}, {"files", "none"}});
+  set_limit("full");
+  page.backend.call("agents_update_labels", {{"labels", {{"box", label}}}});
+  auto running = page.begin("run_command", command("id"));
+  auto asked = question(page);
+  page.backend.call("agents_set_team_policy", {{"teams", json::array()}});
+  EXPECT_EQ(page.backend.next_payload("agents://approval-resolved").at("id"), asked.at("id"));
+  EXPECT_EQ(running.get().text, "vostel withdrew the request; nothing was done.");
+}
+
 TEST(Agents, AreAnsweredWhateverATerminalPrints) {
   AgentPage page;
   auto terminal = open_behind(page, "tab");
