@@ -112,7 +112,9 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
     co_return ActionResult::failed("Unexpected answer from vostel: a terminal on another server");
   auto added = co_await box.terminals.add(std::move(terminal));
   if (!added) co_return ActionResult::failed(std::move(added.error().text));
-  auto seen = co_await look(*added, first_look, true);
+  // The screen already has what was printed so far.
+  bool is_blank = session->history().chunks().empty();
+  auto seen = co_await look(*added, is_blank ? first_look : 0ms, true);
   json::value screen = seen ? json::value(json::string(*seen->screen)) : json::value(nullptr);
   co_return ActionResult{{pretty({{"screen", std::move(screen)}, {"terminal_id", *errand.terminal_id}})}};
 }

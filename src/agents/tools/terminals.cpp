@@ -39,6 +39,9 @@ Result<std::shared_ptr<void>> AgentTerminals::reserve(const std::string& agent_i
 }
 
 Task<Result<std::shared_ptr<AgentTerminal>>> AgentTerminals::add(AgentTerminal terminal) {
+  // Until a page tells its size, the host takes the terminal for a much higher one than the agent sees.
+  if (!sizes_.contains(terminal.session_id))
+    (void)co_await states_.terminals.resize(terminal.session_id, Screen::usual_columns, Screen::usual_rows);
   auto session = session_of(terminal);
   if (!session) co_return fail("The terminal's session ended before it could be used.");
   // Nothing is printed between these lines, so the screen misses nothing.

@@ -219,10 +219,9 @@ void Terminals::keep(const std::string& session_id, Terminal& terminal, const Se
 Task<Result<void>> Terminals::resize(std::string session_id, uint32_t columns, uint32_t rows) {
   auto terminal = sessions_.find<Terminal>(session_id);
   if (!terminal) co_return fail("Session not found: " + session_id);
-  CO_TRY(co_await terminal->resize(columns, rows));
   for (auto& watcher : watchers_)
     if (watcher.resized) watcher.resized(session_id, columns, rows);
-  co_return Result<void>();
+  co_return co_await terminal->resize(columns, rows);
 }
 
 Result<SessionHistory> Terminals::history(const std::string& session_id) const {

@@ -438,6 +438,13 @@ json::value open_behind(AgentPage& page, const std::string& session) {
   return parsed(opening.get()).at("terminal_id");
 }
 
+TEST(Agents, HaveAScreenAsHighAsTheHostTakesItFor) {
+  AgentPage page;
+  open_behind(page, "tab");
+  page.type("tab", "stty size | tr ' ' x\r");
+  EXPECT_THAT(page.read_until("tab", "24x80"), HasSubstr("24x80"));
+}
+
 TEST(Agents, QuestionsGoWhenTheirTerminalOrTeamDoes) {
   AgentPage page;
   json::object label{
