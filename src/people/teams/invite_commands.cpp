@@ -119,8 +119,7 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
   CO_TRY(scope.require_open());
 
   auto* team = teams.find(input.teamId);
-  // A new key that no chain has shown yet may never become the team's.
-  if (!team || !team->versions.front().proven || !team->versions.front().in_chain) {
+  if (!team || !team->versions.front().proven) {
     log.warn("[KeyManager] km_create_team_invite_blob: No proven key loaded for team {}", input.teamId);
     co_return fail("This team's key is not unlocked on this device. Open the team once, then invite.");
   }

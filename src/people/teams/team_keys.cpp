@@ -14,19 +14,25 @@ bool is_same(const TeamKeyVersion& a, const TeamKeyVersion& b) {
   return a.version == b.version && a.key == b.key;
 }
 
-/// Puts a key in front of the others. What falls out at the end is a key that never made it into the chain,
-/// if there is one.
+/// Adds a key behind the first `place` ones. What it pushes out is the oldest key that never made it into the
+/// chain, if there is one.
+void add(std::vector<TeamKeyVersion>& versions, ptrdiff_t place, TeamKeyVersion key) {
+  auto added = versions.insert(versions.begin() + place, std::move(key));
+  if (versions.size() <= 1 + most_earlier_keys) return;
+  auto last = std::prev(versions.end());
+  auto given_up = last;
+  while (given_up != added && given_up->in_chain) --given_up;
+  versions.erase(given_up == added ? last : given_up);
+}
+
+/// Puts a key in front of the others.
 void use(std::vector<TeamKeyVersion>& versions, TeamKeyVersion key) {
   if (auto held = std::ranges::find_if(versions, [&](auto& each) { return is_same(each, key); });
       held != versions.end()) {
     key.proven |= held->proven;
     versions.erase(held);
   }
-  versions.insert(versions.begin(), std::move(key));
-  if (versions.size() <= 1 + most_earlier_keys) return;
-  auto given_up =
-      std::find_if(versions.begin() + 1, versions.end(), [](auto& each) { return !each.in_chain; });
-  versions.erase(given_up == versions.end() ? given_up - 1 : given_up);
+  add(versions, 0, std::move(key));
 }
 
 std::unexpected<Error> not_loaded(std::string_view team_id) {
@@ -62,11 +68,6 @@ TeamKey TeamKey::without_keys_known_outside(const VerifiedChain& chain) const {
   return copy;
 }
 
-const TeamKeyVersion& TeamKey::latest_in_chain() const {
-  auto found = std::ranges::find_if(versions, &TeamKeyVersion::in_chain);
-  return found == versions.end() ? versions.front() : *found;
-}
-
 const TeamKey* TeamKeyManagerState::find(std::string_view team_id) const {
   auto found = keys_.find(team_id);
   return found == keys_.end() ? nullptr : &found->second;
@@ -81,7 +82,7 @@ Result<void> TeamKeyManagerState::check_offered_tek(std::string_view team_id, in
                                                     const crypto::Key32& key) const {
   auto* team = find(team_id);
   if (!team) return {};
-  auto& latest = team->latest_in_chain();
+  auto& latest = team->versions.front();
   auto is_retired = [&](auto& held) { return held.in_chain && &held != &latest && held.key == key; };
   std::string_view reason;
   if (version < latest.version)
@@ -111,7 +112,7 @@ void TeamKeyManagerState::install_rotated_tek(const std::string& team_id, TeamKe
            key.version);
   key.proven = true;
   key.in_chain = false;
-  use(versions, std::move(key));
+  add(versions, 1, std::move(key));
 }
 
 bool TeamKeyManagerState::add_retired_tek(std::string_view team_id, TeamKeyVersion key) {
@@ -130,9 +131,8 @@ Result<void> TeamKeyManagerState::check_loaded_key_chain(const VerifiedChain& ch
   auto team = keys_.find(chain.team_id);
   if (team == keys_.end()) return not_loaded(chain.team_id);
   auto& versions = team->second.versions;
-  auto& latest = team->second.latest_in_chain();
   auto belongs = [&](auto& held) {
-    return held.link_hash == chain.current_key().link_hash && (&held == &latest || !held.in_chain);
+    return held.link_hash == chain.current_key().link_hash && (&held == &versions.front() || !held.in_chain);
   };
   auto held = std::ranges::find_if(versions, belongs);
   if (held == versions.end()) {

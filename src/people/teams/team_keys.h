@@ -19,8 +19,8 @@ struct TeamKeyVersion {
   int32_t version;
   std::string link_hash;  ///< of the chain's link that brought it in
   bool proven = false;    ///< it has opened the team's own payload: good enough to invite others with
-  /// False for a key made here until the server's chain shows its link. Until then the key before it is the
-  /// team's just as well: the upload may have failed, or another admin may have been faster.
+  /// False for a key made here until the server's chain shows its link. Until then it seals nothing: the
+  /// upload may have failed, or another admin may have been faster, and nobody else would have it.
   bool in_chain = true;
 
   TeamKeyVersion clone() const { return {key.clone(), version, link_hash, proven, in_chain}; }
@@ -30,7 +30,8 @@ struct TeamKeyVersion {
 struct TeamKey {
   Role role;       ///< the account's own
   bool first_use;  ///< see own_key.h
-  /// The key in use, then up to four earlier ones, the latest first. Never empty.
+  /// The key in use, which is the latest that a chain has shown; then up to four others: keys made here that
+  /// no chain shows yet, and earlier ones, the latest first. Never empty.
   std::vector<TeamKeyVersion> versions;
   /// By person, the signing key that a chain has last listed for them.
   std::map<std::string, std::string, std::less<>> signing_keys = {};
@@ -40,8 +41,6 @@ struct TeamKey {
   /// A copy to open with what a server hands over to be sealed anew: with the chain's present key, and those
   /// earlier ones that nobody knows but members. Who has left could have sealed anything with the others.
   TeamKey without_keys_known_outside(const VerifiedChain& chain) const;
-  /// The latest key that a chain has shown.
-  const TeamKeyVersion& latest_in_chain() const;
 };
 
 /// The teams whose keys are loaded, by id. Used on the back end's thread.
@@ -61,14 +60,15 @@ class TeamKeyManagerState {
 
   /// Takes a key into use. The one before it is kept for what is still sealed under it.
   void load(const std::string& team_id, TeamKeyVersion key, Role role, bool first_use = false);
-  /// The same for a key that was just made here, in a team that is loaded.
+  /// Keeps a key that was just made here, in a team that is loaded. It comes into use when a chain shows it:
+  /// see check_loaded_key_chain().
   void install_rotated_tek(const std::string& team_id, TeamKeyVersion key);
   /// Adds an earlier key for what is still sealed under it. False when it is no earlier one, or there
   /// already.
   bool add_retired_tek(std::string_view team_id, TeamKeyVersion key);
 
   /// Whether a chain is the one that the loaded key belongs to. One that shows the link of a key made here
-  /// settles that this key is the team's.
+  /// brings that key into use.
   Result<void> check_loaded_key_chain(const VerifiedChain& chain);
 
   /// Remembers whose keys a chain lists, in a team that is loaded.

@@ -65,7 +65,7 @@ class Rotation : public testing::Test {
     take(before, team.first_key, 1);
     auto link = std::get<TeamKeyLink>(team.chain.back());
     teams.install_rotated_tek("team-1", {team.second_key.clone(), 2, link_hash("team-1", link)});
-    EXPECT_EQ(teams.find("team-1")->key(), team.second_key);
+    EXPECT_EQ(teams.find("team-1")->key(), team.first_key) << "nobody else has the new one yet";
   }
   std::string take(const KeyChain& chain, const crypto::Key32& key, int32_t version) {
     auto allowed = teams.check_offered_tek("team-1", version, key);
@@ -82,8 +82,9 @@ class Rotation : public testing::Test {
 
 TEST_F(Rotation, IsSettledByTheChainThatShowsIt) {
   EXPECT_TRUE(accepts(before)) << "the upload is under way";
-  EXPECT_EQ(teams.find("team-1")->key(), team.second_key);
+  EXPECT_EQ(teams.find("team-1")->key(), team.first_key);
   EXPECT_TRUE(accepts(team.chain));
+  EXPECT_EQ(teams.find("team-1")->key(), team.second_key);
   EXPECT_FALSE(accepts(before));
   EXPECT_EQ(take(before, team.first_key, 1), "Team key v1 refused: older than the loaded key");
 }
@@ -114,6 +115,15 @@ TEST_F(Rotation, RepeatedInVainNeverLosesTheTeamsKey) {
     teams.install_rotated_tek("team-1", {Person::key_of(0x40 + attempt), 2, fmt::format("link {}", attempt)});
   EXPECT_TRUE(accepts(before));
   EXPECT_EQ(take(before, team.first_key, 1), "loaded");
+}
+
+TEST_F(Rotation, KeepsTheNewKeyBesideFourEarlierOnes) {
+  TeamKeyManagerState full;
+  for (uint8_t version = 1; version <= 5; ++version)
+    full.load("t", {Person::key_of(version), version}, Role::admin);
+  full.install_rotated_tek("t", {Person::key_of(6), 6, "link"});
+  EXPECT_EQ(full.find("t")->versions[1].key, Person::key_of(6));
+  EXPECT_EQ(full.find("t")->versions.size(), 5);
 }
 
 TEST(EarlierKeys, AreNotTrustedOnceAMemberHasLeft) {

@@ -268,7 +268,15 @@ TEST_F(TeamOfThree, SharesAHostAndChangesItsKeyWhenSomebodyLeaves) {
 
 TEST_F(TeamOfThree, GoesOnWhenANewKeyNeverReachedTheService) {
   anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben, &cleo}));
-  EXPECT_EQ(anna.status(), 2);
+  // What she writes now is for all, and for her own next start.
+  anna.write("late", {{"name", "late"},
+                      {"host", "10.0.0.1"},
+                      {"port", 22},
+                      {"username", "root"},
+                      {"authType", "none"},
+                      {"createdAt", 1}});
+  ben.backend.call("host_load", {{"encryptedHost", service.entries.at("late")}});
+  EXPECT_EQ(anna.status(), 1);
   EXPECT_EQ(anna.open_team(), "Ops");
   EXPECT_EQ(anna.status(), 1);
   let_go_of_cleo();
@@ -276,13 +284,10 @@ TEST_F(TeamOfThree, GoesOnWhenANewKeyNeverReachedTheService) {
   EXPECT_EQ(ben.open_team(), "Ops");
 }
 
-// The invitation would hold a key that nobody else ever sees.
-TEST_F(TeamOfThree, InvitesNobodyWithAKeyThatNeverReachedTheService) {
+TEST_F(TeamOfThree, InvitesWithTheTeamsKeyWhenANewOneNeverReachedTheService) {
   Member dora(service);
   anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben, &cleo}));
   EXPECT_EQ(anna.take_in(dora), "done");
-  EXPECT_THAT(anna.invite(dora), HasSubstr("Open the team once, then invite."));
-  EXPECT_EQ(anna.open_team(), "Ops");
   EXPECT_EQ(anna.invite(dora), "done");
   EXPECT_EQ(dora.accept(), "done");
 }
