@@ -69,9 +69,10 @@ Result<void> audit_self_answer(const SelfAnswer& answer, std::string_view accoun
 }
 
 SelfAuditOutcome kt_audit_verdict(const SelfAnswer& answer, std::string_view account, const OwnKeys& keys,
-                                  std::optional<uint32_t> audited, const LogContext& context) {
-  uint32_t from = audited.value_or(0);
-  auto proven = audit_self_answer(answer, account, from, audited, context);
+                                  std::optional<Audited> audited, const LogContext& context) {
+  auto seen = audited.transform([](auto& found) { return found.revision; });
+  uint32_t from = seen.value_or(0);
+  auto proven = audit_self_answer(answer, account, from, seen, context);
   if (!proven) return unproven_verdict(proven.error().text);
   auto& revisions = answer.revisions;
   if (revisions.empty()) {
@@ -82,9 +83,11 @@ SelfAuditOutcome kt_audit_verdict(const SelfAnswer& answer, std::string_view acc
     return unproven_verdict("revisions left the tree before the next one was 90 days old");
 
   // After a reset the account has new keys: what lies before it must be sound, but belongs to the old ones.
+  // Without a reset it was somebody else who declared the keys gone.
   uint32_t first_current = from;
-  for (auto& revision : revisions)
-    if (revision.kind == Revision::gone) first_current = revision.revision + 1;
+  if (!audited || audited->with_other_keys)
+    for (auto& revision : revisions)
+      if (revision.kind == Revision::gone) first_current = revision.revision + 1;
 
   std::vector<uint32_t> foreign;
   std::optional<uint64_t> previous;

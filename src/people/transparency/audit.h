@@ -42,9 +42,15 @@ struct OwnKeys {
   crypto::PublicKey signing_key, exchange_key;
 };
 
-/// Judges the history of the account's own keys, from the revision up to which it was found clean before.
+/// Up to where the own history was found clean before.
+struct Audited {
+  uint32_t revision;
+  bool with_other_keys = false;  ///< the account is known to have had others then: it was reset since
+};
+
+/// Judges the history of the account's own keys.
 SelfAuditOutcome kt_audit_verdict(const SelfAnswer& answer, std::string_view account, const OwnKeys& keys,
-                                  std::optional<uint32_t> audited, const LogContext& context);
+                                  std::optional<Audited> audited, const LogContext& context);
 
 /// For how long the log may stay silent, or owe what it has promised, in seconds.
 inline constexpr uint64_t patience = 259'200;

@@ -96,12 +96,23 @@ Task<Result<std::optional<OwnKeys>>> open_own_keys(Scope& scope, std::string use
   co_return std::nullopt;
 }
 
+CacheResult<std::optional<Audited>> read_audited(Database& db, std::string_view account,
+                                                 const crypto::Digest& keys) {
+  auto revision = TRY(cache::read_metadata<uint32_t>(db, audited_row(account)));
+  if (!revision) return std::nullopt;
+  // Where another device has gone further, nobody knows with which keys.
+  auto then = TRY(cache::read_metadata<cache::VersionPin>(db, audited_keys_row(account)));
+  return Audited{*revision, then && then->version == *revision && then->hash != keys};
+}
+
 CacheResult<SelfAuditOutcome> audit_history(Database& db, std::string_view account, const SelfAnswer& answer,
                                             const OwnKeys& keys, const LogContext& context) {
-  auto audited = TRY(cache::read_metadata<uint32_t>(db, audited_row(account)));
-  auto outcome = kt_audit_verdict(answer, account, keys, audited, context);
-  if (auto* clean = std::get_if<Clean>(&outcome); clean && clean->newest)
+  auto digest = crypto::sha256(as_bytes(to_hex(keys.signing_key) + to_hex(keys.exchange_key)));
+  auto outcome = kt_audit_verdict(answer, account, keys, TRY(read_audited(db, account, digest)), context);
+  if (auto* clean = std::get_if<Clean>(&outcome); clean && clean->newest) {
     TRY(cache::raise_metadata<uint32_t>(db, audited_row(account), *clean->newest));
+    TRY(cache::raise_metadata<cache::VersionPin>(db, audited_keys_row(account), {*clean->newest, digest}));
+  }
   if (!std::holds_alternative<Unproven>(outcome)) {
     TRY(cache::raise_metadata<uint64_t>(db, epoch_row(account), answer.epoch.id));
     TRY(cache::raise_metadata<uint64_t>(db, self_due_row(account), context.now + patience));

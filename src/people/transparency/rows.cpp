@@ -66,6 +66,7 @@ CacheResult<std::optional<SafetyMark>> read_known_mark(Database& db, std::string
 
 std::string epoch_row(std::string_view account) { return fmt::format("kt_epoch:{}", account); }
 std::string audited_row(std::string_view account) { return fmt::format("kt_audited:{}", account); }
+std::string audited_keys_row(std::string_view account) { return fmt::format("kt_audited_keys:{}", account); }
 std::string self_due_row(std::string_view account) { return fmt::format("kt_self_due:{}", account); }
 std::string seen_row(std::string_view account, std::string_view person) {
   return fmt::format("kt_seen:{}:{}", account, person);

@@ -12,9 +12,10 @@ using cache::CacheResult;
 using cache::Database;
 
 /// The keys of the rows that only grow; see cache/metadata.h.
-std::string epoch_row(std::string_view account);     ///< uint64_t: the newest epoch that was taken
-std::string audited_row(std::string_view account);   ///< uint32_t: up to where the own history was clean
-std::string self_due_row(std::string_view account);  ///< uint64_t: until when the log may be silent
+std::string epoch_row(std::string_view account);         ///< uint64_t: the newest epoch that was taken
+std::string audited_row(std::string_view account);       ///< uint32_t: up to where the own history was clean
+std::string audited_keys_row(std::string_view account);  ///< VersionPin: the same, with the own keys then
+std::string self_due_row(std::string_view account);      ///< uint64_t: until when the log may be silent
 std::string seen_row(std::string_view account, std::string_view person);  ///< VersionPin: a person's list
 
 /// What is known of the account's server, but for its sessions.

@@ -17,7 +17,8 @@ constexpr uint64_t now = 1'790'000'000, day = 86'400;
 struct Audit : testing::Test {
   SelfAuditOutcome judge() { return judge(log.history("anna", audited.value_or(0))); }
   SelfAuditOutcome judge(const SelfAnswer& answer) const {
-    return kt_audit_verdict(answer, "anna", anna.keys(), audited, log.context());
+    auto found_clean = audited.transform([&](uint32_t revision) { return Audited{revision, was_reset}; });
+    return kt_audit_verdict(answer, "anna", anna.keys(), found_clean, log.context());
   }
   /// "clean 3", "foreign [2]" or the reason.
   std::string verdict(const SelfAnswer& answer) const {
@@ -37,6 +38,7 @@ struct Audit : testing::Test {
   test::KeyLog log{now};
   test::Person anna{"anna"}, before{"anna"}, stranger{"anna"};
   std::optional<uint32_t> audited;
+  bool was_reset = false;  ///< since then
 };
 
 TEST_F(Audit, FindsForeignKeys) {
@@ -55,9 +57,20 @@ TEST_F(Audit, NobodyElseMayDeclareTheKeysGone) {
   publish(anna, {1, 2});
   audited = 1;
   log.mark_gone("anna");
-  EXPECT_EQ(verdict(), "foreign [1, 2]");
+  EXPECT_EQ(verdict(), "foreign [2]");
   publish(anna, {3});
-  EXPECT_EQ(verdict(), "foreign [1]");
+  EXPECT_EQ(verdict(), "clean 3");
+}
+
+TEST_F(Audit, FindsForeignKeysThatWereDeclaredGoneAgain) {
+  publish(anna, {1, 2});
+  audited = 1;
+  publish(stranger, {3});
+  log.mark_gone("anna");
+  publish(anna, {4});
+  EXPECT_EQ(verdict(), "foreign [2]");
+  log.prune("anna", 2);
+  EXPECT_EQ(verdict(), "foreign [2]");
 }
 
 TEST_F(Audit, KnowsThatAResetBringsNewKeys) {
@@ -67,6 +80,7 @@ TEST_F(Audit, KnowsThatAResetBringsNewKeys) {
   EXPECT_EQ(verdict(), "clean 3");
   // This device had found the old keys clean.
   audited = 1;
+  was_reset = true;
   EXPECT_EQ(verdict(), "clean 3");
   publish(before, {4});
   EXPECT_EQ(verdict(), "foreign [4]");

@@ -67,6 +67,15 @@ TEST_F(Commands, AuditTheOwnHistory) {
   EXPECT_EQ(row("kt_epoch:u1"), "2");
   EXPECT_EQ(row("kt_audited:u1"), "1");
 
+  // That somebody has declared them gone makes them no older, unless the account was reset since.
+  log.mark_gone("u1");
+  log.publish("u1", me.list(4));
+  EXPECT_EQ(audit(record::to_json(log.history("u1", 1))),
+            R"({"outcome":"foreign","epochId":2,"revisions":[2]})");
+  put("kt_audited_keys:u1", "1:" + std::string(64, '0'));
+  EXPECT_EQ(audit(record::to_json(log.history("u1", 1))),
+            R"({"outcome":"foreign","epochId":2,"revisions":[1]})");
+
   auto old = log.history("u1", 1);
   old.epoch.issuanceTime = "2020-01-01T00:00:00Z";
   EXPECT_EQ(audit(record::to_json(old)), deferred);
