@@ -45,6 +45,11 @@ Result<Key32, CryptoError> key_between(const crypto::ExchangeKey& own, const cry
 
 }  // namespace
 
+bool can_share_with(const crypto::ExchangeKey& owner, std::string_view recipient) {
+  auto key = read_share_key(recipient);
+  return key && owner.agree(*key);
+}
+
 Result<SealedShare, CryptoError> seal_entry_share(const Key32& entry_key, const crypto::ExchangeKey& owner,
                                                   std::string_view recipient, const ShareDescriptor& share) {
   auto recipient_key = TRY(read_share_key(recipient));

@@ -21,6 +21,10 @@ struct SealedShare {
 };
 BOOST_DESCRIBE_STRUCT(SealedShare, (), (wrappedCek, wrappedCekNonce, recipientKeyHash))
 
+/// Whether anything can be sealed for this public key, in base64. An all-zero one looks like a key and is
+/// none.
+bool can_share_with(const crypto::ExchangeKey& owner, std::string_view recipient);
+
 /// `recipient` and `owner` are the other one's public key, in base64.
 Result<SealedShare, crypto::CryptoError> seal_entry_share(const crypto::Key32& entry_key,
                                                           const crypto::ExchangeKey& owner,

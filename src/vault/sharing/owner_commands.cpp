@@ -257,7 +257,8 @@ Task<Result<RewrapResult>> share_rewrap(account::Scope& scope, cache::Cache& cac
     auto answer = co_await people.confirm(
         own_id, {recipient.userId, std::move(recipient.signedKeyList), std::move(recipient.keyTransparency)},
         {ServedKey::Kind::x25519, recipient.publicKey});
-    if (!answer || !people::is_in_log(*answer)) {
+    // One person's unusable key must not keep the entry's former key in use for all.
+    if (!answer || !people::is_in_log(*answer) || !can_share_with(own_key, recipient.publicKey)) {
       log.warn("[Sharing] share_rewrap: a recipient's key is not confirmed now; it waits");
       continue;
     }

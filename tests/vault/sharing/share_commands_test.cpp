@@ -209,7 +209,17 @@ TEST_F(Sharing, MovesOnWithANewKey) {
   EXPECT_EQ(error_of(bens, "share_open_received", old),
             "An older key of a shared entry than this account saw");
 
-  // Who can't be confirmed now waits; the others go on.
+  // Who has no usable key waits; the others go on.
+  for (std::string key : {std::string(43, 'A') + "=", std::string("AAAA")}) {
+    seal_entry("e1", "{}");
+    auto input = rewrap();
+    input["recipients"].at(0).at("publicKey") = key;
+    result = call(annas, "share_rewrap", input);
+    EXPECT_TRUE(result.at("wraps").as_array().empty());
+    list = result.at("shareList");
+  }
+
+  // So does who can't be confirmed now.
   answer = Standing::no_list_yet;
   seal_entry("e1", "{}");
   result = call(annas, "share_rewrap", rewrap());
