@@ -4,6 +4,7 @@ import assert from "node:assert/strict"
 import { spawn } from "node:child_process"
 import { readFileSync } from "node:fs"
 import { createInterface } from "node:readline"
+import { setTimeout as sleep } from "node:timers/promises"
 import * as modern from "@modelcontextprotocol/client"
 import { Client } from "@modelcontextprotocol/sdk/client/index.js"
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js"
@@ -90,22 +91,23 @@ await page.call("agents_set_host_share", { hostId: "box", share })
 await page.call("agents_set_port", { port: Number(port) })
 await page.call("agents_set_enabled", { enabled: true })
 
-async function connected(client, Transport) {
-  const { token } = await page.call("agents_create_key", { name: "Agent" })
+const newKey = async () => (await page.call("agents_create_key", { name: "Agent" })).token
+async function connected(client, Transport, token) {
   const url = new URL(`http://127.0.0.1:${port}/mcp`)
   await client.connect(new Transport(url, { requestInit: { headers: { Authorization: `Bearer ${token}` } } }))
   return client
 }
 const pinned = { versionNegotiation: { mode: { pin: "2026-07-28" } } }
 const agents = {
-  "of 2025": () => connected(new Client(info), StreamableHTTPClientTransport),
-  "of 2025, in the newer package": () =>
-    connected(new modern.Client(info), modern.StreamableHTTPClientTransport),
-  "of 2026": () => connected(new modern.Client(info, pinned), modern.StreamableHTTPClientTransport),
+  "of 2025": (key) => connected(new Client(info), StreamableHTTPClientTransport, key),
+  "of 2025, in the newer package": (key) =>
+    connected(new modern.Client(info), modern.StreamableHTTPClientTransport, key),
+  "of 2026": (key) => connected(new modern.Client(info, pinned), modern.StreamableHTTPClientTransport, key),
 }
 
 for (const [name, connect] of Object.entries(agents)) {
-  const client = await connect()
+  const key = await newKey()
+  let client = await connect(key)
   const once = async (tool, args = {}) => {
     const { content, isError } = await client.callTool({ name: tool, arguments: args })
     assert(!isError, `${tool}: ${content[0].text}`)
@@ -134,6 +136,18 @@ for (const [name, connect] of Object.entries(agents)) {
   await page.call("agents_answer_approval", { id: asked.id, answer: "once" })
   assert.match(await use("await_request", { request_id }), /^Wrote 7 bytes/)
   assert.equal(JSON.parse(await use("read_file", { ...onBox, path: "notes" })).content, "Grüße")
+
+  // It hangs up while it waits for a result, and finds that when it comes back.
+  const [, , late] = waiting.exec(await once("write_file", { ...onBox, path: "notes", content: "late" }))
+  once("await_request", { request_id: late }).catch(() => {})
+  await sleep(50)
+  await client.close()
+  const deeds = async () => (await page.call("agents_list_activity")).length
+  const before = await deeds()
+  await page.call("agents_answer_approval", { id: page.approvals.pop().id, answer: "once" })
+  while ((await deeds()) === before) await sleep(10)
+  client = await connect(key)
+  assert.match(await once("await_request", { request_id: late }), /^Wrote 4 bytes/)
 
   const { terminal_id } = JSON.parse(await use("open_terminal", onBox))
   assert.equal(JSON.parse(await use("terminal_read", { terminal_id, wait_ms: 0 })).closed, false)
