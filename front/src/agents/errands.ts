@@ -4,6 +4,7 @@ import { type AgentErrand, type AgentEvents, type SessionState, call, on } from 
 import { useQuestions } from "../ui/questions"
 import { until } from "../ui/stores"
 import { useHosts } from "../vault/hosts/store"
+import { connectsFor } from "../sessions/connecting/ForAgent"
 import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { tabNow, thisWindowNow, told, useWorkspace, windowIn } from "../workspace/workspace"
@@ -83,6 +84,7 @@ function sweep(state: SessionState) {
 async function openTerminal(errand: AgentErrand) {
   await find(errand)
   const id = await openBehind(errand.hostId)
+  const stopNaming = connectsFor(id, errand.agentName)
   try {
     const session = connected(id)
     connect(id)
@@ -92,6 +94,8 @@ async function openTerminal(errand: AgentErrand) {
   } catch (reason) {
     await closeTab(id)
     throw reason
+  } finally {
+    stopNaming()
   }
 }
 

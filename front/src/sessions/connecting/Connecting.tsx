@@ -4,6 +4,7 @@ import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
+import { ForAgent } from "./ForAgent"
 import { Way } from "./Way"
 import { cancelConnecting, useProgress } from "./connections"
 import "./Connecting.css"
@@ -32,6 +33,7 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
     >
       <section className="question" aria-live="polite">
         <h1>Connecting to {plain(title)}…</h1>
+        <ForAgent pane={pane} />
         <Way steps={progress?.steps ?? []} />
         {progress?.decrypts && <p className="quiet">Decrypting the key…</p>}
         {progress?.wish && <SecurityKeyWish wish={progress.wish} />}

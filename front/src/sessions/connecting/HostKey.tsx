@@ -1,16 +1,18 @@
 import { type HostKeyQuestion, call } from "../../backend"
 import { Question } from "../../ui/Question"
 import { plain } from "../../ui/text"
+import { ForAgent } from "./ForAgent"
 
 interface HostKeyProps {
   question: HostKeyQuestion
+  pane: string
   here: boolean
   /** Called when the back end has the answer. */
   answered: () => unknown
 }
 
 /** Whether to trust a host's key. A changed key mustn't look like a new one. */
-export function HostKey({ question, here, answered }: HostKeyProps) {
+export function HostKey({ question, pane, here, answered }: HostKeyProps) {
   const { connectionId, questionId, hostname, port, hop, storedFingerprint } = question
   const answer = (accept: boolean) => () =>
     call("ssh_confirm_fingerprint", { connectionId, questionId, accept }).then(answered)
@@ -27,6 +29,7 @@ export function HostKey({ question, here, answered }: HostKeyProps) {
       main={{ label: "Don’t connect", keys: "Escape", act: answer(false) }}
       {...(changed ? { danger: trust } : { apart: trust })}
     >
+      <ForAgent pane={pane} />
       <p>{stake}</p>
       <dl>
         <dt>Address</dt>

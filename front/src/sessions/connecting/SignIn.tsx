@@ -4,10 +4,12 @@ import type { JumpProgress } from "../../backend"
 import { Check, Group } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { editHost } from "../../vault/goHome"
+import { ForAgent } from "./ForAgent"
 import { Way } from "./Way"
 import { type Secret, giveSecret } from "./secrets"
 
 interface SignInProps {
+  pane: string
   secret: Secret
   steps: readonly JumpProgress[]
   connect: () => unknown
@@ -22,7 +24,7 @@ const refusals = {
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password or passphrase that the vault hasn't got, or that was refused. */
-export function SignIn({ secret, steps, connect, giveUp, here }: SignInProps) {
+export function SignIn({ pane, secret, steps, connect, giveUp, here }: SignInProps) {
   const { what, whose, length, host } = secret
   const [typed, setTyped] = useState<string | null>(null)
   const [keep, setKeep] = useState(false)
@@ -41,6 +43,7 @@ export function SignIn({ secret, steps, connect, giveUp, here }: SignInProps) {
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
       apart={{ label: "Edit host", act: () => editHost(host.id) }}
     >
+      <ForAgent pane={pane} />
       <Way steps={steps} />
       {length > 0 && <p role="alert">{refusals[host.passwordTyped ? "typed" : "stored"]}</p>}
       <Group label={what}>

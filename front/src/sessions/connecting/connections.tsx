@@ -75,12 +75,16 @@ export function askWhatHelps(refusal: Refusal) {
   }
   const gone = keyGone(hostId, kind)
   if (gone)
-    return ask((here) => <KeyGone {...{ ...gone, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
+    return ask((here) => (
+      <KeyGone {...{ ...gone, pane: place, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />
+    ))
   const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
   const secret = wanted && missingSecret(wanted)
   if (!secret) return giveUp(why)
   const cancel = closing(() => giveUp(sayUngiven(why, kind)))
-  ask((here) => <SignIn {...{ secret, steps, here }} connect={closing(connect)} giveUp={cancel} />)
+  ask((here) => (
+    <SignIn {...{ pane: place, secret, steps, here }} connect={closing(connect)} giveUp={cancel} />
+  ))
 }
 
 /** Hears what a connection tells and asks while it's being made. */
@@ -105,7 +109,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       const asked: OpenQuestion = {
         id: sessionId,
         place: pane,
-        show: (here) => <HostKey {...{ question, here, answered }} />,
+        show: (here) => <HostKey {...{ question, pane, here, answered }} />,
       }
       openQuestion(asked)
     }),
