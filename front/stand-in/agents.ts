@@ -140,7 +140,12 @@ const asked: Record<string, () => Approval> = {
       size: 1834,
       preview: "user www-data;\nworker_processes auto;\npid /run/nginx.pid;\n",
     }),
-  typed: () => approval("sudo reboot⏎", { kind: "terminalInput" }),
+  typed: () => {
+    const of = { hostId: "web-3", hostName: "web-3", agentId: "Laptop", agentName: "Laptop" }
+    state.terminals = [{ ...of, terminalId: "typed", sessionId: "group-3", takenOver: false }]
+    return approval("sudo reboot⏎", { kind: "terminalInput", terminalId: "typed" })
+  },
+  foreign: () => approval("git clone https://g\u0456thub.com/shop/deploy.git"),
   sudo: () =>
     approval("/etc/shadow", {
       kind: "sudoPassword",

@@ -4,8 +4,9 @@ import { type Approval, call } from "../backend"
 import { Secret } from "../ui/Form"
 import { Question } from "../ui/Question"
 import { clock, counted, plain, sizeText } from "../ui/text"
-import { countHidden, parts } from "./hidden"
+import { countForeign, countHidden, parts } from "./hidden"
 import { useAgents } from "./store"
+import { TabOfTerminal } from "./TabOfTerminal"
 import { sayDeed, whyAsked } from "./words"
 
 const wants = {
@@ -82,6 +83,7 @@ export const Exactly = memo(({ text }: { text: string }) => {
   const [isLong, setLong] = useState(false)
   useLayoutEffect(() => setLong(box.current!.scrollHeight > box.current!.clientHeight + 1), [text])
   const hidden = countHidden(text)
+  const foreign = countForeign(text)
   return (
     <>
       <pre className="exactly" ref={box}>
@@ -90,6 +92,11 @@ export const Exactly = memo(({ text }: { text: string }) => {
       {hidden > 0 && (
         <p className="doubt">Contains {counted(hidden, "invisible character")}, highlighted above.</p>
       )}
+      {foreign > 0 && (
+        <p className="doubt">
+          Contains {counted(foreign, "letter")} from another alphabet within a word, highlighted above.
+        </p>
+      )}
       {isLong && <p className="doubt">Scroll to see all {counted([...text].length, "character")}.</p>}
     </>
   )
@@ -97,12 +104,14 @@ export const Exactly = memo(({ text }: { text: string }) => {
 
 function Facts({ approval }: { approval: Approval }) {
   const state = useAgents(({ state }) => state)!
-  const { hostId, hostName, kind, asRoot, username, anyCommand, expiresAt, rule, size, append } = approval
+  const { hostId, hostName, kind, terminalId, asRoot, username, anyCommand } = approval
+  const { expiresAt, rule, size, append } = approval
   const share = state.resolved[hostId]
   const user = plain(username ?? share?.label.username ?? "", 60)
   const shared = share?.folder ? state.folders[share.folder]?.label.name : undefined
   return (
     <dl>
+      {terminalId && <TabOfTerminal terminalId={terminalId} />}
       {size !== undefined && (
         <>
           <dt>Size</dt>

@@ -1,9 +1,10 @@
 import { expect, test } from "vitest"
 
-import type { AgentsState } from "../backend"
+import type { AgentsState, SessionState } from "../backend"
 import type { Folder, Host } from "../vault/hosts/store"
-import { countHidden, parts } from "./hidden"
+import { countForeign, countHidden, parts } from "./hidden"
 import { folderAround, sharedRows } from "./shares"
+import { tabShowing } from "./TabOfTerminal"
 import { treeOf } from "./tree"
 import { sayLevels, sayUse, whyAsked } from "./words"
 
@@ -52,6 +53,23 @@ test("what an agent hides is marked and counted, and its own words aren't", () =
   expect(parts(many).join("")).toBe(many)
 })
 
+test.each([
+  ["curl g\u0456thub.com", ["\u0456"]],
+  ["p\u0430yp\u0430l⟨U+200B⟩", ["\u0430", "\u0430", "⟨U+200B⟩"]],
+  ["\u{1D690}ithub", ["\u{1D690}"]], // a letter for formulas
+  ["Москва 2 Grüße naïve x.файл log日志.txt", []],
+])("marks letters of another alphabet in the Latin words of %j", (text, marked) => {
+  expect(parts(text).filter((_, index) => index % 2)).toEqual(marked)
+  expect(parts(text).join("")).toBe(text)
+  expect(countForeign(text)).toBe(marked.filter((part) => !part.startsWith("⟨")).length)
+})
+
+test("a word of any length is marked at once", () => {
+  const begun = performance.now()
+  expect(countForeign(`a${"\u0430a".repeat(30_000)}`)).toBe(30_000)
+  expect(performance.now() - begun).toBeLessThan(2000)
+})
+
 test("the list has each shared folder with the hosts that have joined it, then hosts of their own", () => {
   expect(sharedRows(state, hosts).map(({ id, isNew }) => [id, !!isNew])).toEqual([
     ["shop", false],
@@ -64,6 +82,35 @@ test("the list has each shared folder with the hosts that have joined it, then h
   expect(
     folderAround({ kind: "folder", id: "all" }, { ...state, folders: {} }, hosts, folders),
   ).toBeUndefined()
+})
+
+test("a terminal is named as its tab is, also in a split one or another window", () => {
+  const tab = (id: string, createdAt: number, more = {}) => ({
+    id,
+    createdAt,
+    title: "box",
+    type: "ssh",
+    sshSessionId: `session of ${id}`,
+    panes: null,
+    ...more,
+  })
+  const leaf = (tabId: string) => ({ kind: "leaf", tabId })
+  const root = { kind: "split", first: leaf("split"), second: leaf("inside") }
+  const tabs = [
+    tab("first", 1),
+    tab("second", 2),
+    tab("split", 3, { panes: { root, name: "Web" } }),
+    tab("inside", 4),
+  ]
+  const state = {
+    tabs: Object.fromEntries(tabs.map((tab) => [tab.id, tab])),
+    windows: { main: { id: null, tabIds: ["second", "first"] }, other: { id: "other", tabIds: ["split"] } },
+  } as unknown as SessionState
+  const shown = (id: string) => tabShowing(state, `session of ${id}`)
+  expect(shown("first")).toMatchObject({ name: "box", tab: "first", window: null })
+  expect(shown("second")).toMatchObject({ name: "box (2)" })
+  expect(shown("inside")).toEqual({ name: "Web", pane: "inside", tab: "split", window: "other" })
+  expect(shown("closed")).toBeNull()
 })
 
 test("shares, uses and reasons in words", () => {

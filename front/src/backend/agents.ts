@@ -83,6 +83,8 @@ export interface Approval {
   kind: "command" | "terminalInput" | "writeFile" | "sudoPassword"
   /** The command, what is typed, or the path. */
   detail: string
+  /** Where it would be typed. */
+  terminalId?: string
   asRoot?: true
   /** For which sudo wants its password. */
   action?: ActivityKind
@@ -119,6 +121,8 @@ export interface AgentsState {
   running: boolean
   /** Why the server couldn't be started. */
   listenError?: string
+  /** A damaged file took settings with it, and agents were switched off for that. */
+  settingsLost?: true
   keys: AgentKey[]
   /** Those that are shared by themselves. */
   hosts: Record<string, HostShare>

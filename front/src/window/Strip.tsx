@@ -13,7 +13,7 @@ import { nameGroup, paneActions } from "./paneActions"
 import { paneInUse } from "../workspace/paneInUse"
 import { reportBounds } from "./bounds"
 import { useTabState } from "./tabState"
-import { here, titleOf, panesOf, tabNow, useWorkspace, windowIn } from "../workspace/workspace"
+import { here, numberOf, titleOf, panesOf, tabNow, useWorkspace, windowIn } from "../workspace/workspace"
 import "./Strip.css"
 
 /** Home, and the tabs of work. */
@@ -61,12 +61,6 @@ export function Strip() {
       </button>
     </div>
   )
-}
-
-/** Which one it is of several tabs that have the same name: 2 for the second that was opened. */
-function numberOf(tab: SessionTab, all: readonly SessionTab[]): number {
-  const same = all.filter((other) => other.type === tab.type && titleOf(other) === titleOf(tab))
-  return same.sort((a, b) => a.createdAt - b.createdAt).indexOf(tab) + 1
 }
 
 interface TabProps {

@@ -94,6 +94,12 @@ export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) 
 /** What the strip calls a tab. */
 export const titleOf = ({ panes, title }: SessionTab) => panes?.name ?? title
 
+/** Which one it is of several tabs that have the same name: 2 for the second that was opened. */
+export function numberOf(tab: SessionTab, all: readonly SessionTab[]): number {
+  const same = all.filter((other) => other.type === tab.type && titleOf(other) === titleOf(tab))
+  return same.sort((a, b) => a.createdAt - b.createdAt).indexOf(tab) + 1
+}
+
 /** What the desktop calls a window that shows a tab, or home. */
 export const windowTitle = (tab?: SessionTab) => (tab ? `${plain(titleOf(tab))} – vostel` : "vostel")
 
