@@ -12,7 +12,7 @@ import { NewShare } from "./NewShare"
 import { ShareEditor } from "./ShareEditor"
 import { SharedList } from "./SharedList"
 import { askForPort, setEnabled } from "./settings"
-import type { Target } from "./shares"
+import { type Target, useWantedShare } from "./shares"
 import { take, useAgents } from "./store"
 import "./Agents.css"
 
@@ -34,6 +34,11 @@ export function AgentsPage({ userId }: PageProps) {
   const { run, ...failure } = useAction()
   // The back end tries the port again each time.
   useEffect(() => void take(call("agents_get_state")).catch(() => {}), [])
+  useEffect(() => {
+    const { target } = useWantedShare.getState()
+    useWantedShare.setState({ target: null })
+    if (target) edit(target)
+  }, [])
 
   const close = () => setPanel(null)
   const edit = (target: Target) => setPanel(<ShareEditor key={target.id} target={target} close={close} />)
@@ -81,6 +86,13 @@ export function AgentsPage({ userId }: PageProps) {
             </button>
           </div>
         </header>
+        {state.settingsLost && (
+          <p role="alert" className="lost">
+            Some settings for AI agents were damaged, so vostel turned agents off. Shared folders, hosts
+            excluded from them or access keys may be missing. Check what is shared before you turn agents on
+            again.
+          </p>
+        )}
         <div
           className="columns"
           onFocus={({ target }) => setInUse(target.querySelector("[role=listbox]")?.id ?? "")}

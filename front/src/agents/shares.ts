@@ -1,4 +1,7 @@
+import { create } from "zustand"
+
 import type { AgentsState } from "../backend"
+import { goHome } from "../vault/goHome"
 import type { Folder, Host } from "../vault/hosts/store"
 import { byName, pathOf } from "../vault/hosts/tree"
 
@@ -6,6 +9,15 @@ import { byName, pathOf } from "../vault/hosts/tree"
 export interface Target {
   kind: "host" | "folder"
   id: string
+}
+
+/** What the page of agents opens in its panel when it shows next. */
+export const useWantedShare = create<{ target: Target | null }>(() => ({ target: null }))
+
+/** Shows what agents may do on a host or in a folder. */
+export function shareWithAgents(target: Target) {
+  useWantedShare.setState({ target })
+  return goHome("agents")
 }
 
 /** A line of what is shared. Of a new host it says that its folder would share it. */

@@ -1,5 +1,6 @@
 import { type ComponentType, type ReactNode, useLayoutEffect, useRef, useState } from "react"
 
+import { AgentSettings } from "../agents/AgentSettings"
 import { ownsKeyboard } from "../ui/keyboard"
 import { UpdateSettings } from "../update/UpdateSettings"
 import { BackupSettings } from "../vault/backup/BackupSettings"
@@ -12,7 +13,7 @@ import "./Settings.css"
 /** What stands in the columns. */
 const columns: ComponentType<SectionProps>[][] = [
   [Appearance, Ssh, Logs, VaultSettings],
-  [BackupSettings, OpenSshSettings, UpdateSettings],
+  [AgentSettings, BackupSettings, OpenSshSettings, UpdateSettings],
 ]
 
 export function SettingsPage({ userId }: PageProps) {

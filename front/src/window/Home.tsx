@@ -3,6 +3,7 @@ import { type ComponentType, useEffect } from "react"
 import { useActions } from "../ui/actions"
 import { giveKeyboard } from "../ui/keyboard"
 import { AgentsPage, AgentsState } from "../agents/AgentsPage"
+import { shareWithAgents } from "../agents/shares"
 import { ForwardsPage, LostForwards } from "../sessions/forwards/ForwardsPage"
 import { openFiles } from "../sessions/files/sessions"
 import { SettingsPage } from "../settings/SettingsPage"
@@ -64,7 +65,7 @@ export function Home({ userId }: { userId: string }) {
           </button>
         </footer>
       </nav>
-      <Page userId={userId} openHost={openHost} openFiles={openFiles} />
+      <Page {...{ userId, openHost, openFiles, shareWithAgents }} />
     </main>
   )
 }

@@ -7,6 +7,8 @@ export interface PageProps {
   openHost: (id: string) => unknown
   /** Opens a host's files, in a tab of their own. */
   openFiles: (id: string) => unknown
+  /** Shows what AI agents may do on a host, or on the hosts of a folder. */
+  shareWithAgents: (target: { kind: "host" | "folder"; id: string }) => unknown
 }
 
 /** What the sections of the settings get from their page. */

@@ -23,7 +23,7 @@ const restore = async () => {
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
-export function HostsPage({ userId, openHost, openFiles }: PageProps) {
+export function HostsPage({ userId, openHost, openFiles, shareWithAgents }: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()
@@ -57,6 +57,7 @@ export function HostsPage({ userId, openHost, openFiles }: PageProps) {
         if (await turnTo({ kind: line.kind, id: idOf(line) })) enterPanel()
       },
     },
+    line && { label: "AI agent", act: () => shareWithAgents({ kind: line.kind, id: idOf(line) }) },
     { label: "New host", act: () => create() },
     { label: "New folder", act: () => turnTo({ kind: "folder", id: null }) },
     line && {

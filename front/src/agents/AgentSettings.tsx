@@ -1,0 +1,18 @@
+import { Line } from "../ui/Line"
+import { counted } from "../ui/text"
+import { goHome } from "../vault/goHome"
+import { useAgents } from "./store"
+
+/** Leads from the settings to the page of agents, where error messages and agents send people. */
+export function AgentSettings() {
+  const state = useAgents(({ state }) => state)
+  return (
+    <section>
+      <h2>AI agents</h2>
+      <Line label="Access" buttons={<button onClick={() => goHome("agents")}>Manage</button>}>
+        {state?.enabled ? "On" : "Off"}
+        {!!state?.keys.length && `, ${counted(state.keys.length, "access key")}`}
+      </Line>
+    </section>
+  )
+}
