@@ -84,7 +84,14 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
   await app.sees("Activity") // the user stays where they are
   await app.strike([keys.alt, "2"])
   await app.sees("Laptop is using this terminal")
+
+  await app.strike([keys.control, keys.shift, "i"])
+  const typing = agent.use("terminal_send", { terminal_id, text: "id" })
+  await app.sees(/Laptop wants to type[^]*Tab\s+127\.0\.0\.1 \(2\)/)
+  await app.answer("Show")
+  await app.sees("Laptop is using this terminal")
   await app.press("Take over")
+  expect(await typing).toBe("vostel withdrew the request; nothing was done.")
   expect(await agent.use("terminal_read", { terminal_id })).toContain("The user took this terminal over")
 
   await app.strike([keys.control, keys.shift, "l"])

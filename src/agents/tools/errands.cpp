@@ -111,7 +111,7 @@ Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> ques
   handle.running();
   auto done = co_await closed_.run(act(errand));
   auto result =
-      done ? std::move(*done) : ActionResult::failed("vostel was locked or quit while this was running.");
+      done ? std::move(*done) : ActionResult::failed("vostel was locked or quit before this was finished.");
   auto outcome = result.is_error ? ActivityOutcome::failed
                  : question      ? ActivityOutcome::approved
                                  : ActivityOutcome::allowed;

@@ -174,7 +174,7 @@ TEST(Agents, LeaveTheirCommandsInTheLogWhenVostelIsLockedOrQuits) {
     auto entry = last_of_log(page, 1);
     EXPECT_EQ(entry.at("detail"), "touch begun; sleep 20");
     EXPECT_EQ(entry.at("outcome"), "failed");
-    EXPECT_EQ(entry.at("message"), "vostel was locked or quit while this was running.");
+    EXPECT_EQ(entry.at("message"), "vostel was locked or quit before this was finished.");
   }
 }
 
@@ -530,6 +530,20 @@ TEST(Agents, BlockingIsNeverLessThanBlocking) {
   state = page.backend.call("agents_set_host_blocked", {{"hostId", "box"}, {"blocked", false}});
   EXPECT_EQ(state.at("resolved").at("box").at("folder"), "f");
   EXPECT_EQ(parsed(page.call("list_servers")).at("servers").at(0).at("commands"), "full");
+}
+
+TEST(Agents, SayThatTheirSettingsWereLostUntilTheyAreTurnedOn) {
+  AgentPage page;
+  page.backend.call("agents_set_host_blocked", {{"hostId", "other"}, {"blocked", true}});
+  for (auto& entry : fs::directory_iterator(page.backend.folder() / "data" / "agent-access"))
+    if (entry.path().string().ends_with(".grants.bin")) std::ofstream(entry.path()) << "damaged";
+  page.backend.restart();
+  page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});
+  auto state = page.backend.call("agents_get_state");
+  EXPECT_EQ(state.at("enabled"), false);
+  EXPECT_EQ(state.at("settingsLost"), true);
+  state = page.backend.call("agents_set_enabled", {{"enabled", true}});
+  EXPECT_FALSE(state.as_object().contains("settingsLost"));
 }
 
 TEST(Agents, SurviveARestart) {
