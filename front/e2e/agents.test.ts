@@ -28,14 +28,8 @@ class Agent {
   }
 }
 
-test("an agent runs what its user allows, and nothing while the vault is locked", async () => {
-  await using server = await Sshd.start()
-  await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
-
-  await app.strike([keys.control, keys.shift, "h"])
-  await app.press("AI agents off")
+/** Turns agents on, on the page that shows, and gives one an access key. */
+async function letIn(app: App): Promise<Agent> {
   await app.run("await __VOSTEL__.invoke('agents_set_port', { port: args[0] })", await freePort())
   await app.press("Let AI agents use shared hosts")
   await app.sees(/AI agents\s+on/)
@@ -47,6 +41,40 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
   const agent = new Agent()
   await agent.connect(await app.run("return document.querySelector('.configuration').textContent"))
   await app.press("Done")
+  return agent
+}
+
+test("a password for an agent's terminal is asked for in the agent's name", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
+  await app.press("Save")
+  await app.sees(`${server.user}@127.0.0.1`)
+  await app.press("Menu")
+  await app.press("AI agent")
+  await app.press("Allow any command")
+  await app.press("Save")
+  await app.sees("runs any command without asking")
+
+  const agent = await letIn(app)
+  const opening = agent.use("open_terminal", { server: "127.0.0.1" })
+  await app.sees("needs input")
+  await app.strike([keys.alt, "1"])
+  await app.sees("The AI agent Laptop wants to open this terminal.")
+  await app.answer("Cancel")
+  expect(await opening).toMatch(/password/i)
+})
+
+test("an agent runs what its user allows, and nothing while the vault is locked", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+
+  await app.strike([keys.control, keys.shift, "h"])
+  await app.press("AI agents off")
+  const agent = await letIn(app)
   expect(await agent.run("df")).toContain("No shared server")
 
   await app.press("Share")

@@ -64,7 +64,7 @@ async function closeTab(id: string) {
   const tab = tabNow(id)
   if (!tab) return
   await call("session_close_tab", { tabId: id })
-  await endSession(tab)
+  await endSession(tab).catch(() => {}) // there may never have been one
 }
 
 /** Tabs of agents at which their user hasn't looked. They go with their sessions, or an agent could fill the strip. */
