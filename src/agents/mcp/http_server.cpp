@@ -77,7 +77,7 @@ Task<bool> send(tcp::socket& socket, HttpAnswer answer, bool keep_alive) {
 
 bool has_hung_up(tcp::socket& socket) {
   pollfd state{socket.native_handle(), POLLRDHUP, 0};
-  return poll(&state, 1, 0) != 0;
+  return poll(&state, 1, 0) > 0;
 }
 
 /// Returns when the client has hung up. Reads nothing, for that may belong to a request.

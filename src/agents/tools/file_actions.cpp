@@ -88,9 +88,6 @@ Task<Result<void>> FileActions::require_file(const std::string& path) const {
 }
 
 Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t most) const {
-  // To open a pipe may take forever, and whoever uses the channel would wait.
-  if (auto is_file = co_await require_file(path); !is_file)
-    co_return ActionResult::failed(std::move(is_file.error().text));
   auto file = co_await client->open_reader(path);
   if (!file) co_return failed("open", path, file.error());
   auto attributes = co_await file->stat();
@@ -117,8 +114,6 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
 }
 
 Task<ActionResult> FileActions::write(Write write) const {
-  if (auto is_file = co_await require_file(write.path); !is_file)
-    co_return ActionResult::failed(std::move(is_file.error().text));
   auto how = write.append ? wire::sftp::Write::append : wire::sftp::Write::replace;
   auto file = co_await client->open_writer(write.path, how);
   if (!file) co_return failed("open", write.path, file.error());

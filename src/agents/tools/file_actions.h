@@ -13,6 +13,10 @@ struct FileActions {
 
   static constexpr size_t most_bytes = 1 << 20;  ///< in one call
 
+  /// Fails for what is there and isn't a file. To open a pipe may take forever, and all who use the channel
+  /// would wait.
+  Task<Result<void>> require_file(const std::string& path) const;
+
   Task<ActionResult> list(std::string path) const;
   Task<ActionResult> read(std::string path, uint64_t offset, uint64_t most) const;
 
@@ -24,8 +28,6 @@ struct FileActions {
   Task<ActionResult> write(Write write) const;
 
  private:
-  /// Fails for what is there and isn't a file.
-  Task<Result<void>> require_file(const std::string& path) const;
   ActionResult failed(std::string_view verb, const std::string& path,
                       const wire::sftp::Failure& failure) const;
 };

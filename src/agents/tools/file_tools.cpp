@@ -13,7 +13,10 @@ constexpr uint64_t usual_read = 256 * 1024;
 constexpr size_t longest_preview = 2000;  ///< characters
 constexpr size_t longest_path = 64 * 1024;
 
-using Use = std::function<Task<ActionResult>(const FileActions&)>;
+struct Use {
+  std::string file;  ///< that is opened; empty for none
+  std::function<Task<ActionResult>(const FileActions&)> run;
+};
 
 Task<Result<SftpClient>> open_files(Toolbox& box, AgentConnection& connection, const Errand& errand) {
   if (errand.as_root) return open_root_files(connection, errand, box.errands, box.approvals);
@@ -37,10 +40,12 @@ Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Appr
     if (!connection) co_return ActionResult::failed(std::move(connection.error().text));
     auto client = co_await open_files(box, **connection, errand);
     if (!client) co_return ActionResult::failed(std::move(client.error().text));
-    if (auto allowed = box.errands.may_still(errand); !allowed)
-      co_return ActionResult::failed(std::move(allowed.error().text));
     FileActions files{**connection, std::move(*client)};
-    co_return co_await use(files);
+    Result<void> ready;
+    if (!use.file.empty()) ready = co_await files.require_file(use.file);
+    if (ready) ready = box.errands.may_still(errand);
+    if (!ready) co_return ActionResult::failed(std::move(ready.error().text));
+    co_return co_await use.run(files);
   };
   co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
                                            std::move(act));
@@ -68,7 +73,7 @@ Task<ToolResult> list_directory(Toolbox& box, Agent agent, ListDirectoryArgs arg
   Errand errand{std::move(agent), std::move(*server), ActivityKind::listDirectory, visible_text(path),
                 args.as_root};
   co_return co_await use_files(box, std::move(errand), action::ReadFiles{args.as_root}, {},
-                               [path](const FileActions& files) { return files.list(path); });
+                               {{}, [path](const FileActions& files) { return files.list(path); }});
 }
 
 Task<ToolResult> read_file(Toolbox& box, Agent agent, ReadFileArgs args) {
@@ -77,9 +82,11 @@ Task<ToolResult> read_file(Toolbox& box, Agent agent, ReadFileArgs args) {
   uint64_t most = std::max<uint64_t>(args.max_bytes.value_or(usual_read), 1);
   Errand errand{std::move(agent), std::move(*server), ActivityKind::readFile, visible_text(args.path),
                 args.as_root};
-  co_return co_await use_files(box, std::move(errand), action::ReadFiles{args.as_root}, {},
-                               [path = args.path, offset = args.offset.value_or(0),
-                                most](const FileActions& files) { return files.read(path, offset, most); });
+  co_return co_await use_files(
+      box, std::move(errand), action::ReadFiles{args.as_root}, {},
+      {args.path, [path = args.path, offset = args.offset.value_or(0), most](const FileActions& files) {
+         return files.read(path, offset, most);
+       }});
 }
 
 Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args) {
@@ -98,7 +105,7 @@ Task<ToolResult> write_file(Toolbox& box, Agent agent, WriteFileArgs args) {
   FileActions::Write write{args.path, std::move(*content), args.append, args.as_root};
   co_return co_await use_files(
       box, std::move(errand), action::WriteFiles{args.as_root}, std::move(question),
-      [write = std::move(write)](const FileActions& files) { return files.write(write); });
+      {args.path, [write = std::move(write)](const FileActions& files) { return files.write(write); }});
 }
 
 }  // namespace vostel::agents

@@ -103,6 +103,7 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
                          .host_name = errand.server.share.label.name,
                          .agent = errand.agent,
                          .teams = box.connections.teams_of(host_id)};
+  co_await box.terminals.set_usual_size(terminal.session_id);
   auto session = box.terminals.session_of(terminal);
   if (auto allowed = box.errands.may_still(errand); !allowed) {
     if (session) (void)co_await session->disconnect();
@@ -110,7 +111,7 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   }
   if (session && session->connection()->input().hostEntryId != host_id)
     co_return ActionResult::failed("Unexpected answer from vostel: a terminal on another server");
-  auto added = co_await box.terminals.add(std::move(terminal));
+  auto added = box.terminals.add(std::move(terminal));
   if (!added) co_return ActionResult::failed(std::move(added.error().text));
   // The screen already has what was printed so far.
   bool is_blank = session->history().chunks().empty();

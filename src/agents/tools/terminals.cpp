@@ -38,12 +38,14 @@ Result<std::shared_ptr<void>> AgentTerminals::reserve(const std::string& agent_i
   return std::shared_ptr<void>(nullptr, [this, place](void*) { reserved_.erase(place); });
 }
 
-Task<Result<std::shared_ptr<AgentTerminal>>> AgentTerminals::add(AgentTerminal terminal) {
-  // Until a page tells its size, the host takes the terminal for a much higher one than the agent sees.
-  if (!sizes_.contains(terminal.session_id))
-    (void)co_await states_.terminals.resize(terminal.session_id, Screen::usual_columns, Screen::usual_rows);
+Task<> AgentTerminals::set_usual_size(std::string session_id) {
+  if (!sizes_.contains(session_id))
+    (void)co_await states_.terminals.resize(session_id, Screen::usual_columns, Screen::usual_rows);
+}
+
+Result<std::shared_ptr<AgentTerminal>> AgentTerminals::add(AgentTerminal terminal) {
   auto session = session_of(terminal);
-  if (!session) co_return fail("The terminal's session ended before it could be used.");
+  if (!session) return fail("The terminal's session ended before it could be used.");
   // Nothing is printed between these lines, so the screen misses nothing.
   terminal.mirror = std::make_shared<TerminalMirror>(back_end_);
   if (auto size = sizes_.find(terminal.session_id); size != sizes_.end())
@@ -54,7 +56,7 @@ Task<Result<std::shared_ptr<AgentTerminal>>> AgentTerminals::add(AgentTerminal t
   auto added = std::make_shared<AgentTerminal>(std::move(terminal));
   all_[added->id] = added;
   changed();
-  co_return added;
+  return added;
 }
 
 Result<std::shared_ptr<AgentTerminal>> AgentTerminals::find(const std::string& id, const Agent& agent) const {

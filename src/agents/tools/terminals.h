@@ -44,9 +44,11 @@ class AgentTerminals {
   /// many.
   Result<std::shared_ptr<void>> reserve(const std::string& agent_id);
 
-  /// Gives a terminal its mirror, with what it has printed so far. One that no page has shown yet gets the
-  /// mirror's usual size. Fails when its session has ended.
-  Task<Result<std::shared_ptr<AgentTerminal>>> add(AgentTerminal terminal);
+  /// Has the host take a terminal that no page has shown yet for as large as its mirror will be.
+  Task<> set_usual_size(std::string session_id);
+
+  /// Gives a terminal its mirror, with what it has printed so far. Fails when its session has ended.
+  Result<std::shared_ptr<AgentTerminal>> add(AgentTerminal terminal);
 
   /// An agent knows only its own.
   Result<std::shared_ptr<AgentTerminal>> find(const std::string& id, const Agent& agent) const;
