@@ -146,8 +146,10 @@ async function askForKey(hostId: string, connectionId: string, changed: boolean)
   emit(`ssh-fingerprint-saved-${hostId}`, { hostId, fingerprint: keys[1] })
 }
 
-async function reach(target: string, connectionId: string) {
-  const { jumpHostIds = [] } = entries.get(target)
+async function reach(target: string, connectionId: string, { overrideIdentityId }: records.Overrides = {}) {
+  const { jumpHostIds = [], authType } = entries.get(target)
+  if (authType === "none" && !overrideIdentityId)
+    throw "Authentication failed: This host has no default credentials. Please set an override identity to connect."
   for (const [index, hostId] of [...jumpHostIds, target].entries()) {
     const { name, plays = name, password } = entries.get(hostId)
     const hop = hostId === target ? null : { index: index + 1, count: jumpHostIds.length }
@@ -167,14 +169,16 @@ async function reach(target: string, connectionId: string) {
   }
 }
 
-async function connect({ hostEntryId, connectionId, sessionId }: records.ConnectInput): Promise<string> {
+async function connect(input: records.ConnectInput): Promise<string> {
+  const { hostEntryId, connectionId, sessionId, overrideIdentityId } = input
   try {
-    await reach(hostEntryId, connectionId)
+    await reach(hostEntryId, connectionId, input)
   } catch (why) {
     became(sessionId, "error", { errorMessage: String(why) })
     throw why
   }
-  const { name, username, plays = name } = entries.get(hostEntryId)
+  const { name, plays = name } = entries.get(hostEntryId)
+  const { username } = entries.get(overrideIdentityId ?? hostEntryId)
   became(sessionId, "connected")
   print(
     sessionId,
@@ -269,7 +273,7 @@ const answers: Answers = {
   }),
   ssh_connect_with_vault_entry: ({ input }) => connect(input),
   async sftp_open_session({ input }) {
-    await reach(input.hostEntryId, input.connectionId)
+    await reach(input.hostEntryId, input.connectionId, input)
     const { username } = entries.get(input.hostEntryId)
     became(input.sessionId, "connected", {
       remoteHome: "/home/deploy",

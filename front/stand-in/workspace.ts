@@ -38,6 +38,7 @@ export const noMetadata: TabMetadata = {
   settingsSection: null,
   wanted: null,
   logFailure: null,
+  connectAs: null,
   page: null,
   hostIcon: null,
 }

@@ -101,7 +101,9 @@ struct Search {
     log.error("[SSH] {}", fill(row.log));
     bool for_sftp = purpose == Purpose::sftp;
     auto text = for_sftp && !row.sftp_text.empty() ? row.sftp_text : row.text;
-    auto told = lack == Lack::password                    ? ErrorKind::secretMissing
+    bool needs_identity = lack == Lack::default_credential || lack == Lack::entry_of_team;
+    auto told = needs_identity                            ? ErrorKind::identityNeeded
+                : lack == Lack::password                  ? ErrorKind::secretMissing
                 : lack == Lack::entry && label == ssh_key ? ErrorKind::keyMissing
                                                           : ErrorKind::other;
     return std::unexpected(

@@ -39,12 +39,13 @@ struct TabMetadata {
       elevatedVia, remotePath, fileSessionId, settingsSection, page, hostIcon;
   Nullable<std::string> wanted;      ///< what would have let the user in, as pages write it
   Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
+  Nullable<std::string> connectAs;   ///< what the user chose for this connection alone, as pages write it
   Nullable<ErrorKind> errorKind;
 };
 BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                       (hostname, username, port, errorMessage, remoteHome, currentDirectory,
                        localCurrentDirectory, privilegeMode, elevatedVia, remotePath, fileSessionId,
-                       settingsSection, page, hostIcon, wanted, logFailure, errorKind))
+                       settingsSection, page, hostIcon, wanted, logFailure, connectAs, errorKind))
 
 struct Split;
 /// A tree of panes: a leaf shows a tab, a split has two halves. Trees are never changed, only made anew, so

@@ -1,5 +1,7 @@
 // Port forwards.
 
+import type { Overrides } from "./records"
+
 /** A port on this computer that leads to an address which a host can reach. A host keeps its own. */
 export interface ForwardSpec {
   /** Unique within its host. */
@@ -37,7 +39,7 @@ export interface Forwards {
   tunnel_list(): Tunnel[]
   /** Adds forwards to those that run, and sees that the host is connected. A port that can't be had fails alone. */
   tunnel_start(args: {
-    input: {
+    input: Overrides & {
       hostEntryId: string
       connectionId: string
       forwards: ForwardSpec[]

@@ -186,7 +186,14 @@ export interface PinQuestion {
   attemptsRemaining: number | null
 }
 
-export interface ConnectInput {
+/** Identities that sign in to hosts in place of what those have. */
+export interface Overrides {
+  overrideIdentityId?: string
+  /** By the ids of jump hosts. */
+  jumpOverrideIdentityIds?: Record<string, string>
+}
+
+export interface ConnectInput extends Overrides {
   hostEntryId: string
   connectionId: string
   sessionId: string

@@ -31,6 +31,8 @@ export interface TabMetadata {
   wanted: string | null
   /** Why its session isn't logged, for the user; empty once they have seen it. */
   logFailure: string | null
+  /** What the user chose for this connection alone: a `ConnectAs`, as JSON. */
+  connectAs: string | null
 }
 
 /** "row": side by side; "column": one above the other. `ratio` is the share of the first, 0.05 to 0.95. */

@@ -4,19 +4,27 @@ import { HostList } from "../vault/hosts/HostList"
 import { goHome } from "../vault/goHome"
 import { turnInto } from "../workspace/workspace"
 import type { PaneProps } from "./kinds"
+import { openHostAs } from "./connecting/ConnectAsQuestion"
+import type { ConnectAs } from "./connecting/connectAs"
 import { filesOf } from "./files/filesOf"
 import { terminalOn } from "./terminal/terminalOn"
 
 /** A new tab: the chosen host opens in it. */
 export function Welcome({ tab }: PaneProps) {
   const [view, setView] = useState({ query: "", chosen: "" })
-  const open = (config: (hostId: string) => object) => (hostId: string) => turnInto(tab.id, config(hostId))
+  const open =
+    (config: (hostId: string, chosen?: ConnectAs) => object) => (hostId: string, chosen?: ConnectAs) =>
+      turnInto(tab.id, config(hostId, chosen))
   return (
     <HostList
       view={view}
       change={(change) => setView((view) => ({ ...view, ...change }))}
       open={open(terminalOn)}
       more={(line) => [
+        line?.kind === "host" && {
+          label: "Connect as…",
+          act: () => openHostAs(line.host.id, open(terminalOn)),
+        },
         line?.kind === "host" && {
           label: "Browse files",
           keys: "Ctrl+Shift+O",

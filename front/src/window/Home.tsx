@@ -5,6 +5,7 @@ import { giveKeyboard } from "../ui/keyboard"
 import { AgentsPage, AgentsState } from "../agents/AgentsPage"
 import { shareWithAgents } from "../agents/shares"
 import { ForwardsPage, LostForwards } from "../sessions/forwards/ForwardsPage"
+import { openHostAs } from "../sessions/connecting/ConnectAsQuestion"
 import { openFiles } from "../sessions/files/sessions"
 import { SettingsPage } from "../settings/SettingsPage"
 import { useVaultOf, vaultName } from "../start/store"
@@ -65,7 +66,10 @@ export function Home({ userId }: { userId: string }) {
           </button>
         </footer>
       </nav>
-      <Page {...{ userId, openHost, openFiles, shareWithAgents }} />
+      <Page
+        {...{ userId, openHost, openFiles, shareWithAgents }}
+        openHostAs={(id) => openHostAs(id, openHost)}
+      />
     </main>
   )
 }

@@ -4,6 +4,7 @@ import { ask } from "../ui/questions"
 import { countedAll, plain } from "../ui/text"
 import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
+import { type ConnectAs, connectAsOf } from "../sessions/connecting/connectAs"
 import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
@@ -25,7 +26,7 @@ import {
   windowTitle,
 } from "../workspace/workspace"
 
-export const openHost = (hostId: string) => openTab(terminalOn(hostId))
+export const openHost = (hostId: string, chosen?: ConnectAs) => openTab(terminalOn(hostId, chosen))
 
 /** It asks which host to open. */
 const blankTab: NewTab = { title: "New tab", tabType: "welcome", status: "connected", metadata: {} }
@@ -87,9 +88,10 @@ export async function closePane(id: string) {
 }
 
 /** A second terminal on the same host, beside the first one. */
-export function split({ id, hostId }: SessionTab, side: "right" | "bottom") {
+export function split(tab: SessionTab, side: "right" | "bottom") {
+  const { id, hostId } = tab
   const orientation = side === "right" ? "row" : "column"
-  const config = hostId ? terminalOn(hostId) : blankTab
+  const config = hostId ? terminalOn(hostId, connectAsOf(tab)) : blankTab
   const divide = async () => {
     const pane = await call("session_split_pane", { tabId: id, orientation, config })
     await update()

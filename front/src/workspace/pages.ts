@@ -5,6 +5,8 @@ export interface PageProps {
   userId: string
   /** Opens a terminal on a host, in a tab of its own. */
   openHost: (id: string) => unknown
+  /** The same, with an identity that the user chooses for this connection. */
+  openHostAs: (id: string) => unknown
   /** Opens a host's files, in a tab of their own. */
   openFiles: (id: string) => unknown
   /** Shows what AI agents may do on a host, or on the hosts of a folder. */

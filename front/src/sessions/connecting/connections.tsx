@@ -13,15 +13,18 @@ import type { Action } from "../../ui/actions"
 import { type OpenQuestion, closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
 import { keepHostKey, keepHostSignInKey, useHosts } from "../../vault/hosts/store"
+import { reasonOf } from "../../ui/text"
 import { useKeys } from "../../vault/keys/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { editHost } from "../../vault/goHome"
 import { showPane } from "../../workspace/paneInUse"
 import { changeTab, openTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { terminalOn } from "../terminal/terminalOn"
+import { ConnectAsQuestion, askConnectAs } from "./ConnectAsQuestion"
 import { HostKey } from "./HostKey"
 import { KeyGone } from "./KeyGone"
 import { SignIn } from "./SignIn"
+import { type ConnectAs, asSaved, connectAsOf } from "./connectAs"
 import { keyGone, missingSecret, sayGone, sayUngiven, secretAccepted } from "./secrets"
 import { jumpHostsOf } from "./jumpHosts"
 
@@ -60,30 +63,45 @@ interface Refusal {
   /** The id and the place of the question that it leads to: see `OpenQuestion`. */
   id: string
   place: string
-  connect: () => unknown
+  /** What was chosen for this connection, and what is chosen now. */
+  chosen?: ConnectAs
+  connect: (chosen?: ConnectAs) => unknown
   /** Nothing that one can type or choose would help, or nobody wants to. Gets the reason for the user. */
   giveUp: (why: string) => unknown
 }
 
 /** Asks for what would have let the user in. */
 export function askWhatHelps(refusal: Refusal) {
-  const { connectionId, hostId, why, kind, id, place, connect, giveUp } = refusal
+  const { connectionId, hostId, why, kind, id, place, chosen = asSaved, connect, giveUp } = refusal
   const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
   const closing = (then: () => unknown) => () => {
     closeQuestion(id)
     return then()
   }
-  const gone = keyGone(hostId, kind)
+  const gone = keyGone(hostId, kind, chosen)
+  const isChosen = !!gone && gone.host.id in chosen.identities
+  if (isChosen || kind === "identityNeeded") {
+    const reason = isChosen ? sayGone(gone) : reasonOf(why)
+    const close = closing(() => giveUp(reason))
+    const connectAs = (chosen: ConnectAs) => closing(() => connect(chosen))()
+    return ask((here) => (
+      <ConnectAsQuestion {...{ hostId, chosen, close, here, why: reason }} connect={connectAs} />
+    ))
+  }
   if (gone)
     return ask((here) => (
       <KeyGone {...{ ...gone, pane: place, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />
     ))
   const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
-  const secret = wanted && missingSecret(wanted)
+  const secret = wanted && missingSecret(wanted, chosen)
   if (!secret) return giveUp(why)
   const cancel = closing(() => giveUp(sayUngiven(why, kind)))
   ask((here) => (
-    <SignIn {...{ pane: place, secret, steps, here }} connect={closing(connect)} giveUp={cancel} />
+    <SignIn
+      {...{ pane: place, secret, steps, here }}
+      connect={closing(() => connect())}
+      giveUp={cancel}
+    />
   ))
 }
 
@@ -153,8 +171,19 @@ const waysBack = (state: SessionState) =>
     return kind ? [{ pane: tab.id, connect: () => kind.connect(tab.id) }] : []
   })
 
+/** Connects a pane anew, with what was chosen for it if that is something else now. */
+async function connectPane(pane: string, connect: (pane: string) => unknown, chosen?: ConnectAs) {
+  if (chosen) {
+    const connectAs = JSON.stringify(chosen)
+    await changeTab(pane, { metadata: { connectAs } })
+    await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.connectAs === connectAs)
+  }
+  await connect(pane)
+}
+
 /** What may help a pane without a connection, beside trying again. */
-export function useOtherWays({ id, hostId, status, type }: SessionTab, failed: boolean): Action[] {
+export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
+  const { id, hostId, status, type, metadata } = tab
   const several = useWorkspace((state) => waysBack(state).length > 1)
   const all = () => waysBack(useWorkspace.getState())
   const reconnect = () =>
@@ -167,14 +196,28 @@ export function useOtherWays({ id, hostId, status, type }: SessionTab, failed: b
     await reconnect()
   }
   const edit = { label: "Edit host", act: () => editHost(hostId!, saved) }
+  const chosen = connectAsOf(tab)
+  const connectAs = {
+    label: "Connect as…",
+    act: () =>
+      askConnectAs({
+        hostId: hostId!,
+        place: id,
+        chosen,
+        isTerminal: type === "ssh",
+        connect: (chosen) => connectPane(id, reconnect, chosen),
+      }),
+  }
+  const mayConnectAs = metadata.connectAs || metadata.errorKind === "identityNeeded"
   const hosts = useHosts(({ hosts }) => hosts)
   const way = hostId ? [...jumpHostsOf(hostId, hosts), hostId] : []
   // Only a terminal can wait for a touch. Files then use its connection.
-  const needsTerminal = type !== "ssh" && way.some((host) => hosts.get(host)?.authType === "fido2Key")
+  const needsTouch = (host: string) => hosts.get(host)?.authType === "fido2Key" && !chosen.identities[host]
+  const needsTerminal = type !== "ssh" && way.some(needsTouch)
   const terminal = {
     label: "Open terminal",
     async act() {
-      const opened = await openTab(terminalOn(hostId!))
+      const opened = await openTab(terminalOn(hostId!, chosen))
       await told(({ tabs }) => tabs[opened]?.status !== "connecting")
       if (tabNow(opened)?.status === "connected") await reconnect()
     },
@@ -182,6 +225,7 @@ export function useOtherWays({ id, hostId, status, type }: SessionTab, failed: b
   const connectAll = { label: "Reconnect all", act: () => all().forEach(({ connect }) => connect()) }
   return [
     ...(failed && hostId ? [edit] : []),
+    ...(failed && hostId && mayConnectAs ? [connectAs] : []),
     ...(failed && needsTerminal ? [terminal] : []),
     ...(several && status === "error" ? [connectAll] : []),
   ]
@@ -208,7 +252,8 @@ export function followConnections(kind: Kind) {
       kind: metadata.errorKind ?? "other",
       id: pane,
       place: pane,
-      connect: () => connect(pane),
+      chosen: connectAsOf(tab),
+      connect: (chosen) => connectPane(pane, connect, chosen),
       giveUp: (errorMessage) => {
         changeTab(pane, { metadata: { wanted: null, errorMessage } })
         failed(pane, errorMessage)

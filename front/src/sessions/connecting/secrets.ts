@@ -1,6 +1,7 @@
 import type { SecretWanted, ErrorKind } from "../../backend"
 import { type Host, changeHostPassword, keepHostPassword, useHosts } from "../../vault/hosts/store"
 import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys/store"
+import { type ConnectAs, asSaved } from "./connectAs"
 import { jumpHostsOf } from "./jumpHosts"
 
 /** What a host or a key wants to have, and hasn't got from the vault. */
@@ -38,10 +39,15 @@ export async function secretAccepted(hostId: string, begun: number) {
     }
 }
 
-const wayTo = (target: string): Host[] => {
-  const { hosts } = useHosts.getState()
-  return [...jumpHostsOf(target, hosts), target].flatMap((id) => hosts.get(id) ?? [])
+/** A host with the identity that was chosen for it in place of its own way to sign in. */
+function hostAs(id: string, { identities }: ConnectAs): Host | undefined {
+  const host = useHosts.getState().hosts.get(id)
+  const identityId = identities[id]
+  return host && identityId ? { ...host, authType: "identity", identityId } : host
 }
+
+const wayTo = (target: string, chosen: ConnectAs): Host[] =>
+  [...jumpHostsOf(target, useHosts.getState().hosts), target].flatMap((id) => hostAs(id, chosen) ?? [])
 
 /** A host that can't let anybody in, and what it lacks. */
 export interface Gone {
@@ -53,14 +59,15 @@ export const sayGone = ({ host, what }: Gone) => `The ${what} for ${host.name} i
 
 /** The first host on the way whose key or identity the vault no longer has. Which key an identity holds is known to the
  *  back end alone, and told when it's missing. */
-export function keyGone(target: string, kind: ErrorKind): Gone | null {
+export function keyGone(target: string, kind: ErrorKind, chosen = asSaved): Gone | null {
   const { unreadable, error } = useKeys.getState()
   if (unreadable.length || error) return null // it may be one of those
-  for (const host of wayTo(target)) {
+  const way = wayTo(target, chosen)
+  for (const host of way) {
     const what = missingFrom(host)
     if (what) return { host, what }
   }
-  const host = kind === "keyMissing" && wayTo(target).findLast(({ authType }) => authType === "identity")
+  const host = kind === "keyMissing" && way.findLast(({ authType }) => authType === "identity")
   return host ? { host, what: "key" } : null
 }
 
@@ -69,8 +76,8 @@ export const sayUngiven = (why: string, kind: ErrorKind) =>
   kind === "secretMissing" ? "Connection cancelled." : why
 
 /** What would have helped where nobody was let in. */
-export function missingSecret({ hostId, secret, keyId }: SecretWanted): Secret | null {
-  const host = useHosts.getState().hosts.get(hostId)
+export function missingSecret({ hostId, secret, keyId }: SecretWanted, chosen = asSaved): Secret | null {
+  const host = hostAs(hostId, chosen)
   const { keys, identities } = useKeys.getState()
   const key = keys.get(keyId ?? "")
   const identity = host?.authType === "identity" ? identities.get(host.identityId ?? "") : undefined

@@ -1,5 +1,6 @@
 import { type SessionTab, call, kindOf } from "../../backend"
 import { changeTab, tabNow, told } from "../../workspace/workspace"
+import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { releaseFiles, replaceSession } from "../files/sessions"
 
 /** Makes an editor's lost session anew, also for other editors that worked with it. Says whether that was possible;
@@ -13,7 +14,12 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
   })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
   try {
-    const input = { hostEntryId: hostId!, connectionId: sessionId, sessionId }
+    const input = {
+      hostEntryId: hostId!,
+      connectionId: sessionId,
+      sessionId,
+      ...overridesFor(hostId!, connectAsOf({ metadata })),
+    }
     const { privilegeMode } = await call("sftp_open_session", { input })
     if (!tabNow(pane)) await releaseFiles(sessionId)
     await changeTab(pane, { status: "connected", metadata: { privilegeMode, elevatedVia: null } })

@@ -4,6 +4,7 @@ import { watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/store"
 import { changeTab, openTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
+import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { hearDrops } from "./dragging"
 import { filesOf } from "./filesOf"
 import { keepLists, showArrival } from "./lists"
@@ -16,7 +17,7 @@ const openers = new Map<string, string>()
 export function openFiles(hostId: string, terminal?: SessionTab) {
   const id = crypto.randomUUID()
   if (terminal?.sshSessionId) openers.set(id, terminal.sshSessionId)
-  const { metadata, ...tab } = filesOf(hostId)
+  const { metadata, ...tab } = filesOf(hostId, terminal && connectAsOf(terminal))
   const currentDirectory = terminal?.metadata.currentDirectory ?? null
   return openTab({ ...tab, id, metadata: { ...metadata, currentDirectory } })
 }
@@ -41,6 +42,7 @@ export async function connectFiles(pane: string) {
         hostEntryId: hostId!,
         connectionId: sessionId,
         sessionId,
+        ...overridesFor(hostId!, connectAsOf({ metadata })),
         ...(terminalSessionId && { terminalSessionId }),
       },
     })

@@ -2,6 +2,7 @@ import type { SessionTab } from "../../backend"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { useDraft } from "../../ui/useDraft"
+import { connectAsOf } from "../connecting/connectAs"
 import { ForwardFields, useTakenPorts } from "./ForwardFields"
 import { blankForward, specOf } from "./draft"
 import { start } from "./start"
@@ -14,14 +15,21 @@ interface TerminalForwardProps {
 }
 
 /** A forward for as long as a terminal is open. No host keeps it. */
-function TerminalForward({ tab: { id, title, hostId, sshSessionId }, close, here }: TerminalForwardProps) {
+function TerminalForward({ tab, close, here }: TerminalForwardProps) {
+  const { id, title, hostId, sshSessionId } = tab
   const { draft, change } = useDraft(blankForward)
   const taken = useTakenPorts()
   const running = useForwards(({ tunnels }) => tunnels.find((tunnel) => tunnel.hostId === hostId)?.forwards)
 
   const begin = async () => {
     const spec = specOf(draft, crypto.randomUUID(), taken, running ?? [])
-    const [failed] = await start({ hostId: hostId!, forwards: [spec], sessionId: sshSessionId!, place: id })
+    const [failed] = await start({
+      hostId: hostId!,
+      forwards: [spec],
+      sessionId: sshSessionId!,
+      place: id,
+      chosen: connectAsOf(tab),
+    })
     if (failed) throw failed.message
     close()
   }

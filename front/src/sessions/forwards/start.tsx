@@ -3,6 +3,7 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { useHosts } from "../../vault/hosts/store"
+import { type ConnectAs, asSaved, overridesFor } from "../connecting/connectAs"
 import {
   askWhatHelps,
   cancelConnecting,
@@ -18,16 +19,19 @@ export interface Start {
   sessionId?: string
   /** Where to ask what the connection needs: see `OpenQuestion`. */
   place: string
+  /** Whom to sign in as. */
+  chosen?: ConnectAs
 }
 
 /** Starts forwards beside those of their host that run already, and connects the host, with the user's help. Tells which
  *  ports couldn't be had. */
 export async function start(wish: Start): Promise<FailedForward[]> {
-  const { hostId, place, ...rest } = wish
+  const { hostId, place, chosen = asSaved, ...rest } = wish
   const connectionId = crypto.randomUUID()
   const stops = [followConnection({ id: place, hostId }, connectionId), showWishes(wish, connectionId)]
   try {
-    const { failed } = await call("tunnel_start", { input: { hostEntryId: hostId, connectionId, ...rest } })
+    const input = { hostEntryId: hostId, connectionId, ...overridesFor(hostId, chosen), ...rest }
+    const { failed } = await call("tunnel_start", { input })
     signedIn(connectionId, hostId)
     return failed
   } catch (reason) {
@@ -40,7 +44,8 @@ export async function start(wish: Start): Promise<FailedForward[]> {
         kind: kindOf(reason),
         id: `${connectionId}-refused`,
         place,
-        connect: () => resolve(start(wish)),
+        chosen,
+        connect: (chosen) => resolve(start({ ...wish, chosen })),
         giveUp,
       }),
     )

@@ -1,9 +1,16 @@
 import type { NewTab } from "../../backend"
 import { useHosts } from "../../vault/hosts/store"
+import { asSaved } from "../connecting/connectAs"
 
-/** A tab that connects to a host when it's shown. */
-export function terminalOn(hostId: string): NewTab {
+/** A tab that connects to a host when it's shown, with what the user chose for this connection. */
+export function terminalOn(hostId: string, chosen = asSaved): NewTab {
   const { name, host, port, username, icon } = useHosts.getState().hosts.get(hostId)!
-  const metadata = { hostname: host, port, username, hostIcon: icon ?? null }
+  const metadata = {
+    hostname: host,
+    port,
+    username,
+    hostIcon: icon ?? null,
+    connectAs: chosen === asSaved ? null : JSON.stringify(chosen),
+  }
   return { title: name, tabType: "ssh", status: "connecting", hostId, metadata }
 }

@@ -4,15 +4,17 @@ import { beforeAll, beforeEach, expect, test, vi } from "vitest"
 import "../../../stand-in/backend"
 import { call } from "../../backend"
 import { useQuestions } from "../../ui/questions"
-import { readEntry } from "../../vault/entries"
+import { readEntry, sealEntry, writeEntry } from "../../vault/entries"
 import { loadHosts, saveHost, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
 import { followWorkspace, openTab, tabNow, told } from "../../workspace/workspace"
+import type { ConnectAs } from "../connecting/connectAs"
 import { type Secret, giveSecret } from "../connecting/secrets"
 import { useProgress } from "../connecting/connections"
+import { connectFiles, openFiles } from "../files/sessions"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
-import { followTerminals, group, screenOf } from "./terminals"
+import { connect, followTerminals, group, screenOf } from "./terminals"
 
 vi.mock("./screen", () => ({
   Screen: class {
@@ -25,7 +27,10 @@ vi.mock("./screen", () => ({
   },
 }))
 
-declare const standIn: { emit: (event: string, payload: unknown) => void }
+declare const standIn: {
+  emit: (event: string, payload: unknown) => void
+  end: (sessionId: string, end: object) => void
+}
 
 const draft = { port: 22, username: "root", authType: "password" as const, password: "secret" }
 const host = (name: string, jumpHostIds: string[] = []) =>
@@ -180,6 +185,37 @@ test("a typed password is saved once the host has accepted it", async () => {
   expect(await stored()).toBe("old")
   await becomes(id, "connected")
   await vi.waitFor(async () => expect(await stored()).toBe("secret"))
+})
+
+test("a host without credentials asks for an identity, which also reconnects it and opens its files", async () => {
+  const payload = { type: "identity", label: "Me", username: "mira", createdAt: 0 }
+  await writeEntry("identity", "me", await sealEntry("me", "mira", payload))
+  await loadKeys("me")
+  const hostId = await saveHost(null, {
+    ...{ name: "web", host: "web", folderId: null, jumpHostIds: [], tags: [] },
+    ...{ port: 22, username: "root", authType: "none" },
+  })
+  const invoke = vi.spyOn(window.__VOSTEL__, "invoke")
+  const inputOf = (command: string) =>
+    invoke.mock.calls.findLast(([called]) => called === command)?.[1] as { input: object } | undefined
+  const id = await open(hostId)
+  const { show } = await asked(id)
+  const question = show(true) as ReactElement<{ connect: (chosen: ConnectAs) => void }>
+  question.props.connect({ identities: { [hostId]: "mira" }, sessionLog: "on" })
+  await becomes(id, "connected")
+
+  standIn.end(tabNow(id)!.sshSessionId!, { exitStatus: null, lost: { kind: "timedOut" } })
+  await becomes(id, "error")
+  connect(id)
+  await becomes(id, "connected")
+  const chosen = { overrideIdentityId: "mira", sessionLog: "on" }
+  expect(inputOf("ssh_connect_with_vault_entry")?.input).toMatchObject(chosen)
+
+  const files = await openFiles(hostId, tabNow(id))
+  await told(({ tabs }) => files in tabs)
+  await connectFiles(files)
+  expect(inputOf("sftp_open_session")?.input).toMatchObject({ overrideIdentityId: "mira" })
+  invoke.mockRestore()
 })
 
 test("what is typed goes to all terminals of a group only if it's said so", async () => {

@@ -2,6 +2,7 @@ import { type SessionLog, type SessionState, type SessionTab, call } from "../..
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
 import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting, followConnections } from "../connecting/connections"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
@@ -94,11 +95,19 @@ export async function connect(pane: string) {
   const metadata = { errorMessage: null, errorKind: null, logFailure: null }
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
-  const hostEntryId = tabNow(pane)?.hostId
-  if (!hostEntryId) return // it has been closed meanwhile
+  const tab = tabNow(pane)
+  if (!tab) return // it has been closed meanwhile
+  const hostEntryId = tab.hostId!
+  const chosen = connectAsOf(tab)
   screenOf(pane).listen(sessionId)
   try {
-    const input = { hostEntryId, connectionId: sessionId, sessionId }
+    const input = {
+      hostEntryId,
+      connectionId: sessionId,
+      sessionId,
+      ...overridesFor(hostEntryId, chosen),
+      ...(chosen.sessionLog && { sessionLog: chosen.sessionLog }),
+    }
     const answer = await call("ssh_connect_with_vault_entry", { input })
     if (tabNow(pane)?.sshSessionId !== sessionId) return await call("ssh_disconnect", { sessionId })
     hostUsed(hostEntryId)

@@ -23,7 +23,7 @@ const restore = async () => {
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
-export function HostsPage({ userId, openHost, openFiles, shareWithAgents }: PageProps) {
+export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAgents }: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()
@@ -45,6 +45,7 @@ export function HostsPage({ userId, openHost, openFiles, shareWithAgents }: Page
     edit(kind ? { kind, id, aside: true } : null)
   }
   const more = (line: Line | undefined): Actions => [
+    line?.kind === "host" && { label: "Connect as…", act: () => openHostAs(line.host.id) },
     line?.kind === "host" && {
       label: "Browse files",
       keys: "Ctrl+Shift+O",

@@ -1,0 +1,94 @@
+import { useState } from "react"
+
+import { Choice } from "../../ui/Form"
+import { Question } from "../../ui/Question"
+import { closeQuestion, openQuestion } from "../../ui/questions"
+import { plain } from "../../ui/text"
+import { editHost } from "../../vault/goHome"
+import { type Host, useHosts } from "../../vault/hosts/store"
+import { labels, useKeys } from "../../vault/keys/store"
+import { type ConnectAs, asSaved } from "./connectAs"
+import { jumpHostsOf } from "./jumpHosts"
+
+interface ConnectAsProps {
+  hostId: string
+  /** What was chosen before. */
+  chosen: ConnectAs
+  /** Only terminals are logged. */
+  isTerminal?: boolean
+  connect: (chosen: ConnectAs) => unknown
+  close: () => unknown
+  here: boolean
+  /** Why it's asked, if the user didn't call it. */
+  why?: string
+}
+
+const logChoices = { "": "As in Settings", on: "On", off: "Off" }
+
+/** Whom to sign in as for one connection, on each host of the way. */
+export function ConnectAsQuestion({ hostId, chosen, isTerminal, connect, close, why, here }: ConnectAsProps) {
+  const hosts = useHosts(({ hosts }) => hosts)
+  const offered = useKeys(({ identities }) => identities)
+  const [identities, setIdentities] = useState(chosen.identities)
+  const [log, setLog] = useState<keyof typeof logChoices>(chosen.sessionLog ?? "")
+
+  const way = [hostId, ...jumpHostsOf(hostId, hosts)].flatMap((id) => hosts.get(id) ?? [])
+  const choose = (host: string, identity: string) =>
+    setIdentities(({ [host]: _before, ...others }) => (identity ? { ...others, [host]: identity } : others))
+  const act = () => {
+    const open = way.find(({ id, authType }) => authType === "none" && !identities[id])
+    if (open) throw `Choose an identity for ${plain(open.name)}.`
+    return connect({ identities, ...(log && { sessionLog: log }) })
+  }
+  return (
+    <Question
+      title={`Connect to ${hosts.get(hostId)?.name ?? "host"}`}
+      here={here}
+      cameByItself={!!why}
+      main={{ label: "Connect", act }}
+      others={[{ label: "Cancel", keys: "Escape", act: close }]}
+      apart={why ? { label: "Edit host", act: () => editHost(hostId) } : undefined}
+    >
+      {why && <p className="quiet">{why}</p>}
+      {way.map((host) => (
+        <Choice
+          key={host.id}
+          label={host.id === hostId ? "Identity" : `Via ${plain(host.name)}`}
+          value={offered.has(identities[host.id] ?? "") ? identities[host.id]! : ""}
+          options={[["", ownWay(host)], ...labels(offered)]}
+          choose={(identity) => choose(host.id, identity)}
+        />
+      ))}
+      {!offered.size && <p className="quiet">To sign in as someone else, create an identity under Keys.</p>}
+      {isTerminal && <Choice label="Session log" value={log} options={logChoices} choose={setLog} />}
+    </Question>
+  )
+}
+
+const ownWay = ({ authType }: Host) => (authType === "none" ? "None" : "Saved with the host")
+
+/** Asks whom to sign in as on a host before its terminal opens. */
+export const openHostAs = (hostId: string, open: (hostId: string, chosen: ConnectAs) => unknown) =>
+  askConnectAs({
+    hostId,
+    place: "page",
+    chosen: asSaved,
+    isTerminal: true,
+    connect: (chosen) => open(hostId, chosen),
+  })
+
+/** Asks whom to sign in as, and connects. `place` is that of the question: see `OpenQuestion`. */
+export function askConnectAs(wish: Omit<ConnectAsProps, "close" | "here"> & { place: string }) {
+  const { place, connect, ...rest } = wish
+  const id = `${place}-connect-as`
+  const close = () => closeQuestion(id)
+  const closing = async (chosen: ConnectAs) => {
+    close()
+    await connect(chosen)
+  }
+  openQuestion({
+    id,
+    place,
+    show: (here) => <ConnectAsQuestion {...{ ...rest, close, here }} connect={closing} />,
+  })
+}
