@@ -7,6 +7,7 @@
  * "password" and "slow" do what their names say.
  */
 import type * as records from "../src/backend/records"
+import type { SeenHostKey } from "../src/backend/backup"
 import type { Commands } from "../src/backend/commands"
 import type { TabMetadata, TabStatus } from "../src/backend/workspace"
 import { type Answers, refusal } from "./part"
@@ -77,7 +78,7 @@ function execute({ sql, params }: records.SqlStatement): records.SqlResult {
       rows.filter((row) => row.id !== id),
     )
   } else {
-    found = sql.includes("id = ?") ? rows.filter((row) => row.id === id) : rows
+    found = params.length > 1 ? rows.filter((row) => row[column] === id) : rows
   }
   return { rows: found, columns: [], rowsAffected: 1, lastInsertRowid: null }
 }
@@ -143,7 +144,6 @@ async function askForKey(hostId: string, connectionId: string, changed: boolean)
   const accepted = await new Promise<boolean>((answer) => questions.set(connectionId, answer))
   if (!accepted) throw "Failed to connect: Fingerprint verification failed: User rejected the new fingerprint"
   entries.get(hostId).serverFingerprint = keys[1]
-  emit(`ssh-fingerprint-saved-${hostId}`, { hostId, fingerprint: keys[1] })
 }
 
 async function reach(target: string, connectionId: string, { overrideIdentityId }: records.Overrides = {}) {
@@ -159,6 +159,7 @@ async function reach(target: string, connectionId: string, { overrideIdentityId 
     }
     await tell("connecting")
     if (plays === "new" || plays === "changed") await askForKey(hostId, connectionId, plays === "changed")
+    emit(`ssh-fingerprint-saved-${hostId}`, { hostId, fingerprint: keys[1], hostKeyType: "ssh-ed25519" })
     await tell("verified")
     if (plays === "refuses") throw "Failed to connect: Connection refused"
     if (plays === "password" && password !== "secret") {
@@ -194,6 +195,9 @@ function end(sessionId: string, end: records.SessionEnd) {
   became(sessionId, end.lost ? "error" : "disconnected")
   emit(`ssh-disconnected-${sessionId}`, end)
 }
+
+const hostKeys = new Map<string, SeenHostKey>()
+const hashOf = ({ hostname, port }: { hostname: string; port: number }) => `${hostname}:${port}`
 
 const answers: Answers = {
   cache_init_device: () => '"ready"',
@@ -235,6 +239,16 @@ const answers: Answers = {
   km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
   vm_update_entry: ({ input }) =>
     seal(JSON.stringify({ ...JSON.parse(input.encryptedPayload), ...JSON.parse(input.updatesJson) })),
+  host_forget_host_key: () => [],
+  fingerprint_encrypt: ({ input }) => ({
+    id: input.id,
+    hostnameHash: hashOf(input),
+    ...seal(JSON.stringify(input)),
+  }),
+  fingerprint_hostname_hash: hashOf,
+  fingerprint_load: ({ record }) =>
+    void hostKeys.set(record.hostnameHash, JSON.parse(record.encryptedPayload)),
+  fingerprint_get: (address) => hostKeys.get(hashOf(address)) ?? null,
   folder_decrypt: ({ encryptedEntry }) => openFolder(encryptedEntry),
   folder_decrypt_batch: ({ encryptedEntries }) => encryptedEntries.map(openFolder),
   host_list_cached: () => [],
@@ -283,6 +297,8 @@ const answers: Answers = {
     })
   },
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
+  ssh_get_server_key: () =>
+    "ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIPyEtFgxl06PuILHbRnkjs8lxz6USZ3qkwOo7X4LPbJi",
   ssh_send_data({ sessionId, data }) {
     const text = new TextDecoder().decode(new Uint8Array(data))
     if (text === "\x04") end(sessionId, { exitStatus: 0, lost: null })

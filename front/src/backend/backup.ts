@@ -50,6 +50,19 @@ export interface KnownHostKey {
   hostEntryId: string | null
 }
 
+/** When a host key was seen, in milliseconds since 1970. */
+interface Seen {
+  firstSeen: number
+  lastSeen: number
+  seenCount: number
+}
+
+export interface SeenHostKey extends KnownHostKey, Seen {
+  id: string
+  /** The keys before this one, the oldest first. */
+  history?: (Seen & Pick<KnownHostKey, "fingerprint" | "hostKeyType"> & { replacedAt: number })[]
+}
+
 export type SealedHostKey = SealedEntry & {
   hostnameHash: string
   cekVersion: number
@@ -105,13 +118,11 @@ export interface Backups {
     fileName: string | null
     lastBackupAt: number | null
   }
-  fingerprint_encrypt(args: {
-    input: KnownHostKey & {
-      id: string
-      userId: string
-      firstSeen: number
-      lastSeen: number
-      seenCount: number
-    }
-  }): SealedHostKey
+  fingerprint_encrypt(args: { input: SeenHostKey & { userId: string } }): SealedHostKey
+  /** Takes a row of the database, so that `fingerprint_get` finds it. */
+  fingerprint_load(args: { record: object }): null
+  fingerprint_get(args: { hostname: string; port: number }): SeenHostKey | null
+  fingerprint_remove(args: { id: string }): null
+  /** The value under which the database has a host key. */
+  fingerprint_hostname_hash(args: { hostname: string; port: number; expectedUserId: string }): string
 }

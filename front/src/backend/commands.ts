@@ -121,6 +121,9 @@ interface Hosts {
   /** Those that have been loaded. */
   host_list_cached(): HostInfo[]
   host_load(args: { encryptedHost: SealedEntry }): HostInfo
+  /** Takes the host key at an address from what the back end trusts, and returns the ids of the hosts that had it. Their
+   *  stored entries still have it. */
+  host_forget_host_key(args: { hostname: string; port: number }): string[]
   host_unload(args: { hostId: string }): boolean
   host_get_data(args: { hostId: string; includePassword: boolean }): HostData
   host_update_and_encrypt(args: {
@@ -161,6 +164,8 @@ interface Terminals {
   ssh_send_data(args: { sessionId: string; data: number[] }): null
   ssh_resize_terminal(args: { sessionId: string; cols: number; rows: number }): null
   ssh_ack_output(args: { sessionId: string; bytes: number }): null
+  /** As in a public key's file. */
+  ssh_get_server_key(args: { sessionId: string }): string
   ssh_disconnect(args: { sessionId: string }): null
   ssh_session_logs(): SessionLog[]
   session_log_folder(): LogFolder

@@ -1,4 +1,5 @@
 import type {
+  AcceptedKey,
   HomeWish,
   HostKeyQuestion,
   JumpProgress,
@@ -17,8 +18,8 @@ export interface Events extends WorkspaceEvents, FileEvents, ForwardEvents, Agen
   [output: `ssh-data-${string}`]: Uint8Array
   [end: `ssh-disconnected-${string}`]: SessionEnd | null
   [question: `ssh-fingerprint-mismatch-${string}`]: HostKeyQuestion
-  [host: `ssh-fingerprint-saved-${string}`]: { hostId: string; fingerprint: string }
-  [host: `ssh-fingerprint-updated-${string}`]: { hostId: string; fingerprint: string }
+  [host: `ssh-fingerprint-saved-${string}`]: AcceptedKey
+  [host: `ssh-fingerprint-updated-${string}`]: AcceptedKey
   /** A host with several keys has accepted another than the first. */
   [host: `ssh-key-found-${string}`]: { hostId: string; keyId: string }
   "ssh-key-decrypt-start": { sessionId: string }

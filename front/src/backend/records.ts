@@ -238,6 +238,13 @@ export interface HostKeyQuestion {
   reason?: "notYetApproved" | "addressChanged" | "hostKeyChanged"
 }
 
+/** A host key that a connection has accepted. */
+export interface AcceptedKey {
+  hostId: string
+  fingerprint: string
+  hostKeyType: string
+}
+
 export interface SessionEnd {
   exitStatus: number | null
   lost:

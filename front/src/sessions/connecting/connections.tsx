@@ -1,6 +1,7 @@
 import { create } from "zustand"
 
 import {
+  type AcceptedKey,
   type ErrorKind,
   type JumpProgress,
   type SecretWanted,
@@ -14,6 +15,7 @@ import { type OpenQuestion, closeQuestion, openQuestion, useQuestions } from "..
 import { until, watch } from "../../ui/stores"
 import { keepHostKey, keepHostSignInKey, useHosts } from "../../vault/hosts/store"
 import { reasonOf } from "../../ui/text"
+import { noteHostKey } from "../../vault/hosts/hostKeys"
 import { useKeys } from "../../vault/keys/store"
 import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
 import { editHost } from "../../vault/goHome"
@@ -114,6 +116,11 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
     })
   progress(() => ({}))
   const hosts = [...jumpHostsOf(hostId!, useHosts.getState().hosts), hostId!]
+  const accepted = new Map<string, AcceptedKey>()
+  const accept = (key: AcceptedKey) => {
+    accepted.set(key.hostId, key)
+    keepHostKey(key.hostId, key.fingerprint)
+  }
   const stops = [
     on("ssh-jump-progress", (step) => {
       if (step.connectionId !== sessionId) return
@@ -139,13 +146,14 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       (key) => key.sessionId === sessionId && progress(() => ({ decrypts: false })),
     ),
     ...hosts.flatMap((host) => [
-      on(`ssh-fingerprint-saved-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),
-      on(`ssh-fingerprint-updated-${host}`, ({ fingerprint }) => keepHostKey(host, fingerprint)),
+      on(`ssh-fingerprint-saved-${host}`, accept),
+      on(`ssh-fingerprint-updated-${host}`, accept),
       on(`ssh-key-found-${host}`, ({ keyId }) => keepHostSignInKey(host, keyId)),
     ]),
   ]
   return () => {
     stops.forEach((stop) => stop())
+    accepted.forEach(noteHostKey) // once for each connection, though those to one host all hear of its key
     closeQuestion(sessionId)
     useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
   }

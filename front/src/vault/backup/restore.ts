@@ -1,21 +1,6 @@
-import {
-  type BackupImport,
-  type EntrySummary,
-  type HostInfo,
-  type KnownHostKey,
-  type SealedEntry,
-  type SqlStatement,
-  call,
-} from "../../backend"
-import {
-  type Kind,
-  type NewRow,
-  inserting,
-  resealEntry,
-  sealEntry,
-  workspaceOf,
-  writeEntries,
-} from "../entries"
+import { type BackupImport, type EntrySummary, type HostInfo, type SealedEntry, call } from "../../backend"
+import { type Kind, type NewRow, resealEntry, sealEntry, workspaceOf, writeEntries } from "../entries"
+import { writingHostKey } from "../hosts/hostKeys"
 import { loadHosts, useHosts } from "../hosts/store"
 import { loadKeys, useKeys } from "../keys/store"
 
@@ -117,6 +102,7 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
     ...backup.entries.filter(isNew).map(entryRow),
     ...folders.filter(isNew).map(folderRow),
   ])
+  // Of a host whose key is known already, that one stays.
   const hostKeys = fingerprints.map((key) =>
     writingHostKey(userId, { ...key, hostEntryId: ours(key.hostEntryId) }),
   )
@@ -144,14 +130,3 @@ const openIdentity = (encryptedEntry: SealedEntry) =>
   call("vm_load_identity_entry", { encryptedEntry })
     .then(() => call("vm_get_entry_data", { entryId: encryptedEntry.id, includeSensitive: false }))
     .catch(() => null)
-
-/** Of a host whose key is known already, that one stays. */
-async function writingHostKey(userId: string, key: KnownHostKey): Promise<SqlStatement> {
-  const now = Date.now()
-  const times = { firstSeen: now, lastSeen: now, seenCount: 1 }
-  const sealed = await call("fingerprint_encrypt", {
-    input: { ...key, ...times, id: crypto.randomUUID(), userId },
-  })
-  const row = { ...sealed, cacheOwnerUserId: userId, source: "device", createdAt: now, updatedAt: now }
-  return inserting("cache_encrypted_fingerprint", row, "DO NOTHING")
-}

@@ -6,6 +6,7 @@ import { useDraft } from "../../ui/useDraft"
 import { makeKey } from "../keys/newKey"
 import { missingFrom } from "../keys/store"
 import { FolderSelect } from "./FolderSelect"
+import { HostKeyFacts } from "./HostKeyFacts"
 import { JumpHosts } from "./JumpHosts"
 import { SignInFields } from "./SignInFields"
 import { parseAddress } from "./address"
@@ -137,6 +138,7 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
         />
       </Field>
       <Notes value={draft.notes ?? ""} change={(notes) => set({ notes })} />
+      {host && <HostKeyFacts host={host} />}
       {error && <p role="alert">{error}</p>}
     </Panel>
   )

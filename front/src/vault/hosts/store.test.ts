@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest"
 import "../../../stand-in/backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
 import { deleteFolder, saveFolder } from "./folders"
+import { forgetHostKey, noteHostKey, seenHostKey } from "./hostKeys"
 import {
   type HostDraft,
   changeHostPassword,
@@ -84,6 +85,24 @@ test("a host at another address has another key", async () => {
   expect((await row(id)).serverFingerprint).toBe("SHA256:known")
   await saveHost(id, { ...draft, port: 2222 })
   expect((await row(id)).serverFingerprint).toBeNull()
+})
+
+test("a host key is recorded with when it was seen, until it's forgotten", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, { ...draft, host: "Keys.example.com" })
+  const twin = await saveHost(null, { ...draft, host: "keys.example.com" })
+  const host = useHosts.getState().hosts.get(id)!
+  const note = (fingerprint: string) => noteHostKey({ hostId: id, fingerprint, hostKeyType: "ssh-ed25519" })
+  await Promise.all([note("SHA256:old"), note("SHA256:old"), note("SHA256:new")])
+  expect(await seenHostKey(useHosts.getState().hosts.get(twin)!)).toMatchObject({
+    ...{ fingerprint: "SHA256:new", seenCount: 1 },
+    history: [{ fingerprint: "SHA256:old", seenCount: 2 }],
+  })
+
+  await keepHostKey(twin, "SHA256:new")
+  await forgetHostKey(host)
+  expect((await row(twin)).serverFingerprint).toBeNull()
+  expect(await seenHostKey(host)).toBeNull()
 })
 
 test("other windows hear once of what is changed at once", async () => {

@@ -214,7 +214,7 @@ export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
 const signsInWithEntry = ({ authType }: Pick<HostDraft, "authType">) =>
   authType !== "password" && authType !== "none"
 
-const endpointOf = ({ host, port }: Pick<HostDraft, "host" | "port">) =>
+export const endpointOf = ({ host, port }: Pick<HostDraft, "host" | "port">) =>
   `${host.trim().toLowerCase()}:${port}`
 
 /** Changes what the back end knows of a host, which may be more than the vault has: see `changeStored`. Gives all that
@@ -251,16 +251,19 @@ export async function hostUsed(id: string) {
   await placeEntry("host", userId, id, { lastUsedAt })
 }
 
-let lastChange: Promise<unknown> = Promise.resolve()
+let changes: Promise<unknown> = Promise.resolve()
+
+/** Runs changes to what is stored one after the other. What a connection tells of a host comes at once, and each change
+ *  begins with what the one before has left. */
+export function inTurn(change: () => Promise<unknown>): Promise<unknown> {
+  return (changes = changes.catch(() => {}).then(change))
+}
 
 /** Changes what the vault says of a host, and nothing of what the back end knows of it: a password may be meant for
- *  today only. A connection may have several such changes at once, and each begins with what the last one wrote. */
+ *  today only. */
 function changeStored(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
-  const change = async () => writeEntry("host", userId, await changeEntry("host", userId, hostId, changes))
-  const changed = lastChange.then(change, change)
-  lastChange = changed
-  return changed
+  return inTurn(async () => writeEntry("host", userId, await changeEntry("host", userId, hostId, changes)))
 }
 
 /** Keeps the host key that the back end has met, for the next start. */
@@ -273,6 +276,9 @@ export async function keepHostSignInKey(hostId: string, sshKeyId: string) {
   await updateHost(hostId, { sshKeyId })
   putHosts([{ ...useHosts.getState().hosts.get(hostId)!, sshKeyId }])
 }
+
+/** Takes the host key out of what the vault says of a host. */
+export const clearHostKey = (hostId: string) => changeStored(hostId, { serverFingerprint: null })
 
 export async function saveForwards(hostId: string, portForwards: ForwardSpec[]) {
   await changeStored(hostId, { portForwards })

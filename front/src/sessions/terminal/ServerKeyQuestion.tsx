@@ -1,0 +1,67 @@
+import { useState } from "react"
+
+import { type SessionTab, call } from "../../backend"
+import { Field } from "../../ui/Form"
+import { Question } from "../../ui/Question"
+import { State } from "../../ui/State"
+import { closeQuestion, openQuestion } from "../../ui/questions"
+import { type ServerKey, compareKey, readKey } from "./serverKey"
+
+interface ServerKeyProps {
+  title: string
+  serverKey: ServerKey
+  close: () => void
+  here: boolean
+}
+
+const words = {
+  same: { state: "done", text: "This is the same key." },
+  other: { state: "changed", text: "This is a different key." },
+  unclear: { state: "waiting", text: "Enter a SHA256 fingerprint or a public key." },
+} as const
+
+/** The host key of a connection, to be compared with what the host's administrator says. */
+function ServerKeyQuestion({ title, serverKey, close, here }: ServerKeyProps) {
+  const [typed, setTyped] = useState("")
+  const result = typed.trim() && words[compareKey(serverKey, typed)]
+  return (
+    <Question
+      title={`Host key of ${title}`}
+      here={here}
+      main={{ label: "Close", keys: "Escape", act: close }}
+    >
+      <dl>
+        <dt>Fingerprint</dt>
+        <dd className="mono">{serverKey.fingerprint}</dd>
+        <dt>Public key</dt>
+        <dd className="mono">{`${serverKey.type} ${serverKey.key}`}</dd>
+      </dl>
+      <Field label="Compare with">
+        <input
+          spellCheck={false}
+          placeholder="Fingerprint or public key"
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+        />
+      </Field>
+      <p className="compared" role="status">
+        {result && (
+          <>
+            <State is={result.state} /> {result.text}
+          </>
+        )}
+      </p>
+    </Question>
+  )
+}
+
+export async function showServerKey({ id: pane, title, sshSessionId }: SessionTab) {
+  const serverKey = await readKey(await call("ssh_get_server_key", { sessionId: sshSessionId! }))
+  const id = `${pane}-host-key`
+  const close = () => closeQuestion(id)
+  openQuestion({
+    id,
+    place: pane,
+    show: (here) => <ServerKeyQuestion {...{ title, serverKey, close, here }} />,
+  })
+}

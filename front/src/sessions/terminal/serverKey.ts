@@ -1,0 +1,24 @@
+/** A host key, as OpenSSH writes it. */
+export interface ServerKey {
+  type: string
+  /** In base64, like the fingerprint. */
+  key: string
+  fingerprint: string
+}
+
+/** Reads a line like "ssh-ed25519 AAAA…". */
+export async function readKey(line: string): Promise<ServerKey> {
+  const [type = "", key = ""] = line.split(" ")
+  const bytes = Uint8Array.from(atob(key), (letter) => letter.charCodeAt(0))
+  const hash = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes))
+  const fingerprint = `SHA256:${btoa(String.fromCharCode(...hash)).replace(/=+$/, "")}`
+  return { type, key, fingerprint }
+}
+
+/** Finds the key in what the user has copied from elsewhere: a fingerprint, a line of `ssh-keygen -l`, of `known_hosts`
+ *  or of a public key's file. */
+export function compareKey({ key, fingerprint }: ServerKey, text: string): "same" | "other" | "unclear" {
+  const keys = text.split(/\s+/).filter((word) => /^(SHA256:|AAAA)/.test(word))
+  if (!keys.length) return "unclear"
+  return keys.some((word) => word === key || word.replace(/=+$/, "") === fingerprint) ? "same" : "other"
+}
