@@ -299,6 +299,11 @@ const answers: Answers = {
   ssh_confirm_fingerprint: ({ connectionId, accept }) => questions.get(connectionId)?.(accept),
   ssh_get_server_key: () =>
     "ssh-ed25519 AAAAC3NzaC1lZDI1NTE5AAAAIPyEtFgxl06PuILHbRnkjs8lxz6USZ3qkwOo7X4LPbJi",
+  ssh_detect_os: () => ({
+    id: "debian",
+    name: "Debian GNU/Linux",
+    prettyName: "Debian GNU/Linux 12 (bookworm)",
+  }),
   ssh_send_data({ sessionId, data }) {
     const text = new TextDecoder().decode(new Uint8Array(data))
     if (text === "\x04") end(sessionId, { exitStatus: 0, lost: null })

@@ -66,6 +66,13 @@ const hosts: ExampleHost[] = [
   ...[1, 2, 3, 4, 5, 6].map(node),
 ]
 
+/** What runs on the hosts of a folder, as far as somebody has connected to them. */
+const systems: Record<string, object> = {
+  Production: { id: "debian", prettyName: "Debian GNU/Linux 12 (bookworm)" },
+  Lab: { id: "ubuntu", prettyName: "Ubuntu 24.04.3 LTS" },
+  Office: { id: "freebsd", prettyName: "FreeBSD" },
+}
+
 type Put = (
   table: string,
   id: string,
@@ -92,8 +99,9 @@ export function example(put: Put) {
   for (const { name, folder, address, used, plays, more } of hosts) {
     const [, username, host, port] = /^(\w+)@([^:]+):?(\d*)$/.exec(address)!
     const portForwards = exampleForwards[name]
+    const os = used && systems[folder ?? ""]
     const signIn = { username, authType: "password" }
-    const payload = { name, host, port: Number(port || 22), ...signIn, portForwards, plays, ...more }
+    const payload = { name, host, port: Number(port || 22), ...signIn, portForwards, plays, os, ...more }
     const lastUsedAt = used ? Date.now() - used : null
     put("cache_encrypted_host", name, payload, { folderId: folder, lastUsedAt })
   }

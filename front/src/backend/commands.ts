@@ -13,6 +13,7 @@ import type {
   KeyFormat,
   LocalVault,
   LogFolder,
+  OsInfo,
   RememberedSession,
   Seal,
   SealedEntry,
@@ -166,6 +167,8 @@ interface Terminals {
   ssh_ack_output(args: { sessionId: string; bytes: number }): null
   /** As in a public key's file. */
   ssh_get_server_key(args: { sessionId: string }): string
+  /** Asks the host itself. Null when its answer names no system. */
+  ssh_detect_os(args: { sessionId: string }): OsInfo | null
   ssh_disconnect(args: { sessionId: string }): null
   ssh_session_logs(): SessionLog[]
   session_log_folder(): LogFolder

@@ -7,6 +7,7 @@ import { cancelConnecting, followConnections } from "../connecting/connections"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
+import { learnSystem } from "./system"
 
 const screens = new Map<string, Screen>()
 
@@ -70,6 +71,7 @@ function typeInto(pane: string, text: string) {
 
 function connected(pane: string) {
   connectedAgain(pane)
+  learnSystem(tabNow(pane)!)
   const text = typedAhead.get(pane)
   typedAhead.delete(pane)
   if (text) screenOf(pane).type(text)

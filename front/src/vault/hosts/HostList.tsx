@@ -154,14 +154,18 @@ function Cells({ row, query }: { row: Row; query: string }) {
         <time className="at-end">{counted(row.count, "host")}</time>
       </>
     )
-  const { name, folderId, lastUsedAt } = row.host
+  const { name, folderId, lastUsedAt, os } = row.host
   return (
     <>
       <span style={indent}>
         {!query && folders.size > 0 && <i />}
         <Marked text={name} query={query} />
       </span>
-      <small>{query && plain(folders.get(folderId ?? "")?.name ?? "")}</small>
+      {query ? (
+        <small>{plain(folders.get(folderId ?? "")?.name ?? "")}</small>
+      ) : (
+        <small title={plain(os?.prettyName ?? "")}>{plain(os?.id ?? "")}</small>
+      )}
       <code>
         <Marked text={addressOf(row.host)} query={query} />
       </code>

@@ -15,6 +15,7 @@ import {
   readHost,
   saveHost,
   saveHosts,
+  saveSystem,
   useHosts,
 } from "./store"
 
@@ -85,6 +86,14 @@ test("a host at another address has another key", async () => {
   expect((await row(id)).serverFingerprint).toBe("SHA256:known")
   await saveHost(id, { ...draft, port: 2222 })
   expect((await row(id)).serverFingerprint).toBeNull()
+})
+
+test("a host keeps all that a connection tells of it at once", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, draft)
+  const os = { id: "debian" }
+  await Promise.all([keepHostKey(id, "SHA256:known"), saveSystem(id, os)])
+  expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:known", os })
 })
 
 test("a host key is recorded with when it was seen, until it's forgotten", async () => {

@@ -5,6 +5,7 @@ import {
   type ForwardSpec,
   type HostData,
   type HostInfo,
+  type OsInfo,
   call,
 } from "../../backend"
 import {
@@ -280,11 +281,16 @@ export async function keepHostSignInKey(hostId: string, sshKeyId: string) {
 /** Takes the host key out of what the vault says of a host. */
 export const clearHostKey = (hostId: string) => changeStored(hostId, { serverFingerprint: null })
 
-export async function saveForwards(hostId: string, portForwards: ForwardSpec[]) {
-  await changeStored(hostId, { portForwards })
-  await updateHost(hostId, { portForwards })
-  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, portForwards }])
+/** Saves what a host has beside the fields of its editor. */
+async function saveWithHost(hostId: string, change: Pick<HostInfo, "portForwards" | "os">) {
+  await changeStored(hostId, change)
+  await updateHost(hostId, change)
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, ...change }])
 }
+
+export const saveForwards = (hostId: string, portForwards: ForwardSpec[]) =>
+  saveWithHost(hostId, { portForwards })
+export const saveSystem = (hostId: string, os: OsInfo) => saveWithHost(hostId, { os })
 
 /** Signs in to a host with this password until the vault is locked. The vault doesn't get it. */
 export async function changeHostPassword(hostId: string, password: string) {
