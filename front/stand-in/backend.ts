@@ -239,6 +239,10 @@ const answers: Answers = {
   km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
   vm_update_entry: ({ input }) =>
     seal(JSON.stringify({ ...JSON.parse(input.encryptedPayload), ...JSON.parse(input.updatesJson) })),
+  vm_reencrypt_entry({ input }) {
+    const { name, ...payload } = JSON.parse(input.encryptedPayload)
+    return seal(JSON.stringify({ ...payload, name: `${name} (copy)` }))
+  },
   host_forget_host_key: () => [],
   fingerprint_encrypt: ({ input }) => ({
     id: input.id,

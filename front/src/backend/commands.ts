@@ -107,6 +107,17 @@ interface Entries {
   vm_update_entry(args: {
     input: SealedEntry & { entryId: string; updatesJson: string; expectedUserId: string }
   }): Seal
+  /** Seals an entry anew under another id, which nothing stores yet. */
+  vm_reencrypt_entry(args: {
+    input: Seal & {
+      sourceEntryId: string
+      newEntryId: string
+      copyTitleStyle: "copySuffix"
+      expectedUserId: string
+      sourcePersonalWorkspaceId: string
+      targetPersonalWorkspaceId: string
+    }
+  }): Seal
   vm_load_key_entries(args: { encryptedEntries: SealedEntry[]; skipParsing?: boolean }): EntryLoadResult[]
   vm_load_key_entry(args: { encryptedEntry: SealedEntry }): EntrySummary
   vm_load_identity_entries(args: { encryptedEntries: SealedEntry[] }): EntryLoadResult[]

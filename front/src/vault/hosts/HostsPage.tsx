@@ -12,7 +12,7 @@ import { FolderEditor } from "./FolderEditor"
 import { HostEditor } from "./HostEditor"
 import { HostList } from "./HostList"
 import { removeFolder, removeHost } from "./remove"
-import { useHosts } from "./store"
+import { duplicateHost, useHosts } from "./store"
 import { type Line, idOf } from "./tree"
 import { type ListView, edit, left, turnTo, useHostsView } from "./view"
 
@@ -20,6 +20,10 @@ const close = () => edit(null)
 const restore = async () => {
   const path = await chooseBackup()
   if (path) await turnTo({ kind: "backup", id: path })
+}
+/** The copy is there to be changed. */
+const duplicate = async (hostId: string) => {
+  if (await turnTo({ kind: "host", id: await duplicateHost(hostId) })) enterPanel()
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
@@ -58,6 +62,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
         if (await turnTo({ kind: line.kind, id: idOf(line) })) enterPanel()
       },
     },
+    line?.kind === "host" && { label: "Duplicate", act: () => duplicate(line.host.id) },
     line && { label: "AI agent", act: () => shareWithAgents({ kind: line.kind, id: idOf(line) }) },
     { label: "New host", act: () => create() },
     { label: "New folder", act: () => turnTo({ kind: "folder", id: null }) },

@@ -9,6 +9,7 @@ import {
   changeHostPassword,
   deleteHost,
   draftOf,
+  duplicateHost,
   keepHostKey,
   keepHostSignInKey,
   loadHosts,
@@ -94,6 +95,16 @@ test("a host keeps all that a connection tells of it at once", async () => {
   const os = { id: "debian" }
   await Promise.all([keepHostKey(id, "SHA256:known"), saveSystem(id, os)])
   expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:known", os })
+})
+
+test("a copy has all that the vault has of a host, in the same folder", async () => {
+  await loadHosts("me")
+  const folderId = await saveFolder(null, "Customers", null)
+  const id = await saveHost(null, { ...draft, folderId, tags: ["shop"] })
+  const copy = await duplicateHost(id)
+  await loadHosts("me")
+  expect(useHosts.getState().hosts.get(copy)).toMatchObject({ name: "web (copy)", folderId, tags: ["shop"] })
+  expect((await readHost(copy)).notes).toBe("behind the door")
 })
 
 test("a host key is recorded with when it was seen, until it's forgotten", async () => {

@@ -292,6 +292,30 @@ export const saveForwards = (hostId: string, portForwards: ForwardSpec[]) =>
   saveWithHost(hostId, { portForwards })
 export const saveSystem = (hostId: string, os: OsInfo) => saveWithHost(hostId, { os })
 
+/** Copies a host as the vault has it, and returns the id of the copy. */
+export async function duplicateHost(hostId: string): Promise<string> {
+  const { userId } = useHosts.getState()
+  const { folderId = null, ...row } = await readEntry("host", userId, hostId)
+  const personalWorkspaceId = row.personalWorkspaceId ?? userId
+  const id = crypto.randomUUID()
+  const seal = await call("vm_reencrypt_entry", {
+    input: {
+      ...row,
+      sourceEntryId: hostId,
+      newEntryId: id,
+      copyTitleStyle: "copySuffix",
+      expectedUserId: userId,
+      sourcePersonalWorkspaceId: personalWorkspaceId,
+      targetPersonalWorkspaceId: personalWorkspaceId,
+    },
+  })
+  const entry = { id, teamId: null, personalWorkspaceId, ...seal }
+  const info = await call("host_load", { encryptedHost: entry })
+  await writeEntry("host", userId, entry, { folderId })
+  putHosts([placed(info, { folderId })])
+  return id
+}
+
 /** Signs in to a host with this password until the vault is locked. The vault doesn't get it. */
 export async function changeHostPassword(hostId: string, password: string) {
   await updateHost(hostId, { password })
