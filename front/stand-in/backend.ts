@@ -308,6 +308,7 @@ const answers: Answers = {
     name: "Debian GNU/Linux",
     prettyName: "Debian GNU/Linux 12 (bookworm)",
   }),
+  ssh_clear_session_history: ({ sessionId }) => void histories.delete(sessionId),
   ssh_send_data({ sessionId, data }) {
     const text = new TextDecoder().decode(new Uint8Array(data))
     if (text === "\x04") end(sessionId, { exitStatus: 0, lost: null })

@@ -176,6 +176,8 @@ interface Terminals {
   ssh_send_data(args: { sessionId: string; data: number[] }): null
   ssh_resize_terminal(args: { sessionId: string; cols: number; rows: number }): null
   ssh_ack_output(args: { sessionId: string; bytes: number }): null
+  /** Drops the output that is kept to draw the terminal anew. */
+  ssh_clear_session_history(args: { sessionId: string }): null
   /** As in a public key's file. */
   ssh_get_server_key(args: { sessionId: string }): string
   /** Asks the host itself. Null when its answer names no system. */

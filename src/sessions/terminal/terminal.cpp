@@ -24,6 +24,7 @@ void OutputHistory::push(Bytes chunk) {
 void OutputHistory::clear() {
   chunks_.clear();
   bytes_ = 0;
+  is_cleared_ = true;
   modes_before_ = modes_;
 }
 

@@ -25,11 +25,14 @@ class OutputHistory {
   Bytes whole() const;
   bool is_cut() const { return is_cut_; }                ///< whether something has been dropped
   const TerminalModes& modes() const { return modes_; }  ///< now
+  /// Whether what the program shows may have been dropped: the prompt after clear(), or a part of a full
+  /// screen. Only the program can draw it again.
+  bool lacks_screen() const { return is_cleared_ || (is_cut_ && modes_.program_runs()); }
 
  private:
   std::deque<Bytes> chunks_;
   size_t bytes_ = 0;
-  bool is_cut_ = false;
+  bool is_cut_ = false, is_cleared_ = false;
   TerminalModes modes_, modes_before_;
 };
 

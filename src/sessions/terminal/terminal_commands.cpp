@@ -143,7 +143,7 @@ Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk
   // Before the page can say so itself, more may have been printed.
   desk.listen(caller.window, "ssh-data-" + sessionId);
   events.emit_bytes_to(caller.window, history_of(sessionId), history.output->whole());
-  if (terminal && terminal->history().is_cut() && terminal->history().modes().program_runs())
+  if (terminal && terminal->history().lacks_screen())
     scope.spawn([](std::shared_ptr<Terminal> terminal) -> Task<> { co_await terminal->repaint(); }(terminal));
   static const OutputHistory sent;
   return SessionHistory{&sent, history.ended};

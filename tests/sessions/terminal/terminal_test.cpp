@@ -168,6 +168,15 @@ TEST_F(Terminals, AreDrawnAnew) {
   EXPECT_EQ(read_until("s1", "after\r\n"), "\r\nafter\r\n");
 }
 
+TEST_F(Terminals, HaveTheirShellDrawThePromptAnewAfterTheyWereCleared) {
+  connect("s1");
+  backend.wait(type("s1", "exec bash --norc\rPS1='now''> '\r"));
+  read_until("s1", "now> ");
+  backend.call("ssh_clear_session_history", {{"sessionId", "s1"}});
+  backend.call("ssh_get_session_history", {{"sessionId", "s1"}, {"asEvent", true}});
+  EXPECT_THAT(read_until("s1", "now> "), HasSubstr("now> "));
+}
+
 TEST_F(Terminals, TellWhenProgramsRun) {
   connect("s1");
   type("s1", "printf '\\033[?1049h'; read line; printf '\\033[?1049l'; exit\r");

@@ -15,7 +15,7 @@ import { Notices, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
 import { LogFailure } from "./SessionLog"
 import { showServerKey } from "./ServerKeyQuestion"
-import { screenOf, tellSize } from "./terminals"
+import { clearTerminal, screenOf, tellSize } from "./terminals"
 import "./PaneNotes.css"
 import "./Terminal.css"
 
@@ -43,6 +43,8 @@ export function TerminalPane(props: PaneProps) {
       screenOf(id).selection() && { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
+      status === "connected" &&
+        !screenOf(id).isFullScreen() && { label: "Clear terminal", act: () => clearTerminal(tab) },
       agent && { label: "Take over from agent", act: () => takeOver(agent) },
     ],
     [

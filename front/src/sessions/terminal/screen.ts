@@ -176,6 +176,16 @@ export class Screen {
     this.element.remove()
   }
 
+  /** Whether a program shows itself on a screen of its own, which scrolls nowhere. */
+  isFullScreen() {
+    return this.terminal.buffer.active.type === "alternate"
+  }
+
+  /** Drops all lines but the one that is being typed. */
+  clear() {
+    this.terminal.clear()
+  }
+
   selection() {
     return this.terminal.getSelection()
   }

@@ -89,6 +89,13 @@ export function tellSize(pane: string) {
     call("ssh_resize_terminal", { sessionId: sshSessionId!, ...screenOf(pane).size }).catch(() => {})
 }
 
+/** Drops what a terminal has shown, also what is kept to draw it anew. Its notices scroll with the lines, and go too. */
+export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
+  await call("ssh_clear_session_history", { sessionId: sshSessionId! })
+  screenOf(pane).clear()
+  useNotices.setState({ [pane]: [] })
+}
+
 /** Begins a session, below what the terminal shows. */
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
