@@ -1,0 +1,77 @@
+import { expect, test } from "vitest"
+
+import { App, keys } from "./app"
+import { Sshd } from "./sshd"
+import { connect, createVault, password } from "./vault"
+
+const home = [keys.control, keys.shift, "h"]
+const system = /^(debian|ubuntu|linux)$/m
+const trust = "Trust the host key of shop"
+
+test("another identity signs in to a host, whose key is new again once it was forgotten", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  await app.strike([keys.control, keys.shift, "k"])
+  await app.press("New identity")
+  await app.type("User", server.user)
+  await app.choose("Key", "key")
+  await app.type("Label", "Me")
+  await app.press("Save")
+  await app.sees(/^Me$/m)
+
+  await app.strike(home)
+  await app.press("New host")
+  await app.type("Address", `nobody@localhost:${server.port}`)
+  await app.type("Password", "a wrong one")
+  await app.type("Name", "shop")
+  await app.press("Save")
+  await app.sees(/^shop$/m)
+
+  await app.strike(keys.enter)
+  await app.sees(trust)
+  await app.answer("Trust and connect")
+  await app.sees("Password for nobody@shop")
+
+  await app.strike(home)
+  await app.press("Menu")
+  await app.press("Connect as…")
+  await app.choose("Identity", "Me")
+  await app.answer("Connect")
+  await app.sees("Use your identity on shop?")
+  await app.answer("Use identity")
+  await app.sees(/[$#]\s*$/)
+  await app.strike("echo $((6 * 7)) things", [keys.enter])
+  await app.sees("42 things")
+
+  // What the shell shows after this is its prompt alone, also on a page that is drawn anew.
+  await app.press("Menu")
+  await app.press("Clear terminal")
+  await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("42 things")
+  await app.reload()
+  await app.sees(/[$#]\s*$/)
+  expect(await app.text()).not.toContain("42 things")
+
+  await app.strike(home)
+  await app.sees(system)
+  await app.strike(keys.f2)
+  await app.sees("first seen today")
+  await app.press("Forget…")
+  await app.answer("Forget")
+  await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("first seen today")
+
+  await app.strike(keys.escape)
+  await app.press("Menu")
+  await app.press("Duplicate")
+  await app.sees("shop (copy)")
+
+  await server.restart()
+  await app.restart()
+  await app.type("Password", password)
+  await app.press("Unlock")
+  await app.sees(system)
+  await app.type("Find a host", "shop")
+  await app.strike(keys.enter)
+  await app.sees(trust)
+})
