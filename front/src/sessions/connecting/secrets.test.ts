@@ -53,8 +53,8 @@ test("a host that is signed in to with a chosen identity lacks only what that on
   const chosen = (host: string, identity: string) => ({ identities: { [host]: identity } })
   const wanted = { connectionId: "", hostId: "keyed", secret: "password", keyId: null } as const
   expect(missingSecret(wanted, chosen("keyed", "identity"))?.whose).toBe("you@keyed")
-  expect(keyGone("behind lone", "", chosen("lone", "identity"))).toBeNull()
-  expect(keyGone("behind lone", "", chosen("lone", "deleted"))).toMatchObject({ what: "identity" })
+  expect(keyGone("behind lone", "other", chosen("lone", "identity"))).toBeNull()
+  expect(keyGone("behind lone", "other", chosen("lone", "deleted"))).toMatchObject({ what: "identity" })
 })
 
 test.each([
