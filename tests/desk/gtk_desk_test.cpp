@@ -30,7 +30,7 @@ TEST(GtkDesk, APageCallsWhatItMay) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[] { return std::string("Test \"OS\" ü"); });
   auto seen = run.run(R"js(
-    const attempt = (command, args) => invoke(command, args).catch((error) => error);
+    const attempt = (command, args) => invoke(command, args).catch(String);
     const replace = (name) => { try { window[name] = 1; return "replaced"; } catch { return "kept"; } };
     report([
       await attempt("system_os_label"),
@@ -410,7 +410,7 @@ TEST(GtkDesk, AForeignPageCanCallNothing) {
   };
   g_timeout_add(20, put_page, &seen);
   seen.run.run("");
-  EXPECT_EQ(seen.title, "undefined, !Command system_os_label not allowed by ACL");
+  EXPECT_EQ(seen.title, "undefined, !other Command system_os_label not allowed by ACL");
 }
 
 }  // namespace

@@ -306,7 +306,8 @@ TEST_F(TerminalsWithoutTerminal, EndWithWhatTheHostSaysAndWhatItRefused) {
   connect("s1");
   EXPECT_EQ(read_until("s1", "shell\r\n"), "No\r\nshell\r\n");
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 1},
-                                        {"lost", {{"kind", "refusedByHost"}, {"request", "terminal"}}}}));
+                                        {"lost", {{"kind", "refusedByHost"}, {"request", "terminal"}}},
+                                        {"why", "The host refused to open a terminal."}}));
 }
 
 TEST(Terminal, EndsWhenTheHostRefusesTheShell) {
@@ -323,7 +324,8 @@ TEST(Terminal, EndsWhenTheHostRefusesTheShell) {
   } no_processes;
   page.connect("s1");
   EXPECT_EQ(page.end_of("s1"), (json::object{{"exitStatus", nullptr},
-                                             {"lost", {{"kind", "refusedByHost"}, {"request", "shell"}}}}));
+                                             {"lost", {{"kind", "refusedByHost"}, {"request", "shell"}}},
+                                             {"why", "The host refused to open a shell."}}));
 }
 
 }  // namespace
