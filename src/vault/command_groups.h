@@ -2,7 +2,7 @@
 
 #include "desk/commands.h"
 
-/// What vault/commands.cpp puts together.
+/// The groups of commands that vault/commands.cpp adds.
 namespace vostel::vault {
 
 void add_load_commands(desk::Commands& commands);

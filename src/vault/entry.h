@@ -15,7 +15,7 @@ struct EncryptedEntry : crypto::SealedFields {
   std::string id;
   record::Nullable<std::string> teamId, personalWorkspaceId;
 
-  /// Whether the account itself owns it. An empty team id is none.
+  /// Whether the account itself owns the entry. An empty team id counts as no team.
   bool is_personal() const { return !teamId || teamId->empty(); }
 };
 BOOST_DESCRIBE_STRUCT(EncryptedEntry, (crypto::SealedFields), (id, teamId, personalWorkspaceId))

@@ -18,8 +18,8 @@ std::unexpected<EntryFault> fault(At at, std::string sentence) {
   return fault(at, crypto::CryptoError{crypto::Kind::vault, std::move(sentence)});
 }
 
-/// What the vault says of each fault, in the order of EntryFault::At. Where the text is empty, the cause says
-/// it all.
+/// How the vault reports each fault, in the order of EntryFault::At. Without a text of its own, the message
+/// is the cause's alone.
 struct Words {
   VaultKind kind;
   std::string_view before_cause;
@@ -38,7 +38,8 @@ constexpr Words words[] = {
     {VaultKind::VaultDecryptionFailed, ""},
 };
 
-/// The type that a team's entry names in its text. Hosts, folders and fingerprints have none of their own.
+/// The type that the binding text of a team's entry contains. Hosts, folders and fingerprints all have
+/// "unknown".
 std::string_view type_in_binding(EntryKind kind) {
   switch (kind) {
     case EntryKind::ssh_key:
@@ -103,7 +104,8 @@ Result<void, EntryFault> EntryCipher::check_binding(const EncryptedEntry& entry,
   auto checked = [&]() -> Result<void, crypto::NotBound> {
     auto& text = entry.payloadAad;
     if (!personal) return crypto::check_team_binding(text, entry.id, *entry.teamId, type_in_binding(kind));
-    // Fingerprints belong to no workspace, and what ties a payload to its record is the wrap of its key.
+    // Fingerprints belong to no workspace, and the wrap of the entry key already ties the payload to its
+    // record.
     if (kind == EntryKind::fingerprint) return {};
     if (kind == EntryKind::ssh_key || kind == EntryKind::identity)
       TRY(crypto::check_binding(text, entry.id));
@@ -127,7 +129,7 @@ Result<crypto::EntryOwner, EntryFault> EntryCipher::owner_of(const EncryptedEntr
 }
 
 Result<crypto::OpenedEntry, EntryFault> EntryCipher::open(const EncryptedEntry& entry, EntryKind kind) const {
-  // A folder's empty team id is a team's that nobody has; everywhere else it is none.
+  // A folder with an empty team id belongs to a team that doesn't exist. All other entries are then personal.
   bool personal = kind == EntryKind::folder ? !entry.teamId : entry.is_personal();
   if (personal && !account_) return fault(At::account, "Not logged in");
   TRY(check_binding(entry, kind, personal));

@@ -17,7 +17,7 @@ Result<T> read(ByteView payload) {
   return record::from_json<T>(TRY(record::parse_strict(as_text(payload), record::wiped_storage())));
 }
 
-/// Fingerprints have words of their own for what can be wrong with an entry.
+/// Fingerprints have their own messages for faults of an entry.
 Error in_detail(const EntryFault& fault, const EncryptedFingerprintRecord& record) {
   using At = EntryFault::At;
   auto& cause = fault.cause;

@@ -6,7 +6,7 @@
 
 #include "vault/entry_cipher.h"
 
-/// The host keys that the user has accepted, as records that synchronise between devices.
+/// The host keys that the user has accepted, as records that are synchronized between devices.
 namespace vostel::vault {
 
 /// A host key that another one has replaced.
@@ -20,7 +20,7 @@ struct FingerprintHistoryEntry {
 BOOST_DESCRIBE_STRUCT(FingerprintHistoryEntry, (),
                       (fingerprint, hostKeyType, firstSeen, lastSeen, seenCount, replacedAt))
 
-/// What a record seals. The pages fill it; nothing here changes it.
+/// What a record seals. The pages fill it in; the back end doesn't change it.
 struct FingerprintDetails {
   std::string hostname;
   uint16_t port;
@@ -43,7 +43,7 @@ BOOST_DESCRIBE_STRUCT(DecryptedFingerprintPayload, (FingerprintDetails), (histor
 struct DecryptedFingerprint {
   static constexpr std::string_view typescript = R"(Omit<FingerprintEncryptInput, "userId">)";
   std::string id;
-  std::optional<std::string> teamId;  ///< both as the record says, whatever it seals
+  std::optional<std::string> teamId;  ///< both from the record, not from the sealed payload
   DecryptedFingerprintPayload payload;
   json::value to_json() const;
 };
@@ -67,15 +67,15 @@ BOOST_DESCRIBE_STRUCT(EncryptedFingerprintRecord, (crypto::SealedFields),
 
 /// Where a host key was seen. The same server is another endpoint for each team.
 struct FingerprintEndpoint {
-  std::string hostname;  ///< taken as it stands
+  std::string hostname;  ///< used as it is, without normalizing
   uint16_t port;
   std::optional<std::string> team_id;  ///< never empty
   bool operator==(const FingerprintEndpoint&) const = default;
 };
 FingerprintEndpoint endpoint_of(const DecryptedFingerprint& fingerprint);
 
-/// The value that an endpoint's record is filed under: 64 hexadecimal digits that tell nothing of it. The
-/// caller holds the key manager's lock.
+/// The lookup value of an endpoint's record: 64 hexadecimal digits that reveal nothing about the endpoint.
+/// The caller holds the key manager's lock.
 Result<std::string> compute_lookup_hash(const FingerprintEndpoint& endpoint,
                                         const account::KeyManagerState& keys,
                                         const people::TeamKeyManagerState& teams);

@@ -15,7 +15,7 @@ struct Folder {
   int32_t schema_version;
 };
 
-/// Opens the folder of an account or a team. An icon that is no icon id is left out.
+/// Opens a folder of an account or a team. An invalid icon id is left out.
 Result<Folder> decrypt_folder_entry(const EncryptedEntry& entry, const EntryCipher& cipher);
 
 /// A folder as pages show it.

@@ -21,7 +21,7 @@ Task<Result<FolderSummary>> folder_decrypt(account::Scope& scope, const people::
   co_return open(encryptedEntry, CO_TRY(co_await EntryCipher::of(scope, teams)));
 }
 
-/// All or nothing: the first folder that doesn't open ends it.
+/// Fails if any of the folders can't be opened.
 Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::Scope& scope,
                                                               const people::TeamKeyManagerState& teams,
                                                               std::vector<EncryptedEntry> encryptedEntries) {

@@ -8,15 +8,15 @@
 namespace vostel::vault {
 namespace {
 
-/// The members that SshHost always has a place for, and one that is never kept. Icon, system and port
-/// forwards aren't among them: they stay with the unknown members as long as nobody here can read them.
+/// The members that SshHost has fields for, and one that is never kept. Icon, system and port forwards aren't
+/// listed: values that this version can't read stay among the unknown members.
 constexpr std::string_view known_members[] = {
     "name",      "host",        "port",          "username",       "authType", "password",
     "sshKeyId",  "tags",        "identityId",    "fido2KeyId",     "notes",    "serverFingerprint",
     "createdAt", "jumpHostIds", "schemaVersion", "passwordLength",
 };
 
-/// A kind's name, or an object whose only member it is, as some versions wrote it.
+/// Reads a kind's name, or an object with the kind as its only member, as some versions wrote it.
 Result<SshHostAuthType, VaultError> read_auth_type(const json::value* value) {
   auto read = [&]() -> Result<SshHostAuthType> {
     if (!value) return fail("nothing there");
@@ -70,7 +70,7 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
   if (auto* version = members.find("schemaVersion"))
     host.schemaVersion = record::from_json<int32_t>(*version).value_or(host.schemaVersion);
 
-  for (auto& [key, value] : document.get_object())  // an object, or it had no name
+  for (auto& [key, value] : document.get_object())  // an object, or reading its name would have failed
     if (std::ranges::find(known_members, std::string_view(key)) == std::end(known_members))
       host.extra.emplace(key, value);
   if (host.icon) host.extra.erase("icon");

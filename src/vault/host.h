@@ -16,7 +16,7 @@ namespace vostel::vault {
 enum class SshHostAuthType { password, publicKey, identity, fido2Key, none };
 BOOST_DESCRIBE_ENUM(SshHostAuthType, password, publicKey, identity, fido2Key, none)
 
-/// A server with its settings, decrypted. Its id is the key that it is held under.
+/// A server with its settings, decrypted. Its id isn't part of it: owners store hosts by id.
 struct SshHost {
   std::string name, host;  ///< `host` is the address
   uint16_t port;
@@ -29,11 +29,11 @@ struct SshHost {
   std::optional<std::string> serverFingerprint;  ///< of the host key that was accepted last
   std::optional<std::string> icon;
   std::optional<OsInfo> os;
-  std::vector<std::string> jumpHostIds;    ///< the hosts on the way to it, the nearest first
+  std::vector<std::string> jumpHostIds;    ///< the hosts on the way to it, the first to connect to in front
   std::vector<json::object> portForwards;  ///< as the pages wrote them, unchecked
   int64_t createdAt;
   int32_t schemaVersion = 1;
-  json::object extra{record::wiped_storage()};  ///< what other versions keep in it; survives every change
+  json::object extra{record::wiped_storage()};  ///< members from other versions, kept through every change
 
   std::optional<std::string> teamId;  ///< none for a personal host; not part of the payload
 };
@@ -41,7 +41,7 @@ struct SshHost {
 /// Opens the host of an account or a team.
 Result<SshHost> decrypt_host_entry(const EncryptedEntry& entry, const EntryCipher& cipher);
 
-/// Reads an opened payload. What isn't needed to connect and has an unusable value counts as absent.
+/// Reads an opened payload. Optional members with an unusable value count as absent.
 Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload);
 
 /// The payload as it is to be sealed.

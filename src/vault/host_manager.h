@@ -10,11 +10,11 @@
 
 namespace vostel::vault {
 
-/// A host as it was when somebody asked for it. A later change makes a new one, so it may be kept across
-/// waits and read on any thread.
+/// A host as it was when the caller asked for it. A later change creates a new object, so this one may be
+/// kept across waits and read on any thread.
 using SharedHost = std::shared_ptr<const SshHost>;
 
-/// The hosts of the signed-in account that are open. Who connects takes them from here:
+/// The open hosts of the signed-in account. Code that connects looks them up here:
 ///
 ///     SharedHost host = hosts.find(hostEntryId);
 ///     if (!host) co_return fail(…);
@@ -24,20 +24,20 @@ class HostManagerState {
  public:
   explicit HostManagerState(const account::Scope& scope) : scope_(scope) {}
 
-  /// Holds a host in place of the one held under its id; fails when another account has taken the place of
-  /// the one that it was opened for.
+  /// Stores a host and replaces an earlier one with its id. Fails if the account that the host was opened for
+  /// is no longer signed in.
   Result<void> load_host(const std::string& host_id, SshHost host);
 
   /// Null when the host isn't open.
   SharedHost find(const std::string& host_id) const;
   const std::unordered_map<std::string, SharedHost>& all() const { return hosts_; }
 
-  /// Puts a changed host in the place of the one that is open.
+  /// Replaces an open host by its changed version.
   void replace(const std::string& host_id, SharedHost changed) { hosts_.at(host_id) = std::move(changed); }
-  /// Notes the host key that the user has accepted. It lasts until the host is unloaded; the pages have it
-  /// sealed.
+  /// Stores the host key that the user has accepted, until the host is unloaded. The pages store it
+  /// permanently.
   Result<void, VaultError> update_host_fingerprint(const std::string& host_id, std::string fingerprint);
-  /// Forgets the host key of all personal hosts at an endpoint, and gives their ids in ascending order.
+  /// Removes the host key from all personal hosts at an endpoint, and returns their ids in ascending order.
   std::vector<std::string> clear_endpoint_fingerprints(std::string_view hostname, uint16_t port);
 
   /// False when the host wasn't open.
@@ -50,21 +50,21 @@ class HostManagerState {
   std::unordered_map<std::string, SharedHost> hosts_;
 };
 
-/// The fingerprint records that the pages have handed over, by lookup value. Each is decrypted when it is
-/// first needed. Used on the back end's thread.
+/// The fingerprint records that the pages have loaded, by lookup value. Each is decrypted on first use. Used
+/// on the back end's thread.
 class FingerprintManagerState {
  public:
   using Opened = std::shared_ptr<const DecryptedFingerprint>;
 
   explicit FingerprintManagerState(const account::Scope& scope) : scope_(scope) {}
 
-  /// Holds a record in place of the one with its lookup value, and of the one with its id.
+  /// Stores a record. It replaces the one with the same lookup value and the one with the same id.
   void load_encrypted(EncryptedFingerprintRecord record);
 
-  /// The fingerprint filed under `lookup_hash`, if it is the one of this endpoint; null when there is none.
+  /// Returns the fingerprint stored under `lookup_hash` if it belongs to this endpoint, or null.
   Result<Opened> get_by_host_with_team(const std::string& lookup_hash, const FingerprintEndpoint& endpoint,
                                        const EntryCipher& cipher);
-  /// All that can be opened; the others are left out. Fails when the account changes meanwhile.
+  /// Returns all fingerprints that can be opened. Fails if the account changes meanwhile.
   Task<Result<std::vector<Opened>>> list_all(EntryCipher cipher);
 
   void remove_by_id(const std::string& record_id);
@@ -74,7 +74,7 @@ class FingerprintManagerState {
  private:
   struct Held {
     std::shared_ptr<const EncryptedFingerprintRecord> record;
-    Opened opened;  ///< null until somebody needed it
+    Opened opened;  ///< null until its first use
   };
   void remove(std::string lookup_hash);
   std::unordered_map<std::string, Held> by_hash_;

@@ -9,13 +9,13 @@ namespace {
 
 constexpr Log log{"vostel_lib::hosts::commands"};
 
-/// The sealed key that a host has, for who wants it to stay.
+/// The wrapped key that a host already has, for callers that want to keep it.
 struct KeptCekWrap {
   std::string encryptedCek, cekNonce;
 };
 BOOST_DESCRIBE_STRUCT(KeptCekWrap, (), (encryptedCek, cekNonce))
 
-/// Where a host is to be sealed.
+/// The owner and workspace that a host is sealed for.
 struct Target {
   std::string host_id;
   std::optional<std::string> team_id, workspace_id;
@@ -107,7 +107,7 @@ Task<Result<EncryptedEntry>> host_update_and_encrypt(HostManagerState& hosts, ac
   auto changed = std::make_shared<SshHost>(*host);
   if (auto* members = updates->if_object()) apply_host_updates(*changed, *members);
   std::erase(changed->jumpHostIds, hostId);
-  hosts.replace(hostId, changed);  // stays, even if it can't be sealed
+  hosts.replace(hostId, changed);  // the change stays, even if sealing fails
   co_return co_await seal(scope, teams, std::move(changed), std::move(target));
 }
 

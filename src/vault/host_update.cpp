@@ -65,7 +65,8 @@ void set_jump_hosts(SshHost& host, const json::value& value) {
   host.jumpHostIds = value.is_null() ? std::vector<std::string>() : read_jump_host_ids(value.get_array());
 }
 
-// What couldn't be read lies among the unknown members under the same name; a new value takes its place, too.
+// A value that couldn't be read is among the unknown members under the same name. A new value replaces it,
+// too.
 
 void set_port_forwards(SshHost& host, const json::value& value) {
   if (!value.is_null() && !value.is_array())
@@ -117,7 +118,7 @@ void apply_host_updates(SshHost& host, const json::object& updates) {
   for (auto& [key, set] : members)
     if (auto* value = updates.if_contains(key)) set(host, *value);
   set_icon(host, read_icon_update(updates));
-  // The key was that of another server.
+  // The stored host key belongs to the previous server.
   if (host_port_key(host.host, host.port) != endpoint) host.serverFingerprint.reset();
 }
 

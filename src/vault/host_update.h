@@ -4,8 +4,7 @@
 
 namespace vostel::vault {
 
-/// Applies what a page changed. Members that aren't named stay as they are, and so does whatever an unusable
-/// value was meant for.
+/// Applies a page's changes. Members that aren't named, or whose new value is unusable, stay as they are.
 void apply_host_updates(SshHost& host, const json::object& updates);
 
 }  // namespace vostel::vault

@@ -11,9 +11,8 @@
 
 namespace vostel::vault {
 
-/// Limits the key derivation that other people's keys can cause on this device. Keys of teams are read ahead
-/// of use only as long as it lasts; the others are read when somebody needs them. Costs are those of
-/// wire::key_kdf_cost.
+/// Limits how much key derivation other people's keys can cause on this device. While the budget lasts, keys
+/// of teams are read ahead of use; the others are read on first use. Costs are those of wire::key_kdf_cost.
 class KdfBudget {
  public:
   using Clock = std::chrono::steady_clock;
@@ -21,10 +20,10 @@ class KdfBudget {
   static constexpr uint64_t per_window = 4096, per_load = 2048;
   static constexpr std::chrono::seconds window{600};
 
-  /// What one bulk load may spend. It is charged key by key, and only for the keys that it lets through.
+  /// The budget of one bulk load. Only the keys that it admits are charged.
   class Load {
    public:
-    /// Whether this team key may be read ahead of use. One that has failed before, with the same passphrase,
+    /// Whether this team key may be read ahead of use. A key that has failed before with the same passphrase
     /// may not.
     bool admit(std::string_view key_text, std::optional<std::string_view> passphrase);
 
@@ -43,7 +42,7 @@ class KdfBudget {
   static constexpr size_t most_failures = 4096;
   crypto::Digest digest(std::string_view key_text, std::optional<std::string_view> passphrase) const;
 
-  const std::array<uint8_t, 32> salt_ = random_array<32>();  ///< so that the digests tell nothing of a key
+  const std::array<uint8_t, 32> salt_ = random_array<32>();  ///< so that the digests reveal no keys
   std::set<crypto::Digest> failed_;
   uint64_t spent_ = 0;
   Clock::time_point window_start_ = Clock::now();

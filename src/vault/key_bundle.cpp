@@ -22,7 +22,7 @@ std::string_view extension_of(std::string_view original_format) {
   return ".original";
 }
 
-/// A ZIP archive that grows in memory. What is added must live until it is finished.
+/// A ZIP archive in memory. Data added to it must stay valid until it is finished.
 class ZipArchive {
  public:
   ZipArchive() {
@@ -30,7 +30,7 @@ class ZipArchive {
     zip_error_init(&error);
     buffer_ = zip_source_buffer_create(nullptr, 0, 0, &error);
     archive_ = zip_open_from_source(buffer_, ZIP_TRUNCATE, &error);
-    if (archive_) zip_source_keep(buffer_);  // its own hold on the bytes ends with the archive
+    if (archive_) zip_source_keep(buffer_);  // keeps the bytes when the archive is freed
     zip_error_fini(&error);
   }
   ~ZipArchive() {
@@ -40,7 +40,7 @@ class ZipArchive {
   ZipArchive(const ZipArchive&) = delete;
 
   Result<void> add(const std::string& name, std::string_view content) {
-    constexpr uint16_t first_of_january_1980 = 1 << 5 | 1;  // the same bytes for the same key
+    constexpr uint16_t first_of_january_1980 = 1 << 5 | 1;  // so that equal keys give equal bytes
     auto* source = zip_source_buffer(archive_, content.data(), content.size(), 0);
     auto index = zip_file_add(archive_, name.c_str(), source, ZIP_FL_ENC_UTF_8);
     if (index < 0) {

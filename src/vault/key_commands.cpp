@@ -109,7 +109,7 @@ Result<KeyCheck> ssh_validate_public_key(std::string publicKey) {
   return check(key, std::move(publicKey));
 }
 
-/// The passphrase isn't needed: the public half lies open in the file.
+/// Ignores the passphrase: the file's public half isn't encrypted.
 Result<KeyCheck> ssh_validate_private_key(SecureString privateKey, Passphrase) {
   auto key = wire::public_key_of_openssh(privateKey);
   return check(key, key ? key->line() : "");

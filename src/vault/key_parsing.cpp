@@ -11,7 +11,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::vault::commands"};
 
-/// Files and databases need threads of the blocking pool too, and one key may ask for a gigabyte of memory.
+/// Limits parallel derivations: files and databases need threads of the blocking pool too, and one key may
+/// require a gigabyte of memory.
 constexpr size_t at_once = 4;
 
 struct Queue {

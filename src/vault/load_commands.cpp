@@ -13,7 +13,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::vault::commands"};
 
-/// What became of one entry of many.
+/// The result for one of several entries.
 struct EntryLoadResult {
   std::string entryId;
   bool success;
@@ -40,7 +40,7 @@ Result<HeldEntry> open(const EncryptedEntry& record, EntryKind kind, const Entry
   return entry;
 }
 
-/// Puts an opened entry into the vault, if it did open.
+/// Stores an opened entry in the vault, or returns the error from opening it.
 Result<EntrySummary> keep(VaultManagerState& vault, const std::string& entry_id, Result<HeldEntry> opened) {
   auto entry = TRY(std::move(opened));
   auto summary = build_entry_summary(entry_id, *entry.payload);
@@ -64,14 +64,14 @@ Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
   co_return keep(load.vault, record.id, open(record, load.kind, cipher));
 }
 
-/// Gives a result for every entry in the order of the records. Those that are held already, and were sealed
-/// no other time since, aren't opened again.
+/// Returns a result for every entry, in the order of the records. Entries that are already open and haven't
+/// been sealed again since aren't decrypted again.
 Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntry> records) {
   auto cipher = co_await EntryCipher::of(load.scope, load.teams);
 
   struct Item {
     EncryptedEntry record;
-    std::optional<Result<EntrySummary>> known;  // none: must be opened
+    std::optional<Result<EntrySummary>> known;  // empty if the entry must be opened
     Result<HeldEntry> opened;
   };
   std::vector<Item> items;
@@ -109,8 +109,8 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
   co_return results;
 }
 
-/// How a bulk load of keys answers: what needed no work first, then the keys in the order in which they will
-/// be ready.
+/// The order of the results of a bulk load of keys: first those that need no work, then the keys in the order
+/// in which they will be ready.
 enum class Turn { at_once, no_private_key, parsed_ahead, parsed_on_use };
 
 class ParsingPlan {
@@ -121,7 +121,7 @@ class ParsingPlan {
   /// Decides when the key of an entry is to be read.
   Turn add(const std::string& entry_id) {
     auto* held = vault_.entry(entry_id);
-    if (!held) return Turn::at_once;  // was held, and has been closed since
+    if (!held) return Turn::at_once;  // was open, and has been closed since
     auto* key = std::get_if<SshKeyPayload>(held->payload.get());
     if (!key || vault_.parsed_key(entry_id) || vault_.is_parsing(entry_id)) return Turn::at_once;
     if (!key->private_key) return Turn::no_private_key;

@@ -10,24 +10,24 @@
 
 namespace vostel::vault {
 
-/// How the copy of an entry is named: "Copy of web", "web (copy)", or as before.
+/// The title of an entry's copy: "Copy of web", "web (copy)", or unchanged.
 enum class CopyTitleStyle { copyOf, copySuffix, keep };
 BOOST_DESCRIBE_ENUM(CopyTitleStyle, copyOf, copySuffix, keep)
 
 enum class HostCredential { password, key, identity };
 BOOST_DESCRIBE_ENUM(HostCredential, password, key, identity)
 
-/// What changes in a payload that goes to another place.
+/// The changes to a payload that moves to another owner or workspace.
 struct PayloadMove {
-  std::map<std::string, std::string> new_ids;  ///< of entries that move along, by their old ones
-  std::optional<std::string> new_title;        ///< goes before the style
+  std::map<std::string, std::string> new_ids;  ///< new ids of the entries that move along, by their old ones
+  std::optional<std::string> new_title;        ///< applied before the style
   std::optional<CopyTitleStyle> copy_title_style;
-  std::vector<HostCredential> dropped;  ///< what a host leaves behind; for hosts only
+  std::vector<HostCredential> dropped;  ///< credentials to remove; for hosts only
 };
 
-/// Gives the payload as it is to be sealed, or nothing when it stays as it is, byte for byte. One that isn't
-/// a JSON object can't be changed and stays, too; but a host that should leave credentials behind then fails,
-/// as it would take them along.
+/// Returns the payload to seal, or nothing if it stays the same, byte for byte. A payload that isn't a JSON
+/// object can't be changed and stays the same, too. If it is a host's and credentials should be removed, this
+/// fails instead, as they would move along.
 Result<std::optional<SecureString>> rewrite_moved_payload(ByteView payload, const PayloadMove& move);
 
 }  // namespace vostel::vault

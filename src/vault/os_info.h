@@ -7,7 +7,7 @@
 
 namespace vostel::vault {
 
-/// The operating system of a server, as it told it once.
+/// The operating system that a server has reported.
 struct OsInfo {
   std::string id;  ///< "debian", "alpine", …: 1 to 32 of a-z, 0-9, ".", "_" and "-"
   std::optional<std::string> idLike, name, version, prettyName;
@@ -15,7 +15,8 @@ struct OsInfo {
 };
 BOOST_DESCRIBE_STRUCT(OsInfo, (), (id, idLike, name, version, prettyName))
 
-/// Takes what a server or a page says of a system, made fit to be shown. Nothing without a usable id.
+/// Reads what a server or a page says about a system, and removes what can't be displayed safely. Returns
+/// nothing without a usable id.
 std::optional<OsInfo> os_info_from_json(const json::value& value);
 
 }  // namespace vostel::vault

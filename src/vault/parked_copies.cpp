@@ -11,7 +11,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::vault::inspect"};
 
-/// The part of a stored record that opens it.
+/// The fields of a stored record that are needed to open it.
 struct ParkedCiphertext : crypto::SealedFields {
   std::optional<std::string> teamId;
 };
@@ -75,13 +75,14 @@ Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies
     co_return fail(fmt::format("There is no parked copy to read for entry type '{}'.", entityType));
   auto copy = CO_TRY(parse_parked_ciphertext(payload));
   EncryptedEntry entry{copy, std::move(entityId)};
-  for (auto& team : {copy.teamId, teamId})  // the copy's own word first
+  for (auto& team : {copy.teamId, teamId})  // the copy's own team takes precedence
     if (entry.is_personal() && team && !team->empty()) entry.teamId = *team;
 
   auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
   if (entry.is_personal()) {
     if (!cipher.user_id()) co_return fail("Please log in first.");
-    // The row of a kept copy doesn't tell its workspace; the sealed text does, or it is the account's own.
+    // The row of a kept copy doesn't contain its workspace. The sealed text names it, or it is the account's
+    // own.
     auto workspace = crypto::personal_workspace_of(entry.payloadAad);
     entry.personalWorkspaceId = workspace && *workspace ? **workspace : *cipher.user_id();
   } else if (!teams.find(*entry.teamId)) {

@@ -8,7 +8,7 @@
 
 namespace vostel::vault {
 
-/// A secret that a kept copy holds and that isn't shown.
+/// A secret in a kept copy, which isn't shown.
 struct WithheldField {
   std::string label, reason;
   std::optional<uint64_t> length;  ///< in characters
@@ -17,7 +17,7 @@ struct WithheldField {
 };
 BOOST_DESCRIBE_STRUCT(WithheldField, (), (label, reason, length))
 
-/// What may be shown of an entry: its readable part, and which secrets it has beside that.
+/// What may be shown of an entry: its readable part, and which secrets it also has.
 struct InspectedData {
   json::value metadata;
   std::vector<WithheldField> withheld;
@@ -30,19 +30,19 @@ struct InspectedPayload {
 };
 BOOST_DESCRIBE_STRUCT(InspectedPayload, (), (kind, data))
 
-/// Synchronisation sets records aside that it can't bring together, and the user may look into these copies.
-/// Who knows a kind of entry adds how it is shown, under the name that such rows carry:
+/// Synchronization sets aside records that it can't merge, and the user may look at these copies. Each kind
+/// of entry registers how it is shown, under the entity type of its rows:
 ///
 ///     copies.add("host", inspect_host);
 class ParkedCopies {
  public:
-  /// SSH keys and identities are known from the start.
+  /// SSH keys and identities are registered from the start.
   ParkedCopies();
 
   using Inspect = Result<InspectedPayload> (*)(const EncryptedEntry& copy, const EntryCipher& cipher);
   void add(std::string entity_type, Inspect inspect) { kinds_.emplace(std::move(entity_type), inspect); }
 
-  /// Null for a kind that nobody knows.
+  /// Null for an unknown kind.
   Inspect find(std::string_view entity_type) const {
     auto found = kinds_.find(entity_type);
     return found == kinds_.end() ? nullptr : found->second;

@@ -21,10 +21,10 @@ BOOST_DESCRIBE_STRUCT(DeviceInfo, (), (name, aaguid))
 
 struct SshKeyPayload {
   std::string label;
-  std::string key_type;  ///< as the pages name it; "sk-ed25519" and "sk-ecdsa" live in a security key
+  std::string key_type;  ///< as the pages name it; "sk-ed25519" and "sk-ecdsa" are stored on a security key
   std::string public_key;
   std::string fingerprint;                           ///< may be empty
-  std::optional<SecureString> private_key;           ///< always there but for security keys
+  std::optional<SecureString> private_key;           ///< always there, except for security keys
   std::optional<SecureString> original_private_key;  ///< the text as it was first imported
   std::optional<std::string> original_format;
   std::optional<SecureString> passphrase;
@@ -34,7 +34,7 @@ struct SshKeyPayload {
   std::optional<SecureString> certificate;
   std::optional<std::string> icon;
   int64_t created_at;
-  bool verify_required = false;  ///< a PIN or a finger; both only for security keys
+  bool verify_required = false;  ///< requires a PIN or a fingerprint; both only for security keys
   bool pin_enforced_by_key = false;
 };
 
@@ -54,7 +54,7 @@ using DecryptedPayload = std::variant<SshKeyPayload, IdentityPayload>;
 
 Result<SshKeyPayload, VaultError> parse_ssh_key_payload(const json::value& payload);
 Result<IdentityPayload, VaultError> parse_identity_payload(const json::value& payload);
-/// Reads whichever of the two the payload's "type" names.
+/// Reads an SSH key or an identity, as the payload's "type" says.
 Result<DecryptedPayload, VaultError> parse_shared_payload(ByteView payload);
 
 }  // namespace vostel::vault

@@ -22,7 +22,8 @@ Result<json::value, VaultError> read_payload(ByteView payload) {
 }
 
 SecureString write_secret(const json::value& value) {
-  // Measured first, then written into memory of that size: a text that grows leaves copies behind.
+  // Measures the text first and then writes it into memory of that size: a growing string would leave copies
+  // behind.
   std::array<char, 4096> piece;
   json::serializer writer;
   size_t size = 0;
@@ -54,7 +55,7 @@ std::optional<SecureString> PayloadMembers::secret(std::string_view key) const {
 
 std::optional<int64_t> PayloadMembers::integer(std::string_view key) const {
   auto* value = find(key);
-  if (!value || !value->is_int64()) return {};  // one that only fits unsigned is out of range
+  if (!value || !value->is_int64()) return {};  // a value that only fits an unsigned integer is out of range
   return value->get_int64();
 }
 

@@ -12,21 +12,21 @@
 /// The JSON text that an entry's payload is.
 namespace vostel::vault {
 
-/// Reads an opened payload into memory that is wiped when it is given back.
+/// Reads an opened payload into memory that is wiped when it is freed.
 Result<json::value, VaultError> read_payload(ByteView payload);
 
 /// JSON as compact text, in memory that is wiped.
 SecureString write_secret(const json::value& value);
 
-/// Writes a payload as all devices do: compact, the members of every object in the order of their keys'
-/// bytes. Members that nobody here knows survive, and integers stay integers.
+/// Writes a payload as all devices do: compact, with the members of every object sorted by their keys' bytes.
+/// Unknown members are kept, and integers stay integers.
 SecureString write_payload(const json::value& payload);
 
-/// Reads a payload's members by their keys. An optional member of another type than the one asked for counts
-/// as absent, as other versions may write it otherwise.
+/// Reads a payload's members by their keys. An optional member of an unexpected type counts as absent, as
+/// other versions may write it differently.
 class PayloadMembers {
  public:
-  /// What isn't an object has no members.
+  /// A value that isn't an object has no members.
   explicit PayloadMembers(const json::value& payload) : members_(payload.if_object()) {}
 
   std::optional<std::string> text(std::string_view key) const;
@@ -36,7 +36,7 @@ class PayloadMembers {
   bool is_true(std::string_view key) const;
   std::optional<std::string> icon() const;  ///< only a well-formed icon id
 
-  /// The same for what must be there: fails with the member's name.
+  /// The same for required members: fails with the member's name.
   Result<std::string, VaultError> required_text(std::string_view key) const;
   Result<int64_t, VaultError> required_integer(std::string_view key) const;
 

@@ -8,8 +8,8 @@
 
 namespace vostel::vault {
 
-/// A port on this computer that leads to an address which a host can reach. Hosts keep theirs unchecked, as
-/// the pages wrote them.
+/// A port on this computer that leads to an address which a host can reach. Hosts store their forwards
+/// unchecked, as the pages wrote them.
 struct ForwardSpec {
   std::string id;  ///< unique within its host
   std::optional<std::string> name;
@@ -22,7 +22,7 @@ BOOST_DESCRIBE_STRUCT(ForwardSpec, (), (id, name, localPort, targetHost, targetP
 
 inline constexpr size_t max_forwards = 32;  ///< of one host
 
-/// Whoever uses a forward checks it first.
+/// Checks a forward. Callers must do this before they use one.
 Result<void> validate_forward(const ForwardSpec& forward);
 /// The same for all forwards of a host together.
 Result<void> validate_forwards(const std::vector<ForwardSpec>& forwards);

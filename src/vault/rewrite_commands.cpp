@@ -46,7 +46,7 @@ BOOST_DESCRIBE_STRUCT(ReencryptEntryInput, (crypto::SealedFields),
                        prefixWithCopy, copyTitleStyle, dropHostCredentials, expectedUserId,
                        sourcePersonalWorkspaceId, targetPersonalWorkspaceId))
 
-/// These commands say exactly what was wrong with an entry, where the others only say that it didn't open.
+/// These commands report exactly what was wrong with an entry; the others only report that it didn't open.
 Error in_detail(const EntryFault& fault, std::string_view command) {
   log.error("[VaultManager] {}: {}", command, fault.cause.description());
   if (fault.cause.kind != crypto::Kind::vault) return fault.cause;
@@ -59,7 +59,7 @@ Result<T> in_detail(Result<T, EntryFault> result, std::string_view command) {
   return std::unexpected(in_detail(result.error(), command));
 }
 
-/// A team's entry must come with its kind, as its text names the kind.
+/// Returns the kind of an entry. A team's entry must come with its type, as its binding text contains it.
 Result<EntryKind> kind_of(const EncryptedEntry& entry, const std::optional<std::string>& type) {
   if (entry.is_personal() || type == "ssh-key") return EntryKind::ssh_key;
   if (type == "identity") return EntryKind::identity;
@@ -101,7 +101,7 @@ Task<Result<crypto::SealedFields>> vm_update_entry(VaultManagerState& vault, acc
   co_return crypto::SealedFields(CO_TRY(in_detail(std::move(sealed), command)));
 }
 
-/// The text that a moved entry is bound to: its new id and owner, and the type that it had.
+/// The text that a moved entry is bound to: its new id and owner, and its previous type.
 Result<std::string> binding_of(const EncryptedEntry& target, std::string_view type,
                                const std::string& user_id) {
   auto& workspace = target.personalWorkspaceId;

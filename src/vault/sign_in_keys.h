@@ -4,9 +4,8 @@
 
 namespace vostel::vault {
 
-/// The keys that a host is signed in to with, by the ids of their entries, in the order in which they are
-/// tried. A host that was imported with several keys has them all until another than the first is chosen for
-/// it.
+/// The entry ids of a host's keys, in the order in which they are tried. A host that was imported with
+/// several keys uses them all until the user chooses another than the first.
 std::vector<std::string> sign_in_key_ids(const SshHost& host);
 
 }  // namespace vostel::vault

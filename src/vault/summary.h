@@ -14,7 +14,7 @@ struct EntrySummary {
   std::optional<std::string> username;              ///< of identities
   int64_t createdAt;
   std::optional<bool> hasCertificate;       ///< true or left out
-  std::optional<uint64_t> certValidBefore;  ///< left out when the certificate has no end
+  std::optional<uint64_t> certValidBefore;  ///< left out when the certificate never expires
   std::optional<std::string> icon;
 };
 BOOST_DESCRIBE_STRUCT(EntrySummary, (),
@@ -23,7 +23,7 @@ BOOST_DESCRIBE_STRUCT(EntrySummary, (),
 
 EntrySummary build_entry_summary(std::string entry_id, const DecryptedPayload& payload);
 
-/// An open entry as its page shows it. The secrets are there only when they were asked for.
+/// An open entry as its page shows it. The secrets are included only on request.
 struct EntryData {
   EntrySummary metadata;
   std::optional<SecureString> privateKey, passphrase, password;
@@ -33,7 +33,7 @@ struct EntryData {
   std::optional<SecureString> originalPrivateKey;
   std::optional<std::string> originalFormat, keyHandle;
   std::optional<DeviceInfo> deviceInfo;
-  std::optional<bool> verifyRequired, pinEnforcedByKey;  ///< only of keys in a security key
+  std::optional<bool> verifyRequired, pinEnforcedByKey;  ///< only of keys on a security key
   std::optional<SecureString> certificate;
   std::optional<CertificateMetadata> certificateMetadata;
 };

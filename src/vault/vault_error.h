@@ -7,7 +7,7 @@
 namespace vostel::vault {
 
 /// Why an entry of the vault could not be opened, read or sealed. The detail is an entry's id, a field's name
-/// or the reason; where it is a reason, only the log shows it.
+/// or the reason. A reason appears only in the log.
 struct VaultError {
   enum class Kind {
     EntryNotFound,

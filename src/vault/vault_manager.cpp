@@ -18,7 +18,7 @@ Result<wire::PrivateKey, wire::KeyError> parse_private_key(const DecryptedPayloa
   return TRY(wire::parse_private_key(*key.private_key, key.passphrase));
 }
 
-/// Whether both hold the same private key and open it with the same passphrase.
+/// Whether both hold the same private key and the same passphrase for it.
 bool same_key(const DecryptedPayload& a, const DecryptedPayload& b) {
   auto* left = std::get_if<SshKeyPayload>(&a);
   auto* right = std::get_if<SshKeyPayload>(&b);
@@ -86,7 +86,7 @@ std::optional<VaultManagerState::Parsing> VaultManagerState::begin_parsing(const
 
 VaultManagerState::Parsing::~Parsing() {
   if (!table_) return;
-  // After the vault was cleared, the same entry may have a reader of its own again.
+  // After the vault was cleared, another reader may have started on the same entry.
   auto found = table_->running.find(entry_id_);
   if (found == table_->running.end() || found->second != number_) return;
   table_->running.erase(found);

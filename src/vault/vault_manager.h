@@ -14,58 +14,59 @@
 
 namespace vostel::vault {
 
-/// An opened payload, shared by all who use it; its secrets are wiped with the last of them.
+/// An opened payload, shared by all its users. Its secrets are wiped with the last reference.
 using SharedPayload = std::shared_ptr<const DecryptedPayload>;
 
 /// An SSH key or an identity that is open.
 struct HeldEntry {
   std::optional<std::string> team_id;  ///< none for a personal entry
   SharedPayload payload;
-  crypto::Digest seal;  ///< of the sealed payload that it came from: the same seal holds the same entry
+  crypto::Digest seal;  ///< of the sealed payload that it came from; equal digests mean equal entries
 };
 
-/// Why a host gets no credential from the vault.
+/// Why the vault has no credential for a host.
 enum class HostCredentialError {
-  NotLoaded,   ///< nobody has opened the entry
-  OtherVault,  ///< a team's host takes credentials of its own team only
+  NotLoaded,   ///< the entry hasn't been opened
+  OtherVault,  ///< a team's host may only use credentials of its own team
 };
 
-/// The SSH keys and identities of the signed-in account that are open, and the private keys read from them
-/// ahead of use. Who connects takes credentials from here:
+/// The open SSH keys and identities of the signed-in account, and the private keys read from them ahead of
+/// use. Code that connects gets credentials here:
 ///
 ///     auto credential = vault.host_credential(host.identityId, host.teamId);
-///     co_await rt::within(30s, vault.parsing_ended(id));  // somebody may be reading the key right now
+///     co_await rt::within(30s, vault.parsing_ended(id));  // the key may be being read right now
 ///     auto key = vault.parsed_key(id);
 ///
 /// Used on the back end's thread.
 class VaultManagerState {
  public:
-  /// `kdf_budget` is what reading the keys of teams ahead of use may cost.
+  /// `kdf_budget` limits the cost of reading the keys of teams ahead of use.
   VaultManagerState(account::Scope& scope, KdfBudget& kdf_budget);
 
-  /// Holds an entry; fails when another account has taken the place of the one that it was opened for. An
-  /// entry already held under the id is replaced, and the key read from it goes with it, unless both have the
-  /// same seal.
+  /// Stores an entry. Fails if the account that it was opened for is no longer signed in. It replaces an
+  /// earlier entry with this id; a key read from that one is kept only if private key and passphrase are the
+  /// same.
   Result<void> load_entry(const std::string& entry_id, HeldEntry entry);
 
   /// Null when the entry isn't open.
   const HeldEntry* entry(const std::string& entry_id) const;
 
-  /// What a host signs in with. `host_team` is none for a personal host, which may use every entry.
+  /// Returns the credential that a host signs in with. `host_team` is empty for a personal host, which may
+  /// use every entry.
   Result<SharedPayload, HostCredentialError> host_credential(
       const std::string& entry_id, const std::optional<std::string>& host_team) const;
 
-  /// The private key read from an entry, if that has been done.
+  /// The private key read from an entry, if it has been read.
   std::optional<wire::PrivateKey> parsed_key(const std::string& entry_id) const;
-  /// Keeps a key for the next who needs it, as long as the entry that it was read from is still held.
+  /// Stores a key for later callers if the entry that it was read from is still open and unchanged.
   void store_parsed_key(const std::string& entry_id, const SharedPayload& read_from, wire::PrivateKey key);
 
-  /// While one of these lives, a key is being read ahead of use.
+  /// Exists while a key is being read ahead of use.
   class Parsing;
-  /// An entry that is being read already gets none.
+  /// Returns nothing if the entry's key is already being read.
   std::optional<Parsing> begin_parsing(const std::string& entry_id);
   bool is_parsing(const std::string& entry_id) const { return parsing_->running.contains(entry_id); }
-  /// Waits until nobody reads this entry's key any more, with or without success.
+  /// Waits until this entry's key is no longer being read, with or without success.
   Task<> parsing_ended(std::string entry_id) const { return wait_until_ended(parsing_, std::move(entry_id)); }
 
   /// Drops an entry and its key. False when it wasn't open.
@@ -75,8 +76,8 @@ class VaultManagerState {
   void clear_all();
   void close() { clear_all(); }
 
-  /// Reads an entry's private key and keeps it for the next who needs it, also when this caller is cancelled
-  /// before it is done: nothing can stop a key derivation.
+  /// Reads an entry's private key and stores it for later callers, even if this caller is cancelled first: a
+  /// key derivation can't be stopped.
   Task<Result<wire::PrivateKey, wire::KeyError>> read_private_key(std::string entry_id, SharedPayload entry);
 
   KdfBudget& kdf_budget() { return kdf_budget_; }
@@ -84,7 +85,7 @@ class VaultManagerState {
  private:
   struct ParsingTable {
     explicit ParsingTable(const rt::Executor& executor) : changed(executor) {}
-    std::unordered_map<std::string, uint64_t> running;  ///< by entry, with the number of who reads it
+    std::unordered_map<std::string, uint64_t> running;  ///< by entry, with the number of its reader
     uint64_t last_number = 0;
     rt::Signal changed;
   };
@@ -94,7 +95,7 @@ class VaultManagerState {
   KdfBudget& kdf_budget_;
   std::unordered_map<std::string, HeldEntry> entries_;
   std::unordered_map<std::string, wire::PrivateKey> parsed_keys_;
-  std::shared_ptr<ParsingTable> parsing_;  ///< shared with who reads keys, as they may end last
+  std::shared_ptr<ParsingTable> parsing_;  ///< shared with the readers of keys, which may outlive this object
 };
 
 class VaultManagerState::Parsing {

@@ -13,7 +13,7 @@ class Certificates : public Road {
     add_certificate_commands(commands);
     for (auto* name : {"ca", "key", "other"}) test::make_key(folder / name);
   }
-  /// Signs the key for this time: "+1h", "20200101:20200102", …
+  /// Signs the key for a validity interval: "+1h", "20200101:20200102", …
   std::string sign(std::string validity) {
     test::run_program({"ssh-keygen", "-q", "-s", folder / "ca", "-I", "id", "-n", "alice,bob", "-z",
                        "18446744073709551615", "-V", validity, folder / "key.pub"});
@@ -21,7 +21,7 @@ class Certificates : public Road {
   }
 };
 
-TEST_F(Certificates, AreDescribedAndChecked) {
+TEST_F(Certificates, AreParsedAndValidated) {
   auto described = call("ssh_parse_certificate", {{"certificate", sign("always:forever")}});
   EXPECT_EQ(described.at("certType"), "user");
   EXPECT_EQ(described.at("serial"), "18446744073709551615");
@@ -47,7 +47,7 @@ TEST_F(Certificates, AreDescribedAndChecked) {
   }
 }
 
-TEST_F(Certificates, LieBesideTheirKeys) {
+TEST_F(Certificates, AreFoundBesideTheirKeyFiles) {
   std::string command = "ssh_check_companion_certificate";
   auto beside = [&](const char* key) { return json::object{{"keyFilePath", (folder / key).string()}}; };
   EXPECT_EQ(call(command, beside("key")), nullptr);

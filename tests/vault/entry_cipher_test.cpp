@@ -13,7 +13,7 @@ struct Cipher : Vault {
   }
 };
 
-TEST_F(Cipher, OpensOnlyWhatBelongsToItsRecord) {
+TEST_F(Cipher, OpensOnlyEntriesBoundToTheirRecord) {
   auto personal = identity("i", "x"), of_team = identity("i", "x", "t1");
   EXPECT_EQ(refusal(personal, EntryKind::identity), "");
   EXPECT_EQ(refusal(of_team, EntryKind::identity), "");
@@ -54,19 +54,19 @@ TEST_F(Cipher, OpensOnlyWhatBelongsToItsRecord) {
   }
 }
 
-TEST_F(Cipher, AnEmptyTeamIsNoneButForFolders) {
+TEST_F(Cipher, TreatsAnEmptyTeamIdAsPersonalExceptForFolders) {
   auto entry = seal("f", json::object(), "folder");
   entry.teamId = "";
   EXPECT_EQ(refusal(entry, EntryKind::host), "");
   EXPECT_NE(refusal(entry, EntryKind::folder), "");
 }
 
-TEST(PayloadText, KeepsWhatItDoesNotKnow) {
+TEST(PayloadText, KeepsUnknownMembersAndBigIntegers) {
   std::string text = R"({"z":[{"b":9223372036854775807,"a":-1}],"é":18446744073709551615,"a":null,"Z":true})";
   auto payload = test::must(read_payload(as_bytes(text)));
   EXPECT_EQ(write_payload(payload).view(),
             R"({"Z":true,"a":null,"z":[{"a":-1,"b":9223372036854775807}],"é":18446744073709551615})");
-  std::string long_text(20'000, 'x');  // more than one piece of the writer
+  std::string long_text(20'000, 'x');  // longer than the writer's buffer
   EXPECT_EQ(write_payload(json::string(long_text)).view(), '"' + long_text + '"');
 }
 

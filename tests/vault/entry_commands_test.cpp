@@ -12,7 +12,7 @@ class OwnEntries : public account::KeyManager {
   OwnEntries() { add_entry_commands(commands); }
 };
 
-TEST_F(OwnEntries, AreSealed) {
+TEST_F(OwnEntries, AreSealedForTheAccountAndWorkspace) {
   auto data_key = crypto::Key32::random();
   sign_in("u1", data_key);
   auto create = [&](json::object changes) {
@@ -46,7 +46,7 @@ TEST_F(OwnEntries, AreSealed) {
             "Invalid personal workspace id");
 }
 
-TEST_F(OwnEntries, HoldTheAccountsSettings) {
+TEST_F(OwnEntries, DecryptTheAccountsSettingsOnlyFromItsOwnRecord) {
   sign_in("u1", crypto::Key32::random());
   auto entry = call("km_create_vault_entry", {{"payloadJson", R"({"type":"settings","a":1})"},
                                               {"entryId", "settings-u1"},

@@ -36,7 +36,7 @@ struct Hosts : vault::Vault {
   }
 };
 
-TEST_F(Hosts, AreSealedForTheirOwnerOnly) {
+TEST_F(Hosts, AreSealedOnlyForTheirOwnerAndWorkspace) {
   load(host("mine"));
   load(host("t1s", {}, "t1"));
   auto where = [](std::string id, json::value team, json::value workspace) -> json::object {
@@ -66,7 +66,7 @@ TEST_F(Hosts, AreSealedForTheirOwnerOnly) {
   EXPECT_EQ(error_of("host_get_encrypted", where("t1s", "t1", "")), "Team key not loaded: t1");
 }
 
-TEST_F(Hosts, KeepTheirKeyWhenAsked) {
+TEST_F(Hosts, KeepTheirEntryKeyWhenAsked) {
   auto entry = host("h");
   load(entry);
   auto seal_keeping = [&](std::string key, std::string nonce) -> json::object {
@@ -88,7 +88,7 @@ TEST_F(Hosts, KeepTheirKeyWhenAsked) {
             "Failed to open the host's key: Decryption failed: Authentication tag invalid or wrong key");
 }
 
-TEST_F(Hosts, KeepWhatOnlyOtherVersionsKnow) {
+TEST_F(Hosts, KeepMembersFromOtherVersionsWhenUpdated) {
   load(host("h", {{"color", {{"hue", 7}}}}));
   auto sealed = encrypted(call(
       "host_update_and_encrypt",
@@ -98,7 +98,7 @@ TEST_F(Hosts, KeepWhatOnlyOtherVersionsKnow) {
   EXPECT_EQ(payload.at("color"), (json::value{{"hue", 7}}));
 }
 
-TEST_F(Hosts, AreChangedEvenWhenTheyCannotBeSealed) {
+TEST_F(Hosts, KeepAnUpdateWhenSealingFails) {
   load(host("h", {{"jumpHostIds", {"h", "j"}}}));
   auto update = [](json::value updates) -> json::object {
     return {{"hostId", "h"}, {"updatesJson", json::serialize(updates)}};
@@ -112,7 +112,7 @@ TEST_F(Hosts, AreChangedEvenWhenTheyCannotBeSealed) {
               testing::StartsWith("Failed to parse updates JSON: "));
 }
 
-TEST_F(Hosts, OpenOnlyWhereTheyBelong) {
+TEST_F(Hosts, OpenOnlyForTheirRecordAndAccount) {
   auto moved = host("a");
   moved.id = "b";
   EXPECT_EQ(load_error(moved), "Vault encryption operation failed.");
@@ -129,8 +129,9 @@ TEST_F(Hosts, OpenOnlyWhereTheyBelong) {
   EXPECT_EQ(load_error(mine), "Please log in first.");
 }
 
-/// A call that waited for the key manager while the account changed must not seal with the next one's keys.
-TEST_F(Hosts, AreNotSealedForTheNextAccount) {
+/// A call that waits for the key manager while the account changes must not seal with the next account's
+/// keys.
+TEST_F(Hosts, AreNotSealedWhenTheAccountChangesMeanwhile) {
   load(host("h"));
   auto lock = std::make_unique<rt::Mutex::Lock>(run(keys.lock()));
   std::optional<desk::Answer> answer;
@@ -138,7 +139,7 @@ TEST_F(Hosts, AreNotSealedForTheNextAccount) {
     answer = co_await commands.call({"main"}, "host_get_encrypted",
                                     {{"hostId", "h"}, {"personalWorkspaceId", "w"}});
   }(commands, answer));
-  context.poll();  // it has begun, and waits
+  context.poll();  // has begun, and waits for the lock
   sign_in("u2");
   lock.reset();
   while (!answer) context.run_one();
@@ -152,7 +153,7 @@ struct Folders : Hosts {
   }
 };
 
-TEST_F(Folders, OpenTogetherOrNotAtAll) {
+TEST_F(Folders, FailToOpenTogetherWhenOneIsDamaged) {
   auto work = seal("f1", {{"name", "Work"}, {"createdAt", 5}, {"icon", 7}, {"color", "red"}}, "unknown");
   auto team = seal("f2", {{"name", "Team"}, {"createdAt", 6}, {"icon", ":"}}, "unknown", "t1");
   EXPECT_EQ(call("folder_decrypt_batch", batch({work, team})),
@@ -200,7 +201,7 @@ struct Fingerprints : Hosts {
   }
 };
 
-TEST_F(Fingerprints, AreFoundByTheirEndpoint) {
+TEST_F(Fingerprints, AreFoundByEndpointAndTeam) {
   auto record = encrypt("f1");
   EXPECT_EQ(record.at("payloadAad"), "f1");
   EXPECT_EQ(record.at("hostnameHash"), call("fingerprint_hostname_hash",
@@ -223,7 +224,7 @@ TEST_F(Fingerprints, AreFoundByTheirEndpoint) {
   EXPECT_EQ(get("box-7"), nullptr) << "a record passes for that of another server";
 }
 
-TEST_F(Fingerprints, AreReplacedByIdAndByEndpoint) {
+TEST_F(Fingerprints, ReplaceThoseWithTheSameIdOrEndpoint) {
   auto ids = [&] {
     std::vector<std::string> found;
     for (auto& each : call("fingerprint_list_all").as_array())
@@ -250,7 +251,7 @@ TEST_F(Fingerprints, AreReplacedByIdAndByEndpoint) {
   EXPECT_THAT(ids(), ElementsAre());
 }
 
-TEST_F(Fingerprints, RefuseBadRecords) {
+TEST_F(Fingerprints, RejectMalformedRecords) {
   auto record = encrypt("f").as_object();
   for (auto hash : {std::string(63, 'a'), std::string(64, 'A')}) {
     record["hostnameHash"] = hash;
@@ -280,7 +281,7 @@ TEST_F(Fingerprints, RefuseBadRecords) {
             "Account mismatch: the request is for user u9 but user u1 is signed in");
 }
 
-TEST_F(Fingerprints, CarryTheirHistory) {
+TEST_F(Fingerprints, KeepTheirHistory) {
   auto input = details();
   input["history"] = {
       {{"fingerprint", "old"}, {"firstSeen", 1}, {"lastSeen", 2}, {"seenCount", 3}, {"replacedAt", 4}}};
@@ -288,7 +289,7 @@ TEST_F(Fingerprints, CarryTheirHistory) {
   EXPECT_EQ(get("box-7").at("history"), input.at("history"));
 }
 
-TEST_F(Hosts, KeptCopiesShowNoSecret) {
+TEST_F(Hosts, HideSecretsInKeptCopies) {
   auto inspect = [&](std::string type, const EncryptedEntry& entry) {
     return call(
         "inspect_parked_payload",

@@ -27,8 +27,9 @@ json::object rewritten(const SshHost& host) {
   return json::parse(serialize_ssh_host(host).view()).as_object();
 }
 
-TEST(HostPayload, KeepsWhatItDoesNotKnow) {
-  // Members in ascending order, big integers, nested unknowns, and values that only other versions can read.
+TEST(HostPayload, KeepsUnknownMembersAndUnreadableValues) {
+  // Members in ascending order, big integers, nested unknown members, and values that only other versions can
+  // read.
   std::string_view text =
       R"({"authType":"publicKey","color":{"a":[1.5E0,null],"b":true},"createdAt":9007199254740993,)"
       R"("fido2KeyId":null,"host":"::1","icon":"UPPER","id":"h","identityId":null,"jumpHostIds":["a","b"],)"
@@ -45,7 +46,7 @@ TEST(HostPayload, KeepsWhatItDoesNotKnow) {
   EXPECT_EQ(small, expected);
 }
 
-TEST(HostPayload, RefusesWhatCannotBeConnectedTo) {
+TEST(HostPayload, RejectsMissingOrInvalidRequiredFields) {
   for (auto& [key, value] : std::vector<std::pair<std::string, json::value>>{{"name", nullptr},
                                                                              {"host", 1},
                                                                              {"port", 70000},
@@ -67,7 +68,7 @@ TEST(HostPayload, RefusesWhatCannotBeConnectedTo) {
   EXPECT_FALSE(parse_ssh_host_payload(as_bytes("{")));
 }
 
-TEST(HostPayload, TakesTheUsablePartOfLists) {
+TEST(HostPayload, SkipsUnusableItemsInLists) {
   auto host = must(read(with(least(), "jumpHostIds", {" a ", "a", "", 5, "b "})));
   EXPECT_THAT(host.jumpHostIds, testing::ElementsAre("a", "b"));
   host = must(read(with(least(), "tags", {" a ", 5})));
@@ -76,14 +77,14 @@ TEST(HostPayload, TakesTheUsablePartOfLists) {
   EXPECT_EQ(host.portForwards.size(), 1u);
 }
 
-TEST(HostPayload, ShowsThePasswordsLengthInCharacters) {
+TEST(HostPayload, CountsThePasswordsLengthInCharacters) {
   EXPECT_EQ(build_host_summary(must(read(with(least(), "password", "pässwörd"))), "h").passwordLength, 8u);
   EXPECT_EQ(record::to_text(build_host_summary(must(read(least())), "h")),
             R"({"id":"h","name":"Box","host":"box-7","port":22,"username":"root","authType":"password",)"
             R"("createdAt":-5})");
 }
 
-TEST(HostUpdates, ForgetTheKeyOfAnotherServer) {
+TEST(HostUpdates, ForgetTheHostKeyWhenTheEndpointChanges) {
   json::object old = least();
   old["host"] = "box-7";
   old["port"] = 22;
@@ -98,7 +99,7 @@ TEST(HostUpdates, ForgetTheKeyOfAnotherServer) {
   }
 }
 
-TEST(HostUpdates, ChangeWhatTheyNameAndCanUse) {
+TEST(HostUpdates, ChangeOnlyNamedMembersWithUsableValues) {
   json::object old = least();
   for (auto& [key, value] : json::object{{"password", "old"},
                                          {"sshKeyId", "k"},
@@ -164,7 +165,7 @@ TEST(HostUpdates, ChangeWhatTheyNameAndCanUse) {
   }
 }
 
-TEST(HostUpdates, TakeThePlaceOfValuesThatCouldNotBeRead) {
+TEST(HostUpdates, ReplaceValuesThatCouldNotBeRead) {
   for (auto key : {"icon", "os", "portForwards"}) {
     auto host = must(read(with(least(), key, "UNREADABLE")));
     EXPECT_EQ(rewritten(host).at(key), "UNREADABLE");
@@ -173,7 +174,7 @@ TEST(HostUpdates, TakeThePlaceOfValuesThatCouldNotBeRead) {
   }
 }
 
-TEST(OsInfo, IsFitToBeShown) {
+TEST(OsInfo, RemovesUnsafeCharactersAndLimitsLengths) {
   auto os = os_info_from_json({{"id", " Ubuntu "},
                                {"prettyName", "Ubuntu\x1b\u0085 24 "},
                                {"name", std::string(95, 'a') + "äöü"},
@@ -185,7 +186,7 @@ TEST(OsInfo, IsFitToBeShown) {
   EXPECT_FALSE(os_info_from_json("ubuntu"));
 }
 
-TEST(Endpoint, IsTheSameHoweverItsNameWasTyped) { EXPECT_EQ(host_port_key(" BOX-7\u00a0", 22), "box-7:22"); }
+TEST(Endpoint, IgnoresCaseAndOuterWhiteSpace) { EXPECT_EQ(host_port_key(" BOX-7\u00a0", 22), "box-7:22"); }
 
 }  // namespace
 }  // namespace vostel::vault

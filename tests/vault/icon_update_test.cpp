@@ -5,7 +5,7 @@
 namespace vostel::vault {
 namespace {
 
-TEST(IconUpdate, TakesIdsAndNothingElse) {
+TEST(IconUpdate, AcceptsOnlyWellFormedIds) {
   std::string longest(64, 'a');
   struct Case {
     json::value icon;

@@ -5,7 +5,7 @@
 #include "support/backend.h"
 #include "support/sshd.h"
 
-/// What a page learns of a key before it goes into the vault.
+/// What a page learns about a key before it is stored in the vault.
 namespace vostel {
 namespace {
 
@@ -17,7 +17,7 @@ struct KeyCommands : testing::Test {
   }
 };
 
-TEST_F(KeyCommands, ReadWhatTheyMake) {
+TEST_F(KeyCommands, ImportAndValidateGeneratedKeys) {
   auto pair = generate({{"comment", "me@home"}, {"passphrase", "correct horse"}});
   EXPECT_EQ(pair.at("comment"), "me@home");
   EXPECT_EQ(pair.at("keyType"), "ed25519");
@@ -51,7 +51,7 @@ TEST_F(KeyCommands, ReadWhatTheyMake) {
   EXPECT_EQ(half.at("keySize"), nullptr);
 }
 
-TEST_F(KeyCommands, BringKeysOfOtherFormatsAlong) {
+TEST_F(KeyCommands, KeepTheOriginalTextOfConvertedKeys) {
   test::TempFolder folder;
   test::run_program(
       {"ssh-keygen", "-q", "-t", "rsa", "-b", "2048", "-m", "PEM", "-N", "", "-f", folder / "key"});
@@ -66,7 +66,7 @@ TEST_F(KeyCommands, BringKeysOfOtherFormatsAlong) {
             "SSH key validation failed.");
 }
 
-TEST_F(KeyCommands, SayWhatIsNoKey) {
+TEST_F(KeyCommands, RejectInvalidKeysWithAReason) {
   struct Case {
     std::string command, argument, error;
   };

@@ -16,7 +16,7 @@ struct Loading : Vault {
   json::value load_identities(const std::vector<EncryptedEntry>& entries) {
     return call("vm_load_identity_entries", {{"encryptedEntries", record::to_json(entries)}});
   }
-  /// Waits as a connection does that needs the key.
+  /// Waits for the key as a connection does.
   bool has_parsed_key(const std::string& id) {
     EXPECT_TRUE(run(rt::within(30s,
                                [](auto& state, auto& id) -> Task<bool> {
@@ -43,7 +43,7 @@ struct Loading : Vault {
   }
 };
 
-TEST_F(Loading, AnEntryThatWasSealedAgainReplacesTheHeldOne) {
+TEST_F(Loading, ReplacesAnOpenEntryWhenItWasSealedAgain) {
   auto old_entry = identity("i", "old");
   load_identities({old_entry});
   load_identities({identity("i", "new")});
@@ -62,8 +62,8 @@ TEST_F(Loading, AnEntryThatWasSealedAgainReplacesTheHeldOne) {
   EXPECT_FALSE(state().parsed_key("k")->public_key() == before);
 }
 
-TEST_F(Loading, ALoadUnderWayLeavesANewerEntryAlone) {
-  std::vector entries(500, identity("others", "x"));  // so that it takes a while
+TEST_F(Loading, KeepsANewerEntryWhenABulkLoadEndsLater) {
+  std::vector entries(500, identity("others", "x"));  // many, so that opening them takes a while
   entries.push_back(identity("i", "old"));
   load_identities({entries.back()});
   std::optional<desk::Answer> all;
@@ -75,7 +75,7 @@ TEST_F(Loading, ALoadUnderWayLeavesANewerEntryAlone) {
   EXPECT_EQ(password_of("i"), "new");
 }
 
-TEST_F(Loading, AKeyThatCannotBeReadHoldsNobodyUp) {
+TEST_F(Loading, ReadsOtherKeysWhenOneCannotBeRead) {
   auto results = load_keys({ssh_key("wrong", new_key("secret"), "other"), ssh_key("good", new_key()),
                             ssh_key("nonsense", "no key")});
   EXPECT_THAT(outcomes(results), ElementsAre("wrong", "good", "nonsense"));
@@ -84,7 +84,7 @@ TEST_F(Loading, AKeyThatCannotBeReadHoldsNobodyUp) {
   EXPECT_FALSE(has_parsed_key("nonsense"));
 }
 
-TEST_F(Loading, TellsWhatBecameOfEachEntry) {
+TEST_F(Loading, ReportsAResultForEachEntry) {
   auto token = seal(
       "token",
       {{"label", "t"}, {"keyType", "sk-ed25519"}, {"publicKey", "p"}, {"keyHandle", "h"}, {"createdAt", 1}},
@@ -109,7 +109,7 @@ TEST_F(Loading, TellsWhatBecameOfEachEntry) {
             "Please log in first.");
 }
 
-TEST_F(Loading, NothingOfAFormerAccountIsKept) {
+TEST_F(Loading, KeepsNothingWhenTheAccountChanges) {
   auto entry = identity("i", "x");
   auto former = keys.scope();
   load_identities({entry});
@@ -123,7 +123,7 @@ TEST_F(Loading, NothingOfAFormerAccountIsKept) {
   EXPECT_FALSE(former->get<VaultManagerState>().parsed_key("i"));
 }
 
-TEST_F(Loading, AHostOfATeamTakesCredentialsOfItsTeamOnly) {
+TEST_F(Loading, GivesTeamHostsOnlyCredentialsOfTheirTeam) {
   teams().load("t2", {crypto::Key32::random(), 1}, people::Role::viewer);
   load_identities({identity("mine", "x"), identity("t1s", "x", "t1"), identity("t2s", "x", "t2")});
   auto refusal = [&](const std::string& id, std::optional<std::string> team) {
@@ -137,7 +137,7 @@ TEST_F(Loading, AHostOfATeamTakesCredentialsOfItsTeamOnly) {
   EXPECT_EQ(refusal("nobody's", "t1"), HostCredentialError::NotLoaded);
 }
 
-TEST_F(Loading, ParsingEndsWithWhoBeganIt) {
+TEST_F(Loading, KeepsANewParsingWhenAnOlderOneEndsAfterClearing) {
   std::optional first = state().begin_parsing("k");
   EXPECT_FALSE(state().begin_parsing("k"));
   state().clear_all();
@@ -148,14 +148,14 @@ TEST_F(Loading, ParsingEndsWithWhoBeganIt) {
   EXPECT_FALSE(state().is_parsing("k"));
 }
 
-/// A PuTTY key whose header asks for this much derivation.
+/// A PuTTY key whose header requires this much memory and this many passes.
 std::string putty_key(uint64_t memory, uint64_t passes) {
   return fmt::format(
       "PuTTY-User-Key-File-3: ssh-ed25519\nEncryption: aes256-cbc\nArgon2-Memory: {}\nArgon2-Passes: {}\n",
       memory, passes);
 }
 
-TEST(KdfBudget, LimitsWhatTeamKeysCost) {
+TEST(KdfBudget, LimitsKeyDerivationForTeamKeys) {
   KdfBudget budget;
   auto now = KdfBudget::Clock::now();
   auto costs_512 = putty_key(1 << 20, 64);

@@ -58,7 +58,7 @@ struct RealKeys : testing::Test {
   }
 };
 
-TEST_F(RealKeys, OpenAfterARestartAndServeOtherPrograms) {
+TEST_F(RealKeys, OpenAfterARestartAndExportToOtherPrograms) {
   auto openssh = [&](const std::string& name, std::vector<std::string> options) {
     std::vector<std::string> command{
         "ssh-keygen", "-q", "-a",          "1",  "-C",

@@ -19,7 +19,7 @@ struct Rewriting : Vault {
     for (auto& [key, value] : more) base[key] = value;
     return base;
   }
-  /// The entry with what a command answered.
+  /// The entry with the sealed fields from a command's response.
   static EncryptedEntry sealed_as(EncryptedEntry entry, const json::value& answer) {
     auto text = [&](const char* key) { return std::string(answer.at(key).as_string()); };
     entry.encryptedCek = text("encryptedCek"), entry.cekNonce = text("cekNonce");
@@ -29,7 +29,7 @@ struct Rewriting : Vault {
   }
 };
 
-TEST_F(Rewriting, AnUpdateChangesItsMembersAndKeepsTheRest) {
+TEST_F(Rewriting, AnUpdateChangesOnlyTheNamedMembers) {
   auto entry = seal("i", {{"username", "root"}, {"future", {{"z", 1}, {"big", INT64_MAX}}}, {"label", "a"}},
                     "identity");
   auto update = [&](const EncryptedEntry& which, std::string_view updates, json::object more = {}) {
@@ -52,7 +52,7 @@ TEST_F(Rewriting, AnUpdateChangesItsMembersAndKeepsTheRest) {
   EXPECT_FALSE(open(updated_team, EntryKind::identity).empty());
 }
 
-TEST_F(Rewriting, RefusedUpdatesSayWhy) {
+TEST_F(Rewriting, RejectedUpdatesReportTheReason) {
   auto entry = identity("i", "x");
   call("vm_load_identity_entry", {{"encryptedEntry", record::to_json(entry)}});
   auto base = with(input(entry), {{"updatesJson", "{}"}});
@@ -73,7 +73,7 @@ TEST_F(Rewriting, RefusedUpdatesSayWhy) {
             "Decryption failed. The password may be incorrect.");
 }
 
-TEST_F(Rewriting, AnEntryMovesToATeamAndBack) {
+TEST_F(Rewriting, MovesEntriesToATeamAndBack) {
   auto entry = identity("i", "x");
   auto move = [&](const EncryptedEntry& source, json::object to) {
     return call("vm_reencrypt_entry",
@@ -112,11 +112,11 @@ TEST_F(Rewriting, AnEntryMovesToATeamAndBack) {
             "Invalid personal workspace id");
 }
 
-TEST(MovedPayload, ChangesOnlyWhatWasAskedFor) {
+TEST(MovedPayload, ChangesOnlyWhatTheMoveRequests) {
   struct Case {
     std::string before;
     PayloadMove move;
-    std::string after;  // empty: stays as it is
+    std::string after;  // if empty, the payload stays as it is
   };
   using enum CopyTitleStyle;
   for (auto& [before, move, after] : std::initializer_list<Case>{

@@ -19,7 +19,7 @@ struct Showing : Vault {
   }
 };
 
-TEST_F(Showing, SecretsComeOnlyWhenAskedFor) {
+TEST_F(Showing, IncludesSecretsOnlyWhenAskedFor) {
   load("vm_load_identity_entry", identity("i", "hunter2"));
   EXPECT_FALSE(json::serialize(data("i", false)).contains("hunter2"));
   EXPECT_EQ(data("i", true).at("password"), "hunter2");
@@ -37,7 +37,7 @@ TEST_F(Showing, SecretsComeOnlyWhenAskedFor) {
   EXPECT_EQ(error_of("vm_export_key_bundle", {{"entryId", "i"}}), "Entry is not an SSH key");
 }
 
-TEST_F(Showing, ACertificateWithoutEndNeverExpires) {
+TEST_F(Showing, OmitsTheExpiryOfACertificateWithoutEnd) {
   test::TempFolder folder;
   test::make_key(folder / "authority");
   test::make_key(folder / "key");
@@ -65,7 +65,7 @@ TEST_F(Showing, ACertificateWithoutEndNeverExpires) {
   EXPECT_FALSE(load("").as_object().contains("hasCertificate")) << "an empty text is none";
 }
 
-TEST_F(Showing, KeptCopiesShowNoSecret) {
+TEST_F(Showing, HidesSecretsInKeptCopies) {
   auto inspect = [&](const EncryptedEntry& entry, std::string type, json::value team = nullptr) {
     return json::object{{"entityType", type},
                         {"entityId", entry.id},
@@ -92,7 +92,7 @@ TEST_F(Showing, KeptCopiesShowNoSecret) {
               text);
 }
 
-TEST(KeyFiles, AreNamedAfterTheLabel) {
+TEST(KeyFiles, AreNamedAfterTheKeysLabel) {
   for (auto [label, name] : {std::pair{"My key (work)", "My_key__work_"},
                              {"Clé-serveur²", "Clé-serveur²"},
                              {"a.b/../c", "a_b____c"},

@@ -68,7 +68,7 @@ class Vault : public test::CommandTest {
   static SecureString new_key(std::string_view passphrase = {}) {
     return must(wire::generate_keypair("ed25519", "", passphrase)).private_key;
   }
-  /// The text of a payload as it lies in a sealed entry.
+  /// The plain text of a sealed entry's payload.
   std::string open(const EncryptedEntry& entry, EntryKind kind) {
     return std::string(as_text(must(EntryCipher(keys, teams()).open(entry, kind)).payload));
   }
@@ -76,7 +76,7 @@ class Vault : public test::CommandTest {
   account::KeyManagerState keys{context.get_executor()};
   KdfBudget kdf_budget;
 
-  // Those of the account that is signed in now.
+  // The team keys of the account that is signed in now.
   people::TeamKeyManagerState& teams() { return keys.scope()->get<people::TeamKeyManagerState>(); }
   VaultManagerState& state() { return keys.scope()->get<VaultManagerState>(); }
   HostManagerState& hosts() { return keys.scope()->get<HostManagerState>(); }

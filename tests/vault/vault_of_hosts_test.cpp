@@ -25,7 +25,7 @@ struct VaultOfHosts : testing::Test {
   json::value load(const json::value& entry) { return backend.call("host_load", {{"encryptedHost", entry}}); }
 };
 
-TEST_F(VaultOfHosts, OpensAgainAfterARestartWithAllThatWasChanged) {
+TEST_F(VaultOfHosts, KeepsAllChangesAfterARestart) {
   json::array folders{backend.seal(user_id, "f1", {{"name", "Work"}, {"createdAt", 1}}),
                       backend.seal(user_id, "f2", {{"name", "Home"}, {"createdAt", 2}, {"icon", "house"}})};
   json::array hosts{host("web"), host("db"), host("nas")};

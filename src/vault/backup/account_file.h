@@ -12,35 +12,35 @@ struct AutoConfig {
   std::string folder;
   int64_t enabledAt;
   Recipient recipient;
-  SealedKey authKey;  ///< the authentication key, under one that follows from the account's data key
-  record::Nullable<std::string> lastDigest, lastFile;  ///< of the last one that was written
-  std::optional<std::string> disk;  ///< where the disk with the folder is mounted, if it isn't the system's
+  SealedKey authKey;                                   ///< sealed under a key derived from the data key
+  record::Nullable<std::string> lastDigest, lastFile;  ///< of the last backup that was written
+  std::optional<std::string> disk;                     ///< its mount point; none for the system's disk
 };
 BOOST_DESCRIBE_STRUCT(AutoConfig, (), (folder, enabledAt, recipient, authKey, lastDigest, lastFile, disk))
 
 struct BackupConfig {
   uint32_t version = 1;
   record::Nullable<int64_t> lastBackupAt;
-  record::Nullable<AutoConfig> auto_;  ///< none while they are off
+  record::Nullable<AutoConfig> auto_;  ///< null while automatic backups are off
 };
 BOOST_DESCRIBE_STRUCT(BackupConfig, (), (version, lastBackupAt, auto_))
 
-/// What this device knows of an account's backups, in a small file. For the blocking pool.
+/// What this device has stored about an account's backups, in a small file. For the blocking pool.
 class AccountFile {
  public:
-  /// Refuses accounts whose id can't be part of a file's name.
+  /// Fails if the account's id can't be part of a file name.
   static Result<AccountFile> of(const fs::path& data_folder, std::string user_id);
   const std::string& user_id() const { return user_id_; }
 
-  /// Nothing is known where there's no file or a damaged one. That a file can't be read is an error: whoever
-  /// took it for nothing would turn the automatic backups off.
+  /// Returns an empty configuration when the file is missing or damaged. An unreadable file is an error:
+  /// treated as missing, it would turn the automatic backups off.
   Result<BackupConfig> read() const;
 
-  /// Reads, changes and writes, one caller at a time; gives what is known now. A damaged file stays beside
-  /// the new one.
+  /// Reads, changes and writes the file, one caller at a time, and returns the new configuration. A damaged
+  /// file is kept beside the new one.
   Result<BackupConfig> change(const std::function<void(BackupConfig&)>& change) const;
 
-  /// Notes the time of a backup, unless a later one is known.
+  /// Stores the time of a backup, unless a later one is stored.
   Result<void> record_backup(int64_t time) const;
 
  private:
@@ -55,8 +55,8 @@ class AccountFile {
   std::string user_id_;
 };
 
-/// Writes a file with the folders above it, whole or not at all. The error tells the user which of both
-/// failed.
+/// Writes a file and creates the folders above it. The file is written completely or not at all. The error
+/// says whether the folder or the file failed.
 Result<void> write_whole(const fs::path& path, std::string_view text);
 
 }  // namespace vostel::vault::backup

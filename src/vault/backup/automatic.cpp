@@ -17,7 +17,7 @@ constexpr Log log{"vostel_lib::vault::backup_auto"};
 
 using crypto::Key32;
 
-/// What the authentication key is bound to, and its wrapping key derived with.
+/// What the authentication key is bound to, and what its wrapping key is derived with.
 std::string purpose(std::string_view user_id, std::string_view public_key) {
   return fmt::format("{}|user_id:{}|pk={}", crypto::label::backup_auth, user_id, public_key);
 }
@@ -32,7 +32,7 @@ Result<Key32> open_authentication_key(const AutoConfig& config, const std::strin
   return fail("The automatic backup was turned on under another vault key: turn it off and on again");
 }
 
-/// Tells whether anything has changed: the same for the same contents in any order.
+/// A digest that changes with the contents, but not with their order.
 std::string digest_of(const BackupContents& contents) {
   std::vector<std::string> lines{fmt::format("hosts-only|{}", bool(contents.fingerprintsOfHostsOnly))};
   auto text = [](const std::optional<std::string>& value) { return value.value_or(""); };
@@ -51,7 +51,7 @@ std::string digest_of(const BackupContents& contents) {
   return crypto::sha256_hex(as_bytes(fmt::format("{}", fmt::join(lines, "\n"))));
 }
 
-/// Where the disk is mounted that a folder is on, or would be on; nothing for the system's own.
+/// The mount point of the disk that a folder is on, or would be on; nothing for the system's disk.
 std::optional<std::string> disk_of(const fs::path& folder) {
   auto device = [](const fs::path& path) {
     struct stat found;
@@ -100,7 +100,8 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
     return AutoBackupRunResult{.written = false, .lastBackupAt = moment.now};
   }
 
-  // The folder could be made anew where the disk belongs, and be lost with this computer.
+  // With the disk disconnected, the folder would be created on the system's disk and be lost with this
+  // computer.
   if (config->disk && !has_last && disk_of(folder) != config->disk)
     return fail(fmt::format(
         "The drive with the backup folder is not connected: {}. Connect it or choose another folder.",
@@ -115,7 +116,7 @@ Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& v
 
   TRY(account.change([&](auto& changed) {
     changed.lastBackupAt = moment.now;
-    // They may have been turned off or on anew meanwhile.
+    // Automatic backups may have been turned off, or on with another recipient, meanwhile.
     if (!changed.auto_ || changed.auto_->recipient != config->recipient) return;
     changed.auto_->lastDigest = digest;
     changed.auto_->lastFile = name;

@@ -4,11 +4,12 @@
 #include "vault/backup/dated_files.h"
 #include "vault/backup/export.h"
 
-/// Backups that need no password: they are sealed for a recipient whose key only the password opens. All here
-/// is for the blocking pool, as the folder may be far away.
+/// Backups without asking for the password: they are sealed for a recipient whose key only the password
+/// opens. All functions are for the blocking pool, as the folder may be on a network share.
 namespace vostel::vault::backup {
 
-/// Turns automatic backups on, or on anew. `authentication_key` is the one that the recipient was made with.
+/// Turns automatic backups on, or replaces their settings. `authentication_key` is the one that the recipient
+/// was created with.
 Result<BackupConfig> enable(const AccountFile& account, const fs::path& folder, Recipient recipient,
                             const crypto::Key32& authentication_key, const crypto::Key32& data_key,
                             int64_t now);
@@ -20,13 +21,13 @@ struct AutoBackupRunResult {
 };
 BOOST_DESCRIBE_STRUCT(AutoBackupRunResult, (), (written, fileName, lastBackupAt))
 
-/// When a run happens.
+/// The time of a run.
 struct Moment {
   int64_t now;  ///< in milliseconds since the Unix epoch
-  Date today;   ///< of the user's clock
+  Date today;   ///< in the user's time zone
 };
 
-/// Writes today's backup unless nothing has changed since the last one, and removes old ones.
+/// Writes today's backup unless nothing has changed since the last one, and deletes old ones.
 Result<AutoBackupRunResult> run(const AccountFile& account, const VaultExport& vault,
                                 const crypto::Key32& data_key, const BackupContents& contents, Moment moment);
 

@@ -22,7 +22,7 @@ struct BackupExportInput : BackupContents {
   AccountSecretProof account;
   SecureString password;
   record::OrDefault<bool> complete;  ///< whether it's the whole vault, and not a part that the user chose
-  std::optional<std::string> path;   ///< where to write the file; without one the page does that
+  std::optional<std::string> path;   ///< where to write the file; if empty, the page writes it
 };
 BOOST_DESCRIBE_STRUCT(BackupExportInput, (BackupContents),
                       (expectedUserId, account, password, complete, path))
@@ -118,7 +118,8 @@ Result<Bytes> read_backup_file(const std::string& path) {
 Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
                                                      const people::TeamKeyManagerState& teams,
                                                      BackupFileInput input) {
-  // Not in one step: a folder that doesn't answer would keep all passwords waiting.
+  // Reads the file outside the password work: a folder that doesn't respond would block all other password
+  // checks.
   auto file =
       CO_TRY(co_await rt::run_blocking([path = std::move(input.path)] { return read_backup_file(path); }));
   auto document = CO_TRY(
@@ -166,7 +167,7 @@ Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState
   co_return status_of(std::move(config));
 }
 
-/// Both need no open vault, only the account.
+/// Requires only the account, not an open vault.
 Task<Result<AccountFile>> file_for(account::Scope& scope, const Backups& backups, std::string user_id) {
   auto held = CO_TRY(co_await scope.hold());
   CO_TRY(held->require_user(user_id));

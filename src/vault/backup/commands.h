@@ -7,7 +7,7 @@
 
 namespace vostel::vault::backup {
 
-/// What the backup commands share. Goes with the account.
+/// What the backup commands share. It lives as long as the account's session.
 class Backups {
  public:
   Backups(rt::Executor back_end, fs::path data_folder)
@@ -16,9 +16,10 @@ class Backups {
   Result<AccountFile> file_of(std::string user_id) const {
     return AccountFile::of(data_folder_, std::move(user_id));
   }
-  /// For one automatic backup at a time.
+  /// Lets only one automatic backup run at a time.
   std::shared_ptr<rt::Mutex> running() const { return running_; }
-  /// The folder that they had may take for ever: nobody waits any more for what still runs there.
+  /// Called when automatic backups are turned on, also with another folder. A run on the previous folder may
+  /// hang forever, so new ones no longer wait for it.
   void leave_folder() { running_ = std::make_shared<rt::Mutex>(back_end_); }
   void close() {}
 
@@ -28,7 +29,7 @@ class Backups {
   fs::path data_folder_;
 };
 
-/// The commands that back the vault up and bring it back. Nothing runs by itself: the pages say when.
+/// Adds the commands that back up and restore the vault. Nothing runs on its own: the pages decide when.
 void add_commands(desk::Commands& commands);
 
 }  // namespace vostel::vault::backup

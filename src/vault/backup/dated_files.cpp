@@ -29,7 +29,7 @@ std::optional<Date> date_of(std::string_view name, std::string_view user_id) {
   std::from_chars(name.data() + 5, name.data() + 7, month);
   std::from_chars(name.data() + 8, name.data() + 10, day);
   std::chrono::year_month_day date{std::chrono::year(year), std::chrono::month(month), std::chrono::day(day)};
-  // Only what we would write ourselves is ours.
+  // Accepts only names that vostel itself would write.
   if (!date.ok() || !dated_file_name(user_id, date).ends_with(name)) return {};
   return Date(date);
 }
@@ -41,8 +41,8 @@ bool is_file(const fs::path& path) {
          kind != fs::file_type::symlink;
 }
 
-/// Whether this is what a program left that was killed while it wrote a backup. A young one may still be
-/// written, also by another computer.
+/// Whether this file was left by a process that was killed while it wrote a backup. A recent one may still be
+/// being written, also by another computer.
 bool is_left_over(const fs::path& path, std::string_view user_id) {
   auto backup = target_of_unfinished(path);
   if (!backup || !date_of(backup->filename().native(), user_id) || !is_file(path)) return false;
@@ -100,7 +100,7 @@ std::set<Date> dates_to_keep(const std::set<Date>& dates, Date today) {
   int count = 0;
   for (auto date = dates.rbegin(); date != dates.rend(); ++date) {
     int age = static_cast<int>((today - *date).count());
-    // The clock was wrong then, or is now: that backup may be the newest, or the only one.
+    // The clock was wrong then, or is wrong now: this backup may be the newest, or the only one.
     if (age < 0 || count++ < newest) kept.insert(*date);
     if (age >= 0 && age < 7 * weeks) of_week[age / 7].insert(*date);
   }
@@ -108,7 +108,8 @@ std::set<Date> dates_to_keep(const std::set<Date>& dates, Date today) {
     auto& those = of_week[week];
     if (those.empty()) continue;
     kept.insert(*those.rbegin());
-    // The oldest one grows into the next week. Without it, no backup would ever get older than a week.
+    // The oldest backup of a week is kept until it belongs to the next week. Otherwise no backup would ever
+    // get older than a week.
     if (week + 1 < weeks && of_week[week + 1].empty()) kept.insert(*those.begin());
   }
   return kept;

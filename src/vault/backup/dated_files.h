@@ -5,23 +5,23 @@
 
 #include "base/file.h"
 
-/// The files of automatic backups: one a day, named after its account and its date.
+/// The files of automatic backups: one a day, named after the account and the date.
 namespace vostel::vault::backup {
 
 using Date = std::chrono::sys_days;
 
-Date local_date();  ///< today, as the user's clock has it
+Date local_date();  ///< today, in the user's time zone
 
 std::string dated_file_name(std::string_view user_id, Date date);
 
 /// Whether a folder holds this automatic backup of the account.
 bool is_dated_file(const fs::path& folder, const std::string& name, std::string_view user_id);
 
-/// Removes the old backups of the account that are no longer needed, and gives their number. What else lies
-/// in the folder stays, but for what runs of the account left that were killed.
+/// Deletes the account's old backups and returns their number. Other files in the folder stay, except for
+/// partial backups that killed processes left.
 size_t remove_old_files(const fs::path& folder, std::string_view user_id, Date today);
 
-/// Of backups with these dates, which are to stay: the seven newest, and one of each of the last four weeks.
+/// Returns which backups to keep: the seven newest, and one of each of the last four weeks.
 std::set<Date> dates_to_keep(const std::set<Date>& dates, Date today);
 
 }  // namespace vostel::vault::backup

@@ -4,7 +4,7 @@
 
 #include "vault/entry.h"
 
-/// What a backup says: the whole vault, open.
+/// The contents of a backup: the whole vault, decrypted.
 namespace vostel::vault::backup {
 
 inline constexpr size_t max_entries = 10'000;

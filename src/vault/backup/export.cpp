@@ -24,7 +24,7 @@ Result<EntryKind> kind_of(const BackupEntryInput& entry) {
   return fail("Unknown entry kind: " + entry.kind);
 }
 
-/// A team's host with the identity that the user has for it.
+/// Adds the identity that the user has chosen for a team's host.
 SecureString with_identity(SecureString payload, const std::string& identity_id) {
   auto value = read_payload(as_bytes(payload));
   if (!value || !value->is_object()) return payload;
@@ -50,7 +50,7 @@ EntryPlace place_of(const BackupEntryInput& entry) {
 
 }  // namespace
 
-/// Which entries go into the backup, and what that means for others.
+/// Which entries go into the backup, and what other entries need to know about them.
 struct VaultExport::Selection {
   Selection(const BackupContents& contents, const std::map<std::string, people::Role, std::less<>>& roles)
       : roles(roles) {
@@ -92,8 +92,8 @@ Result<SecureString> VaultExport::open(const BackupEntryInput& entry, EntryKind 
     return write_payload(
         {{"createdAt", folder.created_at}, {"name", folder.name}, {"schemaVersion", folder.schema_version}});
   }
-  // The wrap of its key ties a personal entry to its record, and a backup asks for no more: it also keeps
-  // what has lost its workspace. That is the rule of fingerprints.
+  // Checks only the wrap of the entry key, which ties a personal entry to its record, as for fingerprints. So
+  // the backup also includes entries that have lost their workspace.
   auto opened = TRY(cipher_.open(entry, entry.is_personal() ? EntryKind::fingerprint : kind));
   if (!is_utf8(opened.payload)) return fail("Invalid UTF-8");
   return SecureString::copy_of(as_text(opened.payload));

@@ -27,7 +27,7 @@ BOOST_DESCRIBE_STRUCT(BackupWorkspaceInput, (), (id, name))
 struct BackupTeamInput {
   std::string id, name;
   std::string
-      personalMinRole;  ///< who may take the team's entries along; a word that is no role allows nobody
+      personalMinRole;  ///< the least role that may export the team's entries; an unknown role allows no one
 };
 BOOST_DESCRIBE_STRUCT(BackupTeamInput, (), (id, name, personalMinRole))
 
@@ -37,7 +37,7 @@ struct BackupHostOverrideInput {
 };
 BOOST_DESCRIBE_STRUCT(BackupHostOverrideInput, (), (hostId, identityId))
 
-/// The vault as a page hands it over to be backed up.
+/// The vault as a page passes it for a backup.
 struct BackupContents {
   std::vector<BackupEntryInput> entries;
   record::OrDefault<std::vector<BackupWorkspaceInput>> workspaces;
@@ -48,7 +48,8 @@ struct BackupContents {
 BOOST_DESCRIBE_STRUCT(BackupContents, (),
                       (entries, workspaces, teams, hostOverrides, fingerprintsOfHostsOnly))
 
-/// Opens a vault for its backup, on any thread, with what the account had at one moment.
+/// Opens a vault for its backup, on any thread, with the keys and roles that the account had when this was
+/// created.
 class VaultExport {
  public:
   VaultExport(EntryCipher cipher, const people::TeamKeyManagerState& teams);
@@ -57,7 +58,7 @@ class VaultExport {
     SecureString document;
     size_t entries;  ///< without the workspaces
   };
-  /// All or nothing, but for the entries that a team keeps to itself: those are left out.
+  /// Fails if any entry can't be read. Entries that the team's rules don't let the user export are left out.
   Result<Exported> run(const BackupContents& contents, int64_t exported_at) const;
 
  private:

@@ -43,7 +43,7 @@ const Error damaged{"This backup is damaged"};
 const Error unknown_encryption{"This backup uses an unknown encryption"};
 const Error wrong_password{"Wrong password, or the backup was changed"};
 
-/// What a text of the file stands for, which must be this many bytes.
+/// Decodes a text of the file, which must have exactly N bytes.
 template <size_t N>
 Result<std::array<uint8_t, N>> decode(std::string_view text) {
   auto bytes = from_base64(text);
@@ -53,7 +53,7 @@ Result<std::array<uint8_t, N>> decode(std::string_view text) {
   return exact;
 }
 
-// What is sealed is bound to these texts, which quote the file's own.
+// The sealed parts are bound to these texts, which contain the file's own values.
 
 std::string text_of(const KdfHeader& kdf) {
   return fmt::format("{}|m={}|t={}|p={}|salt={}", kdf.name, kdf.memoryKiB, kdf.iterations, kdf.parallelism,
@@ -78,7 +78,8 @@ KdfHeader new_kdf_header(crypto::Argon2Cost cost) {
   return {std::string(kdf_name), cost.memory_kib, cost.passes, cost.lanes, to_base64(random_array<16>())};
 }
 
-/// A file may come from anybody: its costs have bounds before they have memory.
+/// Derives a key from a password. The file may come from anyone, so its costs are checked before memory is
+/// allocated.
 Result<Key32> derive_password_key(const KdfHeader& kdf, std::string_view password) {
   if (kdf.name != kdf_name) return std::unexpected(unknown_encryption);
   auto within = [](uint32_t value, uint32_t least, uint32_t most) { return value >= least && value <= most; };
@@ -89,7 +90,7 @@ Result<Key32> derive_password_key(const KdfHeader& kdf, std::string_view passwor
   return TRY(crypto::derive_from_password(password, salt, {kdf.memoryKiB, kdf.iterations, kdf.parallelism}));
 }
 
-/// The key of a recipient's file, for the one who seals it and for the one who opens it.
+/// Derives the key of a recipient's file, for sealing and for opening it.
 Result<Key32> derive_recipient_key(const crypto::ExchangeKey& own, const crypto::PublicKey& peer,
                                    const Key32& authentication_key, std::string_view ephemeral_key,
                                    std::string_view public_key) {
@@ -104,7 +105,7 @@ Result<Key32> derive_recipient_key(const crypto::ExchangeKey& own, const crypto:
       fmt::format("{}|epk={}|pk={}", crypto::label::backup_recipient, ephemeral_key, public_key));
 }
 
-/// Puts the document into a file whose other members are complete.
+/// Seals the document into a file whose other members are complete.
 Result<std::string> finish(BackupFile file, ByteView document, const Key32& key) {
   auto nonce = random_array<12>();
   file.cipher = {std::string(cipher_name), to_base64(nonce)};
@@ -136,7 +137,7 @@ Result<BackupFile> read_file_header(ByteView bytes) {
   return std::move(*file);
 }
 
-/// Finds the key of a recipient's file with the key that follows from the password.
+/// Opens the key of a recipient's file with the key that is derived from the password.
 Result<Key32> open_recipient_key(const BackupFile& file, const Key32& password_key) {
   auto& header = *file.recipient;
   auto data = from_base64(header.sealedKey.data);

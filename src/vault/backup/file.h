@@ -3,17 +3,17 @@
 #include "crypto/password.h"
 #include "record/record.h"
 
-/// The file of a backup: a document, sealed so that the backup's password opens it on any computer. What the
-/// document says is the business of others.
+/// The file of a backup: a document, sealed so that the backup's password opens it on any computer. The
+/// document's contents don't matter here.
 namespace vostel::vault::backup {
 
-/// More than this is no backup, and none gets larger.
+/// Larger files aren't read, and none are written.
 inline constexpr size_t max_file_size = 64 << 20;
 
 /// What deriving a key from a new password costs.
 inline constexpr crypto::Argon2Cost password_cost{.memory_kib = 262144, .passes = 3, .lanes = 2};
 
-/// How a key follows from the backup's password.
+/// How a key is derived from the backup's password.
 struct KdfHeader {
   std::string name;
   uint32_t memoryKiB, iterations, parallelism;
@@ -28,8 +28,8 @@ struct SealedKey {
 };
 BOOST_DESCRIBE_STRUCT(SealedKey, (), (nonce, data))
 
-/// Whom automatic backups are sealed for: the owner of a key that the backup's password opens. So none of
-/// them needs the password.
+/// The recipient of automatic backups: the owner of a key that the backup's password opens. So writing a
+/// backup doesn't require the password.
 struct Recipient {
   std::string publicKey;
   KdfHeader kdf;
@@ -38,24 +38,24 @@ struct Recipient {
 };
 BOOST_DESCRIBE_STRUCT(Recipient, (), (publicKey, kdf, sealedKey))
 
-/// Refuses a new password that is too short, before any work is done for it.
+/// Rejects a new password that is too short, before any expensive work.
 Result<void> check_new_backup_password(std::string_view password);
 
-// These three work a second or more, and need the memory that the cost says.
+// These three take a second or more, and need the memory that the cost says.
 
 Result<std::string> seal_backup_file(ByteView document, std::string_view password,
                                      crypto::Argon2Cost cost = password_cost);
-/// The authentication key is a secret of this device and the recipient: nobody else can make a backup that
-/// opens with the recipient's key.
+/// Creates the recipient for a new password. Only this device and the recipient know the authentication key,
+/// so no one else can create a backup that opens with the recipient's key.
 Result<Recipient> create_backup_recipient(std::string_view password, const crypto::Key32& authentication_key,
                                           crypto::Argon2Cost cost = password_cost);
 Result<SecretBytes> open_backup_file(ByteView file, std::string_view password);
 
-/// Quick.
+/// Needs no key derivation, so it is quick.
 Result<std::string> seal_backup_for_recipient(ByteView document, const Recipient& recipient,
                                               const crypto::Key32& authentication_key);
 
-/// A record as our files have it: a member a line, two blanks for each level.
+/// Formats a record as in our files: one member per line, two spaces per level.
 std::string indented(const json::value& value);
 
 }  // namespace vostel::vault::backup

@@ -21,7 +21,7 @@ bool is_credential(const BackupEntry& entry) {
   return entry.kind == "host" || entry.kind == "ssh-key" || entry.kind == "identity";
 }
 
-/// Whose an entry was: a team's, or of one of the account's workspaces.
+/// The former owner of an entry: a team, or one of the account's workspaces.
 struct Scope {
   std::optional<std::string> team, workspace;
   explicit Scope(const BackupEntry& entry) : team(entry.teamId) {
@@ -42,8 +42,8 @@ Result<std::string> name_in(const BackupEntry& entry) {
   return *name;
 }
 
-/// Gives the folders of a backup their places: below their parents, or below a folder that stands for the
-/// team or workspace that they come from.
+/// Places the folders of a backup: below their parents, or below a folder that represents their former team
+/// or workspace.
 class Folders {
  public:
   explicit Folders(const BackupDocument& document) : document_(document) {
@@ -61,8 +61,8 @@ class Folders {
     several_workspaces_ = workspaces.size() > 1;
   }
 
-  /// Parents first. Folders that are each other's parents have no first one: the one that comes first in the
-  /// backup breaks the circle.
+  /// Places parents before their children. If folders form a loop, the one that comes first in the backup is
+  /// placed first.
   Result<void> place_all() {
     std::set<size_t> ready, waiting;
     std::multimap<size_t, size_t> children;
@@ -82,7 +82,7 @@ class Folders {
     return {};
   }
 
-  /// Where something belongs that named this folder, or none.
+  /// Returns the new folder of an entry that was in `folder`, if there is one.
   std::optional<std::string> place_of(const BackupEntry& entry, const std::optional<std::string>& folder) {
     if (folder)
       if (auto known = by_old_id_.find(*folder); known != by_old_id_.end()) return folders_[known->second].id;
@@ -140,7 +140,7 @@ class Folders {
   std::map<Scope, std::string> containers_;
 };
 
-/// Has a payload name what came along by its new ids. Other references would lead nowhere.
+/// Replaces the ids of imported entries in a payload by their new ones, and removes references to all others.
 void rewrite_references(json::object& payload, const Ids& new_ids) {
   auto new_id_of = [&](const json::value& old) -> const std::string* {
     auto* text = old.if_string();
@@ -213,7 +213,7 @@ Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteV
   auto document = TRY(read_document(text));
   TRY(check(document));
   Ids new_ids, new_hosts;
-  std::vector<std::string> own_ids;  // of each entry, also where two had the same
+  std::vector<std::string> own_ids;  // the new id of each entry, also where two had the same old one
   for (auto& entry : document.entries) {
     auto& id = own_ids.emplace_back(new_id());
     if (is_credential(entry)) new_ids[entry.id] = id;
@@ -236,7 +236,7 @@ Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteV
     imported.sortOrder = entry.sortOrder;
     imported.label = label_of(payload);
     imported.fromTeam = entry.teamId.has_value();
-    // Hosts name their folder in another member than keys and identities do.
+    // Hosts store their folder in another member than keys and identities do.
     if (entry.kind == "host")
       imported.folderId = folders.place_of(entry, entry.folderId);
     else

@@ -42,9 +42,9 @@ struct BackupImportResult {
 };
 BOOST_DESCRIBE_STRUCT(BackupImportResult, (), (exportedAt, entries, folders, fingerprints))
 
-/// Makes new records of a backup, for the page that asked. Each gets a new id, so nothing that the vault
-/// holds is touched; references between them stay whole, and those to anything else are dropped. What a team
-/// owned becomes the account's own.
+/// Creates new records from a backup, for the page that asked. Each gets a new id, so existing entries of the
+/// vault don't change. References between the records are kept, and all others are dropped. Entries of a team
+/// become the account's own.
 Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteView document,
                                                 const std::string& workspace_id);
 

@@ -4,7 +4,7 @@
 
 namespace vostel::vault::openssh {
 
-/// The commands that take an OpenSSH client configuration over into the vault, and give one back.
+/// Adds the commands that import an OpenSSH client configuration into the vault and export one from it.
 void add_commands(desk::Commands& commands);
 
 }  // namespace vostel::vault::openssh

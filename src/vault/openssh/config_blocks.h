@@ -8,14 +8,14 @@
 
 namespace vostel::vault::openssh {
 
-/// Lines that hold together, or not at all.
+/// Lines that apply together or not at all.
 struct ConfigBlock {
   const ConfigLine* condition;   ///< the Host or Match line above them, if there is one
-  std::optional<size_t> within;  ///< the block that includes or interrupts them: it must hold, too
+  std::optional<size_t> within;  ///< the block that includes or interrupts them; it must apply, too
   std::span<const ConfigLine> lines;
 };
 
-/// A configuration as the blocks it consists of, in the order in which `ssh` reads them. Points into its
+/// The blocks of a configuration, in the order in which `ssh` reads them. Points into the configuration's
 /// lines.
 class ConfigBlocks {
  public:
@@ -23,8 +23,8 @@ class ConfigBlocks {
 
   const ConfigBlock& operator[](size_t at) const { return blocks_[at]; }
 
-  /// The blocks that may hold for a host: all but those below a Host line that only names others. So
-  /// thousands of hosts can be resolved, each of which has a block.
+  /// Returns the blocks that may apply to a host: all except those below a Host line that only names others.
+  /// This keeps resolving thousands of hosts fast when each has its own block.
   std::vector<size_t> that_may_hold_for(std::string_view host) const;
 
  private:
@@ -36,7 +36,7 @@ class ConfigBlocks {
   std::vector<size_t> others_;
 };
 
-/// Whether a word of a Host line stands for one host only: it's no pattern.
+/// Whether a word of a Host line names a single host, without a pattern.
 bool is_plain_name(std::string_view word);
 
 }  // namespace vostel::vault::openssh

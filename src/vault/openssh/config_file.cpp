@@ -11,7 +11,7 @@
 namespace vostel::vault::openssh {
 namespace {
 
-// Of all files together, since a file may include itself.
+// Counts the files of the whole configuration, since a file may include itself.
 constexpr int max_files = 500;
 constexpr size_t max_bytes = 4 << 20;
 
@@ -22,9 +22,9 @@ std::string_view without_blanks(std::string_view text) {
   return text.substr(0, text.find_last_not_of(blanks) + 1);
 }
 
-/// Splits what follows a keyword as `ssh` does: quotes of both kinds keep blanks together, a backslash stands
-/// before a quote, a backslash or a blank that is meant, and a "#" begins a comment where a word could begin.
-/// Nothing when a quote doesn't end.
+/// Splits the text after a keyword as `ssh` does: both kinds of quotes keep blanks together, a backslash
+/// escapes a quote, a backslash or a blank, and a "#" at the beginning of a word starts a comment. Returns
+/// nothing when a quote isn't closed.
 std::optional<std::vector<std::string>> split_words(std::string_view text) {
   std::vector<std::string> words;
   for (size_t at = 0; (at = text.find_first_not_of(" \t", at)) != text.npos && text[at] != '#';) {
@@ -47,7 +47,7 @@ std::optional<std::vector<std::string>> split_words(std::string_view text) {
   return words;
 }
 
-/// The files that a word of an Include line names, in the order of their names.
+/// Returns the files that a word of an Include line matches, sorted by name.
 std::vector<fs::path> named_files(const std::string& word, const fs::path& home) {
   fs::path pattern = word;
   if (word.starts_with("~/"))

@@ -10,13 +10,13 @@ namespace vostel::vault::openssh {
 struct ConfigLine;
 using ConfigLines = std::vector<ConfigLine>;
 
-/// A line of an OpenSSH client configuration that says something.
+/// A line of an OpenSSH client configuration, unless it is blank or a comment.
 struct ConfigLine {
   std::string text;     ///< as it was written: `IdentityFile "~/.ssh/my key" # for work`
   std::string name;     ///< "IdentityFile"
   std::string keyword;  ///< the same in lower case
   std::vector<std::string> words;
-  std::vector<ConfigLines> files;  ///< what an Include line brings, file by file
+  std::vector<ConfigLines> files;  ///< the contents of the files that an Include line names
 };
 
 struct ConfigFile {
@@ -24,7 +24,8 @@ struct ConfigFile {
   std::vector<std::string> warnings;  ///< of lines and included files that can't be read
 };
 
-/// Reads a configuration with all that it includes. `home` is the user's home folder, which "~" stands for.
+/// Reads a configuration with all files that it includes. `home` is the user's home folder, which replaces
+/// "~".
 Result<ConfigFile> read_config(const fs::path& file, const fs::path& home);
 
 }  // namespace vostel::vault::openssh

@@ -15,7 +15,7 @@ namespace {
 
 std::string one_line(std::string_view text) { return printable_prefix(text, text.size()); }
 
-/// A host's name as `ssh` takes it on its command line and in ProxyJump.
+/// Turns a host's name into an alias that `ssh` accepts on its command line and in ProxyJump.
 std::string alias_of(std::string_view name) {
   constexpr std::string_view refused = " *?!,#'\"$\\;&<>|(){}`@:/%[]=";
   std::string alias = one_line(trimmed(name));
@@ -25,7 +25,7 @@ std::string alias_of(std::string_view name) {
   return alias.empty() ? "host" : alias;
 }
 
-/// `ssh` hands the address to a shell when the way leads through a jump host.
+/// Whether the text is safe as an address: `ssh` passes it to a shell when it connects through a jump host.
 bool is_address(std::string_view text) {
   return !text.empty() && !text.starts_with('-') && std::ranges::all_of(text, [](char c) {
     return is_url_safe({&c, 1}) || std::string_view(".:%").contains(c) || static_cast<uint8_t>(c) >= 0x80;
@@ -38,7 +38,8 @@ std::string with_doubled_percents(std::string_view text) {
   return doubled;
 }
 
-/// A value as one word. Quotes only where they must be: older versions read a backslash in them otherwise.
+/// Writes a value as one word. Quotes it only if necessary, as older versions read a backslash in quotes
+/// differently.
 std::string as_word(std::string_view value) {
   if (value.find_first_of(" \t\"'#") == value.npos && !value.contains("\\\\") && !value.starts_with('='))
     return std::string(value);
@@ -54,12 +55,12 @@ class Export {
  public:
   Export(const HostManagerState& hosts, const VaultManagerState& vault) : hosts_(hosts), vault_(vault) {}
 
-  /// The alias under which a host stands in the configuration, with those on the way to it; or why it can't.
+  /// Adds a host and its jump hosts to the configuration. Returns its alias, or why it can't be exported.
   Result<std::string> add(const std::string& id) {
     if (auto known = written_.find(id); known != written_.end()) return known->second.alias;
     auto host = hosts_.find(id);
     if (!host) return fail("One of its jump hosts is not available.");
-    written_[id].alias = fail("Its jump hosts form a loop.");  // to whoever asks before it's written
+    written_[id].alias = fail("Its jump hosts form a loop.");  // found if a jump host leads back here
     auto block = write(*host);
     if (block)
       written_[id] = std::move(*block);
@@ -76,7 +77,7 @@ class Export {
     return keys;
   }
 
-  /// Those written along with others.
+  /// The hosts that were written although they weren't chosen.
   std::vector<std::string> not_among(const std::set<std::string_view>& chosen) const {
     std::vector<std::string> ids;
     for (auto& [id, block] : written_)
@@ -151,7 +152,7 @@ class Export {
     add_line("IdentityFile", "~/.ssh/" + file);
   }
 
-  /// The name of a key's file, which no other key has, in any case of letters.
+  /// The name of a key's file, unique even where case doesn't matter.
   const std::string& file_of(const std::string& id, const SshKeyPayload& key) {
     auto base = key_file_base_name(key.label);
     auto name = base;
@@ -193,7 +194,7 @@ class Export {
     const SshKeyPayload* key;
   };
   std::map<std::string, KeyFile> key_files_;  ///< by their lower-case names
-  std::string lines_;                         ///< of the block that is being written
+  std::string lines_;                         ///< of the current block
 };
 
 }  // namespace

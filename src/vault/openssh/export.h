@@ -23,7 +23,7 @@ struct ConfigExport {
   std::string text, suggestedFileName;
   size_t hosts = 0;  ///< how many of the chosen ones are in it
   std::vector<std::string>
-      outsideJumpHosts;  ///< names of others that are in it, as the way leads through them
+      outsideJumpHosts;  ///< names of other hosts in it, which the chosen ones need as jump hosts
   std::vector<LeftOutHost> leftOut;
   size_t unreadable = 0;  ///< how many of the chosen ones aren't open
   std::vector<ExportedKey> keys;
@@ -31,7 +31,7 @@ struct ConfigExport {
 BOOST_DESCRIBE_STRUCT(ConfigExport, (),
                       (text, suggestedFileName, hosts, outsideJumpHosts, leftOut, unreadable, keys))
 
-/// Writes no secret. Key files are named as in the key bundles, unless two keys would get one name.
+/// Writes no secret. Key files are named as in key bundles, unless two keys would get the same name.
 ConfigExport export_ssh_config(const HostManagerState& hosts, const VaultManagerState& vault,
                                std::string_view workspace_name, const std::vector<ExportHostRef>& chosen);
 

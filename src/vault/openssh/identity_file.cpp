@@ -28,7 +28,8 @@ std::string with_environment(std::string text) {
   return text;
 }
 
-/// Replaces "~/" and "~alice/" at the beginning by the user's home. A user that doesn't exist has none.
+/// Replaces "~/" and "~alice/" at the beginning by the user's home folder. With an unknown user, the text
+/// stays as it is.
 std::string with_home(const std::string& text, const fs::path& home) {
   if (!text.starts_with('~')) return text;
   auto rest = std::min(text.find('/'), text.size());

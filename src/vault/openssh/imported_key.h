@@ -5,12 +5,12 @@
 
 namespace vostel::vault::openssh {
 
-/// Where a key goes that an imported OpenSSH configuration named.
+/// Where to store a key that an imported OpenSSH configuration names.
 struct SealKeyRequest {
-  std::string user_id;  ///< who must be signed in
+  std::string user_id;  ///< the account that must be signed in
   std::string label;
   std::optional<SecureString> passphrase;
-  std::optional<std::string> team_id;  ///< none: into the account's own vault
+  std::optional<std::string> team_id;  ///< empty for the account's own vault
   std::optional<std::string> personal_workspace_id;
   uint32_t schema_version;
 };
@@ -21,7 +21,7 @@ struct SealedKeyEntry {
 };
 BOOST_DESCRIBE_STRUCT(SealedKeyEntry, (), (entry, label, keyType, fingerprint))
 
-/// Makes a new vault entry of a key. Nothing is stored: the entry is for the page that asked.
+/// Creates a vault entry from a key. It isn't stored: the page that asked does that.
 Task<Result<SealedKeyEntry>> seal_imported_key_entry(account::Scope& scope,
                                                      const people::TeamKeyManagerState& teams,
                                                      SealKeyRequest request, wire::ImportedKey key,

@@ -19,7 +19,7 @@ bool matches(std::string_view text, std::string_view pattern) {
     } else if (in_pattern < pattern.size() &&
                (pattern[in_pattern] == '?' || pattern[in_pattern] == text[at])) {
       ++in_pattern, ++at;
-    } else if (star != pattern.npos) {  // the last star takes one character more
+    } else if (star != pattern.npos) {  // the last star matches one more character
       in_pattern = star + 1;
       at = ++tried;
     } else {
@@ -29,7 +29,7 @@ bool matches(std::string_view text, std::string_view pattern) {
   return pattern.find_first_not_of('*', in_pattern) == pattern.npos;
 }
 
-/// Whether one of the patterns matches, and none of those behind a "!".
+/// Whether one of the patterns matches, and none of the negated ones (with a "!").
 template <class Patterns>
 bool matches_any(std::string_view text, const Patterns& patterns) {
   bool found = false;
@@ -130,7 +130,7 @@ std::optional<std::string> expand(std::string_view text,
 ResolvedHost::ResolvedHost(const ConfigBlocks& config, Destination destination, std::string local_user)
     : destination_(std::move(destination)), local_user_(std::move(local_user)), target_(destination_.host) {
   apply(config);
-  // "Match final" has everything read once more, with the name that the host turned out to have.
+  // "Match final" applies the whole configuration again, with the host name that the first pass found.
   auto condition = [&](size_t at) { return config[at].condition; };
   if (std::ranges::none_of(config.that_may_hold_for(target_), names_final_pass, condition)) return;
   auto name = hostname();

@@ -21,7 +21,7 @@ struct Destination {
 std::optional<Destination> parse_address(std::string_view text);
 std::optional<uint16_t> parse_port(std::string_view text);  ///< nothing for 0, too
 
-/// Replaces the tokens `%x` in a value. Nothing when one of them isn't among the given.
+/// Replaces the tokens `%x` in a value. Returns nothing when a token isn't among the given ones.
 std::optional<std::string> expand(std::string_view text,
                                   std::initializer_list<std::pair<char, std::string_view>> tokens);
 
@@ -31,29 +31,31 @@ struct Criterion {
   bool negated;
   std::string patterns;
 
-  /// Whether it can be decided here: not by running a program, and not where only newer versions know it.
+  /// Whether vostel can evaluate it: not if it runs a program, or if only newer versions of `ssh` define it.
   bool is_known() const;
 };
 std::vector<Criterion> criteria_of(const ConfigLine& match);
 
-/// What a configuration says for one host, as `ssh -G` would resolve it. It points into the configuration.
+/// The settings of a configuration for one host, as `ssh -G` would resolve them. Points into the
+/// configuration.
 class ResolvedHost {
  public:
-  /// `local_user` is who signs in where nothing else is said.
+  /// `local_user` is the user name if the configuration names none.
   ResolvedHost(const ConfigBlocks& config, Destination destination, std::string local_user);
 
-  /// The lines that hold for the host. Where a keyword can have one value only, its first line counts.
+  /// The lines that apply to the host. For keywords with a single value, only the first line is included.
   const std::vector<const ConfigLine*>& lines() const { return lines_; }
   /// Null when no line has it.
   const ConfigLine* first(std::string_view keyword) const;
-  /// The Host and Match lines that hold for the host.
+  /// The Host and Match lines that apply to the host.
   const std::set<const ConfigLine*>& conditions() const { return conditions_; }
 
   std::string user() const;
   Result<uint16_t> port() const;
   Result<std::string> hostname() const;
 
-  /// Replaces the tokens that every value may have: %h, %n, %p and %r. Nothing when there is another one.
+  /// Replaces the tokens that every value may have: %h, %n, %p and %r. Returns nothing when there is another
+  /// one.
   std::optional<std::string> expand(std::string_view text) const;
 
  private:
@@ -66,7 +68,7 @@ class ResolvedHost {
   std::string target_;  ///< what Host lines are compared with
   std::vector<const ConfigLine*> lines_;
   std::set<const ConfigLine*> conditions_;
-  std::optional<std::string> hostname_;  ///< once the final pass has begun, which can't change it
+  std::optional<std::string> hostname_;  ///< set when the final pass begins, which can't change it
 };
 
 }  // namespace vostel::vault::openssh

@@ -15,16 +15,16 @@ namespace vostel::vault::openssh {
 namespace {
 
 constexpr size_t max_hosts = 10'000;
-/// Tokens can name a new jump host for each jump host, without end.
+/// Limits chains of jump hosts: with tokens, each jump host can name a new one, without end.
 constexpr int max_jumps = 10;
 
-/// What a host of the vault holds.
+/// The keywords that a host of the vault has fields for.
 constexpr std::string_view taken_over[] = {
     "hostname", "user", "port", "identityfile", "proxyjump", "proxycommand", "localforward",
 };
 
-/// What vostel does in its own way for all hosts: how to ask, to sign in, to trust a host key, to share and
-/// to watch a connection. Nobody misses these.
+/// Keywords for what vostel does in its own way for all hosts: asking, signing in, trusting host keys,
+/// sharing and monitoring connections. They aren't reported as left out.
 constexpr std::string_view meaningless_here[] = {
     "addkeystoagent",
     "batchmode",
@@ -71,8 +71,7 @@ bool contains(const Texts& texts, std::string_view text) {
   return std::ranges::find(texts, text) != std::end(texts);
 }
 
-/// A LocalForward as a forward of ours, which listens for this computer only; nothing when it is another
-/// kind.
+/// Reads a LocalForward that listens on this computer only. Returns nothing for other kinds.
 std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
   if (words.size() != 2) return {};
   auto from = parse_address(words[0]);
@@ -88,7 +87,7 @@ std::optional<ForwardSpec> read_forward(const std::vector<std::string>& words) {
   return forward;
 }
 
-/// Why the block below a Match line can't hold here, if that is so.
+/// Returns why the block below a Match line can never apply in vostel, or nothing if it can.
 std::optional<std::string> why_never(const ConfigLine& match) {
   auto criteria = criteria_of(match);
   if (std::ranges::count(criteria, "exec", &Criterion::name))
@@ -97,8 +96,8 @@ std::optional<std::string> why_never(const ConfigLine& match) {
   return "vostel does not support this condition, so this section was skipped.";
 }
 
-/// Gives "gate" for the command `ssh -W %h:%p gate`, which says the same as "ProxyJump gate". Nothing when
-/// the command does anything else.
+/// Returns "gate" for the command `ssh -W %h:%p gate`, which does the same as "ProxyJump gate". Returns
+/// nothing if the command does anything else.
 std::optional<std::string> read_forwarding_command(const std::vector<std::string>& words) {
   if (fs::path(words[0]).filename() != "ssh") return {};
   std::string gate, user;
@@ -111,7 +110,7 @@ std::optional<std::string> read_forwarding_command(const std::vector<std::string
       if (!std::exchange(gate, word).empty()) return {};
       continue;
     }
-    // Options that change nothing here may share a word with one that has a value.
+    // Options that don't matter here may share a word with one that has a value.
     word.remove_prefix(std::min(word.find_first_not_of("46aCkqTvx", 1), word.size()));
     if (word.empty()) continue;
     auto value = word.substr(1);
@@ -158,7 +157,7 @@ class Scan {
   struct Named {
     std::string name;
     Destination destination;
-    int jumps = 0;  ///< how many jump hosts led to it, none of which has a Host line
+    int jumps = 0;  ///< how many jump hosts without a Host line led to it
   };
 
   void find_names(const ConfigLines& lines, ConfigScan& result) {
@@ -174,7 +173,7 @@ class Scan {
     }
   }
 
-  /// Has a host read unless one of this name has been found, in any case of letters. Gives its name.
+  /// Queues a host unless one of this name, in any case, has been found. Returns its name.
   std::string add(Named named) {
     auto name = named.name;
     if (auto known = names_.find(normalized(name)); known != names_.end()) return known->second;
@@ -217,8 +216,8 @@ class Scan {
     return host;
   }
 
-  /// ProxyJump and ProxyCommand exclude each other: the first of either counts. But below "ProxyJump none" a
-  /// ProxyCommand still does.
+  /// ProxyJump and ProxyCommand exclude each other: the first one applies. But a ProxyCommand after
+  /// "ProxyJump none" still applies.
   Result<void> read_route(ScannedHost& host, const ResolvedHost& resolved, int jumps) {
     auto is_route = [](auto* line) {
       return line->keyword == "proxyjump" || line->keyword == "proxycommand";
@@ -251,7 +250,7 @@ class Scan {
     return {};
   }
 
-  /// Who is reached through a skipped host can't be reached either.
+  /// Skips the hosts whose jump hosts were skipped.
   static void skip_unreachable(ConfigScan& result) {
     std::set<std::string> skipped;
     for (auto& host : result.skipped) skipped.insert(host.name);
@@ -292,8 +291,8 @@ class Scan {
   const std::vector<std::string> default_keys_ = default_identity_files(home_);
   std::map<std::string, std::string> names_;  ///< by their lower-case forms
   std::deque<Named> waiting_;
-  std::vector<const ConfigLine*> patterns_;  ///< the Host lines that don't only name single hosts
-  std::set<const ConfigLine*> applied_;      ///< the Host and Match lines that hold for some host
+  std::vector<const ConfigLine*> patterns_;  ///< the Host lines with patterns
+  std::set<const ConfigLine*> applied_;      ///< the Host and Match lines that apply to at least one host
 };
 
 }  // namespace

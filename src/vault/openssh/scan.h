@@ -3,10 +3,10 @@
 #include "vault/openssh/config_file.h"
 #include "vault/port_forward.h"
 
-/// What of an OpenSSH client configuration can be taken over into a vault.
+/// What can be imported into a vault from an OpenSSH client configuration.
 namespace vostel::vault::openssh {
 
-/// A host with all that the configuration says of it, whichever blocks say it.
+/// A host with all its settings, from all blocks that apply to it.
 struct ScannedHost {
   std::string name, hostname;
   uint16_t port;
@@ -14,7 +14,7 @@ struct ScannedHost {
   std::vector<std::string> keyPaths;   ///< in the order in which `ssh` tries them
   std::vector<std::string> jumpHosts;  ///< names of other hosts of the scan, the first to connect to in front
   std::vector<ForwardSpec> portForwards;
-  std::vector<std::string> leftOut;  ///< keywords whose meaning a host of the vault can't hold
+  std::vector<std::string> leftOut;  ///< keywords that a host of the vault has no field for
 };
 BOOST_DESCRIBE_STRUCT(ScannedHost, (),
                       (name, hostname, port, username, keyPaths, jumpHosts, portForwards, leftOut))
@@ -23,7 +23,7 @@ struct ScannedKey {
   std::string path;
   bool exists;  ///< as the file of a private key
   bool encrypted;
-  std::optional<std::string> fingerprint;  ///< where it can be told without the passphrase
+  std::optional<std::string> fingerprint;  ///< if it can be read without the passphrase
   std::optional<std::string> refusal;      ///< why it can't be imported, though it exists
   std::vector<std::string> hosts;
 };
@@ -34,7 +34,7 @@ struct LeftOutHost {
 };
 BOOST_DESCRIBE_STRUCT(LeftOutHost, (), (name, reason))
 
-/// A Match line whose block never holds here.
+/// A Match line whose block can never apply in vostel.
 struct LeftOutMatch {
   std::string line, reason;
 };
@@ -44,19 +44,19 @@ struct ConfigScan {
   std::string path;
   std::vector<ScannedHost> hosts;
   std::vector<ScannedKey> keys;
-  std::vector<std::string> patterns;  ///< the Host lines with patterns that hold for none of the hosts
+  std::vector<std::string> patterns;  ///< the Host lines with patterns that match none of the hosts
   std::vector<LeftOutMatch> matches;
   std::vector<LeftOutHost> skipped;
   std::vector<std::string> warnings;
 };
 BOOST_DESCRIBE_STRUCT(ConfigScan, (), (path, hosts, keys, patterns, matches, skipped, warnings))
 
-/// Each host gets what `ssh -F FILE -G NAME` prints for it, but no program is run: a block that depends on
-/// one doesn't hold. A jump host that has no Host line of its own is a host of the scan, too. `local_user` is
-/// who signs in where no user is named.
+/// Finds the hosts of a configuration. Each gets the settings that `ssh -F FILE -G NAME` prints for it, but
+/// no program is run: a block that depends on one doesn't apply. Jump hosts without a Host line are included.
+/// `local_user` is the user name where the configuration names none.
 Result<ConfigScan> scan_config(const fs::path& file, const fs::path& home, const std::string& local_user);
 
-/// Who uses this computer, by the environment; empty when it doesn't say.
+/// The name of the current user from the environment; empty if it isn't set.
 std::string local_user_name();
 
 }  // namespace vostel::vault::openssh

@@ -2,14 +2,15 @@
 
 #include "account/key_manager.h"
 
-/// What vault/sharing/commands.cpp puts together, and what its groups share.
+/// The groups of commands that vault/sharing/commands.cpp adds, and what they share.
 namespace vostel::vault {
 
 void add_team_entry_commands(desk::Commands& commands);
 void add_owner_commands(desk::Commands& commands);
 void add_recipient_commands(desk::Commands& commands);
 
-/// Copies of the keys with which an account acts, for work that outlasts the key manager's lock.
+/// Copies of the keys that an account signs and seals with, for work that continues after the key manager's
+/// lock is released.
 struct OwnerKeys {
   crypto::Key32 data_key;
   crypto::SigningKey signing_key;
@@ -19,7 +20,7 @@ struct OwnerKeys {
 /// Fails when another account than `user_id` is signed in.
 Task<Result<OwnerKeys>> load_owner_keys(account::Scope& scope, std::string user_id);
 
-/// What is said when key transparency has no answer about a person whose key is needed.
+/// The error when key transparency can't confirm the key of a person.
 std::unexpected<Error> not_confirmed();
 
 }  // namespace vostel::vault

@@ -2,16 +2,16 @@
 
 #include "crypto/account_keys.h"
 
-/// How an entry's key goes to another person: its owner seals it for that person's public key, and the person
-/// keeps it under the data key of their own account. Whose a public key really is must have been asked
-/// before.
+/// Sends an entry's key to another person: the owner seals it for that person's public key, and the recipient
+/// stores it under the data key of their own account. Callers must first confirm whose public key it is.
 namespace vostel::vault {
 
-/// What a shared key is bound to: it opens only as this generation of this entry's key, between these two.
+/// What a shared key is bound to: it opens only as this generation of this entry's key, between these two
+/// accounts.
 struct ShareDescriptor {
   std::string owner_id, recipient_id, entry_id;
   std::string entry_type;  ///< "host", "identity" or "ssh-key"
-  uint32_t generation;     ///< grows whenever the key is sealed anew; from 1
+  uint32_t generation;     ///< from 1, one more each time the entry gets a new key
 };
 
 /// A shared key as records carry it.
@@ -21,11 +21,11 @@ struct SealedShare {
 };
 BOOST_DESCRIBE_STRUCT(SealedShare, (), (wrappedCek, wrappedCekNonce, recipientKeyHash))
 
-/// Whether anything can be sealed for this public key, in base64. An all-zero one looks like a key and is
-/// none.
+/// Whether a key can be sealed for this public key, in base64. An all-zero key has the right form but is
+/// unusable.
 bool can_share_with(const crypto::ExchangeKey& owner, std::string_view recipient);
 
-/// `recipient` and `owner` are the other one's public key, in base64.
+/// `recipient` and `owner` are the other person's public key, in base64.
 Result<SealedShare, crypto::CryptoError> seal_entry_share(const crypto::Key32& entry_key,
                                                           const crypto::ExchangeKey& owner,
                                                           std::string_view recipient,
@@ -35,7 +35,7 @@ Result<crypto::Key32, crypto::CryptoError> open_entry_share(const crypto::Sealed
                                                             std::string_view owner,
                                                             const ShareDescriptor& share);
 
-/// What a received key is bound to once it is kept.
+/// What a received key is bound to when the recipient stores it.
 struct ReceivedKey {
   std::string owner_id, entry_id;
   uint32_t generation;
@@ -48,8 +48,8 @@ Result<crypto::Key32, crypto::CryptoError> open_received_key(const crypto::Seale
                                                              const crypto::Key32& data_key,
                                                              const ReceivedKey& received);
 
-/// Hashes, each 64 hexadecimal digits, of an entry's sealed payload as its record has it, of the wrap under
-/// which the owner keeps the entry's key, and of the address that an invitation went to.
+/// Hashes of 64 hexadecimal digits each: of an entry's sealed payload as in its record, of the wrap under
+/// which the owner stores the entry's key, and of the address that an invitation was sent to.
 std::string received_key_state(std::string_view encrypted_payload, std::string_view payload_nonce,
                                std::string_view payload_aad);
 std::string owner_wrap_hash(std::string_view encrypted_cek, std::string_view cek_nonce);

@@ -100,16 +100,16 @@ struct RewrapResult {
 };
 BOOST_DESCRIBE_STRUCT(RewrapResult, (), (expectedGeneration, wraps, shareList))
 
-/// What a new version of a share list means for this device: which version it follows, and which of the
-/// owner's wraps of the entry's key signed lists have named by now.
+/// What this device must check and remember about a new version of a share list: the version it follows, and
+/// which of the owner's wraps of the entry's key signed lists have already named.
 struct ListStep {
   std::string seq_row;
   uint32_t follows;                      ///< the number of the list before the new one
   std::vector<std::string> named_wraps;  ///< rows
-  std::optional<std::string> new_wrap;   ///< the row of one that no list may have named yet
+  std::optional<std::string> new_wrap;   ///< the row of a wrap that no earlier list may have named
 };
 
-/// Refuses to go on from a list when a later one was seen, and remembers the wraps.
+/// Fails if a later list than the one to follow was seen. Otherwise remembers the wraps.
 Task<Result<void>> remember(cache::Cache& cache, ListStep step) {
   auto refusal = CO_TRY(co_await cache.use(
       [step = std::move(step)](cache::Database& db) -> cache::CacheResult<std::optional<std::string>> {
@@ -134,7 +134,7 @@ Result<std::vector<std::string>> wrap_rows(const std::string& owner_id, const st
   return rows;
 }
 
-/// The list that a new one says to follow.
+/// Reads the previous list that a new one claims to follow.
 Result<ShareList> read_previous(const SignedList& previous, const ShareList& next, std::string_view own_key) {
   if (!verify_share_list_signature(own_key, previous))
     return fail("The previous share list is not this account's");
@@ -164,7 +164,7 @@ Task<Result<SignedList>> share_sign_list(account::Scope& scope, cache::Cache& ca
   co_return SignedList{std::move(input.list), std::move(signature)};
 }
 
-/// Remembers a list as the latest: older ones are refused from now on.
+/// Remembers a list as the latest one. Older ones are rejected from now on.
 Task<Result<void>> share_note_list(account::Scope& scope, cache::Cache& cache, NoteShareListInput input) {
   auto owner = CO_TRY(co_await load_owner_keys(scope, input.expectedUserId));
   if (!verify_share_list_signature(owner.public_key(), input.list))
@@ -230,8 +230,8 @@ Task<Result<SealForRecipientResult>> share_seal_for_recipient(account::Scope& sc
                                    {std::move(text), std::move(signature)}};
 }
 
-/// Seals an entry's new key for all with whom it is shared. Who can't be confirmed now stays in the list and
-/// waits.
+/// Seals an entry's new key for everyone it is shared with. Recipients whose key can't be confirmed now stay
+/// in the list and get it later.
 Task<Result<RewrapResult>> share_rewrap(account::Scope& scope, cache::Cache& cache, PersonCheck& people,
                                         RewrapInput input) {
   auto& own_id = input.expectedUserId;
@@ -241,7 +241,7 @@ Task<Result<RewrapResult>> share_rewrap(account::Scope& scope, cache::Cache& cac
   auto seq_row = CO_TRY(share_seq_key(own_id, input.entryId));
   auto new_wrap = owner_wrap_hash(input.encryptedCek, input.cekNonce);
   auto new_wrap_row = CO_TRY(share_wrap_listed_key(own_id, input.entryId, new_wrap));
-  // The present list may name the new wrap: it counts as named before it is asked for.
+  // Remembers the current list's wraps first: it may already name the new one, which must then be rejected.
   CO_TRY(co_await remember(cache,
                            {seq_row, seq, CO_TRY(wrap_rows(own_id, input.entryId, {&list})), std::nullopt}));
   CO_TRY(co_await remember(cache, {seq_row, seq, {}, new_wrap_row}));
@@ -257,7 +257,7 @@ Task<Result<RewrapResult>> share_rewrap(account::Scope& scope, cache::Cache& cac
     auto answer = co_await people.confirm(
         own_id, {recipient.userId, std::move(recipient.signedKeyList), std::move(recipient.keyTransparency)},
         {ServedKey::Kind::x25519, recipient.publicKey});
-    // One person's unusable key must not keep the entry's former key in use for all.
+    // One recipient's unusable key must not keep the entry's former key in use for everyone.
     if (!answer || !people::is_in_log(*answer) || !can_share_with(own_key, recipient.publicKey)) {
       log.warn("[Sharing] share_rewrap: a recipient's key is not confirmed now; it waits");
       continue;

@@ -66,7 +66,7 @@ Task<Result<void>> confirm_owner(PersonCheck& people, const OpenReceivedInput& i
   co_return Result<void>();
 }
 
-/// Whether the owner has signed that this account gets this key of this entry.
+/// Checks that the owner has signed that this account gets this key of this entry.
 Result<void> check_share(const OpenReceivedInput& input) {
   auto& entry = input.entry;
   if (!verify_share_list_signature(input.ownerSigningPublicKey, input.shareList))
@@ -88,7 +88,7 @@ Result<void> check_share(const OpenReceivedInput& input) {
   return {};
 }
 
-/// Opens a key that was sealed for this account and seals it for keeping.
+/// Opens a key that was sealed for this account, and seals it for storing.
 Result<ReceivedCek> receive(const OpenReceivedInput& input, const crypto::Key32& data_key) {
   auto own_key = TRY(crypto::open_exchange_key(
       {input.recipientEncryptedPrivateKey, input.recipientPrivateKeyNonce}, data_key));
@@ -133,7 +133,7 @@ Result<void, crypto::NotBound> check_binding_of(const LoadSharedInput& input) {
                                           input.ownerId);
 }
 
-/// Opens the payload of an entry that its owner has sealed, once it is clear that it belongs to this record.
+/// Opens the payload of an entry that its owner has sealed, after checking that it belongs to this record.
 Result<SecretBytes> open_shared_payload(const LoadSharedInput& input, const crypto::Key32& entry_key) {
   auto bound = check_binding_of(input);
   if (!bound) return refuse(VaultError::Kind::Crypto, bound.error().reason);
@@ -153,7 +153,7 @@ Result<T> in_detail(Result<T, VaultError> result) {
   return std::move(*result);
 }
 
-/// An entry of somebody else never takes the place of an own one, or of a third person's.
+/// Checks that a shared entry doesn't replace the account's own entry, or one from a third person.
 Result<void> require_same_vault(bool is_held, const std::optional<std::string>& held_vault,
                                 const std::string& vault) {
   if (is_held && held_vault != vault)
@@ -161,7 +161,7 @@ Result<void> require_same_vault(bool is_held, const std::optional<std::string>& 
   return {};
 }
 
-/// Makes an entry that another account shares usable beside the own ones.
+/// Opens an entry that another account shares, so that it can be used like the account's own.
 Task<Result<json::value>> share_load_entry(account::Scope& scope, VaultManagerState& vault,
                                            HostManagerState& hosts, LoadSharedInput input) {
   std::optional<crypto::Key32> entry_key;

@@ -7,8 +7,8 @@
 
 namespace vostel::vault {
 
-/// An entry of the team whose key is to be sealed anew. Of known hosts the payload is needed, too: what they
-/// are found by follows from the team's key.
+/// An entry of the team whose key is to be sealed again. For known hosts the payload is needed, too, as their
+/// lookup value depends on the team's key.
 struct RotateTeamTekEntryInput {
   std::string kind, id, encryptedCek, cekNonce;
   std::optional<std::string> encryptedPayload, payloadNonce, payloadAad;
@@ -27,7 +27,7 @@ struct RotatedTeamMember {
 };
 BOOST_DESCRIBE_STRUCT(RotatedTeamMember, (), (userId, inviteBlob, inviteBlobNonce))
 
-/// All that a page uploads at once when a team gets a new key.
+/// Everything that a page uploads when a team gets a new key.
 struct RotateTeamTekResult {
   std::vector<RotatedTeamEntry> entries;
   std::vector<RotatedTeamMember> members;
@@ -44,7 +44,7 @@ BOOST_DESCRIBE_STRUCT(RotateTeamTekResult, (),
                       (entries, members, selfEncryptedTek, selfTekNonce, newTekVersion, encryptedPayload,
                        payloadNonce, keyLink, verification, unreadableFingerprints))
 
-/// A change of a team's key. It owns all that it needs and goes to the blocking pool.
+/// A change of a team's key. It owns all its data, so it can run on the blocking pool.
 struct TeamRotation {
   people::VerifiedChain chain;
   people::TeamKey team;  ///< see TeamKey::without_keys_known_outside()
@@ -53,15 +53,15 @@ struct TeamRotation {
   crypto::ExchangeKey exchange_key;
   crypto::Key32 data_key;
   std::vector<RotateTeamTekEntryInput> entries;
-  std::vector<people::KeyRecipient> members;  ///< checked against the chain
+  std::vector<people::KeyRecipient> members;  ///< already checked against the chain
   crypto::SealedText payload;
 
   struct Outcome {
     people::TeamKeyVersion key;
     RotateTeamTekResult result;
   };
-  /// Makes a new key and seals for it, and with it, all that the old one stood for. One entry that opens with
-  /// none of the team's keys ends it; the error names the entry, so that the page can leave it out.
+  /// Creates a new key, seals it for all members, and seals all entry keys again under it. Fails if an entry
+  /// opens with none of the team's keys; the error names the entry, so that the page can leave it out.
   Result<Outcome> run() const;
 
  private:

@@ -9,14 +9,14 @@
 namespace vostel::vault {
 namespace {
 
-/// One below the largest number that a server's column takes: the next version needs one more.
+/// One below the maximum of the server's column: the next version needs one more.
 constexpr uint64_t highest_number = 0x7FFF'FFFE;
 
 Bytes signed_bytes(std::string_view list) {
   return crypto::SignedFields().add(crypto::label::share_list, list).bytes();
 }
 
-/// A member of a JSON object if it is a text.
+/// Returns a member of a JSON object if it is a text, or null.
 const json::string* text_in(const json::value& value, std::string_view key) {
   auto* object = value.if_object();
   auto* member = object ? object->if_contains(key) : nullptr;

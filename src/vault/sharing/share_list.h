@@ -5,7 +5,7 @@
 
 namespace vostel::vault {
 
-/// A share list as it travels. Its text is signed byte for byte: pass it on as it stands.
+/// A share list as it is sent. Its text is signed byte for byte: pass it on unchanged.
 struct SignedList {
   std::string list, signature;
 };
@@ -15,13 +15,14 @@ BOOST_DESCRIBE_STRUCT(SignedList, (), (list, signature))
 std::string sign_share_list(const crypto::SigningKey& owner, std::string_view list);
 bool verify_share_list_signature(std::string_view owner, const SignedList& list);
 
-/// With whom an account shares one of its entries. Each version of the list has a number, one more than the
-/// one before, and is signed by the owner; a recipient takes the entry's key only if the list names them.
+/// The accounts with which an account shares one of its entries. Each version of the list has a number, one
+/// more than the one before, and is signed by the owner. Recipients accept the entry's key only if the list
+/// names them.
 ///
 ///     {"v":1,"ownerId":"u1","entryId":"e1","seq":3,"generation":1,"ownerWrapHash":"6f…",
 ///      "recipients":[{"invitationId":"i1","userId":"u2"},{"invitationId":"i2","addressHash":"a0…"}]}
 ///
-/// Members that nobody here knows survive a change.
+/// Unknown members are kept when the list changes.
 class ShareList {
  public:
   static Result<ShareList> parse(std::string_view text);
@@ -32,21 +33,22 @@ class ShareList {
   bool has(std::string_view key, std::string_view text) const { return this->text(key) == text; }
   /// A whole number, not negative; nothing otherwise.
   std::optional<uint64_t> number(std::string_view key) const;
-  /// The list's number and the generation of the entry's key, which must leave room for one more.
+  /// The list's number and the generation of the entry's key. Each fails if the next version would have no
+  /// room for a higher one.
   Result<uint32_t> seq() const;
   Result<uint32_t> generation() const;
   /// The accounts that it names, in its order.
   std::vector<std::string> recipients() const;
 
-  /// Drops who was invited by an invitation that no longer stands.
+  /// Removes recipients whose invitation no longer exists.
   void keep_invitations(const std::vector<std::string>& live);
-  /// Puts the account of who has accepted an invitation in the place of their address. Fails when the list
-  /// knows no such invitation of this person.
+  /// Replaces the address in an invitation by the account that accepted it. Fails when the list has no such
+  /// invitation for this person.
   Result<void> name_recipient(const std::string& invitation_id, const std::string& user_id,
                               std::string_view address_hash);
   void set(std::string_view key, json::value value) { members_.insert_or_assign(key, std::move(value)); }
 
-  /// As it is to be signed.
+  /// The text to sign.
   std::string to_text() const;
 
  private:
@@ -55,12 +57,12 @@ class ShareList {
   json::object members_;
 };
 
-/// Reads a list that this account must have signed, for this entry. `own_key` is the account's public key.
+/// Reads a list that this account must have signed for this entry. `own_key` is the account's public key.
 Result<ShareList> read_own_list(const SignedList& list, std::string_view own_key, std::string_view owner_id,
                                 std::string_view entry_id);
 
-/// What a device remembers of share lists, in the table `cache_metadata`. Each refuses ids that would blur
-/// the key.
+/// The keys of what a device remembers about share lists, in the table `cache_metadata`. Each fails for ids
+/// that would make the key ambiguous.
 Result<std::string> share_seq_key(std::string_view owner_id, std::string_view entry_id);
 Result<std::string> share_generation_key(std::string_view account_id, std::string_view owner_id,
                                          std::string_view entry_id);

@@ -3,7 +3,7 @@
 #include "crypto/entry_seal.h"
 #include "people/teams/team_keys.h"
 
-/// Entries of a team, sealed with what this device holds of the team.
+/// Entries of a team, sealed with the team keys that this device has.
 namespace vostel::vault {
 
 /// Seals a new entry. `bound_to` is its associated-data text, see crypto/entry_binding.h.
@@ -11,15 +11,15 @@ Result<crypto::SealedEntry, crypto::CryptoError> encrypt_for_team(const people::
                                                                   ByteView payload,
                                                                   std::string_view bound_to);
 
-/// An entry's key, opened with whichever of the team's keys it was sealed under.
+/// An entry's key, opened with the team key that it was sealed under.
 struct OpenedTeamCek {
   crypto::Key32 key;
   bool is_current;  ///< sealed under the key in use
 };
 std::optional<OpenedTeamCek> open_team_cek(const people::TeamKey& team, const crypto::Sealed& wrapped);
 
-/// What a write must carry: the version of the team's key, and the entry's key sealed anew if it was sealed
-/// under an earlier one.
+/// What a write must contain: the version of the team's key, and the entry's key, sealed again if it was
+/// sealed under an earlier one.
 struct TeamWriteBinding {
   int32_t tekVersion;
   record::Nullable<std::string> encryptedCek, cekNonce;

@@ -34,7 +34,7 @@ BOOST_DESCRIBE_STRUCT(RotateTeamTekInput, (),
                       (teamId, entries, members, inviterEncryptedPrivateKey, inviterPrivateKeyNonce,
                        expectedUserId, encryptedPayload, payloadNonce, keyChain))
 
-/// The type that a payload names itself. Whatever isn't JSON is an entry all the same.
+/// Returns the type that a payload names, if any. A payload needn't be JSON.
 std::string type_of(std::string_view payload) {
   auto value = record::parse(payload, record::wiped_storage());
   auto* members = value ? value->if_object() : nullptr;
@@ -76,7 +76,7 @@ Task<Result<TeamWriteBinding>> tm_bind_team_write(account::Scope& scope, const T
   co_return CO_TRY(std::move(binding));
 }
 
-/// Everybody who is to receive the new key, each with keys that are known to be theirs.
+/// Returns everyone who is to receive the new key, each with keys that are confirmed to be theirs.
 Task<Result<std::vector<people::KeyRecipient>>> confirm_members(
     people::PersonCheck& people, std::string own_id, const people::VerifiedChain& chain,
     std::vector<RotateTeamTekMemberInput> members) {
@@ -119,7 +119,7 @@ Task<Result<RotateTeamTekResult>> tm_rotate_team_tek(account::Scope& scope, Team
   auto rotated =
       CO_TRY(co_await rt::run_blocking([rotation = std::move(rotation)] { return rotation.run(); }));
   CO_TRY(scope.require_open());
-  CO_TRY(teams.check_loaded_key_chain(chain));  // it may have been unloaded, or got another key meanwhile
+  CO_TRY(teams.check_loaded_key_chain(chain));  // the team may have been unloaded or got another key
   teams.install_rotated_tek(input.teamId, std::move(rotated.key));
   log.info("[Teams] tm_rotate_team_tek: Team {} is on TEK v{} ({} entries re-wrapped, {} members re-keyed)",
            input.teamId, rotated.result.newTekVersion, rotated.result.entries.size(),
@@ -130,7 +130,7 @@ Task<Result<RotateTeamTekResult>> tm_rotate_team_tek(account::Scope& scope, Team
 }  // namespace
 
 void add_team_entry_commands(desk::Commands& commands) {
-  // The same under two names: pages call one for new entries and the other for changed ones.
+  // The same command under two names: pages call one for new entries and the other for changed ones.
   commands.add("tm_create_vault_entry", desk::all_windows, tm_encrypt_team_entry,
                {"teamId", "payloadJson", "entryId", "expectedUserId"});
   commands.add("tm_encrypt_team_entry", desk::all_windows, tm_encrypt_team_entry,

@@ -40,7 +40,7 @@ class AutomaticBackups : public Vault {
     return backup::run(account(), VaultExport(EntryCipher(keys, teams()), teams()), data_key, contents,
                        {now, today});
   }
-  /// The days of which a backup is left, counted from the first one.
+  /// The days with a remaining backup, counted from the first day.
   std::vector<int> days_left() {
     std::vector<int> left;
     for (auto& file : fs::directory_iterator(folder / "backups"))
@@ -61,7 +61,7 @@ class AutomaticBackups : public Vault {
   }();
 };
 
-TEST_F(AutomaticBackups, AreWrittenWhenSomethingChanged) {
+TEST_F(AutomaticBackups, AreWrittenOnlyWhenSomethingChanged) {
   EXPECT_EQ(run_on(first_day).error().text, "Automatic backup is off");
   turn_on();
   auto first = must(run_on(first_day, 100));
@@ -85,8 +85,8 @@ TEST_F(AutomaticBackups, AreWrittenWhenSomethingChanged) {
             "The automatic backup was turned on under another vault key: turn it off and on again");
 }
 
-// The clock goes wrong on the way: for two days it is years ahead.
-TEST_F(AutomaticBackups, OfAYearLeaveSomeOfEachWeek) {
+// The clock is wrong for two days: it is years ahead.
+TEST_F(AutomaticBackups, KeepTheNewestAndOneOfEachWeekForAYear) {
   fs::create_directory(folder / "backups");
   std::ofstream(folder / "backups/vostel-auto-u2-2026-01-01.vostel-vault");
   std::ofstream(folder / "backups/vostel-auto-u1-2026-1-01.vostel-vault");
@@ -100,8 +100,8 @@ TEST_F(AutomaticBackups, OfAYearLeaveSomeOfEachWeek) {
     auto left = days_left();
     std::erase_if(left, [&](int each) { return each > day; });
     most = std::max(most, left.size());
-    // However the days fall, there's one from before the last two weeks, but for what the wrong clock has
-    // cost.
+    // On every day there is a backup that is more than two weeks old, except shortly after the clock was
+    // wrong.
     bool has_old = std::ranges::any_of(left, [&](int each) { return day - each > 14 && day - each < 28; });
     EXPECT_TRUE(has_old || day < 15 || (day >= 200 && day < 210)) << "on day " << day;
   }
@@ -111,7 +111,7 @@ TEST_F(AutomaticBackups, OfAYearLeaveSomeOfEachWeek) {
     EXPECT_TRUE(fs::exists(folder / "backups" / fmt::format("vostel-auto-{}.vostel-vault", name)));
 }
 
-TEST_F(AutomaticBackups, SweepAwayWhatAKilledRunLeft) {
+TEST_F(AutomaticBackups, DeletePartialFilesOfAKilledRun) {
   auto old = fs::file_time_type::clock::now() - days(2);
   auto add = [&](std::string name, bool is_old) {
     std::ofstream(folder / name);
@@ -128,7 +128,7 @@ TEST_F(AutomaticBackups, SweepAwayWhatAKilledRunLeft) {
   EXPECT_EQ(left, others);
 }
 
-TEST(BackupDates, ToKeep) {
+TEST(BackupDates, KeepsTheSevenNewestAndOneOfEachWeek) {
   std::set<Date> dates;
   for (int age = 0; age < 40; ++age) dates.insert(first_day - days(age));
   std::vector<int> ages;
@@ -137,8 +137,8 @@ TEST(BackupDates, ToKeep) {
   EXPECT_THAT(ages, ElementsAre(21, 14, 7, 6, 5, 4, 3, 2, 1, 0));
 }
 
-// Only a missing file means that nothing is known.
-TEST_F(AutomaticBackups, AreNotTurnedOffByATroubledFile) {
+// Only a missing or damaged file counts as an empty configuration.
+TEST_F(AutomaticBackups, StayOnWhenTheirConfigurationCannotBeRead) {
   turn_on();
   auto path = folder / "data/backups/u1.json";
   auto before = text(path);
@@ -150,7 +150,7 @@ TEST_F(AutomaticBackups, AreNotTurnedOffByATroubledFile) {
   EXPECT_TRUE(must(account().read()).auto_);
 
   fs::rename(path, folder / "kept");
-  fs::create_directory(path);  // there, but no file that can be read
+  fs::create_directory(path);  // exists, but can't be read as a file
   EXPECT_THAT(account().read().error().text, HasSubstr("Is a directory"));
   EXPECT_THAT(account().record_backup(60).error().text, HasSubstr("Is a directory"));
   fs::remove(path);
@@ -164,7 +164,7 @@ TEST_F(AutomaticBackups, AreNotTurnedOffByATroubledFile) {
             "This account cannot be backed up automatically");
 }
 
-TEST_F(AutomaticBackups, WaitForTheirDisk) {
+TEST_F(AutomaticBackups, FailWhileTheirDiskIsDisconnected) {
   if (geteuid() != 0 || unshare(CLONE_NEWNS) || mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
     GTEST_SKIP() << "only root can mount a disk";
   auto disk = folder / "disk";
@@ -184,7 +184,7 @@ TEST_F(AutomaticBackups, WaitForTheirDisk) {
   }
 }
 
-TEST_F(AutomaticBackups, LeaveNothingBehindWhenTheyFail) {
+TEST_F(AutomaticBackups, LeaveNoPartialFilesWhenTheyFail) {
   turn_on();
   fs::create_directories(folder / "backups" / dated_file_name("u1", first_day) / "in the way");
   EXPECT_THAT(run_on(first_day).error().text, testing::StartsWith("The backup could not be written: "));

@@ -6,7 +6,7 @@
 
 #include "support/terminal_page.h"
 
-/// Backups as pages make them and bring them back.
+/// Backups as pages create and restore them.
 namespace vostel::vault::backup {
 namespace {
 
@@ -15,7 +15,7 @@ using testing::StartsWith;
 
 class Backups : public testing::Test, protected test::TerminalPage {
  protected:
-  /// What the page hands over: the host "box" in a folder, one behind it with a forward, and their key.
+  /// The page's input: the host "box" in a folder, a host behind it with a forward, and their key.
   json::object contents(json::object more = {}) {
     add_host("behind", server.port(),
              {{"jumpHostIds", {"box"}},
@@ -42,7 +42,7 @@ class Backups : public testing::Test, protected test::TerminalPage {
   test::TempFolder folder;
 };
 
-/// A computer that knows nothing yet.
+/// A computer with an empty vault.
 struct AnotherComputer {
   json::value restore(const fs::path& file, std::string password = "open sesame") {
     return backend.call("vault_backup_import", input(file, std::move(password)));
@@ -68,7 +68,7 @@ struct AnotherComputer {
       backend.call("km_local_vault_create", {{"input", {{"password", ""}}}}).at("userId").as_string()};
 };
 
-TEST_F(Backups, WorkOnAnotherComputer) {
+TEST_F(Backups, RestoreWorkingHostsOnAnotherComputer) {
   auto exported =
       backend.call("vault_backup_export",
                    contents({{"account", secret()}, {"password", "open sesame"}, {"complete", true}}));
@@ -89,13 +89,13 @@ TEST_F(Backups, WorkOnAnotherComputer) {
   }
   EXPECT_EQ(behind.at("portForwards").at(0).at("targetHost"), "db");
 
-  // Through the jump host, with the key that came along.
+  // Through the restored jump host, with the restored key.
   auto connected = other.backend.call("ssh_connect_with_vault_entry",
                                       {{"input", {{"hostEntryId", behind.at("id")}, {"sessionId", "s"}}}});
   EXPECT_THAT(connected.as_string().c_str(), HasSubstr("\"sessionId\":\"s\""));
 }
 
-TEST_F(Backups, CountOnceTheirFileIsWritten) {
+TEST_F(Backups, CountOnlyOnceTheirFileIsWritten) {
   auto export_to = [&](const fs::path& path) {
     return contents(
         {{"account", secret()}, {"password", "open sesame"}, {"complete", true}, {"path", path.string()}});
@@ -110,7 +110,7 @@ TEST_F(Backups, CountOnceTheirFileIsWritten) {
   EXPECT_EQ(AnotherComputer().restore(folder / "backup").at("entries").as_array().size(), 3u);
 }
 
-TEST_F(Backups, NeedTheRightSecrets) {
+TEST_F(Backups, RejectWrongSecretsAndUnusableFiles) {
   auto error = [&](json::object more) {
     auto input = contents({{"account", secret()}, {"password", "open sesame"}});
     for (auto& [key, value] : more) input["input"].as_object()[key] = value;
@@ -136,7 +136,7 @@ TEST_F(Backups, NeedTheRightSecrets) {
   EXPECT_EQ(refused("pipe"), "The backup file could not be read");
 }
 
-TEST_F(Backups, AreWrittenByThemselves) {
+TEST_F(Backups, RunAutomaticallyWithoutThePassword) {
   EXPECT_EQ(backend.error_of("vault_backup_auto_run", contents()), "Automatic backup is off");
   json::object enable{{"expectedUserId", user_id},
                       {"account", secret()},
@@ -161,7 +161,7 @@ TEST_F(Backups, AreWrittenByThemselves) {
   EXPECT_NE(status().at("lastBackupAt"), nullptr);
 }
 
-/// A folder that never answers, as a network share whose server is gone. Only root can make one.
+/// A folder that never responds, like a network share whose server is gone. Only root can create one.
 class DeadFolder {
  public:
   explicit DeadFolder(fs::path path)
@@ -171,7 +171,7 @@ class DeadFolder {
     is_there = mount("dead", path_.c_str(), "fuse", 0, options.c_str()) == 0;
   }
   ~DeadFolder() {
-    close(device_);  // whoever waits for the folder hears that it's gone
+    close(device_);  // pending accesses to the folder fail
     if (is_there) umount2(path_.c_str(), MNT_DETACH);
   }
   bool is_there;
@@ -181,7 +181,7 @@ class DeadFolder {
   int device_;
 };
 
-TEST_F(Backups, HoldNothingUpForADeadFolder) {
+TEST_F(Backups, DoNotBlockWhenAFolderNeverResponds) {
   auto turn_on = [&](const char* where) {
     json::object input{{"expectedUserId", user_id},
                        {"account", secret()},

@@ -11,7 +11,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// What goes out of a vault, and what comes in. Account u1 is a maintainer of team t1.
+/// Exporting and importing a vault's contents. Account u1 is a maintainer of team t1.
 class Contents : public Vault {
  protected:
   /// `kind` as backups name it; its payload names `id` as its name.
@@ -40,7 +40,7 @@ class Contents : public Vault {
   }
 };
 
-TEST_F(Contents, HoldWhatTheAccountMayTakeAlong) {
+TEST_F(Contents, IncludeOnlyEntriesThatTheAccountMayExport) {
   BackupContents contents{.entries = {
                               entry("host", "h1"),
                               entry("host", "h2", {{"authType", "none"}}, "t1"),
@@ -78,21 +78,21 @@ TEST_F(Contents, HoldWhatTheAccountMayTakeAlong) {
      "parentId":null,"personalWorkspaceId":null,"teamId":null,"payload":"{\"name\":\"Mine\"}"}],
     "teams":[{"id":"t1","name":"Ops"}]})"));
 
-  // The team's own rule decides, and a word that is no role allows nobody.
+  // The team's own rule decides, and an unknown role allows no one.
   for (auto [least, expected] : {std::pair("viewer", 5u), {"admin", 2u}, {"owner", 2u}, {"Viewer", 2u}}) {
     contents.teams[0].personalMinRole = least;
     EXPECT_EQ(must(save(contents)).entries, expected) << least;
   }
 }
 
-TEST_F(Contents, AreWholeOrNotThere) {
+TEST_F(Contents, FailToExportWhenAnyEntryIsUnreadable) {
   BackupContents contents{.entries = {entry("host", "h1"), entry("host", "h2", {}, "t1")}};
   contents.teams = std::vector<BackupTeamInput>{{"t1", "Ops", "viewer"}};
   auto broken = contents;
   broken.entries[0].encryptedPayload = "AAAA";
   EXPECT_EQ(save(broken).error().text, "Entry h1 could not be read");
   broken = contents;
-  broken.entries[1].id = "h3";  // another entry of the team's in its place
+  broken.entries[1].id = "h3";  // another entry of the team in its place
   EXPECT_EQ(save(broken).error().text, "Entry h3 could not be read");
   broken.entries[0].kind = "personal_workspace";
   EXPECT_EQ(save(broken).error().text, "Unknown entry kind: personal_workspace");
@@ -113,7 +113,7 @@ std::string document(std::initializer_list<std::string> items) {
                      fmt::join(items, ","));
 }
 
-TEST_F(Contents, ComeInAsNewEntriesThatKnowEachOther) {
+TEST_F(Contents, AreImportedAsNewEntriesThatReferToEachOther) {
   auto text = document({
       item("host", "h1",
            {{"favorite", true},
@@ -153,7 +153,7 @@ TEST_F(Contents, ComeInAsNewEntriesThatKnowEachOther) {
   EXPECT_NE(must(restore(text)).entries[0].id, h1.id);
 }
 
-TEST_F(Contents, KeepTheirFolders) {
+TEST_F(Contents, KeepTheirFolderTreeWhenImported) {
   auto folder = [](std::string id, json::object more) { return item("folder", id, std::move(more)); };
   auto tree = [&](std::initializer_list<std::string> items) {
     std::map<std::string, std::string> names;
@@ -174,7 +174,7 @@ TEST_F(Contents, KeepTheirFolders) {
             "w1< a<w1 b< From a team< t<From a team Personal workspace< ");
 }
 
-TEST_F(Contents, ThatAreDamagedBringNothing) {
+TEST_F(Contents, AreNotImportedWhenAnyEntryIsDamaged) {
   std::string damaged = "This backup is damaged";
   EXPECT_EQ(restore("{}").error().text, damaged);
   EXPECT_EQ(restore(document({R"({"id":"a","kind":"host","payload":"{}"})"})).error().text, damaged);

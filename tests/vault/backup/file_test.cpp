@@ -14,7 +14,8 @@ using testing::StartsWith;
 
 constexpr crypto::Argon2Cost cheap{.memory_kib = 8192, .passes = 1, .lanes = 1};
 
-// Made by another program from the format's description. The password is "password", the document "{}".
+// Created by an independent program from the format's description. The password is "password", the document
+// "{}".
 constexpr std::string_view for_a_password = R"({
   "format": "vostel-vault-backup",
   "version": 2,
@@ -70,7 +71,7 @@ std::string with(std::string_view file, std::string_view from, std::string_view 
   return text.replace(at, from.size(), to);
 }
 
-TEST(BackupFiles, OpenWhoeverMadeThem) {
+TEST(BackupFiles, OpenWhenAnotherProgramWroteThem) {
   EXPECT_EQ(open(for_a_password), "{}");
   EXPECT_EQ(open(for_a_recipient), "{}");
   auto first_version =
@@ -82,7 +83,7 @@ TEST(BackupFiles, OpenWhoeverMadeThem) {
       "{}");
 }
 
-TEST(BackupFiles, AreRefusedWithAReason) {
+TEST(BackupFiles, AreRejectedWithAReasonWhenInvalid) {
   constexpr auto no_backup = "This is not an vostel backup",
                  unknown = "This backup uses an unknown encryption", damaged = "This backup is damaged",
                  parameters = "This backup has unsupported encryption parameters",
@@ -123,7 +124,7 @@ TEST(BackupFiles, AreRefusedWithAReason) {
   EXPECT_EQ(open(for_a_recipient, "Password"), wrong);
 }
 
-TEST(BackupFiles, AreWrittenAsTheyAreRead) {
+TEST(BackupFiles, OpenAfterTheyWereSealed) {
   auto text = must(seal_backup_file(as_bytes("ä"), "ääääääää", cheap));
   EXPECT_THAT(text, StartsWith(std::string(for_a_password.substr(0, for_a_password.find("AAEC")))));
   EXPECT_EQ(open(text, "ääääääää"), "ä");
@@ -139,8 +140,8 @@ TEST(BackupFiles, AreWrittenAsTheyAreRead) {
             "The backup password needs at least 8 characters");
 }
 
-// What an import would refuse is refused while there's still a vault to export.
-TEST(BackupFiles, HaveASizeThatCanBeReadBack) {
+// A backup that would be too large to import must fail on export, while the vault still exists.
+TEST(BackupFiles, AreNotWrittenWhenTooLargeToImport) {
   auto key = Key32::random();
   auto recipient = must(create_backup_recipient("password", key, cheap));
   EXPECT_EQ(seal_backup_for_recipient(Bytes(max_file_size / 4 * 3), recipient, key).error().text,

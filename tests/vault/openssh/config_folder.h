@@ -9,7 +9,7 @@
 
 namespace vostel::vault::openssh {
 
-/// A home folder with configurations of its own, and `ssh` to say what they mean. Who lives there is "me".
+/// A home folder with its own configurations, and `ssh` to resolve them. The user's name is "me".
 class ConfigFolder {
  public:
   ConfigFolder() {

@@ -28,7 +28,7 @@ class Exports : public Vault, protected ConfigFolder {
   }
 };
 
-TEST_F(Exports, ReadAsTheyWereMeant) {
+TEST_F(Exports, ResolveToTheSameSettingsInSsh) {
   add("key", SshKeyPayload{.label = "my key", .private_key = SecureString("x")});
   add("token", SshKeyPayload{.label = "token"});
   add("me", IdentityPayload{.username = "john \"doe\" \\ #", .ssh_key_id = "key"});
@@ -81,7 +81,7 @@ TEST_F(Exports, ReadAsTheyWereMeant) {
   EXPECT_EQ(told("gate"), "me@g1:22 ~/.ssh/id_rsa  ");
 }
 
-TEST_F(Exports, NameAFileForEachKey) {
+TEST_F(Exports, UseOneFileForEachDistinctKey) {
   auto key = [](std::string label, std::string secret) {
     return SshKeyPayload{
         .label = label, .fingerprint = "SHA256:" + secret, .private_key = SecureString(std::move(secret))};
@@ -106,8 +106,8 @@ TEST_F(Exports, NameAFileForEachKey) {
   EXPECT_EQ(files, "old: work\nnew: Work-2\n");
 }
 
-// A team's member may write whatever he likes into a host, and `ssh` hands the address to a shell.
-TEST_F(Exports, LeaveOutWhatSshWouldNotTakeAsItIsMeant) {
+// Any member of a team can write arbitrary text into a host, and `ssh` passes the address to a shell.
+TEST_F(Exports, LeaveOutHostsThatSshWouldMisinterpret) {
   auto host = [](std::string name, std::string address, std::vector<std::string> jumps = {}) {
     return SshHost{.name = name, .host = address, .port = 22, .username = "u", .jumpHostIds = jumps};
   };
@@ -137,8 +137,8 @@ TEST_F(Exports, LeaveOutWhatSshWouldNotTakeAsItIsMeant) {
   EXPECT_THAT(result.text, testing::Not(HasSubstr("Host ")));
 }
 
-// As a page takes a configuration over, and gives it back.
-TEST(TakenOverHosts, AreGivenBack) {
+// Imports a configuration as a page does, and exports it again.
+TEST(TakenOverHosts, ResolveToTheSameSettingsWhenExportedAgain) {
   ConfigFolder folder;
   auto& home = folder.home;
   test::Backend backend;

@@ -11,7 +11,7 @@ using testing::HasSubstr;
 
 class ImportedKeys : public Vault {};
 
-TEST_F(ImportedKeys, AreSealedForTheirOwner) {
+TEST_F(ImportedKeys, AreSealedForTheirAccountOrTeam) {
   test::TempFolder folder;
   test::run_program(
       {"ssh-keygen", "-q", "-t", "ed25519", "-N", "secret", "-C", "test", "-f", folder / "key"});

@@ -24,7 +24,7 @@ class Scans : public testing::Test, protected ConfigFolder {
   }
 };
 
-// What `ssh -G` prints of a host and a host of the vault can hold, in one text each.
+// The settings that `ssh -G` prints and a host of the vault can hold, as one text for each host.
 
 std::string told(const ScannedHost& host) {
   std::string forwards;
@@ -67,13 +67,13 @@ constexpr std::string_view configurations[] = {
     "77\n"
     "Match !final\n Port 78\n",
     "Match all\n Port 3\nHost web\n Port 4\n",
-    // the address is fixed before the final pass
+    // the host name is fixed before the final pass
     "Host web db\n User u\nHost db\n HostName d\nMatch final\n HostName late\n Port 5\nMatch host late\n "
     "User x\n",
     "Host web\n User u\nMatch canonical\n HostName late\nMatch final user u\n Port 6\n",
-    // included files hold as far as the block that includes them
+    // included files apply only where the block that includes them does
     "Host web\n Include part/*\n User after\nHost other\n Port 8\nInclude ~/none ~/one\n",
-    // ways
+    // jump hosts
     "Host web\n ProxyJump gate,me@inner:2222\nHost gate\n User g\nHost inner\n Port 22\nHost *\n ProxyJump "
     "none\n",
     "Host web\n ProxyCommand none\n ProxyJump gate\nHost db\n ProxyJump ssh://x@gate:33,inner\n",
@@ -87,7 +87,7 @@ constexpr std::string_view configurations[] = {
     "Host web\n IdentityFile none\nHost db\n User x\n",
 };
 
-TEST_F(Scans, FindWhatSshWouldUse) {
+TEST_F(Scans, FindTheSameSettingsAsSsh) {
   write(".ssh/part/1", "User one\nHost other\n Port 6\nHost w*\n Port 7\n");
   write(".ssh/part/2", "HostName two\n");
   write("one", "HostName always\n");
@@ -106,7 +106,7 @@ TEST_F(Scans, FindWhatSshWouldUse) {
 }
 
 // `ssh -G` prints these values as they are written.
-TEST_F(Scans, ReadValuesAsSshDoesWhenItConnects) {
+TEST_F(Scans, ExpandTokensAsSshDoesWhenItConnects) {
   auto* me = getpwuid(geteuid());
   std::string computer(256, '\0');
   gethostname(computer.data(), computer.size());
@@ -137,7 +137,7 @@ TEST_F(Scans, ReadValuesAsSshDoesWhenItConnects) {
   }
 }
 
-TEST_F(Scans, TellWhatIsLeftOut) {
+TEST_F(Scans, ReportWhatIsNotImported) {
   auto found = scan(
       "Host web Web\n HostKeyAlias x\n remoteforward 1 a:1\n DynamicForward 1080\n ForwardAgent no\n"
       " LocalForward /run/x db:1\n LocalForward *:81 db:1\n LocalForward 82 db:1\n LocalForward 127.0.0.1:82 "
@@ -178,7 +178,7 @@ TEST_F(Scans, TellWhatIsLeftOut) {
   EXPECT_THAT(found.warnings, ElementsAre(HasSubstr("config, line 24, could not be read: User \"open")));
 }
 
-TEST_F(Scans, LookAtTheKeyFiles) {
+TEST_F(Scans, ReportTheStateOfKeyFiles) {
   test::make_key(home / ".ssh/open");
   test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-N", "secret", "-f", home / ".ssh/closed"});
   Bytes on_device;
@@ -201,8 +201,8 @@ TEST_F(Scans, LookAtTheKeyFiles) {
             "open.pub false false false b\n");
 }
 
-// Each has a block of its own. To compare every host with every block took more than a minute here.
-TEST_F(Scans, TakeThousandsOfHosts) {
+// Each host has its own block. Comparing every host with every block took more than a minute.
+TEST_F(Scans, HandleThousandsOfHostsQuickly) {
   std::string text;
   for (int i = 0; i < 5000; ++i) text += fmt::format("Host h{0}\n HostName {0}.example.com\n", i);
   auto begun = std::chrono::steady_clock::now();
@@ -213,8 +213,8 @@ TEST_F(Scans, TakeThousandsOfHosts) {
   EXPECT_EQ(found.hosts.back().username, "u");
 }
 
-// A file that includes itself ends, and so does a pipe that nobody writes to.
-TEST_F(Scans, EndWhateverTheFilesSay) {
+// Neither a file that includes itself nor a pipe that no one writes to may block the scan.
+TEST_F(Scans, EndWhenFilesOrJumpHostsAreEndless) {
   mkfifo((home / "pipe").c_str(), 0600);
   auto found = scan("Host a\n User u\nInclude config config\nInclude ~/pipe\n");
   EXPECT_EQ(found.hosts.size(), 1u);

@@ -11,7 +11,7 @@
 
 namespace vostel::vault {
 
-/// A person's computer with their account signed in, as far as sharing needs it.
+/// A person's computer, signed in to their account, with the parts that sharing needs.
 class Device {
  public:
   Device(const rt::Executor& back_end, const people::Person& person, people::PersonCheck& people)

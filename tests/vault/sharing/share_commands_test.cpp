@@ -40,7 +40,7 @@ class Sharing : public test::CommandTest {
     return answer ? "no error" : answer.error().text;
   }
 
-  /// As the owner's page keeps the entry.
+  /// Seals the entry as the owner's page does.
   void seal_entry(std::string id, std::string_view payload) {
     EncryptedEntry fresh{{.payloadAad = must(crypto::personal_host_binding(id))}, id};
     fresh.personalWorkspaceId = "user-a";
@@ -69,7 +69,7 @@ class Sharing : public test::CommandTest {
     return input;
   }
 
-  /// What the server hands to Ben of a share.
+  /// What Ben gets from the server about a share.
   json::object received(const json::value& share, uint32_t generation) {
     crypto::EntryToSign state{entry.id,           "user-a",        "1",
                               entry.encryptedCek, entry.cekNonce,  entry.encryptedPayload,
@@ -124,7 +124,7 @@ class Sharing : public test::CommandTest {
   json::value list;
 };
 
-TEST_F(Sharing, GivesAnEntryToAnotherAccount) {
+TEST_F(Sharing, OpensAnEntryOnTheRecipientsDevice) {
   auto share = share_with_ben();
   EXPECT_EQ(share.at("generation"), 1);
   auto named = must(ShareList::parse(text_of(list.at("list"))));
@@ -138,7 +138,7 @@ TEST_F(Sharing, GivesAnEntryToAnotherAccount) {
   call(bens, "share_load_entry", to_load(key, 1));
   EXPECT_THAT(asked, ElementsAre("user-a about user-b", "user-b about user-a", "user-b about user-a"));
 
-  // Nobody's entry takes the place of an own one.
+  // A shared entry must not replace the recipient's own one.
   SshHost own = *bens.get<HostManagerState>().find("e1");
   own.teamId.reset();
   must(bens.get<HostManagerState>().load_host("e1", own));
@@ -146,7 +146,7 @@ TEST_F(Sharing, GivesAnEntryToAnotherAccount) {
             "An entry with this id is already loaded from another vault");
 }
 
-TEST_F(Sharing, TakesNothingThatItsOwnerHasNotSigned) {
+TEST_F(Sharing, RejectsWhatTheOwnerHasNotSigned) {
   auto share = share_with_ben();
   auto change = [&](auto lie) {
     auto input = received(share, 1);
@@ -177,7 +177,7 @@ TEST_F(Sharing, TakesNothingThatItsOwnerHasNotSigned) {
   EXPECT_EQ(error_of(bens, "share_load_entry", input), "Crypto error: Entry names no personal workspace");
 }
 
-TEST_F(Sharing, NeedsKeysThatTheLogConfirms) {
+TEST_F(Sharing, RequiresKeysConfirmedByTheLog) {
   auto share = share_with_ben();
   for (auto unsure : {Standing::not_checked, Standing::no_list_yet}) {
     answer = unsure;
@@ -188,7 +188,7 @@ TEST_F(Sharing, NeedsKeysThatTheLogConfirms) {
   }
 }
 
-TEST_F(Sharing, MovesOnWithANewKey) {
+TEST_F(Sharing, SealsANewEntryKeyForTheListedRecipients) {
   auto first = share_with_ben();
   auto rewrap = [&] {
     auto input = of_owner();
@@ -209,7 +209,7 @@ TEST_F(Sharing, MovesOnWithANewKey) {
   EXPECT_EQ(error_of(bens, "share_open_received", old),
             "An older key of a shared entry than this account saw");
 
-  // Who has no usable key waits; the others go on.
+  // A recipient without a usable key is left waiting; the others get the new one.
   for (std::string key : {std::string(43, 'A') + "=", std::string("AAAA")}) {
     seal_entry("e1", "{}");
     auto input = rewrap();
@@ -219,7 +219,7 @@ TEST_F(Sharing, MovesOnWithANewKey) {
     list = result.at("shareList");
   }
 
-  // So does who can't be confirmed now.
+  // So is one whose key can't be confirmed now.
   answer = Standing::no_list_yet;
   seal_entry("e1", "{}");
   result = call(annas, "share_rewrap", rewrap());
@@ -228,7 +228,7 @@ TEST_F(Sharing, MovesOnWithANewKey) {
               ElementsAre("user-b"));
 }
 
-TEST_F(Sharing, ListsFollowOneAnother) {
+TEST_F(Sharing, RejectsListsOlderThanTheLatest) {
   auto sign = [&](std::string_view text, json::value previous = nullptr) {
     return error_of(annas, "share_sign_list",
                     {{"expectedUserId", "user-a"}, {"list", text}, {"previous", std::move(previous)}});

@@ -21,7 +21,7 @@ struct EntryShare : testing::Test {
 };
 
 // Made with an independent library.
-TEST_F(EntryShare, Vectors) {
+TEST_F(EntryShare, MatchesVectorsOfAnIndependentLibrary) {
   crypto::SealedText sealed{"rk2A5qd4cKBxMND0pZAzNy33lM3m7t0xVGq0UWKji9UkrLnkCrwd6Cetz0LSh5u6", nonce};
   EXPECT_EQ(must(open_entry_share(sealed, ben.exchange, anna.exchange_key(), share)), counting_key());
   EXPECT_EQ(must(seal_entry_share(counting_key(), anna.exchange, ben.exchange_key(), share)).recipientKeyHash,
@@ -41,7 +41,7 @@ TEST_F(EntryShare, Vectors) {
             "aibtyq/TCCgpcojdAcIx4EIgYx1i51+zaRNbsuSmiNJzAKoH9xv3bBt2aJlwbJdcAdFxYvYAiPEawhGPpO6RCg==");
 }
 
-TEST_F(EntryShare, OpensOnlyForWhomAndWhatItWasMade) {
+TEST_F(EntryShare, OpensOnlyForItsRecipientOwnerAndEntry) {
   auto sealed = must(seal_entry_share(counting_key(), anna.exchange, ben.exchange_key(), share));
   auto open = [&](const Person& recipient, const Person& owner, const ShareDescriptor& as) {
     return open_entry_share({sealed.wrappedCek, sealed.wrappedCekNonce}, recipient.exchange,
@@ -77,7 +77,7 @@ std::string list_with(std::string_view seq) {
   return fmt::format(R"({{"v":1,"seq":{0},"generation":{0}}})", seq);
 }
 
-TEST(ShareList, ReadsWholeNumbersOnly) {
+TEST(ShareList, AcceptsOnlyWholeNumbersInRange) {
   for (auto text : {"1", "2147483646"})
     EXPECT_EQ(std::to_string(must(must(ShareList::parse(list_with(text))).seq())), text);
   for (auto text : {"0", "-1", "2147483647", "1.5", "1.0", "1e3", "\"1\"", "null"}) {
@@ -90,7 +90,7 @@ TEST(ShareList, ReadsWholeNumbersOnly) {
   EXPECT_EQ(error_of(ShareList::parse(R"({"v":1)")), "Malformed share list");
 }
 
-TEST(ShareList, NamesWhoHasAcceptedAnInvitation) {
+TEST(ShareList, ReplacesAnAddressByTheAccountThatAccepted) {
   auto list = must(ShareList::parse(R"({"v":1,"new":[1,{"b":0,"a":0}],"recipients":[
       {"invitationId":"i1","addressHash":"h1"}, {"invitationId":"i2","userId":"u2"}, {"invitationId":"old","userId":"u3"},
       {"invitationId":"i4","userId":null,"addressHash":"h4","since":7}, {"userId":"u5"}, 7]})"));
@@ -113,7 +113,7 @@ TEST(ShareList, NamesWhoHasAcceptedAnInvitation) {
   EXPECT_EQ(error_of(without.name_recipient("i1", "u1", "h1")), "Malformed share list");
 }
 
-TEST(ShareList, IsItsOwnersWordByWord) {
+TEST(ShareList, IsAcceptedOnlyWithItsOwnersSignature) {
   Person anna("user-a", 7), ben("user-b", 8);
   std::string text = R"({"v":1,"ownerId":"user-a","entryId":"e1"})";
   SignedList list{text, sign_share_list(anna.signing, text)};
@@ -126,12 +126,12 @@ TEST(ShareList, IsItsOwnersWordByWord) {
   list.list.push_back(' ');
   EXPECT_EQ(read(anna, "e1"), "The share list is not this account's");
 
-  // Every text would be signed for who lets a key of small order pass.
+  // If a key of small order were accepted, this signature would be valid for every text.
   auto forger = to_base64(std::array<uint8_t, 32>{1});
   EXPECT_FALSE(verify_share_list_signature(forger, {text, to_base64(std::array<uint8_t, 64>{1})}));
 }
 
-TEST(ShareRows, HavePlainNames) {
+TEST(ShareRows, RejectIdsThatMakeTheirKeysAmbiguous) {
   EXPECT_EQ(must(share_generation_key("u1", "u2", "E-3")), "share_generation:u1:u2:E-3");
   EXPECT_EQ(must(share_wrap_listed_key("u1", "e1", std::string(64, 'A'))),
             "share_wrap_listed:u1:e1:" + std::string(64, 'A'));

@@ -18,7 +18,7 @@ crypto::Sealed read(const std::string& ciphertext, const std::string& nonce) {
   return crypto::from_text({ciphertext, nonce}).value();
 }
 
-TEST(TeamWrite, MovesToTheKeyInUse) {
+TEST(TeamWrite, SealsTheEntryKeyAgainUnderTheCurrentTeamKey) {
   people::TeamKeyManagerState teams;
   teams.load("t1", {Person::key_of(1), 1}, Role::maintainer);
   auto& team = *teams.find("t1");
@@ -77,11 +77,11 @@ class TeamRotationTest : public testing::Test {
   people::TeamKeyManagerState teams;
 };
 
-TEST_F(TeamRotationTest, SealsAllAnew) {
+TEST_F(TeamRotationTest, SealsAllEntryKeysUnderTheNewTeamKey) {
   std::string known_host = R"({"hostname":"box","port":22})";
   auto rotated = must(rotation({entry("host", "h1", "one", team.second_key),
                                 entry("fingerprint", "f1", known_host, team.second_key),
-                                // Written by somebody who didn't have the second key yet.
+                                // Written by a member who didn't have the second key yet.
                                 entry("identity", "i1", "late", team.first_key),
                                 entry("fingerprint", "f2", "not JSON", team.second_key)})
                           .run());
@@ -115,7 +115,7 @@ TEST_F(TeamRotationTest, SealsAllAnew) {
   EXPECT_EQ(as_text(must(std::move(about))), "about the team");
 }
 
-TEST_F(TeamRotationTest, NamesWhatStandsInItsWay) {
+TEST_F(TeamRotationTest, NamesTheEntryOrMemberThatPreventsIt) {
   auto good = entry("host", "h1", "one", team.second_key);
   auto attempt = [&](RotateTeamTekEntryInput bad) {
     return rotation({good, std::move(bad)}).run().error().text;

@@ -7,15 +7,15 @@
 #include "support/must.h"
 #include "support/terminal_page.h"
 
-/// A team as its members live it: three computers, and between them a service that keeps what pages upload.
-/// It can read none of it, and some tests let it lie.
+/// A team from its members' point of view: three computers, and between them a service that stores what pages
+/// upload. The service can't decrypt anything, and in some tests it is malicious.
 namespace vostel {
 namespace {
 
 using test::must, testing::HasSubstr;
 
-/// What the service keeps of the team. Like any server it keeps the links of the keys that somebody still
-/// holds.
+/// What the service stores of the team. Like a real server, it keeps the links for all keys that a member
+/// still has.
 struct TeamService {
   json::array chain;
   json::object payload;                      ///< encryptedPayload, payloadNonce
@@ -37,7 +37,7 @@ class Member {
   static std::string text(const json::value& value) { return std::string(value.as_string()); }
   std::string signing_key() const { return text(json::parse(text(list.at("data"))).at("signingPublicKey")); }
 
-  /// The answer, or the error behind a "!".
+  /// Returns the response, or the error after a "!".
   std::string attempt(std::string name, json::object arguments) {
     auto answer = backend.wait(backend.begin(std::move(name), std::move(arguments)));
     return answer ? *answer : "!" + answer.error().text;
@@ -59,7 +59,7 @@ class Member {
     arguments.insert({{"teamId", "t1"}, {"role", "admin"}, {"keyChain", service.chain}});
     return arguments;
   }
-  /// Opens the team as a page does when it starts: gives its name.
+  /// Opens the team as a page does when it starts, and returns its name.
   std::string open_team() {
     auto arguments = own_key();
     arguments.insert(service.payload.begin(), service.payload.end());
@@ -116,7 +116,8 @@ class Member {
     input.insert(service.payload.begin(), service.payload.end());
     return attempt("tm_decrypt_pending_invite_team_name", {{"input", input}});
   }
-  /// Takes the key that was sent: the first one on trust, later ones only as the next of the own one.
+  /// Accepts the key that was sent: the first one on trust, later ones only as the successor of the current
+  /// one.
   std::string accept() {
     auto input = received();
     if (auto own = service.keys.find(id); own != service.keys.end())
@@ -195,7 +196,7 @@ class Member {
 constexpr const char* former_chain =
     "!Team key chain refused: it does not extend the chain this device verified before";
 
-/// Anna has made the team and taken Ben and Cleo in.
+/// Anna has created the team and added Ben and Cleo.
 class TeamOfThree : public testing::Test {
  protected:
   TeamOfThree() {
@@ -218,7 +219,7 @@ class TeamOfThree : public testing::Test {
   Member anna{service}, ben{service}, cleo{service};
 };
 
-TEST_F(TeamOfThree, SharesAHostAndChangesItsKeyWhenSomebodyLeaves) {
+TEST_F(TeamOfThree, SharesAHostAndChangesTheKeyWhenAMemberLeaves) {
   test::Sshd server;
   auto key = anna.backend.call("ssh_import_key", {{"content", as_text(read_file(server.key()).value())}});
   anna.write("key", {{"type", "ssh-key"},
@@ -249,7 +250,7 @@ TEST_F(TeamOfThree, SharesAHostAndChangesItsKeyWhenSomebodyLeaves) {
   EXPECT_EQ(ben.status(), 2);
   connect(ben);
 
-  // Cleo still has her copy of the old key, and the service gives her everything.
+  // Cleo still has her copy of the old key, and the service gives her all data.
   ben.write("new", {{"name", "new"},
                     {"host", "10.0.0.1"},
                     {"port", 22},
@@ -266,9 +267,9 @@ TEST_F(TeamOfThree, SharesAHostAndChangesItsKeyWhenSomebodyLeaves) {
       "!This team's key chain does not list you as a member; ask an owner or admin to invite you again");
 }
 
-TEST_F(TeamOfThree, GoesOnWhenANewKeyNeverReachedTheService) {
+TEST_F(TeamOfThree, KeepsUsingTheOldKeyWhenANewOneWasNotUploaded) {
   anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben, &cleo}));
-  // What she writes now is for all, and for her own next start.
+  // What she writes now must open for all members, and for herself after a restart.
   anna.write("late", {{"name", "late"},
                       {"host", "10.0.0.1"},
                       {"port", 22},
@@ -284,7 +285,7 @@ TEST_F(TeamOfThree, GoesOnWhenANewKeyNeverReachedTheService) {
   EXPECT_EQ(ben.open_team(), "Ops");
 }
 
-TEST_F(TeamOfThree, InvitesWithTheTeamsKeyWhenANewOneNeverReachedTheService) {
+TEST_F(TeamOfThree, InvitesWithTheOldKeyWhenANewOneWasNotUploaded) {
   Member dora(service);
   anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben, &cleo}));
   EXPECT_EQ(anna.take_in(dora), "done");
@@ -292,7 +293,7 @@ TEST_F(TeamOfThree, InvitesWithTheTeamsKeyWhenANewOneNeverReachedTheService) {
   EXPECT_EQ(dora.accept(), "done");
 }
 
-TEST_F(TeamOfThree, TakesNothingFromWhoHasLeft) {
+TEST_F(TeamOfThree, RejectsEntriesFromAFormerMember) {
   auto host = [](std::string_view address) {
     return json::object{{"name", "box"},    {"host", address},    {"port", 22},
                         {"username", "me"}, {"authType", "none"}, {"createdAt", 1}};
@@ -301,7 +302,7 @@ TEST_F(TeamOfThree, TakesNothingFromWhoHasLeft) {
   let_go_of_cleo();
   auto real = service.entries.at("box");
 
-  // Cleo still has the old key, and the service puts her entry in place of the team's.
+  // Cleo still has the old key, and the service replaces the team's entry by hers.
   cleo.write("box", host("10.6.6.6"));
   EXPECT_EQ(anna.attempt("tm_rotate_team_tek", anna.rotation({&ben})),
             "!None of this team's keys can decrypt the key of host box");
@@ -318,14 +319,14 @@ TEST_F(TeamOfThree, TakesNothingFromWhoHasLeft) {
   anna.upload(anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben})));
 }
 
-TEST_F(TeamOfThree, KeepsWhatWasWrittenUnderAnEarlierKey) {
+TEST_F(TeamOfThree, KeepsEntriesWrittenUnderAnEarlierKey) {
   ben.write("late", {{"name", "late"}});
   auto write = service.entries.at("late");
   auto earlier = ben.own_key();
   let_go_of_cleo();
   EXPECT_EQ(ben.accept(), "done");
 
-  // Ben's computer starts anew, and only then sends what he wrote before the key was changed.
+  // Ben's computer restarts, and only then uploads what he wrote before the key was changed.
   ben.backend.call("tm_unload_all_team_keys");
   EXPECT_EQ(ben.open_team(), "Ops");
   auto bind = [&] {
@@ -348,7 +349,7 @@ TEST_F(TeamOfThree, KeepsWhatWasWrittenUnderAnEarlierKey) {
                    .starts_with('!'));
 }
 
-TEST_F(TeamOfThree, IsDeclinedOnlyByWhoNeverJoined) {
+TEST_F(TeamOfThree, CanBeDeclinedOnlyBeforeJoining) {
   Member dora(service);
   auto decline = [&](Member& member) {
     return member.attempt(
@@ -364,8 +365,9 @@ TEST_F(TeamOfThree, IsDeclinedOnlyByWhoNeverJoined) {
   EXPECT_THAT(decline(ben), HasSubstr("it leaves the team instead of declining"));
 }
 
-// The service drops the links that Ben's computer has seen: only he can say whether the rest is his team.
-TEST_F(TeamOfThree, AsksItsMemberWhenItsHistoryIsGone) {
+// The service drops the links that Ben's computer has already checked. Only Ben can confirm that the rest is
+// still his team.
+TEST_F(TeamOfThree, AsksForConfirmationWhenItsHistoryIsMissing) {
   let_go_of_cleo();
   for (auto& entry : std::span(service.chain).first(service.chain.size() - 1)) {
     auto link = must(record::from_json<people::TeamKeyLink>(entry));
@@ -384,25 +386,25 @@ TEST_F(TeamOfThree, AsksItsMemberWhenItsHistoryIsGone) {
   EXPECT_EQ(anna.open_team(), "Ops") << "she has seen the last link";
 }
 
-TEST_F(TeamOfThree, CatchesTheServiceLying) {
+TEST_F(TeamOfThree, DetectsForgedKeysAndChains) {
   auto former = service;
   let_go_of_cleo();
   EXPECT_EQ(ben.accept(), "done");
   EXPECT_EQ(ben.open_team(), "Ops");
   auto present = service;
 
-  // The service takes the team back to the time when Cleo belonged to it.
+  // The service resets the team to the time when Cleo belonged to it.
   service = former;
   EXPECT_EQ(ben.pin(), former_chain);
   EXPECT_EQ(anna.take_in(cleo), former_chain);
 
-  // It forks the chain: Cleo, who was an admin then, throws Anna out instead.
+  // It forks the chain: Cleo, an admin at that time, removes Anna instead.
   EXPECT_EQ(cleo.change_members({{"kind", "revoke"}, {"userId", anna.id}}), "done");
   cleo.upload(cleo.backend.call("tm_rotate_team_tek", cleo.rotation({&ben})));
   EXPECT_EQ(ben.accept(), former_chain);
   service = present;
 
-  // It names a key of its own as Ben's, with or without a list that it has signed itself.
+  // It presents a key of its own as Ben's, with or without a list that it has signed itself.
   Member impostor(service);
   auto foreign = anna.rotation({&ben});
   auto& member = foreign["input"].at("members").at(0).as_object();
@@ -419,7 +421,7 @@ TEST_F(TeamOfThree, CatchesTheServiceLying) {
   impostor.list = ben.list;
   EXPECT_EQ(anna.invite(impostor), "!The person's signed key list is not valid.");
 
-  // It makes up a whole list for Ben, to have him invited once more.
+  // It forges a whole list for Ben, so that he is invited again.
   crypto::SigningKey signing(crypto::Key32::random());
   crypto::ExchangeKey exchange(crypto::Key32::random());
   impostor.id = ben.id;
