@@ -20,7 +20,7 @@ std::string base_url(const AccountRegistryRow& account) {
   return url;
 }
 
-/// The server that the user or somebody else runs for the account, if it belongs to one.
+/// The URL of the account's self-hosted server, if it has one.
 Task<Result<std::optional<std::string>>> self_hosted_backend(cache::Cache& cache, Keychain& keychain,
                                                              const Service& service, std::string user_id) {
   using enum AccountServer::Kind;

@@ -6,11 +6,11 @@
 #include "cache/cache.h"
 #include "platform/https_client.h"
 
-/// What the back end itself asks the server of an account.
+/// Requests that the back end itself sends to an account's server.
 namespace vostel::account {
 
-/// Whether an account belongs to the server at `origin` (scheme, host and port). Its session token goes to no
-/// other.
+/// Whether an account belongs to the server at `origin` (scheme, host and port). Its session token is sent to
+/// no other server.
 Task<bool> is_server_of_account(cache::Cache& cache, Keychain& keychain, const Service& service,
                                 std::string user_id, std::string origin);
 
@@ -19,8 +19,8 @@ Task<bool> is_server_of_account(cache::Cache& cache, Keychain& keychain, const S
 std::optional<SecureString> read_session_token(Keychain& keychain, const std::string& user_id,
                                                const std::string& origin);
 
-/// How the server keeps the account's data key now. The error tells the user that the password can't be
-/// checked.
+/// Fetches the account's data key as its server stores it now. The error tells the user that the password
+/// can't be checked.
 Task<Result<ServerDekWrap>> fetch_server_dek_wrap(cache::Cache& cache, Keychain& keychain,
                                                   platform::HttpsClient& https, std::string user_id);
 

@@ -8,7 +8,7 @@
 
 namespace vostel::account {
 
-/// What the pages know before anybody signs in.
+/// What the pages know before an account is signed in.
 struct LocalStartupState {
   record::Nullable<std::string> activeUserId;
   bool tampered;
@@ -87,8 +87,8 @@ Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache,
       co_await held.use([user_id = session.user_id](cache::Database& db, const crypto::DeviceKeys& keys) {
         return account_known_on_device(db, keys, user_id);
       }));
-  if (!known) co_return fail("Unknown account");  // removed meanwhile
-  // The session comes last because it can't fail: no vault stays open behind an error.
+  if (!known) co_return fail("Unknown account");  // it was removed meanwhile
+  // The session begins last because that can't fail: no vault may stay open after an error.
   CO_TRY(co_await write_active_user(cache, keychain, session.user_id));
   state.begin_session(std::move(session));
   co_return true;

@@ -7,7 +7,7 @@
 
 namespace vostel::account {
 
-/// The server's last word, whatever it was.
+/// The server's last response, whatever its status.
 struct AttestationAnswer {
   unsigned status;
   json::value body;

@@ -2,7 +2,7 @@
 
 #include "desk/commands.h"
 
-/// What account/commands.cpp puts together.
+/// The groups of commands that account/commands.cpp adds.
 namespace vostel::account {
 
 void add_registry_commands(desk::Commands& commands);

@@ -22,7 +22,7 @@ cache::CacheResult<DeviceKeys> derive(Keychain& keychain, const fs::path& data_f
   log.info("[Encryption] Deriving device keys (first access)");
   auto seed = keychain.load_device_seed();
   if (seed && !*seed) {
-    // Whatever the reason, a new seed would lock the user out of the old data.
+    // Whatever the reason, with a new seed the existing database could no longer be read.
     if (cache::has_database(data_folder)) {
       log.error("[Encryption] The credential store has no device seed, but there is a database");
       return refuse(cache::Kind::KeyringLacksKey, "no device seed for the database that exists");

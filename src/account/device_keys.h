@@ -11,19 +11,19 @@ namespace vostel::account {
 
 using cache::DeviceKeys;
 
-/// The keys of this device, derived at the first call and kept until the program ends. Hold them only as long
-/// as they are needed. Used on the back end's thread.
+/// The keys of this device, derived on the first call and kept until the program ends. Callers should hold
+/// them only while they use them. Used on the back end's thread.
 class CachedDeviceKeys {
  public:
-  /// `data_folder` has the database that is encrypted with these keys.
+  /// `data_folder` contains the database that is encrypted with these keys.
   CachedDeviceKeys(const rt::Executor& back_end, Keychain& keychain, fs::path data_folder)
       : deriving_(back_end), keychain_(keychain), data_folder_(std::move(data_folder)) {}
 
-  /// Fails while the credential store is locked or out of reach, or lacks the key to a database that exists;
-  /// a later call tries again.
+  /// Fails while the credential store is locked or unavailable, or if it lacks the key to an existing
+  /// database. A later call tries again.
   Task<cache::CacheResult<DeviceKeys>> get();
 
-  /// Makes new keys if the credential store lacks the old ones, though a database needs them.
+  /// Creates new keys if the credential store has lost the old ones, even though a database needs them.
   Task<cache::CacheResult<void>> start_over();
 
  private:
@@ -33,7 +33,7 @@ class CachedDeviceKeys {
   DeviceKeys keys_;
 };
 
-/// What the database takes from this device; both must outlive it.
+/// What the database needs from this device. Both arguments must outlive it.
 cache::Device device_of(CachedDeviceKeys& keys, Keychain& keychain);
 
 }  // namespace vostel::account

@@ -59,7 +59,7 @@ cache::CacheResult<void> write_device_state(cache::Database& db, const crypto::D
                                             const std::optional<std::string>& active_user) {
   auto stored = TRY(db.first<int64_t>("Failed to read device revision",
                                       "SELECT revision FROM device_state WHERE singletonId = 1"));
-  // Above the floor, too: a revision that was used once never comes again.
+  // Also higher than the floor: a revision must never be used twice.
   constexpr int64_t last = std::numeric_limits<int64_t>::max() - 1;
   int64_t revision = std::min(last, std::max(stored.value_or(0), revision_floor(keychain).value_or(0))) + 1;
   log.debug("[SecureState] Upserting device_state: active_user_id={}, revision={}", shown(active_user),

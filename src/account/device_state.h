@@ -4,12 +4,12 @@
 #include "cache/sql.h"
 #include "crypto/device_keys.h"
 
-/// Which account is active on this device. The credential store knows the highest revision that was ever
-/// written, so an older copy of the database is noticed.
+/// Which account is active on this device. The credential store keeps the highest revision that was ever
+/// written, so that an older copy of the database is detected.
 namespace vostel::account {
 
 struct DeviceState {
-  std::optional<std::string> activeUserId;  ///< none, too, when it can't be trusted
+  std::optional<std::string> activeUserId;  ///< also empty when the stored value can't be trusted
   bool tampered = false;
 };
 
@@ -20,8 +20,8 @@ cache::CacheResult<void> write_device_state(cache::Database& db, const crypto::D
                                             Keychain& keychain,
                                             const std::optional<std::string>& active_user);
 
-/// For a new database: when the credential store knows of an older one, the missing row would look like
-/// somebody's work, so it says that no account is active.
+/// Prepares a new database. If the credential store has a revision from an earlier one, the missing row would
+/// look like tampering, so this writes a row without an active account.
 cache::CacheResult<void> begin_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
                                             Keychain& keychain);
 

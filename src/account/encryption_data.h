@@ -4,8 +4,8 @@
 #include "crypto/data_key.h"
 #include "record/record.h"
 
-/// What a server keeps of an account's data key: the key itself, sealed under one that follows from the
-/// password. The export key stands for the password here; the password never comes to the back end.
+/// An account's data key as the server stores it: sealed under a key that is derived from the password. The
+/// export key takes the place of the password here; the back end never gets the password.
 namespace vostel::account {
 
 struct Argon2Params {
@@ -13,7 +13,7 @@ struct Argon2Params {
 };
 BOOST_DESCRIBE_STRUCT(Argon2Params, (), (memoryKb, iterations, parallelism))
 
-/// As the server hands it out; the texts are standard base64.
+/// As the server sends it; the texts are standard base64.
 struct UserEncryptionData {
   std::string encryptedDek, dekNonce, argon2Salt;
   Argon2Params argon2Params;
@@ -24,7 +24,8 @@ BOOST_DESCRIBE_STRUCT(UserEncryptionData, (),
                       (encryptedDek, dekNonce, argon2Salt, argon2Params, dekVersion, encryptedSigningKey,
                        signingKeyNonce))
 
-/// As the server gets it, all bytes as numbers. Salt and costs stay zero: there is no password to stretch.
+/// As the server receives it, with all bytes as numbers. Salt and costs stay zero, as no password is
+/// stretched.
 struct WrappedDekRecord {
   Bytes encryptedDek;
   crypto::Nonce dekNonce;
@@ -36,7 +37,7 @@ BOOST_DESCRIBE_STRUCT(WrappedDekRecord, (), (encryptedDek, dekNonce, argon2Salt,
 Result<WrappedDekRecord> wrap_dek_with_export_key(const crypto::Key32& data_key, ByteView export_key,
                                                   std::string_view user_id, int32_t version);
 
-/// The bytes of an export key. `operation` says in the log whose argument it was.
+/// Decodes an export key. `operation` is what the log calls the command.
 Result<SecretBytes> decode_export_key(std::string_view text, std::string_view operation);
 
 Result<crypto::Key32> open_data_key(const UserEncryptionData& data, ByteView export_key,
@@ -48,13 +49,14 @@ struct CurrentSecretProof {
 };
 BOOST_DESCRIBE_STRUCT(CurrentSecretProof, (), (exportKey))
 
-/// The seal that the account's server holds now, so that a password changed elsewhere no longer counts.
+/// The sealed data key that the account's server has now, so that a password changed on another device no
+/// longer counts.
 struct ServerDekWrap {
   std::string encryptedDek, dekNonce;
 };
 BOOST_DESCRIBE_STRUCT(ServerDekWrap, (), (encryptedDek, dekNonce))
 
-/// Whether this export key opens the server's seal to the very key that the session has.
+/// Checks that this export key opens the server's sealed key, and that it is the session's data key.
 Result<void> verify_current_secret(const Session& session, std::string_view export_key,
                                    const ServerDekWrap& server);
 

@@ -5,8 +5,8 @@
 
 namespace vostel::account {
 
-/// The key manager's lock and the database, for commands that need both. The database is open by then: to
-/// open it can take seconds, for which everybody else would wait for the lock.
+/// The key manager's lock and the database, for commands that need both. The database is opened before the
+/// lock is taken: opening it can take seconds, and all other callers would wait for the lock.
 ///
 ///     auto held = CO_TRY(co_await state.lock(cache));
 ///     auto* session = CO_TRY(held->require_user(userId));
@@ -15,7 +15,7 @@ class HeldDatabase final : public Held {
  public:
   HeldDatabase(Held held, cache::Cache& cache) : Held(std::move(held)), cache_(&cache) {}
 
-  /// As Cache does it.
+  /// Works like the function of Cache.
   template <class Group>
   auto use(Group group) const {
     return cache_->use(std::move(group));

@@ -12,7 +12,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::keychain::unified"};
 
-/// The record as it is read; what is empty is left out when it is written.
+/// The record as it is read. Empty members are left out when it is written.
 struct StoredVault {
   std::optional<SecureString> device_seed;
   std::optional<std::map<std::string, UnifiedVault::Users>> servers;
@@ -59,7 +59,7 @@ SecureString write_text(const UnifiedVault& vault) {
   object.emplace("version", vault.version);
   if (vault.device_state_revision) object.emplace("device_state_revision", *vault.device_state_revision);
 
-  // One buffer that holds everything: a growing one would leave pieces behind.
+  // Each attempt writes into one large enough buffer: a growing one would leave secrets in freed memory.
   for (size_t size = 4096;; size *= 2) {
     std::string buffer(size, '\0');
     json::serializer serializer;
@@ -89,12 +89,12 @@ Result<crypto::Key32> decode_seed(std::string_view text) {
   return TRY(crypto::Key32::from(seed));
 }
 
-/// For a record that was read and can't be used.
+/// For a record that was read but can't be used.
 platform::SecretStoreError refused(const Error& error) {
   return {platform::SecretStoreError::Kind::refused, error.text};
 }
 
-/// The group of entries that a slot names, for reading and for writing.
+/// The group of entries that an account's secrets are in, for reading and for writing.
 template <class Vault>
 auto users_of(Vault& vault, const std::string& user_id, const AccountSlotOwner& owner)
     -> decltype(&vault.local) {
@@ -138,7 +138,7 @@ bool Keychain::is_awaited() const {
 
 Keychain::StoreResult<UnifiedVault> Keychain::load() {
   auto text = TRY(ask([&] { return store_.read(name_); }));
-  // A store that has lost the record while the program runs gets it back with the next change.
+  // If the store has lost the record while the program runs, the next change writes it again.
   if (!text && known_) text = write_text(*known_);
   if (!text) return UnifiedVault{};
   return with_error(parse(*text), refused);
@@ -157,7 +157,7 @@ Keychain::StoreResult<std::shared_ptr<const UnifiedVault>> Keychain::read() {
   std::lock_guard lock(mutex_);
   if (!known_) {
     auto vault = TRY(load());
-    // A store without the record may only not have shown it yet.
+    // Not remembered without a seed: a store that is still starting may not show its record yet.
     if (!vault.device_seed) return std::make_shared<UnifiedVault>(std::move(vault));
     known_ = std::make_shared<UnifiedVault>(std::move(vault));
   }
@@ -168,7 +168,8 @@ Result<std::shared_ptr<const UnifiedVault>> Keychain::read_unified_vault() { ret
 
 Keychain::StoreResult<void> Keychain::edit(const std::function<Result<void>(UnifiedVault&)>& change) {
   std::lock_guard lock(mutex_);
-  // What others see must not change under them, and secrets aren't copied: the store's text makes a new one.
+  // Other callers may still use the current record, and secrets can't be copied, so this parses the store's
+  // text again.
   auto vault = TRY(load());
   TRY(with_error(change(vault), refused));
   return write(std::move(vault));
@@ -186,7 +187,7 @@ Keychain::StoreResult<std::optional<crypto::Key32>> Keychain::load_device_seed()
 
 Keychain::StoreResult<void> Keychain::make_device_seed() {
   return edit([](UnifiedVault& vault) -> Result<void> {
-    if (vault.device_seed) return {};  // the store has it after all
+    if (vault.device_seed) return {};  // another caller has created it
     vault.device_seed = SecureString(to_base64(crypto::Key32::random()));
     log.info("[Keychain] Generated new device seed");
     return {};

@@ -22,10 +22,10 @@ struct UserVault {
   std::optional<SecureString> token;  ///< of its session with the server
   std::optional<SecureString> sek;    ///< session key, standard base64: opens its remembered session
   std::optional<SecureString> cache;
-  std::optional<SecureString> permit_key;  ///< with which its server signs offline permits, standard base64
+  std::optional<SecureString> permit_key;  ///< checks its server's offline permits, standard base64
 };
 
-/// The one record that this device keeps in the credential store.
+/// The single record that this device has in the credential store.
 struct UnifiedVault {
   using Users = std::map<std::string, UserVault>;  ///< by user id
 
@@ -33,46 +33,46 @@ struct UnifiedVault {
   std::map<std::string, Users> servers;     ///< by origin
   Users local;                              ///< accounts that belong to no server
   uint32_t version = 3;
-  std::optional<int64_t> device_state_revision;  ///< the highest that this device wrote
+  std::optional<int64_t> device_state_revision;  ///< the highest one that this device has written
 };
 
-/// Where in the record an account's secrets are.
+/// Where an account's secrets are in the record.
 struct AccountSlotOwner {
   enum class Kind { Server, Local, Unknown };
   Kind kind = Kind::Unknown;
-  std::string origin;  ///< of a Server
+  std::string origin;  ///< only if the kind is Server
 
   bool operator==(const AccountSlotOwner&) const = default;
 };
 
-/// The account's entry. An Unknown owner finds it when exactly one server has one.
+/// Returns the account's entry. If the owner is Unknown, it is found only when exactly one server has one.
 const UserVault* lookup_account_entry(const UnifiedVault& vault, const std::string& user_id,
                                       const AccountSlotOwner& owner);
 
-/// The device's record in the credential store. Any thread may use it, and every call may wait for a person
-/// who unlocks the store: make them on the blocking pool. A store that can't be read now is never taken for
-/// an empty one, and nothing is written over what it holds.
+/// The device's record in the credential store. Usable on any thread, but every call may block until the user
+/// unlocks the store: call it on the blocking pool. A store that can't be read is never treated as empty, and
+/// its contents are never overwritten.
 class Keychain {
  public:
   template <class T>
   using StoreResult = platform::SecretStore::Result<T>;
 
-  /// The store must outlive it. `name` is the record's own in the store.
+  /// The store must outlive this object. `name` is the record's name in the store.
   Keychain(platform::SecretStore& store, std::string name) : store_(store), name_(std::move(name)) {}
 
   Result<std::shared_ptr<const UnifiedVault>> read_unified_vault();
 
-  /// Reads the record anew, lets `edit` change it, and writes it back unless that gives an error.
+  /// Reads the record again, calls `edit` to change it, and writes it back unless `edit` fails.
   Result<void> change(const std::function<Result<void>(UnifiedVault&)>& edit);
 
-  /// What all keys of this device follow from. Nothing on a new device, but also when the store lost it, or
-  /// doesn't show it yet: make a new one only where no data needs the old one.
+  /// The seed from which all keys of this device are derived. Empty on a new device, but also when the store
+  /// has lost the record or doesn't show it yet: create a new seed only if no data needs the old one.
   StoreResult<std::optional<crypto::Key32>> load_device_seed();
-  /// Makes the seed unless the store has one.
+  /// Creates the seed unless the store has one.
   StoreResult<void> make_device_seed();
 
-  /// Whether a call has been waiting for the store for more than 2 seconds, perhaps for a person who unlocks
-  /// it. Returns at once.
+  /// Whether a call has been waiting for the store for more than 2 seconds, perhaps because the user has to
+  /// unlock it. Never blocks.
   bool is_awaited() const;
 
   Result<std::optional<int64_t>> read_revision_floor();
@@ -80,7 +80,7 @@ class Keychain {
 
   Result<void> store_sek(const std::string& user_id, const AccountSlotOwner& owner, const crypto::Key32& sek);
   Result<void> delete_sek(const std::string& user_id, const AccountSlotOwner& owner);  ///< absent is fine
-  /// A local account now belongs to a server. Does nothing when it has no session key.
+  /// Moves the session key of a local account that now belongs to a server. Does nothing when there is none.
   Result<void> move_sek_to_server(const std::string& user_id, const std::string& origin);
 
   Result<std::vector<std::string>> list_session_servers(const std::string& user_id);  ///< sorted
@@ -99,8 +99,8 @@ class Keychain {
   platform::SecretStore& store_;
   std::string name_;
   std::mutex mutex_;
-  std::shared_ptr<const UnifiedVault> known_;  ///< what the store held when it was last read or written
-  std::atomic<TimePoint> asked_at_ = TimePoint::max();  ///< of the call that waits for the store now
+  std::shared_ptr<const UnifiedVault> known_;           ///< the record as it was last read or written
+  std::atomic<TimePoint> asked_at_ = TimePoint::max();  ///< when the pending call to the store began
 };
 
 }  // namespace vostel::account

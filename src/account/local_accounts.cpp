@@ -14,7 +14,7 @@ cache::CacheResult<bool> exists(cache::Database& db, std::string_view failure, s
   return TRY(db.first<bool>(failure, sql, user_id)).value_or(false);
 }
 
-/// The row if it can be believed. What else it holds must not get into a row that is signed.
+/// Returns the row if its MAC is valid. Data from any other row must not get into one that is signed.
 cache::CacheResult<std::optional<LocalAccountRow>> sound_row(cache::Database& db,
                                                              const crypto::DeviceKeys& keys,
                                                              std::string_view user_id) {

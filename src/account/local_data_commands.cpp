@@ -15,7 +15,8 @@ Task<Result<std::string>> cache_get_device_id(CachedDeviceKeys& keys) {
   co_return CO_TRY(co_await keys.get())->device_id;
 }
 
-/// For a user whose keyring has lost the key to the database, which is set aside when it is opened next.
+/// For a user whose keyring has lost the key to the database. The database is set aside when it is opened
+/// next.
 Task<cache::CacheResult<void>> cache_start_over(CachedDeviceKeys& keys) { return keys.start_over(); }
 
 bool keychain_is_awaited(Keychain& keychain) { return keychain.is_awaited(); }

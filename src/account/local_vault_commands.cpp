@@ -20,7 +20,7 @@ struct LocalVaultCreateInput {
 };
 BOOST_DESCRIBE_STRUCT(LocalVaultCreateInput, (), (displayName, password))
 
-/// The words are shown once; nothing here keeps them.
+/// The recovery words are shown once and not stored.
 struct LocalVaultCreated {
   std::string userId;
   SecureString recoveryKeyMnemonic;
@@ -35,7 +35,7 @@ BOOST_DESCRIBE_STRUCT(LocalVaultUnlockInput, (), (userId, password))
 
 struct LocalVaultRestoreResult {
   bool success;
-  record::Nullable<std::string> reason;  ///< why not: a word that the pages know
+  record::Nullable<std::string> reason;  ///< why it failed: a word that the pages know
 };
 BOOST_DESCRIBE_STRUCT(LocalVaultRestoreResult, (), (success, reason))
 
@@ -44,7 +44,7 @@ namespace {
 using cache::Database;
 using crypto::DeviceKeys;
 
-/// A name of blanks is none.
+/// Removes a name that consists of blanks only.
 std::optional<std::string> tidy(std::optional<std::string> name) {
   if (name) name = std::string(trimmed(*name));
   if (name && name->empty()) name.reset();
@@ -55,7 +55,7 @@ Task<Result<std::vector<LocalVaultSummary>>> local_vault_list(cache::Cache& cach
   return cache.use(list_unregistered_local_vaults);
 }
 
-/// Everything of a new vault but its lock.
+/// Creates all parts of a new vault except its lock.
 LocalVaultRecord new_vault(std::string user_id, std::optional<std::string> display_name,
                            const crypto::Key32& data_key, crypto::Sealed recovery) {
   auto signing_key = crypto::generate_signing_key(data_key);
@@ -95,7 +95,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
 
   auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(require_no_other(state, user_id));
-  // Another vault may have taken the room while the password was being worked on.
+  // Another vault may have been created while the password was being processed.
   bool stored =
       CO_TRY(co_await held.use([=](Database& db, const DeviceKeys& keys) -> cache::CacheResult<bool> {
         if (!TRY(account_slot_available(db, keys, record.userId))) return false;
@@ -103,7 +103,7 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
         return true;
       }));
   if (!stored) co_return no_room();
-  // Whoever signed out meanwhile has the vault, and its words, but not open.
+  // If the user signed out meanwhile, the vault is created but stays closed.
   if (state.require_wanted(wish)) state.begin_session(session_of(record, std::move(data_key)));
   co_return LocalVaultCreated{std::move(user_id), std::move(words)};
 }

@@ -22,7 +22,7 @@ std::unexpected<cache::CacheError> invalid(std::string_view what) {
   return refuse(cache::Kind::CorruptionDetected, fmt::format("Local vault record has an invalid {}", what));
 }
 
-/// A sealed value of the row; `what` and `nonce` are what the log calls its two columns.
+/// Decodes a sealed value of the row. The log calls its two columns `what` and `nonce`.
 cache::CacheResult<crypto::Sealed> decode(const std::string& ciphertext, const std::string& nonce_text,
                                           std::string_view what, std::string_view nonce_name) {
   auto bytes = from_base64(ciphertext);
@@ -120,7 +120,7 @@ LocalVaultRow build_local_vault_row(const LocalVaultRecord& vault, const crypto:
   return row;
 }
 
-/// Reads the vault, lets `edit` change it, and writes it back unless that refuses.
+/// Reads the vault, calls `edit` to change it, and writes it back unless `edit` fails.
 LocalVaultChange change(cache::Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
                         auto edit) {
   auto vault = TRY(read_local_vault(db, keys, user_id));

@@ -4,8 +4,8 @@
 #include "crypto/data_key.h"
 #include "record/record.h"
 
-/// Accounts that live only on this device: one row of `local_vault` each, with the account's data key under
-/// the vault's lock.
+/// Accounts that exist only on this device: one row of `local_vault` each, with the account's data key sealed
+/// by the vault's lock.
 namespace vostel::account {
 
 struct LocalVaultRecord {
@@ -35,7 +35,7 @@ cache::CacheResult<std::optional<LocalVaultRecord>> read_local_vault(cache::Data
                                                                      const crypto::DeviceKeys& keys,
                                                                      std::string_view user_id);
 
-/// By age; one that can't be believed or read is left out, with a warning.
+/// Sorted by age. Vaults with an invalid MAC or unreadable columns are left out, with a warning.
 cache::CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(cache::Database& db,
                                                                      const crypto::DeviceKeys& keys);
 
@@ -43,19 +43,19 @@ cache::CacheResult<std::vector<LocalVaultSummary>> list_local_vaults(cache::Data
 cache::CacheResult<std::vector<LocalVaultSummary>> list_unregistered_local_vaults(
     cache::Database& db, const crypto::DeviceKeys& keys);
 
-/// Fails when the account has one already.
+/// Fails when the account already has a vault.
 cache::CacheResult<void> store_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
                                            const LocalVaultRecord& vault);
 cache::CacheResult<void> update_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
                                             const LocalVaultRecord& vault);
 
-/// The changes of one vault each give the record as it is now, or nothing when the account has none.
+/// The functions that change a vault return its new record, or nothing when the account has none.
 using LocalVaultChange = cache::CacheResult<std::optional<LocalVaultRecord>>;
 
 LocalVaultChange rename_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
                                     std::string_view user_id, std::optional<std::string> display_name);
-/// After a new password or a recovery. When the lock is no longer the one that the caller opened, it is a
-/// ConflictDetected, whose detail is what the user reads.
+/// Called after a new password or a recovery. Fails with ConflictDetected if the stored lock is no longer
+/// `opened`; the error's detail is then the message for the user.
 LocalVaultChange swap_local_vault_key(cache::Database& db, const crypto::DeviceKeys& keys,
                                       std::string_view user_id, const crypto::VaultLock& opened,
                                       crypto::VaultLock fresh);
@@ -64,7 +64,7 @@ LocalVaultChange confirm_local_vault_recovery(cache::Database& db, const crypto:
 LocalVaultChange replace_local_vault_recovery(cache::Database& db, const crypto::DeviceKeys& keys,
                                               std::string_view user_id, crypto::Sealed recovery);
 
-/// Deletes the vault of an account that has moved to a server, unless the server holds another key. Tells
+/// Deletes the vault of an account that has moved to a server, unless the server has another key. Returns
 /// whether it did.
 cache::CacheResult<bool> drop_superseded_local_vault(cache::Database& db, const crypto::DeviceKeys& keys,
                                                      std::string_view user_id, const crypto::Key32& data_key);

@@ -13,7 +13,7 @@ std::string bound_to(std::string_view user_id) {
   return fmt::format("{}{}", crypto::label::offline_snapshot, user_id);
 }
 
-/// The snapshot's own words must agree with the row that it was sealed into.
+/// Checks that the snapshot agrees with the row that contains it.
 cache::CacheResult<void> compare(const OfflineSessionSnapshot& snapshot, const OfflineSessionRow& row) {
   const std::pair<bool, std::string_view> comparisons[] = {
       {snapshot.userId == row.userId, "user"},
@@ -64,7 +64,7 @@ cache::CacheResult<void> check_offline_permit(const OfflineSessionSnapshot& snap
                                               std::string_view user_id, std::string_view device_id,
                                               int64_t expires_at,
                                               const std::optional<std::string>& server_key) {
-  // The permit carries the same four bytes without a sign.
+  // The permit contains the same four bytes as an unsigned number.
   auto dek_version = static_cast<uint32_t>(snapshot.encryptionData.dekVersion);
   auto checked = crypto::check_permit(
       snapshot.offlinePermit,

@@ -5,11 +5,11 @@
 #include "crypto/offline_permit.h"
 #include "record/record.h"
 
-/// The session that lets an account be opened here without its server for a while: a document that the front
-/// end prepared, with a permit that the server signed.
+/// The session with which an account can be opened on this device without its server for a limited time: a
+/// document that the front end prepares, with a permit that the server has signed.
 namespace vostel::account {
 
-/// What the front end keeps there for itself stays a json::value.
+/// Members that only the front end uses stay a json::value.
 struct OfflineSnapshotEncryptionData {
   json::value encryptedDek, dekNonce, argon2Salt, argon2Params;
   int32_t dekVersion;
@@ -39,8 +39,7 @@ BOOST_DESCRIBE_STRUCT(OfflineSessionSnapshot, (),
                       (version, userId, email, createdAt, lastRefreshedAt, expiresAt, betterAuthSession,
                        encryptionData, status, offlinePermit))
 
-/// The document as it is stored and handed out: sorted, compact, and without the token of the server's
-/// session.
+/// The document as it is stored and returned: sorted, compact, and without the token of the server's session.
 cache::CacheResult<std::string> parse_offline_snapshot(std::string_view json_text);
 cache::CacheResult<OfflineSessionSnapshot> parse_offline_session_snapshot(std::string_view redacted);
 
@@ -49,8 +48,8 @@ cache::CacheResult<std::optional<std::string>> read_offline_permit_key(Keychain&
                                                                        const std::string& user_id,
                                                                        const AccountSlotOwner& slot);
 
-/// Whether the server allows this account on this device until then, with this version of its data key.
-/// `server_key` is the permit key recorded for the account's server.
+/// Checks that the server allows this account on this device until `expires_at`, with this version of its
+/// data key. `server_key` is the permit key recorded for the account's server.
 cache::CacheResult<void> check_offline_permit(const OfflineSessionSnapshot& snapshot,
                                               std::string_view user_id, std::string_view device_id,
                                               int64_t expires_at,
@@ -61,7 +60,7 @@ struct OfflineSession {
   OfflineSessionSnapshot snapshot;
 };
 
-/// Checks everything that can be checked before it believes anything.
+/// Returns a session only if all checks succeed.
 cache::CacheResult<std::optional<OfflineSession>> load_offline_session(
     cache::Database& db, const crypto::DeviceKeys& keys, std::string_view user_id,
     const std::optional<std::string>& server_key);

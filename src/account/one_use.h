@@ -6,7 +6,8 @@
 
 namespace vostel::account {
 
-/// What one command leaves for a later one: it can be taken once, and only in time. A new one replaces it.
+/// A value that one command leaves for a later one. It can be taken once, before its deadline. A new value
+/// replaces it.
 template <class T>
 class OneUse {
  public:
@@ -14,14 +15,14 @@ class OneUse {
   OneUse(T value, std::chrono::seconds lifetime)
       : value_(std::move(value)), deadline_(std::chrono::steady_clock::now() + lifetime) {}
 
-  /// Empties it, and gives what was there unless its time is over.
+  /// Takes the value. Returns nothing if its deadline has passed.
   std::optional<T> take() {
     auto value = std::exchange(value_, std::nullopt);
     if (std::chrono::steady_clock::now() >= deadline_) value.reset();
     return value;
   }
 
-  /// What is there, in time or not; null when it is empty.
+  /// The value, even after its deadline; null when there is none.
   const T* look() const { return value_ ? &*value_ : nullptr; }
 
  private:

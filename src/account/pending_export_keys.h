@@ -10,18 +10,18 @@
 
 namespace vostel::account {
 
-/// Where secrets of a sign-in flow wait until its next step: the export key that the password gave, and a
-/// data key that came back with the recovery words. A flow is a text that the front end chose.
+/// Keeps secrets of a sign-in flow until its next step: the export key from the password, and a data key that
+/// was recovered with the recovery words. The front end chooses the flow's id.
 ///
-/// Used on the back end's thread. Its steps have no waits in them, so there is nothing to lock.
+/// Used on the back end's thread. No function suspends, so no lock is needed.
 class PendingExportKeyStore {
  public:
-  /// A flow's export key as the front end sent it, out of the store while somebody works with it. Dropped, it
-  /// is wiped, and the flow must begin again.
+  /// A flow's export key as the front end sent it, removed from the store while it is in use. Unless it is
+  /// put back, it is wiped at the end, and the flow must begin again.
   class Lease {
    public:
     const SecureString& text() const { return text_; }
-    /// For the flow's next step.
+    /// Keeps the key for the flow's next step.
     void put_back() && { store_->put(std::move(flow_id_), std::move(text_)); }
 
    private:

@@ -12,8 +12,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 
-/// Shown once. The front end gives the blob and its nonce to the account's server, and gets them back from
-/// there when the words are needed.
+/// The recovery words are shown once. The front end stores the blob and its nonce on the account's server,
+/// and fetches them when the words are used.
 struct RecoveryKeyResult {
   SecureString recovery_key_mnemonic;
   Bytes recovery_blob;

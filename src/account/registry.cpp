@@ -17,7 +17,7 @@ std::string profile_bound_to(std::string_view user_id) {
   return fmt::format("{}{}", crypto::label::account_profile, user_id);
 }
 
-/// A profile that can't be opened costs only itself.
+/// Returns nothing if the profile can't be opened; the rest of the row stays usable.
 std::optional<AccountProfile> open_profile(const AccountRegistryStoredRow& row,
                                            const crypto::DeviceKeys& keys) {
   if (!row.profileCiphertext) return std::nullopt;
@@ -45,7 +45,7 @@ cache::CacheResult<std::optional<std::string>> read_personal_sync_mode(cache::Da
   return *mode;
 }
 
-/// What the list tells of every account, wherever it is known from.
+/// The members that every account in the list has, from whichever table it comes.
 cache::CacheResult<AccountListEntry> new_entry(cache::Database& db, std::string_view user_id,
                                                const std::optional<std::string>& active_user) {
   auto count = [&](std::string_view rows) -> cache::CacheResult<int64_t> {
@@ -169,7 +169,7 @@ cache::CacheResult<std::vector<AccountListEntry>> list_accounts(
   for (auto& vault : TRY(list_local_vaults(db, keys))) {
     if (is_among(entries, vault.userId)) continue;
     auto entry = TRY(new_entry(db, vault.userId, active_user));
-    // Without a password the vault always opens by itself.
+    // A vault without a password always opens automatically.
     entry.remembered =
         !vault.hasPassword ||
         TRY(db.first<bool>("Failed to look up a remembered session",

@@ -6,7 +6,7 @@
 #include "account/secure_rows.h"
 #include "record/record.h"
 
-/// The accounts that this device knows, and everything that it keeps for one of them.
+/// The accounts that this device knows, and all data that it has stored for each of them.
 namespace vostel::account {
 
 struct AccountProfile {
@@ -21,37 +21,37 @@ struct AccountRegistryRow {
   std::string userId;
   std::string authOrigin;                    ///< scheme, host and port
   std::string serverMode;                    ///< "cloud" or "standalone"
-  std::optional<std::string> selfHostedUrl;  ///< of a standalone one, as it was given
+  std::optional<std::string> selfHostedUrl;  ///< only of a standalone one, as the user entered it
   std::optional<AccountProfile> profile;
   int64_t updatedAt;
 };
 using AccountRegistry = std::map<std::string, AccountRegistryRow, std::less<>>;  ///< by user id
 
-/// A row that this device didn't write is as good as absent.
+/// Treats rows that this device didn't write as missing.
 cache::CacheResult<AccountRegistry> read_account_registry(cache::Database& db,
                                                           const crypto::DeviceKeys& keys);
 cache::CacheResult<std::optional<AccountRegistryRow>> read_registry_entry(cache::Database& db,
                                                                           const crypto::DeviceKeys& keys,
                                                                           std::string_view user_id);
-/// Needs a profile.
+/// The row must have a profile.
 cache::CacheResult<void> write_account_registry(cache::Database& db, const crypto::DeviceKeys& keys,
                                                 const AccountRegistryRow& account);
 
-/// Which server an account belongs to.
+/// The server that an account belongs to.
 struct AccountServer {
   enum class Kind { SelfHosted, Cloud, LocalVaultOnly, Unknown };
   Kind kind;
-  std::string url;  ///< of a SelfHosted
+  std::string url;  ///< only if the kind is SelfHosted
 };
 cache::CacheResult<AccountServer> lookup_account_server(cache::Database& db, const crypto::DeviceKeys& keys,
                                                         std::string_view user_id);
 
-/// Where the credential store keeps the account's secrets.
+/// Returns where the account's secrets are in the credential store.
 cache::CacheResult<AccountSlotOwner> lookup_account_slot_owner(cache::Database& db,
                                                                const crypto::DeviceKeys& keys,
                                                                std::string_view user_id);
 
-/// Whether it is a local account, a local vault or in the registry.
+/// Whether there is a local account, a local vault or a registry row for it.
 cache::CacheResult<bool> account_known_on_device(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  std::string_view user_id);
 
@@ -74,12 +74,12 @@ BOOST_DESCRIBE_STRUCT(AccountListEntry, (),
                        offlineExpiresAt, isActive, pendingChanges, refusedChanges, parkedCopies,
                        deviceOnlyEntries, personalSyncMode, updatedAt))
 
-/// Each account once: local accounts by last use, then recorded ones, then local vaults.
+/// Lists each account once: local accounts by last use, then recorded ones, then local vaults.
 cache::CacheResult<std::vector<AccountListEntry>> list_accounts(
     cache::Database& db, const crypto::DeviceKeys& keys,
     const std::optional<std::string>& active_user = std::nullopt);
 
-/// A device has room for two accounts.
+/// Whether this account may be added: a device can have two accounts.
 cache::CacheResult<bool> account_slot_available(cache::Database& db, const crypto::DeviceKeys& keys,
                                                 std::string_view user_id);
 

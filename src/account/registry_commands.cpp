@@ -26,7 +26,8 @@ Task<Result<std::vector<AccountListEntry>>> accounts_list(cache::Cache& cache, K
       });
 }
 
-/// Writes the account's row unless another server or two other accounts are in its place.
+/// Writes the account's row, unless the account is recorded with another server or the device already has two
+/// others.
 cache::CacheResult<std::optional<Refusal>> record_account(cache::Database& db, const crypto::DeviceKeys& keys,
                                                           AccountRegistryRow account) {
   if (!TRY(account_slot_available(db, keys, account.userId))) return Refusal{"account_limit_reached"};
@@ -75,7 +76,7 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
     co_return fail("The active account cannot be removed; sign out instead");
 
   CO_TRY(co_await cache.remove_account(userId));
-  // The account is gone by now. The user still has to know what stays.
+  // The account has been removed by now, but the user must learn about secrets that could not be deleted.
   CO_TRY(co_await rt::run_blocking([&keychain, folder = cache.folder(), userId]() -> Result<void> {
     auto removed = remove_sealed_files(folder, userId);
     TRY(keychain.remove_account_slots(userId));

@@ -7,25 +7,26 @@
 #include "account/offline_sessions.h"
 #include "account/registry.h"
 
-/// Which account may be opened on this device without a server. Each decision is one group of statements, so
-/// that nothing it has read changes before it answers.
+/// Decides which account may be opened on this device without a server. Each decision is a single group of
+/// statements, so its data can't change meanwhile.
 namespace vostel::account {
 
-/// Why not: a word like "no_offline_session" that the pages know, or a whole sentence.
+/// The reason: a word like "no_offline_session" that the pages know, or a whole sentence.
 struct Refusal {
   std::string reason;
 };
 template <class T>
 using OrRefusal = cache::CacheResult<std::variant<T, Refusal>>;
 
-/// The account to open when the user named one, and when nobody did; nothing when there is none.
+/// Return the account to open: the first for an account that the user has chosen, the second without a
+/// choice. The second returns nothing when there is none to open.
 std::variant<std::string, Refusal> local_unlock_status(std::string_view requested, bool tampered,
                                                        const std::vector<LocalAccountSummary>& accounts);
 std::variant<std::optional<std::string>, Refusal> pick_local_account(
     const std::optional<std::string>& active_user, bool tampered,
     const std::vector<LocalAccountSummary>& accounts);
 
-/// Whether the device may turn to another account now.
+/// Checks that the device may switch to this account now.
 Result<void> check_unlocked_account(std::string_view requested, const std::optional<std::string>& unlocked,
                                     bool known_on_device);
 
@@ -34,7 +35,7 @@ struct RestoredSession {
   OfflineSession offline;
   AccountSlotOwner slot;  ///< where its session key is
 };
-/// Without a requested user the device chooses.
+/// Without a requested user, the device chooses the account.
 OrRefusal<RestoredSession> restore_local_session(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  Keychain& keychain,
                                                  const std::optional<std::string>& requested);
@@ -46,8 +47,8 @@ struct LocalVaultSession {
 OrRefusal<LocalVaultSession> check_local_restore(cache::Database& db, const crypto::DeviceKeys& keys,
                                                  std::string_view user_id);
 
-/// Ends the move of a local vault to a server: its row goes, if the open data key is really its own. Nothing
-/// when that is done.
+/// Completes the move of a local vault to a server: deletes its row if the open data key is really the
+/// vault's. Returns nothing on success.
 cache::CacheResult<std::optional<Refusal>> finish_local_upgrade(cache::Database& db,
                                                                 const crypto::DeviceKeys& keys,
                                                                 std::string_view user_id,

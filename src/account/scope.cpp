@@ -31,7 +31,7 @@ const std::string* Scope::user_id() const {
 }
 
 void Scope::spawn(Task<> task) {
-  // The scope comes first among the parameters, so that the task is gone before it.
+  // The scope is the first parameter, so that it is destroyed after the task.
   rt::spawn(back_end_, [](std::shared_ptr<Scope>, Task<> task) -> Task<> {
     co_await std::move(task);
   }(shared_from_this(), std::move(task)));

@@ -15,7 +15,7 @@ namespace vostel::account {
 class KeyManagerState;
 class HeldDatabase;
 
-/// The key manager while nobody signs in or out: as long as this lives, its account stays.
+/// Keeps users from signing in or out: while this object exists, the account stays the same.
 ///
 ///     auto held = CO_TRY(co_await scope.hold());
 ///     auto* session = CO_TRY(held->require_user(userId));
@@ -30,39 +30,39 @@ class Held {
   const KeyManagerState* keys_;
 };
 
-/// The time for which one account is signed in, or nobody, with all states that go with it.
+/// The states that exist while one account is signed in, or while none is.
 ///
-/// `app/` names each state once, in the order in which a switch closes them; they are made with the scope and
-/// destroyed in the reverse order. What a state needs comes through its constructor:
+/// `app/` creates all states in one place, in the order in which a change of account closes them. They are
+/// destroyed in the reverse order. A state gets what it needs through its constructor:
 ///
 ///     auto& vault = scope.make<vault::VaultManagerState>(scope);
 ///     auto& hosts = scope.make<vault::HostManagerState>(scope);
 ///
-/// A state has `void close()`, which wipes secrets, frees ports and waits for nothing. Calls and tasks that
-/// are late still hold it: what they bring is refused by the state that should take it, see require_open().
+/// A state has `void close()`, which wipes secrets, releases ports and never waits. Calls and tasks that are
+/// still running keep the closed scope alive; states must reject their results, see require_open().
 ///
-/// Used on the back end's thread, where it must also be let go of: work for other threads captures neither it
-/// nor a state of it.
+/// Used on the back end's thread, where the last reference must be released, too: work for other threads must
+/// capture neither the scope nor one of its states.
 class Scope final : public desk::States, public std::enable_shared_from_this<Scope> {
  public:
-  /// `ended` is told when the last call and the last task have let go of it.
+  /// `ended` is notified when the last call and the last task have released the scope.
   Scope(rt::Executor back_end, KeyManagerState& keys, std::shared_ptr<rt::Signal> ended)
       : back_end_(std::move(back_end)), keys_(keys), ended_(std::move(ended)) {}
   ~Scope() override;
 
   bool is_open() const { return open_; }
-  /// Fails, with a sentence for the user, once another account has taken this one's place.
+  /// Fails, with a message for the user, after the account has changed.
   Result<void> require_open() const;
 
-  /// Waits until nobody signs in or out any more. Fails when that has replaced the account.
+  /// Waits until no sign-in or sign-out is running. Fails if the account has changed by then.
   Task<Result<Held>> hold();
   /// For commands that use the database: opens it first.
   Task<Result<HeldDatabase>> hold(cache::Cache& cache);
 
-  /// Null when nobody is signed in, and once the scope is closed.
+  /// Null when no account is signed in, and after the scope was closed.
   const std::string* user_id() const;
 
-  /// Runs a task that nobody waits for, and lives until it has ended.
+  /// Starts a task whose result isn't awaited. It keeps the scope alive until it ends.
   void spawn(Task<> task);
   const rt::Executor& back_end() const { return back_end_; }
 
@@ -79,7 +79,7 @@ class Scope final : public desk::States, public std::enable_shared_from_this<Sco
   }
   void* find(const std::type_info& type) override;
 
-  /// Another account, or nobody, takes this one's place.
+  /// Called when another account, or none, replaces this one.
   void close();
 
  private:

@@ -7,12 +7,12 @@
 
 namespace vostel::account {
 
-/// A small document that this device keeps in a file for one account. No other device opens it, and it passes
-/// for no other account's.
+/// A small document of one account, in a file of this device. It can't be opened on another device or for
+/// another account.
 ///
-/// A document that can't be read is an error, never an empty one. What is saved after that goes into a new
-/// file, and the unreadable one stays beside it. Waits for the disk: use it on the blocking pool, one call at
-/// a time.
+/// A document that can't be read is an error, never an empty document. The next save then writes a new file
+/// and keeps the unreadable one beside it. Blocks on the disk: use it on the blocking pool, one call at a
+/// time.
 class SealedFile {
  public:
   SealedFile(fs::path path, const crypto::DocumentKind& kind, const crypto::Key32& device_key,
@@ -32,8 +32,8 @@ class SealedFile {
     return std::move(*value);
   }
 
-  /// What can be read again of the files that were left beside: the disk may have been out of reach then, or
-  /// the credential store may have had another key.
+  /// Reads those of the files set aside that are readable again: the disk may have been unavailable, or the
+  /// credential store may have had another key.
   template <class T>
   std::vector<std::pair<fs::path, T>> load_set_aside() const {
     std::vector<std::pair<fs::path, T>> found;
@@ -43,7 +43,7 @@ class SealedFile {
     return found;
   }
 
-  /// Whether the last load could read the file but not what is in it. Another try won't help then.
+  /// Whether the last load could open the file but not understand its contents. Trying again won't help then.
   bool is_broken() const { return seen_ == Seen::broken; }
 
   template <class T>
@@ -69,12 +69,12 @@ enum class AgentFile { access, activity, grants };
 SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string_view user_id,
                              const crypto::DeviceKeys& keys);
 
-/// `folder` is the one of the session logs' own settings.
+/// `folder` is the folder of the session logs' settings.
 SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
                                    const crypto::DeviceKeys& keys);
 
-/// Deletes all of these documents of an account, also those that were set aside. `data_folder` has a folder
-/// for each kind.
+/// Deletes all these documents of an account, including those that were set aside. `data_folder` has a
+/// subfolder for each kind.
 Result<void> remove_sealed_files(const fs::path& data_folder, std::string_view user_id);
 
 }  // namespace vostel::account

@@ -12,7 +12,7 @@ Task<Result<Held>> confirm_account_secret(SecretCheck check, std::string user_id
   }
   if (auto* local = std::get_if<LocalVaultPassword>(&proof)) {
     CO_TRY(
-        co_await load_vault_to_open(keys, cache, user_id));  // refuses accounts that have moved to a server
+        co_await load_vault_to_open(keys, cache, user_id));  // fails for accounts that have moved to a server
     co_return co_await confirm_password(keys, cache, std::move(user_id), std::move(local->password));
   }
   auto server = CO_TRY(co_await fetch_server_dek_wrap(cache, keychain, https, user_id));

@@ -18,7 +18,7 @@ struct ServerExportKey {
 BOOST_DESCRIBE_STRUCT(ServerExportKey, (), (exportKey))
 using AccountSecretProof = record::Tagged<"kind", LocalVaultPassword, ServerExportKey>;
 
-/// What a secret is checked with.
+/// What is needed to check a secret.
 struct SecretCheck {
   KeyManagerState& keys;
   cache::Cache& cache;
@@ -26,8 +26,8 @@ struct SecretCheck {
   platform::HttpsClient& https;
 };
 
-/// Makes sure that the proof is that of `user_id`, who must be signed in. What comes back is the lock of the
-/// key manager, in which the account is open under that secret.
+/// Checks that the proof is valid for `user_id`, who must be signed in. Returns the key manager's lock; while
+/// it is held, the account stays open under that secret.
 Task<Result<Held>> confirm_account_secret(SecretCheck check, std::string user_id, AccountSecretProof proof);
 
 }  // namespace vostel::account

@@ -7,11 +7,11 @@
 #include "crypto/labels.h"
 #include "crypto/row_seal.h"
 
-/// The rows that decide what this device may do without a server. Each carries a MAC under a key that only
-/// this device has, so that a row that was edited or brought from elsewhere is noticed before it is believed.
+/// The rows that decide what this device may do without a server. Each has a MAC under a key that only this
+/// device has, so that rows which were edited or copied from elsewhere are detected before they are used.
 ///
-/// One description of a row gives its columns, its statements and what its MAC covers: the members in their
-/// order, `mac` last.
+/// The described members of a row are its columns, in their order, with `mac` last. The statements and the
+/// contents of the MAC are derived from them.
 namespace vostel::account {
 
 struct LocalAccountRow {
@@ -88,12 +88,12 @@ BOOST_DESCRIBE_STRUCT(LocalVaultRow, (),
                        recoveryConfirmed, signingPublicKey, encryptedSigningKey, signingKeyNonce, createdAt,
                        updatedAt, mac))
 
-/// The failure of a check is always the one kind that callers tell apart.
+/// Callers expect this kind of error from every failed check.
 inline std::unexpected<cache::CacheError> refuse(crypto::Tampered tampered) {
   return refuse(cache::Kind::CorruptionDetected, std::move(tampered.detail));
 }
 
-/// Whether this device wrote the row as it stands.
+/// Whether this device wrote the row, and it hasn't changed since.
 template <class Row>
 cache::CacheResult<void> verify_row(const Row& row, const crypto::DeviceKeys& keys) {
   auto verified =
@@ -121,7 +121,7 @@ const std::string& columns_of() {
   return columns;
 }
 
-/// All rows, none of them verified yet. `rest` is what follows the table's name.
+/// All rows, without checking their MACs. `rest` is what follows the table's name.
 template <class Row, class... Values>
 cache::CacheResult<std::vector<Row>> unverified_rows(cache::Database& db, std::string_view failure,
                                                      std::string_view rest, const Values&... values) {
@@ -129,7 +129,7 @@ cache::CacheResult<std::vector<Row>> unverified_rows(cache::Database& db, std::s
   return db.rows<Row>(failure, sql, values...);
 }
 
-/// The user's row, verified, or nothing.
+/// Returns the user's row after checking its MAC, or nothing if there is none.
 template <class Row>
 cache::CacheResult<std::optional<Row>> read_row(cache::Database& db, const crypto::DeviceKeys& keys,
                                                 std::string_view failure, std::string_view user_id) {
@@ -141,7 +141,7 @@ cache::CacheResult<std::optional<Row>> read_row(cache::Database& db, const crypt
 
 enum class IfThere { replace, refuse };
 
-/// Signs the row and writes it whole.
+/// Signs the row and writes all its columns.
 template <class Row>
 cache::CacheResult<void> write_row(cache::Database& db, const crypto::DeviceKeys& keys,
                                    std::string_view failure, Row row, IfThere if_there = IfThere::replace) {

@@ -36,7 +36,7 @@ Result<ServerDescription> check_server_mode(std::string_view auth_url, std::stri
   if (server_mode != "standalone" && server_mode != "cloud")
     return fail("Unknown server mode: " + server_mode);
   auto origin = TRY(origin_of(auth_url));
-  // Passwords' proofs and tokens will go there.
+  // Proofs of passwords and session tokens will be sent there.
   if (!origin.starts_with("https:")) return fail("The address of a server must begin with https://");
   if (self_hosted_url && trimmed(*self_hosted_url).empty()) self_hosted_url.reset();
 

@@ -5,25 +5,26 @@
 
 #include "base/result.h"
 
-/// To which server an account belongs. Servers are told apart by their origin: scheme, host and port.
+/// Which server an account belongs to. Servers are identified by their origin: scheme, host and port.
 namespace vostel::account {
 
-/// The service that this build belongs to. None for a build of somebody else's.
+/// The service that this build belongs to. Builds by third parties have none.
 struct Service {
   std::optional<std::string> origin;
 };
 
-/// "https://Example.org:443/path" gives "https://example.org"; a WebSocket's address that of its web server.
+/// "https://Example.org:443/path" gives "https://example.org". The address of a WebSocket gives the origin of
+/// its web server.
 Result<std::string> origin_of(std::string_view url);
 
-/// How an account is recorded: with the service, or with a server that somebody runs.
+/// How an account's server is recorded: the service, or a self-hosted server.
 struct ServerDescription {
   std::string auth_origin;
   std::string server_mode;                     ///< "cloud" or "standalone"
-  std::optional<std::string> self_hosted_url;  ///< of a standalone one: where its paths are appended
+  std::optional<std::string> self_hosted_url;  ///< only of a standalone one: the base of its paths
 };
-/// Decides about the addresses that somebody gave for an account, once, when they are recorded. However they
-/// were written, what comes back can be asked and compared as it stands.
+/// Checks and normalizes the addresses that were entered for an account, before they are recorded. The result
+/// can be used for requests and comparisons without further changes.
 Result<ServerDescription> check_server_mode(std::string_view auth_url, std::string server_mode,
                                             std::optional<std::string> self_hosted_url);
 

@@ -5,13 +5,13 @@
 #include "account/session_key.h"
 #include "base/log.h"
 
-/// What lets an account be opened here without its password or without its server.
+/// Opens an account on this device without its password or without its server.
 namespace vostel::account {
 
 struct OfflineRestoreResult {
   bool success;
   record::Nullable<std::string> userId, snapshotJson;
-  record::Nullable<std::string> reason;  ///< why not: a word that the pages know
+  record::Nullable<std::string> reason;  ///< why it failed: a word that the pages know
 };
 BOOST_DESCRIBE_STRUCT(OfflineRestoreResult, (), (success, userId, snapshotJson, reason))
 
@@ -22,7 +22,7 @@ constexpr Log log{"vostel_lib::cache::secure_state"};
 using cache::Database;
 using crypto::DeviceKeys;
 
-/// Runs a group of statements for an account while nobody can sign in as another.
+/// Runs a group of statements for an account while no other account can sign in.
 template <class Group>
 auto use_for(KeyManagerState& state, cache::Cache& cache, std::string user_id, Group group)
     -> decltype(cache.use(std::move(group))) {

@@ -12,8 +12,8 @@ namespace {
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 constexpr Log floor_log{"vostel_lib::crypto::dek_floor"};
 
-/// Refuses a data key older than one that this device has already used. A floor that can't be read stops
-/// nobody.
+/// Rejects a data key that is older than one this device has already used. If the floor can't be read, the
+/// sign-in continues.
 Task<Result<void>> check_floor(cache::Cache& cache, std::string user_id, int32_t offered) {
   auto floor = co_await cache.use(
       [user_id = std::move(user_id)](cache::Database& db) { return cache::read_dek_floor(db, user_id); });
@@ -21,8 +21,7 @@ Task<Result<void>> check_floor(cache::Cache& cache, std::string user_id, int32_t
   co_return cache::check_dek_floor(floor.value_or(std::nullopt), offered);
 }
 
-/// Makes the account the signed-in one and gives its data key. Needs the lock; until the key is open nothing
-/// changes.
+/// Signs the account in and returns its data key. Needs the lock. If the key doesn't open, nothing changes.
 Task<Result<crypto::Key32>> login_with_export_key(KeyManagerState& state, SignInWish wish,
                                                   SecretBytes export_key, UserEncryptionData data,
                                                   std::string user_id) {
@@ -39,7 +38,7 @@ Task<Result<crypto::Key32>> login_with_export_key(KeyManagerState& state, SignIn
   co_return data_key;
 }
 
-/// What the database must know of a sign-in. A failure costs only that.
+/// Records a sign-in in the database. The sign-in succeeds even if this fails.
 Task<> note_sign_in(cache::Cache& cache, std::string user_id, int32_t version, crypto::Key32 data_key) {
   auto raised = co_await cache.use(
       [user_id, version](cache::Database& db) { return cache::raise_dek_floor(db, user_id, version); });
@@ -47,7 +46,7 @@ Task<> note_sign_in(cache::Cache& cache, std::string user_id, int32_t version, c
     floor_log.error("[DekFloor] record not written: {}", raised.error().text);
     co_return;
   }
-  // The account may have come from a local vault, which would otherwise stay beside it.
+  // If the account was a local vault before, its row would otherwise remain.
   auto dropped = co_await cache.use(
       [user_id, data_key = std::move(data_key)](cache::Database& db, const crypto::DeviceKeys& keys) {
         return drop_superseded_local_vault(db, keys, user_id, data_key);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 
-/// The session for which a key pair is made. A page that names the account gets no pair for another one.
+/// The session that a new key pair is created for. Fails if the page has named another account.
 Result<const Session*> session_for_new_keys(const KeyManagerState& state, std::string_view command,
                                             const std::optional<std::string>& expected_user) {
   if (!state.session()) {

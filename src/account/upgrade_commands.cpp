@@ -9,8 +9,8 @@
 #include "base/log.h"
 #include "crypto/recovery.h"
 
-/// A local vault becomes an account of a server and keeps its data key, so everything in it stays readable.
-/// The pages talk to the server; from here they get what it must be given.
+/// Turns a local vault into an account of a server. It keeps its data key, so all its entries stay readable.
+/// The pages send the requests to the server; these commands prepare their contents.
 namespace vostel::account {
 
 struct LocalVaultUpgradeBundle {
@@ -30,7 +30,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 
-/// Whether the server's encryption data opens to the key of the open vault.
+/// Whether the server's encryption data opens to the data key of the open vault.
 Task<Result<bool>> km_local_vault_server_matches(KeyManagerState& state, PendingExportKeyStore& pending,
                                                  cache::Cache& cache, std::string userId, std::string flowId,
                                                  std::string encryptedDek, std::string dekNonce,
@@ -72,7 +72,8 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
   }
   auto vault = CO_TRY(co_await load_local_vault(cache, userId));
   const LocalVaultRecord& record = vault->record;
-  // The server keeps the version beside the seal that names it: if they differed, the key would never open.
+  // The server stores the version beside the sealed key, which is bound to it: if they differed, the key
+  // could never be opened.
   if (dekVersion != record.dekVersion)
     co_return fail(
         fmt::format("The key of this vault has version {}, not {}", record.dekVersion, dekVersion));
@@ -100,7 +101,7 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
   };
 }
 
-/// Once the account is recorded with its server, nothing of the local vault is needed any more.
+/// Deletes the local vault after the account was recorded with its server.
 Task<Result<void>> km_local_vault_finish_upgrade(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
   auto held = CO_TRY(co_await state.lock(cache));

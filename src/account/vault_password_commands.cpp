@@ -25,10 +25,10 @@ namespace {
 using cache::Database;
 using crypto::DeviceKeys;
 
-// A vault with another password, or none, is opened with that; what remembered the old one goes.
+// Changing or removing a vault's password takes effect immediately, and its remembered session is forgotten.
 
-/// Stores a new lock for the vault and forgets its remembered session, unless its old lock has been replaced
-/// since it was loaded.
+/// Stores a new lock for the vault and forgets its remembered session. Fails if the old lock has been
+/// replaced since it was loaded.
 Task<Result<LocalVaultRecord>> replace_lock(const HeldDatabase& held, LocalVaultPtr vault,
                                             crypto::VaultLock fresh) {
   auto changed = co_await held.run([vault = std::move(vault), fresh = std::move(fresh)](
@@ -60,12 +60,12 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
   auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(held->require_user_or_signed_out(input.userId));
   CO_TRY(co_await replace_lock(held, std::move(vault), std::move(fresh)));
-  // The new password counts already, so this is no reason to call it a failure.
+  // The new password is already in effect, so a failure here must not be reported as one of the change.
   (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
   co_return Result<void>();
 }
 
-/// Fails unless this is the vault's password. Opens nothing.
+/// Fails unless this is the vault's password. Doesn't open the vault.
 Task<Result<void>> check_password(KeyManagerState& state, cache::Cache& cache, std::string userId,
                                   TypedPassword password) {
   {
@@ -91,12 +91,13 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   CO_TRY(state.require_wanted(wish));
   auto record = CO_TRY(co_await replace_lock(held, std::move(vault), std::move(fresh)));
   state.begin_session(session_of(record, std::move(*data_key)));
-  // The new password counts already, so this is no reason to call it a failure.
+  // The new password is already in effect, so a failure here must not be reported as one of the change.
   (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
   co_return Result<void>();
 }
 
-/// For the page on which the words are typed. What opens no vault is told apart only there.
+/// Returns the first word that isn't a recovery word, so that the page can mark it while the user types.
+/// Whether the words open a vault is checked elsewhere.
 std::optional<SecureString> km_find_unknown_recovery_word(SecureString words) {
   return crypto::find_unknown_word(words);
 }

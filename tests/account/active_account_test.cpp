@@ -15,7 +15,7 @@ Session session_of(std::string user_id) {
   return {std::move(user_id), crypto::Key32::random(), 1, std::nullopt};
 }
 
-TEST(RestoredSession, OpensWholeOrNotAtAll) {
+TEST(RestoredSession, SignsInCompletelyOrNotAtAll) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     test::TempFolder folder;
@@ -47,7 +47,7 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     EXPECT_EQ(state.session(), nullptr);
     EXPECT_TRUE(co_await rule("DROP TRIGGER full"));
 
-    // Somebody opens another account while the restore is still at work: that one stays.
+    // Another account is opened during the restore: that one stays.
     auto begun = state.wish_to_sign_in();
     state.begin_session(session_of("b"));
     EXPECT_FALSE((co_await restore("a", begun)).value());
@@ -55,7 +55,7 @@ TEST(RestoredSession, OpensWholeOrNotAtAll) {
     EXPECT_TRUE((co_await restore("a", state.wish_to_sign_in())).value());
     EXPECT_EQ(state.session()->user_id, "a");
 
-    // Signed out while the restore is still at work: the vault must not open by itself.
+    // The user signs out during the restore: the vault must not open.
     begun = state.wish_to_sign_in();
     state.end_session();
     EXPECT_FALSE(co_await restore("a", begun));

@@ -22,7 +22,7 @@ namespace {
 using namespace cache;
 using test::must;
 
-/// The back end's part of the program, from its start to its end, on one folder and one credential store.
+/// The back end from its start to its end, on one folder and one credential store.
 class CacheCommands : public testing::Test {
  protected:
   /// Starts the program, lets `script` call its commands, and ends it.
@@ -41,7 +41,7 @@ class CacheCommands : public testing::Test {
         commands.share(keys);
         commands.share(accounts);
       }
-      /// The answer as the page reads it, or the error behind a "!".
+      /// Returns the response as the page reads it, or the error after a "!".
       Task<std::string> call(std::string name, json::value arguments = json::object()) {
         auto answer = co_await commands.call({"main"}, std::move(name), std::move(arguments));
         co_return answer ? *answer : "!" + answer.error().text;
@@ -52,7 +52,7 @@ class CacheCommands : public testing::Test {
       KeyManagerState accounts;
       desk::Commands commands;
     };
-    // A thread of the pool may let go of the context a moment after the last answer: it lives on.
+    // Never destroyed: a thread of the pool may still use the context shortly after the last response.
     static auto& context = *new rt::asio::io_context(1);
     std::exception_ptr failure;
     rt::asio::co_spawn(
@@ -78,7 +78,7 @@ constexpr std::string_view ready = R"("\"ready\"")", degraded = R"("\"degraded\"
                            keyring_away = "!Your desktop's keyring is locked or not running.",
                            key_lost = "!Your desktop's keyring does not have the key to your vaults.";
 
-TEST_F(CacheCommands, KeepRowsBetweenStarts) {
+TEST_F(CacheCommands, KeepsRowsBetweenStarts) {
   std::string device;
   session([&](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_is_initialized"), "false");
@@ -119,7 +119,7 @@ TEST_F(CacheCommands, KeepRowsBetweenStarts) {
   });
 }
 
-TEST_F(CacheCommands, MakeNoNewKeysWhileTheCredentialStoreIsAway) {
+TEST_F(CacheCommands, CreatesNoKeysWhileTheCredentialStoreIsUnavailable) {
   using StoreError = platform::SecretStoreError;
   session([&](auto& page) -> Task<> {
     secrets_.failure = StoreError{StoreError::Kind::unavailable, "locked"};
@@ -135,7 +135,7 @@ TEST_F(CacheCommands, MakeNoNewKeysWhileTheCredentialStoreIsAway) {
     secrets_.failure.reset();
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
   });
-  // A record that can't be read is no empty one.
+  // An unreadable record must not be treated as empty.
   must(secrets_.write("vault", SecureString("{\"format\":3}")));
   session([&](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_init_device"), "!Failed to encrypt/decrypt cache database.");
@@ -143,8 +143,8 @@ TEST_F(CacheCommands, MakeNoNewKeysWhileTheCredentialStoreIsAway) {
   });
 }
 
-/// The credential store was away, or another one, for one start.
-TEST_F(CacheCommands, TakeBackWhatAKeyOpensThatWasAway) {
+/// For one start, the credential store is empty.
+TEST_F(CacheCommands, RestoresRowsWhenTheirKeyIsAvailableAgain) {
   auto add = [](std::string user) {
     return [user](Database& db) {
       return db.run("test", "INSERT INTO local_user_state (userId, updatedAt) VALUES (?1, 1)", user);
@@ -167,7 +167,7 @@ TEST_F(CacheCommands, TakeBackWhatAKeyOpensThatWasAway) {
   });
 }
 
-TEST_F(CacheCommands, MakeNoNewKeysForAnExistingDatabaseUntilToldTo) {
+TEST_F(CacheCommands, CreatesNewKeysForAnExistingDatabaseOnlyOnRequest) {
   session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
   auto key = must(secrets_.read("vault"))->clone();
   must(secrets_.remove("vault"));
@@ -196,7 +196,7 @@ TEST_F(CacheCommands, MakeNoNewKeysForAnExistingDatabaseUntilToldTo) {
   });
 }
 
-TEST(Keychain, TellsWhenItHasBeenWaitingForTheStore) {
+TEST(Keychain, ReportsWhenACallHasBeenWaitingForTheStore) {
   struct HungStore final : platform::SecretStore {
     Result<std::optional<SecureString>> read(const std::string&) override {
       released.get_future().wait();
@@ -215,8 +215,8 @@ TEST(Keychain, TellsWhenItHasBeenWaitingForTheStore) {
   EXPECT_FALSE(keychain.is_awaited());
 }
 
-/// Somebody resets the keyring while the program runs.
-TEST_F(CacheCommands, GiveTheCredentialStoreItsKeyBack) {
+/// The keyring is reset while the program runs.
+TEST_F(CacheCommands, RestoresTheKeyWhenTheCredentialStoreLosesIt) {
   session([&](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
     must(secrets_.remove("vault"));
@@ -225,7 +225,7 @@ TEST_F(CacheCommands, GiveTheCredentialStoreItsKeyBack) {
   session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
 }
 
-TEST_F(CacheCommands, TellOnceThatADatabaseIsUnreadable) {
+TEST_F(CacheCommands, ReportsAnUnreadableDatabaseOnlyOnce) {
   session([](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_init_device"), ready);
     EXPECT_EQ(co_await page.call("cache_clear_active_user"), "null");
@@ -243,7 +243,7 @@ TEST_F(CacheCommands, TellOnceThatADatabaseIsUnreadable) {
   });
 }
 
-TEST_F(CacheCommands, RunWithoutADatabaseThatCannotBeOpened) {
+TEST_F(CacheCommands, OpensTheDatabaseLaterWhenItFailsAtFirst) {
   session([](auto& page) -> Task<> { co_await page.call("cache_get_device_id"); });
   fs::create_directories(database() / "in the way");
   session([&](auto& page) -> Task<> {
@@ -254,7 +254,7 @@ TEST_F(CacheCommands, RunWithoutADatabaseThatCannotBeOpened) {
   });
 }
 
-TEST_F(CacheCommands, WipeOnlyWhatBelongsToNobodyElse) {
+TEST_F(CacheCommands, WipesOnlyTheNamedAccountWhenOthersExist) {
   session([&](auto& page) -> Task<> {
     auto add = [](std::string user) {
       return [user](Database& db) {
@@ -269,7 +269,7 @@ TEST_F(CacheCommands, WipeOnlyWhatBelongsToNobodyElse) {
         [](Database& db) { return db.rows<std::string>("test", "SELECT userId FROM local_user_state"); });
     EXPECT_THAT(must(left), testing::ElementsAre("v"));
 
-    // The pointer to the active account goes with the file, and that is nobody's attack.
+    // The row with the active account is deleted with the file, which must not look like tampering.
     must(co_await page.cache.use([&](Database& db, const crypto::DeviceKeys& keys) {
       return write_device_state(db, keys, page.keychain, "v");
     }));
@@ -284,7 +284,7 @@ TEST_F(CacheCommands, WipeOnlyWhatBelongsToNobodyElse) {
   });
 }
 
-TEST_F(CacheCommands, SurviveAGroupThatLeavesATransactionOpen) {
+TEST_F(CacheCommands, RollsBackATransactionThatAGroupLeftOpen) {
   session([](auto& page) -> Task<> {
     auto count = [](Database& db) { return db.first<int>("test", "SELECT count(*) FROM cache_metadata"); };
     auto before = must(co_await page.cache.use(count));
@@ -300,7 +300,7 @@ TEST_F(CacheCommands, SurviveAGroupThatLeavesATransactionOpen) {
     EXPECT_TRUE(thrown);
     EXPECT_EQ(must(co_await page.cache.use(count)), before);
 
-    // The new connection has its guards.
+    // The new connection has its guards, too.
     auto forbidden =
         co_await page.call("cache_execute_sql", {{"sql", "INSERT INTO cache_metadata VALUES ('kt_x', '')"},
                                                  {"params", json::array()},
@@ -309,7 +309,7 @@ TEST_F(CacheCommands, SurviveAGroupThatLeavesATransactionOpen) {
   });
 }
 
-TEST_F(CacheCommands, ServeGroupsInTurn) {
+TEST_F(CacheCommands, RunsGroupsOneAfterAnother) {
   session([](auto& page) -> Task<> {
     must(co_await page.cache.init());
     using namespace rt::asio::experimental::awaitable_operators;

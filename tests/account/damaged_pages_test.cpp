@@ -4,7 +4,7 @@
 
 #include "key_commands.h"
 
-/// What damage to the database file costs the owner of a local vault.
+/// What the owner of a local vault loses when the database file is damaged.
 namespace vostel::account {
 namespace {
 
@@ -58,14 +58,14 @@ struct DamagedPages : testing::Test {
   }
 
   std::string vault;
-  std::vector<size_t> important;  ///< pages on which much depends
+  std::vector<size_t> important;  ///< the first page, and the root pages of the two tables
   Bytes sound;
   SecureString secrets;
 };
 
-/// Tries the important pages, or each there is: `VOSTEL_EVERY_PAGE=1 test_account
+/// Damages the important pages. To damage every page: `VOSTEL_EVERY_PAGE=1 test_account
 /// --gtest_filter=DamagedPages.*`
-TEST_F(DamagedPages, CostWhatStoodOnThem) {
+TEST_F(DamagedPages, NeverLockTheVaultAndLoseOnlyAFewHosts) {
   std::vector<size_t> pages = important;
   if (std::getenv("VOSTEL_EVERY_PAGE")) {
     pages.resize(sound.size() / page_size);
@@ -92,7 +92,7 @@ TEST_F(DamagedPages, CostWhatStoodOnThem) {
   }
 }
 
-TEST_F(DamagedPages, BehindTheEndOfAFileCutShortAreLostAlone) {
+TEST_F(DamagedPages, LoseOnlyTheirOwnHostsWhenTheFileIsTruncated) {
   sound.resize(sound.size() - 5 * page_size - 100);
   auto [opens, lost] = start_with(sound);
   EXPECT_TRUE(opens);

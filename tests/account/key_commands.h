@@ -18,7 +18,7 @@ namespace vostel::account {
 
 using test::must;
 
-/// The key manager's commands with everything that they need, and a server that keeps one account's data.
+/// The key manager's commands with all states that they need, and a server that stores one account's data.
 class KeyManager : public test::CommandTest {
  protected:
   KeyManager() {
@@ -31,7 +31,7 @@ class KeyManager : public test::CommandTest {
     add_commands(commands);
   }
 
-  /// What the server would keep after a set-up or a new password, and hand out again.
+  /// What the server would store after a set-up or a new password, and send later.
   static json::object as_encryption_data(const json::value& wrapped, int version) {
     auto text = [&](std::string_view key) {
       return to_base64(must(record::from_json<Bytes>(wrapped.at(key))));
@@ -43,7 +43,7 @@ class KeyManager : public test::CommandTest {
             {"dekVersion", version}};
   }
 
-  /// Makes the server the one of account u1, with a session there.
+  /// Records the server as that of account u1, with a session there.
   void record_server(std::optional<std::string> self_hosted_url = {}) {
     AccountRegistryRow account{.userId = "u1",
                                .authOrigin = server.url(),
@@ -60,7 +60,7 @@ class KeyManager : public test::CommandTest {
     }));
   }
 
-  /// Signs an account in that has this data key.
+  /// Signs in an account with this data key.
   void sign_in(std::string user_id, const crypto::Key32& data_key, int version = 1) {
     auto export_key = random_bytes(32);
     auto wrapped = record::to_json(must(wrap_dek_with_export_key(data_key, export_key, user_id, version)));
@@ -74,7 +74,7 @@ class KeyManager : public test::CommandTest {
   Keychain keychain{secrets, "vault"};
   CachedDeviceKeys device_keys{context.get_executor(), keychain, folder.path()};
   cache::Cache cache{context.get_executor(), folder.path(), device_of(device_keys, keychain)};
-  json::value server_data;  ///< null: the server fails
+  json::value server_data;  ///< null makes the server fail
   std::string asked;        ///< the last request's authorization and path
   test::WebServer server{[this](auto& request) {
     asked =

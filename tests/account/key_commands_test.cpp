@@ -69,8 +69,8 @@ TEST_F(KeyManager, SignsInWithAnExportKey) {
   call("km_logout");
 }
 
-/// From the first password to a new one after the old was lost.
-TEST_F(KeyManager, TakesAnAccountThroughItsLife) {
+/// From the first password to a new one after the old one was lost.
+TEST_F(KeyManager, RecoversAnAccountWhenItsPasswordIsLost) {
   json::object flow{{"flowId", "f"}, {"userId", "u1"}};
   auto with = [&](json::object more) {
     more.insert(flow.begin(), flow.end());
@@ -86,7 +86,7 @@ TEST_F(KeyManager, TakesAnAccountThroughItsLife) {
             "Pending exportKey not found for flow f");
   auto data_key = state.session()->data_key.clone();
 
-  // The new password needn't be typed again, but counts only once, and only while the server has it.
+  // The new password needn't be typed again, but only once, and only while the server still has it.
   EXPECT_THAT(error_of("km_generate_recovery_key", {{"current", {{"exportKey", old_key}}}}),
               StartsWith("Your password could not be checked."));
   record_server();
@@ -118,7 +118,7 @@ TEST_F(KeyManager, TakesAnAccountThroughItsLife) {
   EXPECT_EQ(error_of("km_generate_recovery_key", {{"current", {{"exportKey", old_key}}}}), not_confirmed);
 }
 
-TEST_F(KeyManager, ChangesThePasswordOfWhoKnowsIt) {
+TEST_F(KeyManager, ChangesThePasswordOnlyWithTheCurrentOne) {
   record_server(server.url() + "/vostel/");
   auto old_key = new_export_key(), new_key = new_export_key();
   json::object change{{"newExportKey", new_key}, {"current", {{"exportKey", old_key}}}};
@@ -171,7 +171,7 @@ TEST_F(KeyManager, DropsALocalVaultOnlyWhenItsServerHasTheSameKey) {
   EXPECT_FALSE(has_vault());
 }
 
-TEST_F(KeyManager, UnlocksWithoutThePassword) {
+TEST_F(KeyManager, OpensARememberedSessionWithoutThePassword) {
   EXPECT_EQ(error_of("sek_store_session", {{"userId", "u1"}}),
             "Cannot store SEK session: User not logged in");
   auto data_key = crypto::Key32::random();
@@ -202,7 +202,7 @@ TEST_F(KeyManager, UnlocksWithoutThePassword) {
   EXPECT_FALSE(state.session());
 }
 
-TEST_F(KeyManager, SignsForTheAccount) {
+TEST_F(KeyManager, CreatesTheAccountsKeysAndSignsWithThem) {
   EXPECT_EQ(error_of("km_generate_signing_keypair"), "DEK not loaded. Please login first.");
   sign_in("u1", crypto::Key32::random());
   json::object list{

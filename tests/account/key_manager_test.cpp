@@ -10,14 +10,14 @@ namespace {
 
 Session session_of(std::string user_id) { return {std::move(user_id), crypto::Key32::random(), 1, {}}; }
 
-/// What the strict guard and the tolerant one say to a request of account "b".
+/// The errors of the strict guard and the tolerant one for a request of account "b".
 std::vector<std::string> guards(const KeyManagerState& state) {
   auto strict = state.require_user("b");
   auto tolerant = state.require_user_or_signed_out("b");
   return {strict ? "" : strict.error().text, tolerant ? "" : tolerant.error().text};
 }
 
-TEST(KeyManagerState, GuardsNameBothAccounts) {
+TEST(KeyManagerState, RejectsRequestsForAnotherAccount) {
   rt::run([]() -> Task<> {
     using Texts = std::vector<std::string>;
     KeyManagerState state(co_await rt::asio::this_coro::executor);
@@ -31,7 +31,7 @@ TEST(KeyManagerState, GuardsNameBothAccounts) {
   }());
 }
 
-/// A state that goes with an account.
+/// A state that belongs to an account.
 struct Held {
   std::vector<std::string>& record;
   std::string name;
@@ -46,7 +46,7 @@ struct Second : Held {
   using Held::Held;
 };
 
-TEST(Scope, GoesWithItsAccount) {
+TEST(Scope, IsClosedAndReplacedWhenTheAccountChanges) {
   rt::run([]() -> Task<> {
     using Texts = std::vector<std::string>;
     auto executor = co_await rt::asio::this_coro::executor;
@@ -70,7 +70,7 @@ TEST(Scope, GoesWithItsAccount) {
     EXPECT_EQ(state.scope(), begun);
     EXPECT_EQ(*begun->user_id(), "a");
 
-    // A call that waits for the key manager gets no other account's keys, and a task keeps its states.
+    // A call that waits for the key manager must not get another account's keys, and a task keeps its states.
     auto lock = std::make_unique<rt::Mutex::Lock>(co_await state.lock());
     std::string refused;
     begun->spawn([](Scope& scope, std::string& refused) -> Task<> {
@@ -90,7 +90,7 @@ TEST(Scope, GoesWithItsAccount) {
   }());
 }
 
-TEST(KeyManagerState, KeepsTheExportKeyOfWhoIsSigningIn) {
+TEST(KeyManagerState, KeepsOnlyTheExportKeyOfThePendingSignIn) {
   rt::run([]() -> Task<> {
     KeyManagerState state(co_await rt::asio::this_coro::executor);
     state.begin_session(session_of("a"));
@@ -102,7 +102,7 @@ TEST(KeyManagerState, KeepsTheExportKeyOfWhoIsSigningIn) {
   }());
 }
 
-TEST(KeyManagerState, GrantsServeOneAttemptOfTheirFlow) {
+TEST(KeyManagerState, AcceptsAnAuthorizationOnceAndOnlyFromItsFlow) {
   rt::run([]() -> Task<> {
     KeyManagerState state(co_await rt::asio::this_coro::executor);
     auto authorize = [&] { state.record_upgrade_authorization("flow", "key"); };
@@ -128,14 +128,14 @@ TEST(KeyManagerState, GrantsServeOneAttemptOfTheirFlow) {
   }());
 }
 
-TEST(OneUse, IsOverAtItsDeadline) {
+TEST(OneUse, CanBeTakenOnlyOnceAndBeforeItsDeadline) {
   OneUse<int> late(1, std::chrono::seconds(0)), good(1, std::chrono::seconds(60));
   EXPECT_EQ(late.take(), std::nullopt);
   EXPECT_EQ(good.take(), 1);
   EXPECT_EQ(good.take(), std::nullopt);
 }
 
-TEST(PendingExportKeys, LeaveTheStoreWhileInUse) {
+TEST(PendingExportKeys, CannotBeTakenAgainWhileInUse) {
   PendingExportKeyStore store;
   store.put("flow", SecureString("old"));
   store.put("flow", SecureString("new"));
@@ -149,7 +149,7 @@ TEST(PendingExportKeys, LeaveTheStoreWhileInUse) {
   EXPECT_FALSE(store.take("flow")) << "a dropped lease came back";
 }
 
-TEST(PendingExportKeys, ClearBothKindsOfKeys) {
+TEST(PendingExportKeys, AreClearedTogetherWithRecoveredKeys) {
   PendingExportKeyStore store;
   auto fill = [&] {
     for (auto flow : {"a", "b"}) {

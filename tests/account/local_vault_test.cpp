@@ -15,7 +15,7 @@ std::string text(const json::value& object, std::string_view key) {
 struct LocalVaults : testing::Test {
   test::Backend backend;
 
-  /// Gives the id and the words of a new vault, which is then open.
+  /// Creates a vault, which is then open. Returns its id and its recovery words.
   json::value create(std::string name, std::string password) {
     return backend.call("km_local_vault_create",
                         {{"input", {{"displayName", std::move(name)}, {"password", std::move(password)}}}});
@@ -23,7 +23,7 @@ struct LocalVaults : testing::Test {
   json::value with(const std::string& id, std::string password) {
     return {{"input", {{"userId", id}, {"password", std::move(password)}}}};
   }
-  /// Has the open vault open by itself at the next start.
+  /// Makes the open vault open automatically at the next start.
   void remember(const std::string& id) {
     auto session = backend.call("sek_store_session", {{"userId", id}}).as_object();
     session["userId"] = id;
@@ -33,7 +33,7 @@ struct LocalVaults : testing::Test {
   std::string signed_in() { return std::string(backend.call("km_get_user_id").as_string()); }
 };
 
-TEST_F(LocalVaults, OpenOnlyForWhoKnowsAPasswordOrTheWords) {
+TEST_F(LocalVaults, OpenOnlyWithThePasswordOrTheRecoveryWords) {
   EXPECT_EQ(backend.call("local_vault_list"), json::array());
   EXPECT_EQ(backend.error_of("km_local_vault_create", {{"input", {{"password", "1234567"}}}}),
             "A password needs at least 8 characters");
@@ -96,7 +96,7 @@ TEST_F(LocalVaults, OpenOnlyForWhoKnowsAPasswordOrTheWords) {
   backend.call("km_local_vault_unlock", with(id, ""));
 }
 
-TEST_F(LocalVaults, OfTwoChangesAtOnceTheSecondMustTryAgain) {
+TEST_F(LocalVaults, RejectTheSecondOfTwoSimultaneousPasswordChanges) {
   std::string id = text(create("a", ""), "userId");
   json::value change{{"input", {{"userId", id}, {"newPassword", "battery staple"}}}};
   auto first = backend.begin("km_local_vault_change_password", change);
@@ -106,7 +106,7 @@ TEST_F(LocalVaults, OfTwoChangesAtOnceTheSecondMustTryAgain) {
             "The password of this account changed meanwhile. Try again with the current one.");
 }
 
-TEST_F(LocalVaults, TheProgramMayEndWhileAPasswordIsTried) {
+TEST_F(LocalVaults, SurviveARestartWhileAPasswordIsChecked) {
   std::string id = text(create("a", "correct horse"), "userId");
   backend.begin("km_local_vault_unlock", with(id, "correct horse"));
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -114,17 +114,17 @@ TEST_F(LocalVaults, TheProgramMayEndWhileAPasswordIsTried) {
   EXPECT_EQ(backend.call("local_vault_list").as_array().size(), 1u);
 }
 
-TEST_F(LocalVaults, StayLockedForWhoSignsOutWhileTheyAreOpened) {
+TEST_F(LocalVaults, StayLockedWhenTheUserSignsOutWhileTheyOpen) {
   std::string id = text(create("a", "correct horse"), "userId");
   backend.call("km_logout");
   auto unlock = backend.begin("km_local_vault_unlock", with(id, "correct horse"));
-  backend.call("local_vault_list");  // by now it works on the password
+  backend.call("local_vault_list");  // by now the password is being checked
   backend.call("km_logout");
   EXPECT_EQ(backend.wait(unlock).error().text, "You signed out while this account was being opened");
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
 }
 
-TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
+TEST_F(LocalVaults, OpenFromARememberedSessionAfterARestart) {
   std::string id = text(create("a", ""), "userId");
   json::value user{{"userId", id}};
   auto not_restored = [&](std::string_view reason) {
@@ -146,8 +146,8 @@ TEST_F(LocalVaults, RememberedSessionsOutliveARestart) {
   EXPECT_EQ(backend.call("km_is_logged_in"), false);
 }
 
-/// What is done isn't reported as failed when the credential store won't forget what it remembers.
-TEST_F(LocalVaults, ChangeTheirPasswordWhileTheCredentialStoreIsAway) {
+/// The change has succeeded, even if the credential store can't delete the remembered session's key.
+TEST_F(LocalVaults, ChangeTheirPasswordWhileTheCredentialStoreIsUnavailable) {
   std::string id = text(create("a", ""), "userId");
   remember(id);
   backend.secrets().failure =
@@ -161,7 +161,7 @@ TEST_F(LocalVaults, ChangeTheirPasswordWhileTheCredentialStoreIsAway) {
   backend.secrets().failure.reset();
 }
 
-TEST_F(LocalVaults, TwoHaveRoomAndCanBeRemoved) {
+TEST_F(LocalVaults, AreLimitedToTwoAndCanBeRemoved) {
   std::string first = text(create("first", ""), "userId");
   backend.call("cache_set_active_user_verified", {{"userId", first}});
   EXPECT_EQ(backend.error_of("km_local_vault_create", {{"input", json::object()}}),
@@ -195,7 +195,7 @@ TEST_F(LocalVaults, TwoHaveRoomAndCanBeRemoved) {
   EXPECT_EQ(backend.call("accounts_list"), json::array());
 }
 
-TEST_F(LocalVaults, LeaveNoFilesWhenTheyAreRemovedAndTellOfSecretsThatStay) {
+TEST_F(LocalVaults, LeaveNoFilesWhenRemovedAndReportRemainingSecrets) {
   std::string id = text(create("a", ""), "userId");
   backend.call("km_logout");
   auto folder = backend.folder() / "data";
@@ -218,8 +218,8 @@ TEST_F(LocalVaults, LeaveNoFilesWhenTheyAreRemovedAndTellOfSecretsThatStay) {
   EXPECT_TRUE(fs::exists(of_others));
 }
 
-/// To open the database can take seconds.
-TEST_F(LocalVaults, KeepNobodyWaitingWhileTheDatabaseIsOpened) {
+/// Opening the database can take seconds.
+TEST_F(LocalVaults, DoNotBlockOtherCommandsWhileTheDatabaseOpens) {
   std::string id = text(create("a", ""), "userId");
   EXPECT_EQ(backend.call("cache_wipe_local_data", {{"userId", id}}), true);
   fs::create_directories(backend.folder() / "data/cache.db/in the way");
@@ -236,7 +236,8 @@ TEST_F(LocalVaults, KeepNobodyWaitingWhileTheDatabaseIsOpened) {
     calls[command] = backend.begin(command, session);
   EXPECT_EQ(signed_in(), id);
   for (auto& [command, call] : calls) EXPECT_FALSE(backend.has_answered(call)) << command;
-  for (auto& [command, call] : calls) EXPECT_EQ(backend.wait(call).error().text, "Cache unavailable") << command;
+  for (auto& [command, call] : calls)
+    EXPECT_EQ(backend.wait(call).error().text, "Cache unavailable") << command;
   EXPECT_EQ(backend.error_of("cache_wipe_local_data"),
             "The local cache could not be opened to check for other accounts; nothing was deleted");
 }

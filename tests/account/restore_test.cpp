@@ -14,7 +14,7 @@ namespace {
 
 using namespace cache;
 
-/// A device on which account "a" was signed in to its server, remembered and prepared for a start without it.
+/// A device on which account "a" has signed in to its server, is remembered and can be opened offline.
 class Restore : public testing::Test {
  protected:
   Restore() {
@@ -73,7 +73,7 @@ class Restore : public testing::Test {
     });
   }
 
-  /// The user id whose session was restored, or why none was.
+  /// Returns the user id whose session was restored, or the reason why none was.
   std::string restore(std::optional<std::string> user = std::nullopt) {
     auto result = in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
       return restore_local_session(db, keys, keychain_, user);
@@ -100,7 +100,7 @@ class Restore : public testing::Test {
   CacheConnection connection_ = device_.open();
 };
 
-TEST_F(Restore, FindsTheOneAccountAndNeverItsToken) {
+TEST_F(Restore, OpensTheOnlyAccountWithoutItsToken) {
   EXPECT_EQ(restore(), "a");
   EXPECT_EQ(restore("a"), "a");
   auto session = in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
@@ -113,7 +113,7 @@ TEST_F(Restore, FindsTheOneAccountAndNeverItsToken) {
   EXPECT_EQ(user, "a");
 }
 
-TEST_F(Restore, TellsWhyNot) {
+TEST_F(Restore, ReportsTheReasonWhenNothingIsRestored) {
   EXPECT_EQ(restore("b"), "unknown_account");
   store_offline("b", 1);
   EXPECT_EQ(restore("b"), "no_remembered_session");
@@ -140,7 +140,7 @@ TEST_F(Restore, TellsWhyNot) {
   EXPECT_EQ(restore("a"), "no_offline_session");
 }
 
-TEST_F(Restore, AnInactiveAccountStaysClosedAlsoAtTheStart) {
+TEST_F(Restore, RejectsAnInactiveAccount) {
   in(connection_, [](Database& db, const crypto::DeviceKeys& keys) {
     return edit_local_account(db, keys, "a", [](auto& account) { account.status = "Active"; });
   });
@@ -149,7 +149,7 @@ TEST_F(Restore, AnInactiveAccountStaysClosedAlsoAtTheStart) {
   EXPECT_EQ(restore("a"), "account_inactive");
 }
 
-TEST_F(Restore, RowsThatSomebodyElseWroteAreNotBelieved) {
+TEST_F(Restore, RejectsRowsThatWereModifiedFromOutside) {
   run(connection_, "UPDATE remembered_sessions SET dekVersion = 3");
   EXPECT_EQ(restore(), "remembered_session_tampered");
   remember("a", 2);
@@ -162,7 +162,7 @@ TEST_F(Restore, RowsThatSomebodyElseWroteAreNotBelieved) {
   EXPECT_FALSE(known);
 }
 
-TEST_F(Restore, AChangedAccountIsNotSignedByALaterUpdate) {
+TEST_F(Restore, DoesNotSignAModifiedAccountOnItsNextUpdate) {
   run(connection_, "UPDATE local_accounts SET offlineExpiresAt = 9999999999999");
   EXPECT_TRUE(local_accounts().empty());
   remember("a", 2);
@@ -172,7 +172,7 @@ TEST_F(Restore, AChangedAccountIsNotSignedByALaterUpdate) {
   EXPECT_TRUE(local_accounts()[0].remembered);
 }
 
-TEST_F(Restore, AnOlderOrMissingPointerIsNoticed) {
+TEST_F(Restore, DetectsAnOlderOrMissingActiveAccountRow) {
   auto state = [&] {
     return in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
       return load_device_state(db, keys, keychain_);
@@ -195,7 +195,7 @@ TEST_F(Restore, AnOlderOrMissingPointerIsNoticed) {
   EXPECT_TRUE(state().tampered);
 }
 
-/// Local vaults and the list in which they meet the other accounts.
+/// Local vaults, and the list that contains them and the other accounts.
 class LocalVaultRows : public Restore {
  protected:
   LocalVaultRows() { store("v"); }
@@ -222,7 +222,7 @@ class LocalVaultRows : public Restore {
   }
 };
 
-TEST_F(LocalVaultRows, ComeBackAsTheyWereStored) {
+TEST_F(LocalVaultRows, AreReadAsStoredAndReplacedOnlyIfUnchanged) {
   auto read_back = test::must(read()).value();
   EXPECT_EQ(read_back.displayName, "Mine");
   auto& lock = std::get<crypto::PasswordLock>(read_back.protection);
@@ -247,7 +247,7 @@ TEST_F(LocalVaultRows, ComeBackAsTheyWereStored) {
   EXPECT_EQ(read().error().detail, "MAC verification failed for local-vault-v1");
 }
 
-TEST_F(LocalVaultRows, BadColumnsAreNamed) {
+TEST_F(LocalVaultRows, ReportWhichColumnIsInvalid) {
   const std::pair<std::function<void(LocalVaultRow&)>, std::string_view> cases[] = {
       {[](auto& row) { row.displayNameNonce.reset(); }, "display name"},
       {[](auto& row) { row.encryptedDek = "?"; }, "wrapped key"},
@@ -271,7 +271,7 @@ TEST_F(LocalVaultRows, BadColumnsAreNamed) {
   }
 }
 
-TEST_F(LocalVaultRows, AccountsAreListedOnceAndTwoHaveRoom) {
+TEST_F(LocalVaultRows, ListEachAccountOnceAndAllowOnlyTwo) {
   run(connection_,
       "INSERT INTO sync_queue (cacheOwnerUserId, operation, entityType, entityId, createdAt) "
       "VALUES ('a', 'update', 'host', 'h', 1)");
@@ -295,7 +295,7 @@ TEST_F(LocalVaultRows, AccountsAreListedOnceAndTwoHaveRoom) {
   });
 }
 
-TEST_F(LocalVaultRows, AnAccountGoesWithAllItsRowsAndNoOthers) {
+TEST_F(LocalVaultRows, AreDeletedWithTheirAccountAndNoOthers) {
   run(connection_,
       "INSERT INTO cache_metadata VALUES ('dek_floor:a', '1'), ('team_chain_pin:a:t', ''), "
       "('x:ab', ''), ('x:y:a', ''), ('kt_a', '')");
@@ -314,7 +314,7 @@ TEST_F(LocalVaultRows, AnAccountGoesWithAllItsRowsAndNoOthers) {
             "kt_a,x:ab,x:y:a");
 }
 
-TEST_F(LocalVaultRows, AnUpgradeEndsOnlyWithTheVaultsOwnKey) {
+TEST_F(LocalVaultRows, AreDeletedAfterAnUpgradeOnlyWithTheirOwnKey) {
   auto data_key = crypto::Key32::random();
   auto finish = [&](const crypto::Key32& key) {
     auto refusal = in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {

@@ -25,7 +25,7 @@ class SealedFiles : public testing::Test {
   crypto::DeviceKeys keys = crypto::derive_device_keys(crypto::Key32::random());
 };
 
-TEST_F(SealedFiles, KeepADocumentOfOneAccount) {
+TEST_F(SealedFiles, OpenOnlyForTheirOwnAccount) {
   auto file = open();
   EXPECT_FALSE(must(file.load<std::string>()));
   must(file.save(std::string("pins")));
@@ -39,7 +39,7 @@ TEST_F(SealedFiles, KeepADocumentOfOneAccount) {
   EXPECT_FALSE(open("u2").load<std::string>());
 }
 
-TEST_F(SealedFiles, NeverSaveOverWhatCantBeRead) {
+TEST_F(SealedFiles, AreNeverOverwrittenWhenUnreadable) {
   must(open().save(std::string("pins")));
   auto path = files().front();
   auto sealed = must(read_file(path));
@@ -67,7 +67,7 @@ TEST_F(SealedFiles, NeverSaveOverWhatCantBeRead) {
     EXPECT_EQ(files().size(), ++kept);
   }
 
-  // Readable again by the time of the save: what was read before it can't have been complete.
+  // The file is readable again before the save. It must still be set aside, as its contents weren't loaded.
   fs::rename(path, folder / "away");
   fs::create_directory(path);
   auto file = open();

@@ -11,7 +11,7 @@
 #include "support/must.h"
 #include "support/web_server.h"
 
-/// Accounts of a server, as pages and a small server use them.
+/// Accounts of a server, as used by pages and a small test server.
 namespace vostel {
 namespace {
 
@@ -24,7 +24,7 @@ struct ServerAccount : testing::Test {
   test::WebServer server{[this](auto& request) { return answer(request); }};
   test::Backend backend{server.certificate()};
   crypto::SigningKey permits{crypto::Key32::random()};
-  json::object encryption;  ///< what the server keeps of the data key
+  json::object encryption;  ///< the data key as the server stores it
 
   test::WebServer::Answer answer(const test::WebServer::Request& request) {
     if (request["Authorization"] != "Bearer token") return {401, ""};
@@ -39,7 +39,7 @@ struct ServerAccount : testing::Test {
     return {crypto::verify(bytes("signature"), as_bytes(message), device) ? 201u : 403u, R"({"device":7})"};
   }
 
-  /// What signing in with the server leaves in the credential store.
+  /// Stores what a sign-in to the server leaves in the credential store.
   void keep_session_of(const std::string& user_id) {
     account::Keychain keychain(backend.secrets(), app::credential_name("com.corvane.vostel"));
     must(keychain.change([&](account::UnifiedVault& vault) -> Result<void> {
@@ -75,7 +75,7 @@ struct ServerAccount : testing::Test {
   }
 };
 
-TEST_F(ServerAccount, SignsInAndIsKnownToItsServerOnly) {
+TEST_F(ServerAccount, IsRecordedOnlyWithItsOwnServer) {
   keep_session_of(user);
   sign_in();
   EXPECT_EQ(backend.error_of("accounts_record", record_of(user, "https://example.org")),
@@ -97,8 +97,8 @@ TEST_F(ServerAccount, SignsInAndIsKnownToItsServerOnly) {
             "Not a server of the signed-in account");
 }
 
-// A backup leaves the vault only for who knows its secret now, whatever this device remembers.
-TEST_F(ServerAccount, ProvesItsSecretBeforeABackup) {
+// A backup requires the account's current secret, even if this device remembers the session.
+TEST_F(ServerAccount, RequiresItsSecretForABackup) {
   keep_session_of(user);
   sign_in();
   backend.call("accounts_record", record_of(user, server.url()));
@@ -113,7 +113,7 @@ TEST_F(ServerAccount, ProvesItsSecretBeforeABackup) {
   EXPECT_NE(backend.error_of("vault_backup_export", input(std::string(42, 'A') + "E")), "");
 }
 
-TEST_F(ServerAccount, OpensWithoutItsServerAsLongAsThatAllows) {
+TEST_F(ServerAccount, OpensOfflineOnlyWithAValidPermit) {
   keep_session_of(user);
   sign_in();
   auto remembered = backend.call("sek_store_session", {{"userId", user}}).as_object();
@@ -177,7 +177,7 @@ TEST_F(ServerAccount, OpensWithoutItsServerAsLongAsThatAllows) {
   EXPECT_EQ(backend.call("cache_try_restore_local_session").at("reason"), "no_offline_session");
 }
 
-TEST_F(ServerAccount, TakesALocalVaultOver) {
+TEST_F(ServerAccount, ReplacesALocalVaultWithTheSameDataKey) {
   std::string id(backend.call("km_local_vault_create", {{"input", json::object()}}).at("userId").as_string());
   keep_session_of(id);
   backend.restart();
@@ -198,7 +198,7 @@ TEST_F(ServerAccount, TakesALocalVaultOver) {
   backend.call("pending_export_key_store", flow(1));
   EXPECT_EQ(backend.error_of("km_local_vault_prepare_upgrade", flow(1)),
             "Confirm this account's password to turn it into a cloud account");
-  // A seal for another version than the server is told would lock the user out.
+  // If the sealed key had another version than the server is told, the user would be locked out.
   authorize();
   EXPECT_EQ(backend.error_of("km_local_vault_prepare_upgrade", flow(2)),
             "The key of this vault has version 1, not 2");

@@ -5,7 +5,7 @@
 namespace vostel::account {
 namespace {
 
-TEST(ServerAddress, OriginsAreComparable) {
+TEST(ServerAddress, NormalizesUrlsToOrigins) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"https://Example.org:443/a?b", "https://example.org"},
       {"wss://example.org:8443/ws", "https://example.org:8443"},
@@ -21,7 +21,7 @@ TEST(ServerAddress, OriginsAreComparable) {
   EXPECT_TRUE(origin_of("no address").error().text.starts_with("Invalid URL: "));
 }
 
-TEST(ServerAddress, AnAccountBelongsToOneKindOfServer) {
+TEST(ServerAddress, AcceptsOnlyUrlsThatFitTheServerMode) {
   struct Case {
     std::string auth_url, mode;
     std::optional<std::string> self_hosted;

@@ -11,7 +11,7 @@ namespace vostel::account {
 
 struct ProxyResponse {
   unsigned status;
-  std::map<std::string, std::string> headers;  ///< names in small letters
+  std::map<std::string, std::string> headers;  ///< names in lower case
   std::string body;
 };
 BOOST_DESCRIBE_STRUCT(ProxyResponse, (), (status, headers, body))
@@ -23,14 +23,14 @@ using Headers = std::map<std::string, std::string>;
 
 constexpr size_t largest_body = 64 << 20;
 
-/// What a page asks for.
+/// A page's request.
 struct ProxyRequest {
   std::string url, method;
   std::optional<Headers> headers;
   std::optional<std::string> body;
 };
 
-/// Whether a header is the page's to set, and nothing but a header.
+/// Whether a page may set this header, and its value is safe.
 bool may_set(std::string_view name, std::string_view value) {
   static constexpr std::string_view ours[] = {
       "authorization", "host", "cookie", "content-length", "connection", "upgrade", "transfer-encoding"};
@@ -106,7 +106,7 @@ Result<void> ws_proxy_send(WebSockets& sockets, std::string id, std::string mess
 }
 void ws_proxy_close(WebSockets& sockets, std::string id) { sockets.close(id); }
 
-/// The servers at which an account's token is looked for: the service's, and the one in the settings.
+/// Returns which servers to search for an account's token: the service, and the server in the settings.
 std::function<bool(const std::string&)> searched_servers(const Service& service,
                                                          settings::StoreFiles& files) {
   auto url = settings::Settings(files.settings()).self_hosted_url();

@@ -2,11 +2,12 @@
 
 #include "desk/commands.h"
 
-/// What pages ask the servers of the accounts. Pages never hold a session token: it is put on their requests
-/// and taken off the answers here, and goes to no server but the account's own.
+/// Requests of pages to the servers of the accounts. Pages never get a session token: the back end adds it to
+/// their requests, removes it from the responses, and sends it only to the account's own server.
 namespace vostel::account {
 
-/// Needs the states SessionTokens and WebSockets of a scope, and what the account's commands need.
+/// Requires the states ServerSessions and WebSockets of a scope, and those that the account's commands
+/// require.
 void add_proxy_commands(desk::Commands& commands);
 
 }  // namespace vostel::account

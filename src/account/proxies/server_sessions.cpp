@@ -73,8 +73,8 @@ Task<platform::HttpHeaders> ServerSessions::headers_for(ServerSession session) {
   co_return platform::HttpHeaders{{"Authorization", fmt::format("Bearer {}", token->view())}};
 }
 
-/// Gives the token that waits to the user of a session. What the signed-in account asks while somebody signs
-/// in to another one doesn't take it.
+/// Stores the waiting token for the user of a session. But if the signed-in account already has a token, the
+/// waiting one belongs to another account that is signing in, and stays.
 Task<> ServerSessions::claim(const ServerSession& session) {
   if (!waiting_.contains(session.origin)) co_return;
   auto* signed_in = scope_.user_id();

@@ -11,18 +11,18 @@ namespace vostel::account {
 class Keychain;
 struct UserVault;
 
-/// A place where an account has a session, or will have one.
+/// An account's session with a server. It may not have begun yet.
 struct ServerSession {
   std::string origin;                  ///< of the server
-  std::optional<std::string> user_id;  ///< nobody while somebody signs in: the server says first who it was
+  std::optional<std::string> user_id;  ///< empty during a sign-in, until the server has said who the user is
 };
 
-/// The accounts' sessions with their servers: which of them pages may use, and the tokens on their way
-/// between the servers and the credential store.
+/// The accounts' sessions with their servers: decides which of them pages may use, and moves tokens between
+/// the servers and the credential store.
 ///
-/// A server hands a new token out in an answer. Where the request named its user, it is kept for them. Else
-/// it waits for the next request that does, and goes with the scope: so a sign-in names its user before it
-/// opens the account.
+/// A server sends a new token in a response. If the request named its user, the token is stored for that
+/// user. Otherwise it waits for the next request that does, and is lost when the account changes: so a
+/// sign-in must name its user before it opens the account.
 class ServerSessions {
  public:
   struct States {
@@ -33,14 +33,15 @@ class ServerSessions {
   };
   ServerSessions(Scope& scope, States states) : scope_(scope), states_(std::move(states)) {}
 
-  /// With the service that this build belongs to.
+  /// Returns the session with the service that this build belongs to.
   Result<ServerSession> with_cloud(std::string_view url, std::optional<std::string> user_id) const;
-  /// With that, or with the account's own server. While nobody is signed in that is the one in the settings.
+  /// Returns the session with the service or with the account's own server. While no account is signed in,
+  /// that is the server in the settings.
   Task<Result<ServerSession>> with_any(std::string url, std::optional<std::string> user_id) const;
 
-  /// The headers that make a request one of the session; none when this device has no token for it.
+  /// Returns the headers that authorize a request; none when this device has no token for the session.
   Task<platform::HttpHeaders> headers_for(ServerSession session);
-  /// Keeps what an answer brought: a new token, and the key of the server's offline permits.
+  /// Stores what a response contains: a new token, and the key for the server's offline permits.
   Task<> keep(ServerSession session, const platform::HttpResponse& response);
 
   void close() { waiting_.clear(); }

@@ -23,7 +23,7 @@ constexpr Log log{"vostel_lib::ws_proxy"};
 const desk::EventOf<WebSocketMessage> socket_message("ws-proxy-message-");
 const desk::EventOf<WebSocketEnd> socket_closed("ws-proxy-closed-");
 
-/// The messages that a page hasn't taken yet.
+/// The messages that the page hasn't received yet.
 class Untaken {
  public:
   void add(size_t size, std::weak_ptr<void> message) {
@@ -31,7 +31,7 @@ class Untaken {
     size_ += size;
   }
 
-  /// Waits until they are few enough for another one. False when the page seems to take none any more.
+  /// Waits until there is room for another message. Returns false if the page receives none for too long.
   Task<bool> are_few(WebSockets::Limits limits) {
     auto end = std::chrono::steady_clock::now() + limits.patience;
     while (count() > limits.untaken) {
@@ -59,7 +59,7 @@ Task<Result<std::string>> WebSockets::open(std::string window, std::string url,
                                            std::optional<std::string> id) {
   if (!id) id = new_id();
   if (!sockets_.try_emplace(*id, window).second) co_return fail("A WebSocket with this id already exists.");
-  // The place is taken, and given back unless a socket comes of it.
+  // Reserves the id. It is released unless a socket opens.
   std::shared_ptr<void> place(nullptr, [&](void*) {
     if (auto found = sockets_.find(*id); found != sockets_.end() && !found->second.socket)
       sockets_.erase(found);

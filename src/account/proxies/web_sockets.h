@@ -8,14 +8,15 @@ namespace vostel::account {
 
 /// The WebSockets that pages have open to the servers of the account.
 ///
-/// A message reaches the page that opened one as "ws-proxy-message-ID", and its end, just once, as
-/// "ws-proxy-closed-ID". A page that chooses the id itself can listen before anything comes.
-/// One that takes no messages any more keeps its server waiting for a while, and then loses it.
+/// The page that opened a socket gets each message as the event "ws-proxy-message-ID", and the end, exactly
+/// once, as "ws-proxy-closed-ID". If the page chooses the id itself, it can subscribe before the first
+/// message. If the page stops receiving messages, the server has to wait at first, and then the socket is
+/// closed.
 class WebSockets {
  public:
   struct Limits {
-    size_t untaken = 16 << 20;                   ///< bytes that wait for the page
-    std::chrono::milliseconds patience{10'000};  ///< with a page that leaves them there
+    size_t untaken = 16 << 20;                   ///< bytes that the page hasn't received yet
+    std::chrono::milliseconds patience{10'000};  ///< how long to wait for a page that receives nothing
   };
   WebSockets(Scope& scope, const desk::Events& events, ServerSessions& sessions, platform::HttpsClient& https)
       : WebSockets(scope, events, sessions, https, Limits{}) {}
@@ -23,13 +24,13 @@ class WebSockets {
              Limits limits)
       : scope_(scope), events_(events), sessions_(sessions), https_(https), limits_(limits) {}
 
-  /// Gives the id.
+  /// Returns the id.
   Task<Result<std::string>> open(std::string window, std::string url, std::optional<std::string> user_id,
                                  std::optional<std::string> id);
   Result<void> send(const std::string& id, std::string message);
   void close(const std::string& id);
 
-  /// A window is gone, with all that its page had open.
+  /// Closes the sockets of a window's page after the window was closed.
   void window_gone(const std::string& window);
   void close();
 
@@ -37,7 +38,7 @@ class WebSockets {
   struct Open {
     std::string window;
     std::shared_ptr<platform::WebSocket> socket;  ///< null while it is being opened
-    bool unwanted = false;                        ///< was closed before it was open
+    bool unwanted = false;                        ///< closed before it was open
   };
   Task<> relay(std::string id, Open open);
 

@@ -43,7 +43,7 @@ class Proxies : public test::CommandTest {
     add_proxy_commands(commands);
   }
 
-  /// The service of this build.
+  /// Sets the service of this build.
   void belong_to(std::string_view url, const std::string& certificate) {
     service.origin = must(origin_of(url));
     commands.share(https.emplace(platform::HttpsClient::Options{.trusted_certificate = certificate}));
@@ -57,7 +57,7 @@ class Proxies : public test::CommandTest {
     }());
   }
 
-  /// Begins a call that a page waits for; `wait` gives its answer.
+  /// Begins a call as a page does; `wait` returns its response.
   using Pending = std::shared_ptr<std::optional<desk::Answer>>;
   Pending begin(std::string name, json::object arguments) {
     auto pending = std::make_shared<std::optional<desk::Answer>>();
@@ -106,7 +106,7 @@ class Fetches : public Proxies {
  protected:
   Fetches() { belong_to(server.url(), server.certificate()); }
 
-  /// Fetches for a user, or for nobody yet, and gives the authorization that the server has seen.
+  /// Fetches with or without a user id, and returns the authorization that the server received.
   std::string fetch(json::value user_id = nullptr, json::object more = {}) {
     more["url"] = server.url() + "/x";
     more["userId"] = std::move(user_id);
@@ -130,14 +130,14 @@ class Fetches : public Proxies {
   json::value last;
 };
 
-TEST_F(Fetches, KeepTokensFromThePages) {
+TEST_F(Fetches, HideSessionTokensFromPages) {
   next = {201, "welcome \xff", {}, {{"Set-Auth-Token", "t1"}, {"Set-Cookie", "c"}, {"ETag", "e"}}};
   EXPECT_EQ(fetch(nullptr, {{"body", "hello"}}), "");
   EXPECT_EQ(request.body(), "hello");
   EXPECT_EQ(last, json::value({{"status", 201},
                                {"headers", {{"content-length", "9"}, {"etag", "e"}}},
                                {"body", "welcome \ufffd"}}));
-  EXPECT_EQ(fetch(), "Bearer t1");  // the sign-in goes on
+  EXPECT_EQ(fetch(), "Bearer t1");  // the sign-in continues
   EXPECT_EQ(token_of("u1"), "none");
   EXPECT_EQ(fetch("u1"), "Bearer t1");
   EXPECT_EQ(token_of("u1"), "t1");
@@ -149,14 +149,14 @@ TEST_F(Fetches, KeepTokensFromThePages) {
   EXPECT_EQ(fetch("u1"), "Bearer t2");
   EXPECT_EQ(fetch("u2"), "");
 
-  // Who is signed in doesn't get the token of who signs in now.
+  // The signed-in account must not get the token of another account that is signing in.
   next = {200, "", {}, {{"set-auth-token", "other"}}};
   fetch();
   EXPECT_EQ(fetch("u1"), "Bearer t2");
   EXPECT_EQ(fetch("u2"), "Bearer other");
 }
 
-TEST_F(Fetches, KeepTheKeyOfOfflinePermits) {
+TEST_F(Fetches, StoreTheKeyOfOfflinePermits) {
   auto permit = [](ByteView key) {
     return json::serialize(json::object{{"offlinePermit", {{"signingPublicKey", to_base64(key)}}}});
   };
@@ -171,7 +171,7 @@ TEST_F(Fetches, KeepTheKeyOfOfflinePermits) {
   EXPECT_EQ(secrets_of("u1").permit_key->view(), to_base64(key));
 }
 
-TEST_F(Fetches, AreWhatThePageMaySet) {
+TEST_F(Fetches, SendOnlyHeadersThatPagesMaySet) {
   keep_token("u1", "t");
   EXPECT_EQ(
       fetch("u1",
@@ -187,7 +187,7 @@ TEST_F(Fetches, AreWhatThePageMaySet) {
             "Invalid method: invalid HTTP method");
 }
 
-TEST_F(Fetches, GoToNoServerButTheAccountsOwn) {
+TEST_F(Fetches, ReachOnlyTheAccountsOwnServer) {
   auto refusal = [&](std::string command, std::string url, json::value user_id = nullptr) {
     auto fetched = answer(command, {{"url", url}, {"method", "GET"}, {"userId", user_id}});
     return fetched ? "" : fetched.error().text;
@@ -216,7 +216,7 @@ TEST_F(Fetches, GoToNoServerButTheAccountsOwn) {
   EXPECT_EQ(refusal("selfhosted_fetch", server.url(), "u2"), foreign);
 }
 
-TEST_F(Fetches, AreDroppedWhenTheAccountChanges) {
+TEST_F(Fetches, FailWhenTheAccountChangesMeanwhile) {
   slow = true;
   auto late = begin("cloud_fetch", {{"url", server.url()}, {"method", "GET"}, {"userId", "u1"}});
   while (!asked.try_acquire()) context.poll_one();
@@ -227,7 +227,7 @@ TEST_F(Fetches, AreDroppedWhenTheAccountChanges) {
   EXPECT_EQ(token_of("u1"), "none");
 }
 
-TEST_F(Fetches, NeedATokenThatCanBeDeletedAlone) {
+TEST_F(Fetches, KeepOtherSecretsWhenTheTokenIsDeleted) {
   keep_token("u1", "t");
   must(keychain.change([&](UnifiedVault& vault) -> Result<void> {
     vault.servers[*service.origin]["u1"].sek = SecureString("sek");
@@ -238,7 +238,7 @@ TEST_F(Fetches, NeedATokenThatCanBeDeletedAlone) {
     return call("keychain_has_token", {{"userId", user_id}}).as_bool();
   };
   EXPECT_TRUE(has_token("u1"));
-  EXPECT_FALSE(has_token("u2"));  // at a server that isn't used any more
+  EXPECT_FALSE(has_token("u2"));  // at a server that is no longer used
   call("keychain_delete_token", {{"userId", "u1"}});
   call("keychain_delete_token", {{"userId", "u3"}});
   EXPECT_FALSE(has_token("u1"));
@@ -264,7 +264,7 @@ class Sockets : public Proxies {
     call("ws_proxy_send", {{"id", id}, {"message", text}});
   }
 
-  /// The next event: its window, its name and its payload.
+  /// Returns the next event: its window, its name and its payload.
   std::string next_event() {
     while (sent.empty()) context.run_one();
     auto event = std::move(sent.front());
@@ -275,7 +275,7 @@ class Sockets : public Proxies {
   test::WebSocketServer server;
 };
 
-TEST_F(Sockets, TalkToTheirPage) {
+TEST_F(Sockets, ExchangeMessagesWithTheirPage) {
   EXPECT_EQ(open({{"id", "mine"}}), "mine");
   EXPECT_EQ(error_of("ws_proxy_open", {{"url", server.url()}, {"id", "mine"}}),
             "A WebSocket with this id already exists.");
@@ -293,7 +293,7 @@ TEST_F(Sockets, TalkToTheirPage) {
             "Not a server of the signed-in account");
 }
 
-TEST_F(Sockets, WaitForAPageThatIsSlowAndNotForOneThatIsStuck) {
+TEST_F(Sockets, WaitForASlowPageAndCloseWhenItStopsReading) {
   auto id = open();
   std::string text(600, 'x');
   for (int message = 0; message < 4; ++message) say(id, text);
@@ -302,7 +302,7 @@ TEST_F(Sockets, WaitForAPageThatIsSlowAndNotForOneThatIsStuck) {
   };
   hear(2);
   context.run_for(50ms);
-  EXPECT_EQ(sent.size(), 2u);  // the page has more than it may have
+  EXPECT_EQ(sent.size(), 2u);  // the limit of unread messages is exceeded
   sent.pop_front();
   hear(2);
   hear(3);
@@ -310,7 +310,7 @@ TEST_F(Sockets, WaitForAPageThatIsSlowAndNotForOneThatIsStuck) {
             R"({"code":1009,"reason":"The page is not reading messages fast enough."})");
 }
 
-TEST_F(Sockets, GoWithTheirWindowAndTheirAccount) {
+TEST_F(Sockets, CloseWithTheirWindowAndTheirAccount) {
   open({{"id", "a"}});
   keys.scope()->get<WebSockets>().window_gone("detached-1");
   say("a", "still there");
