@@ -10,7 +10,7 @@ CacheResult<void> delete_account_rows(Database& db, std::string_view user_id) {
   auto transaction = TRY(Transaction::begin(db, "Failed to begin purge"));
   auto purge = [&](std::string_view table, std::string_view column,
                    std::string_view condition) -> CacheResult<void> {
-    // A database of an older schema is purged before it is rebuilt, and may lack some of them.
+    // Accounts are also purged from databases of an older schema, which may lack some of these tables.
     auto columns = TRY(read_table_columns(db, table));
     if (std::ranges::find(columns, column) == columns.end()) return {};
     auto sql = fmt::format("DELETE FROM {} WHERE {} {}", table, column, condition);

@@ -2,13 +2,13 @@
 
 #include "cache/sql.h"
 
-/// The rows that go when an account goes.
+/// Deleting the rows of an account.
 namespace vostel::cache {
 
-/// Deletes all that the database holds for one account, or nothing.
+/// Deletes all rows that the database has for one account. After an error, nothing is deleted.
 CacheResult<void> delete_account_rows(Database& db, std::string_view user_id);
 
-/// What a wipe may take without touching another account.
+/// How much a wipe may delete without affecting other accounts.
 enum class WipeScope { WholeCache, NothingNamed, NamedAccountOnly };
 CacheResult<WipeScope> decide_wipe_scope(Database& db, const std::optional<std::string>& user_id,
                                          bool copies_hold_rows);

@@ -44,7 +44,7 @@ Task<Result<CacheInitStatus>> Cache::init() {
   std::optional<rt::Mutex::Lock> lock;
   uint64_t failed_before = failed_attempts_;
   if (!open_) lock = co_await opening_.lock();
-  // Who has waited for an attempt that failed has had its own.
+  // The attempt that this call has waited for failed. It counts as its own.
   if (!open_ && failed_attempts_ != failed_before) co_return CacheInitStatus::degraded;
   if (open_) {
     log.info("[CacheCommands] Cache already initialized");
@@ -130,7 +130,7 @@ Task<Result<void>> Cache::require_available() {
 }
 
 CacheResult<void> Cache::remove_rows_of(Database& db, const std::string& user_id) {
-  // Noted first: rows that came back from a copy later would undo what was told to be done.
+  // Must come first: otherwise rows from a copy could be restored later.
   TRY(note_account_removal(path_, user_id));
   return delete_account_rows(db, user_id);
 }
@@ -143,7 +143,7 @@ Task<Result<bool>> Cache::wipe(std::optional<std::string> user_id) {
   auto lock = co_await opening_.lock();
   if (!open_) co_return fail("Cache not initialized; nothing was deleted");
 
-  // Decided and done in one turn, so that nobody adds rows in between.
+  // Decides and deletes in one step, so that no rows can be added in between.
   auto wiped = co_await in_turn([this, user_id, open = open_]() -> CacheResult<bool> {
     auto scope = TRY(open->with_cache_db(
         [&](Database& db) { return decide_wipe_scope(db, user_id, set_aside_copies_hold_rows(path_)); }));

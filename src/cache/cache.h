@@ -6,49 +6,49 @@
 
 namespace vostel::cache {
 
-/// What the pages are told about the database.
+/// The state of the database, as reported to the pages.
 enum class CacheInitStatus {
   ready,
-  recovered_from_reset,  ///< open, but new or incomplete: a full synchronisation must fill it
-  degraded,              ///< none could be opened; the program runs without
+  recovered_from_reset,  ///< open, but new or incomplete: needs a full synchronization
+  degraded,              ///< could not be opened; the program runs without it
 };
 BOOST_DESCRIBE_ENUM(CacheInitStatus, ready, recovered_from_reset, degraded)
 
-/// What the database takes from the device that it lies on.
+/// What the database needs from the device that it is stored on.
 struct Device {
   std::function<Task<CacheResult<DeviceKeys>>()> keys;
-  /// Adds what a new database must hold from its first moment.
+  /// Adds the rows that a new database must have from the start.
   std::function<CacheResult<void>(Database&, const crypto::DeviceKeys&)> prepare_new;
 };
 
-/// The database in which the back end and the pages keep their rows, opened when somebody first needs it.
+/// The database in which the back end and the pages store their rows. It is opened on first use.
 ///
-/// Whoever wants rows hands over a group of statements. Groups run one after another on the blocking pool, so
-/// each finds the database as the one before left it, and no other statement comes between its own:
+/// Callers pass a group of statements. Groups run one after another on the blocking pool, so no other
+/// statement runs between those of a group:
 ///
 ///     auto accounts = CO_TRY(co_await cache.use([](Database& db, const crypto::DeviceKeys& keys) {
 ///       return list_accounts(db, keys);
 ///     }));
 ///
-/// A group gives a CacheResult, takes the keys only if it wants them, and owns what it captures. A
-/// transaction that it leaves open is undone, also when an exception leaves it.
+/// A group returns a CacheResult, takes the keys only if it needs them, and owns its captures. If it leaves a
+/// transaction open or throws, the transaction is rolled back.
 ///
 /// Used on the back end's thread.
 class Cache {
  public:
-  /// `folder` is where `cache.db` lies.
+  /// `folder` contains `cache.db`.
   Cache(const rt::Executor& back_end, const fs::path& folder, Device device);
 
-  /// Opens the database unless it is open. One that can't be opened is tried again for some seconds.
+  /// Opens the database unless it is open. Retries for 3 seconds if that fails.
   Task<Result<CacheInitStatus>> init();
 
-  /// For commands that need the database: opens it, or says that there is none.
+  /// For commands that need the database: opens it, or fails if that isn't possible.
   Task<Result<void>> require_available();
 
   bool is_open() const { return open_ != nullptr; }
   fs::path folder() const { return path_.parent_path(); }
 
-  /// Opens the database if need be and runs a group on it.
+  /// Opens the database if necessary, and runs a group on it.
   template <class Group>
   auto use(Group group) -> Task<Result<typename GroupResult<Group>::value_type>> {
     auto result = std::make_shared<std::optional<GroupResult<Group>>>();
@@ -62,15 +62,15 @@ class Cache {
     return run_for(result, with_result(std::move(group), result));
   }
 
-  /// Deletes the local data, if the database is open: all of it, or the account's when others have rows, too.
-  /// True when all is gone.
+  /// Deletes the local data if the database is open: everything, or only the account's rows when other
+  /// accounts have rows, too. Returns true when everything was deleted.
   Task<Result<bool>> wipe(std::optional<std::string> user_id);
 
-  /// Deletes all that the database and the copies set aside hold for an account.
+  /// Deletes all rows of an account, in the database and in the copies that were set aside.
   Task<Result<void>> remove_account(std::string user_id);
 
  private:
-  // Compilers take long for a coroutine: there is one for each type of result, and not for each group.
+  // One coroutine for each type of result, not for each group: coroutines take long to compile.
   using AnyGroup = std::move_only_function<void(CacheConnection&)>;
   template <class Group, class Kept>
   static AnyGroup with_result(Group group, Kept result) {
@@ -93,7 +93,7 @@ class Cache {
   }
   Task<> run_on_open(AnyGroup group);
 
-  /// Runs work on the blocking pool behind everything that was there before.
+  /// Runs work on the blocking pool after all work that was queued before.
   template <class Work>
   Task<std::invoke_result_t<Work>> in_turn(Work work) {
     return rt::run_in_turn(turn_, std::move(work));

@@ -30,7 +30,7 @@ constexpr std::string_view whole_tables[] = {
     "cache_user_host_auth_overrides",
     "cache_user_folder_favorites",
 };
-/// Their ids are only numbers, which another row may have got since.
+/// Their ids are only numbers: the new database may already use them for other rows.
 constexpr std::string_view queues[] = {"sync_queue", "sync_quarantine", "dead_letter_queue"};
 
 bool is_native_only(std::string_view key) {
@@ -53,9 +53,9 @@ std::string join(const auto& names, std::string_view separator, auto word) {
   return text;
 }
 
-/// Reads what `which` leaves of a table; it says first whether an index may be used, since one doesn't know
-/// which rows are lost. Adds no group when nothing is left. Where a page is damaged, the rows before it and
-/// those behind it are read.
+/// Reads the rows of a table that match `which`. `which` begins with the choice of an index, as an index may
+/// list rows that are lost. Adds no group when there are no rows. If a page is damaged, the rows before and
+/// after it are read.
 template <class... Values>
 CacheResult<void> read_group(Database& from, CarriedRows& rows, CarryGroup group, std::string_view failure,
                              std::string_view which, const Values&... values) {
@@ -145,7 +145,7 @@ class TableCarrier {
     return *found;
   }
 
-  /// The row that is there wins, but a number that may only grow doesn't fall back by that.
+  /// The existing row wins, except that a value which may only increase takes the higher of both.
   CacheResult<int64_t> keep_higher_value(const std::vector<SqlValue>& row) {
     if (group_.table != "cache_metadata" || row.size() != 2) return 0;
     auto *key = std::get_if<std::string>(&row[0]), *value = std::get_if<std::string>(&row[1]);
@@ -206,7 +206,7 @@ CacheResult<CarriedRows> read_carried_rows(Database& from) {
     CarryGroup group{
         .table = std::string(table), .group = std::string(table), .whole_row_key = holds(queues, table)};
     if (table == "local_vault") {
-      // The copies come first, and the rows themselves take their places. An older database has none.
+      // The copies are read first, so that the rows themselves replace them. An older database has no copies.
       group.replace_existing = true;
       auto which = fmt::format("INDEXED BY {} WHERE mac IS NOT NULL", local_vault_copy);
       (void)read_group(from, rows, group, "Failed to read the copies of local vaults", which);
@@ -221,7 +221,7 @@ CacheResult<CarriedRows> read_carried_rows(Database& from) {
   if (!TRY(read_table_columns(from, "cache_metadata")).empty()) {
     for (auto name : {device_rows, metadata}) {
       CarryGroup group{.table = "cache_metadata", .group = std::string(name), .replace_existing = true};
-      // Without its mark of the last full synchronisation the new database gets a new one.
+      // Leaves out the marker of the last full synchronization, so that the new database gets one.
       TRY(read_group(from, rows, std::move(group), "Failed to read carried metadata",
                      "NOT INDEXED WHERE (key GLOB ?1) = ?2 AND key <> ?3 AND NOT key GLOB ?4",
                      "personal_sync_*", name == device_rows, "last_full_sync", "last_full_sync:*"));

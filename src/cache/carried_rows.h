@@ -2,18 +2,18 @@
 
 #include "cache/sql.h"
 
-/// Rows that no server can give back, on their way from a database that is replaced into the one that takes
-/// its place. They travel in named groups, and a group arrives whole or not at all.
+/// Moves rows that no server has from a database that is being replaced into its successor. The rows are in
+/// named groups, and a group is carried completely or not at all.
 namespace vostel::cache {
 
-/// Rows of one table. A group may have several of these.
+/// Rows of one table. Several of these can have the same group name.
 struct CarryGroup {
   std::vector<std::string> columns;
   std::vector<std::vector<SqlValue>> rows;
   std::string table;
   std::string group;
-  bool replace_existing = false;  ///< in a new database, where only its own first rows can be in the way
-  bool whole_row_key = false;     ///< only a row with all the same values is the same row
+  bool replace_existing = false;  ///< used for a new database, where only its own initial rows can conflict
+  bool whole_row_key = false;     ///< rows are the same only if all their values are equal
 };
 
 struct IdCounter {
@@ -30,7 +30,7 @@ struct CarriedRows {
 
 enum class CarryMode {
   rebuild,        ///< the target is new
-  keep_existing,  ///< the target is in use, and its rows win
+  keep_existing,  ///< the target is in use, and its rows take precedence
 };
 
 struct CarryReport {
@@ -40,13 +40,14 @@ struct CarryReport {
 
 CacheResult<CarriedRows> read_carried_rows(Database& from);
 
-/// Whether this version can carry the group; "*" stands for all.
+/// Whether this version can carry the group; "*" stands for all groups.
 bool is_known_carry_group(std::string_view name);
 
-/// A group that can't be carried costs only itself. An error means that nothing was.
+/// Groups that can't be carried are reported, and the others are still written. After an error, nothing was
+/// written.
 CacheResult<CarryReport> restore_device_rows(Database& into, const CarriedRows& rows, CarryMode mode);
 
-/// The account's entries that exist on this device only.
+/// Counts the account's entries that exist on this device only.
 CacheResult<int64_t> count_device_rows(Database& db, std::string_view user_id);
 
 }  // namespace vostel::cache

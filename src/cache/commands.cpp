@@ -9,7 +9,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::commands"};
 
-/// The status as JSON inside the text: pages get the word with its quotes.
+/// Returns the status as JSON text: pages expect the word with its quotes.
 Task<Result<std::string>> cache_init_device(Cache& cache) {
   co_return record::to_text(CO_TRY(co_await cache.init()));
 }
@@ -21,7 +21,7 @@ Task<Result<std::string>> cache_init(Cache& cache, std::string userId) {
 
 bool cache_is_initialized(Cache& cache) { return cache.is_open(); }
 
-/// At most 100 bytes, and no half of a character.
+/// Returns at most 100 bytes, without cutting a character in half.
 std::string_view beginning_of(std::string_view sql) {
   size_t end = std::min<size_t>(sql.size(), 100);
   while (end > 0 && end < sql.size() && (sql[end] & 0xc0) == 0x80) --end;

@@ -24,7 +24,7 @@ constexpr Setting settings[] = {
     {"PRAGMA synchronous = FULL;", "Failed to set synchronous"},
     {"PRAGMA checkpoint_fullfsync = ON;", "Failed to set checkpoint_fullfsync"},
     {"PRAGMA foreign_keys = ON;", "Failed to enable foreign keys"},
-    // Every page that isn't kept must be decrypted again: 32 MiB hold what most people have.
+    // A page that isn't cached must be decrypted again. 32 MiB hold the whole database of most users.
     {"PRAGMA cache_size = -32768;", "Failed to set cache_size"},
 };
 
@@ -44,7 +44,7 @@ CacheResult<void> apply_cache_key(Database& db, const crypto::Key32& key) {
 
   SecureString digits(to_hex(key));
   std::string statement;
-  statement.reserve(100);  // a buffer that grows leaves the key behind
+  statement.reserve(100);  // a growing buffer would leave the key in freed memory
   statement.append("PRAGMA key = \"x'").append(digits.view()).append("'\";");
   SecureString secret(std::move(statement));
   if (auto applied = db.batch(secret.view().data()); !applied)
@@ -53,7 +53,7 @@ CacheResult<void> apply_cache_key(Database& db, const crypto::Key32& key) {
   return {};
 }
 
-/// A wrong key only shows when the first page is read.
+/// A wrong key is detected only when the first page is read.
 CacheResult<void> verify_cache_key(Database& db) {
   log.debug("[CacheConnection] Verifying encryption key...");
   auto read = [&]() -> Result<bool, SqlFault> {
@@ -119,7 +119,7 @@ CacheResult<void> CacheConnection::reopen_if_lost() {
   if (!is_open()) return refuse(Kind::InvalidState, "Cache not initialized");
   db_ = TRY(open_encrypted_connection(path_, *keys_, Database::Mode::existing));
   auto prepared = prepare();
-  if (!prepared) db_.reset();  // never without its guards
+  if (!prepared) db_.reset();  // never use it without its guards
   return prepared;
 }
 

@@ -11,22 +11,23 @@ namespace vostel::cache {
 
 using DeviceKeys = std::shared_ptr<const crypto::DeviceKeys>;
 
-/// What opening the database did.
+/// What happened when the database was opened.
 struct CacheOpenReport {
-  bool replaced = false;              ///< it is new, in place of one that this device can't read
-  bool rebuilt = false;               ///< it has a newer schema and took the device's own rows over
-  bool damaged = false;               ///< it was rebuilt from what was left of a damaged one
-  std::vector<std::string> left_out;  ///< groups of such rows that still lie in a copy; "*" is all
+  bool replaced = false;              ///< new, as this device could not read the old one
+  bool rebuilt = false;               ///< new schema; the device's own rows were carried over
+  bool damaged = false;               ///< rebuilt from the readable pages of a damaged one
+  std::vector<std::string> left_out;  ///< groups of such rows that are still only in a copy; "*" is all
 
-  /// Whether this opening lost rows, at least for now. What an earlier one left in a copy has been told then.
+  /// Whether rows were lost on this opening, at least for now. Rows that an earlier one left in a copy were
+  /// reported then.
   bool lost_rows() const { return replaced || damaged || (rebuilt && !left_out.empty()); }
 };
 
-/// Opens one encrypted file and makes it ready. A file that this key doesn't open gives CorruptionDetected.
+/// Opens an encrypted file and configures it. Fails with CorruptionDetected if this key doesn't open it.
 CacheResult<Database> open_encrypted_connection(const fs::path& path, const crypto::DeviceKeys& keys,
                                                 Database::Mode mode);
 
-/// The same without the settings of a live database: for one that is only read out.
+/// The same without the settings of a live database, for one that is only read.
 CacheResult<Database> open_to_read_out(const fs::path& path, const crypto::DeviceKeys& keys);
 
 namespace detail {
@@ -42,28 +43,28 @@ auto call(Group& group, Database& db, const crypto::DeviceKeys& keys) {
 }
 }  // namespace detail
 
-/// A CacheResult: what a group of statements gives. It is called with the database and, if it takes them, the
-/// keys of the device.
+/// The CacheResult that a group of statements returns. The group is called with the database and, if it takes
+/// them, the device's keys.
 template <class Group>
 using GroupResult = decltype(detail::call(std::declval<Group&>(), std::declval<Database&>(),
                                           std::declval<const crypto::DeviceKeys&>()));
 
-/// The one open connection to `cache.db`. One group at a time runs on it; Cache sees to that.
+/// The only open connection to `cache.db`. It runs one group at a time; Cache ensures that.
 class CacheConnection {
  public:
-  /// Adds what a database must hold that has lost the row on which account is active, or never had it.
+  /// Adds the row that says which account is active, when a new database needs it.
   using BeginState = std::function<CacheResult<void>(Database&, const crypto::DeviceKeys&)>;
 
-  /// Takes the files from whatever state they are in to an open database.
+  /// Recovers the files after an interrupted run if necessary, and opens the database.
   static CacheResult<CacheConnection> open(const fs::path& path, DeviceKeys keys,
                                            BeginState begin_state = {});
 
-  /// Creates what the schema lacks, and the guards that hold pages off.
+  /// Creates what the schema lacks, and the guards against writes from pages.
   CacheResult<void> prepare();
 
-  /// Runs a group of statements. When it leaves a transaction open, the connection is dropped, which undoes
-  /// it for certain, and the next group gets a new one. When it finds the file damaged, the database is
-  /// rebuilt from what is left, and the group runs again if it can.
+  /// Runs a group of statements. If it leaves a transaction open, the connection is closed, which rolls it
+  /// back reliably, and the next group gets a new connection. If it finds the file damaged, the database is
+  /// rebuilt from its readable pages, and the group runs again if possible.
   template <class Group>
   auto with_cache_db(Group&& group) -> GroupResult<std::remove_reference_t<Group>> {
     auto result = run(group);
@@ -77,7 +78,7 @@ class CacheConnection {
       return result;
   }
 
-  /// For good: groups that still come fail.
+  /// Closes the connection for good: later groups fail.
   void close() {
     db_.reset();
     keys_.reset();

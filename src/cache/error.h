@@ -6,32 +6,32 @@
 
 namespace vostel::cache {
 
-/// Why the database, the device's keys or a protected row failed. The kind decides what the user reads; the
-/// detail names the step and SQLite's own words, for the log only.
+/// Why the database, the device's keys or a protected row failed. The kind decides which message the user
+/// gets. The detail names the step and SQLite's message, and appears only in the log.
 struct CacheError {
   enum class Kind {
     ConnectionFailed,
     OperationFailed,
-    NotFound,       ///< the detail is the entry's id, and the user reads it
+    NotFound,       ///< the detail is the entry's id and appears in the message
     AlreadyExists,  ///< the same
     SerializationFailed,
     DeserializationFailed,
     TransactionFailed,
     MigrationFailed,
     InvalidState,
-    CorruptionDetected,  ///< not written by this device, changed since, or unreadable with its key
+    CorruptionDetected,  ///< not written by this device, modified since, or unreadable with its key
     ConflictDetected,
     EncryptionError,
     KeyDerivationFailed,
-    KeyringUnavailable,  ///< locked, or not running: a later call may succeed
-    KeyringLacksKey,     ///< it answers, but what this device has was encrypted with a key from elsewhere
+    KeyringUnavailable,  ///< locked or not running: a later call may succeed
+    KeyringLacksKey,     ///< available, but without the key that this device's data was encrypted with
   };
 
   Kind kind;
   std::string detail;
 
-  std::string user_text() const;    ///< what commands answer
-  std::string description() const;  ///< what the log gets
+  std::string user_text() const;    ///< the message that commands return
+  std::string description() const;  ///< the message for the log
   operator Error() const { return {user_text(), description()}; }
 };
 

@@ -35,8 +35,8 @@ void move_journals(const fs::path& from, const fs::path& to) {
     if (there(beside(from, suffix))) fs::rename(beside(from, suffix), beside(to, suffix), ignored);
 }
 
-/// The copies set aside and what lies beside them: all whose name, behind the copies' common beginning, is
-/// wanted.
+/// Returns the files of copies that were set aside. `wanted` decides by the part of the name after the common
+/// prefix.
 std::vector<fs::path> files_set_aside(const fs::path& db, auto wanted) {
   std::vector<fs::path> found;
   std::string prefix = db.filename().string() + ".set-aside-";
@@ -51,7 +51,7 @@ std::vector<fs::path> files_set_aside(const fs::path& db, auto wanted) {
 CacheResult<void> move_copy_back(const fs::path& copy, const fs::path& db) {
   log.warn("[CacheConnection] No cache, but one set aside at {}; moving it back", copy.string());
   constexpr std::string_view failure = "Failed to move the cache set aside back";
-  // The note goes first: it names accounts that were removed since, and their rows must go again.
+  // The note is moved first: it names accounts that were removed since, whose rows must be deleted again.
   auto note = beside(copy, note_suffix);
   if (there(note)) TRY(move_file(note, beside(db, note_suffix), failure));
   remove_journals(db);
@@ -100,7 +100,7 @@ CacheResult<void> move_file(const fs::path& from, const fs::path& to, std::strin
   std::error_code error;
   fs::rename(from, to, error);
   if (error) return refuse(Kind::OperationFailed, std::string(failure) + ": " + error.message());
-  // The next step relies on this one having reached the disk.
+  // The next step relies on this one being on the disk.
   if (int folder = ::open(to.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); folder >= 0) {
     ::fsync(folder);
     ::close(folder);
@@ -142,7 +142,8 @@ CacheResult<void> move_cache_aside(const fs::path& db, const fs::path& target) {
 }
 
 CacheResult<std::optional<fs::path>> set_aside_cache_files(const fs::path& db) {
-  // A note beside the live database is about its rows; a copy with one would be taken for readable.
+  // A note beside the live database is about that one's rows. With a note, the copy would be taken for a
+  // readable one.
   remove_file(beside(db, note_suffix));
   if (!there(db)) {
     remove_journals(db);
@@ -225,13 +226,13 @@ CacheResult<void> delete_cache_files(const fs::path& db) {
 
 CacheResult<void> recover_cache_files(const fs::path& db) {
   TRY(settle(db));
-  // What a run left behind that ended while it mended a damaged database.
+  // Files of a run that ended while it repaired a damaged database.
   for (auto suffix : unfinished) remove_database_files(beside(db, suffix));
   for (auto& file : files_set_aside(db, [](auto name) {
          return std::ranges::any_of(unfinished, [&](auto suffix) { return name.contains(suffix); });
        }))
     remove_file(file);
-  // Notes that belong to no copy any more, and those whose writer was stopped.
+  // Notes whose copy no longer exists, and partly written ones.
   for (auto& note : files_set_aside(db, [](auto name) { return name.contains(note_suffix); })) {
     std::string copy = note.string();
     copy.resize(copy.rfind(note_suffix));

@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::string_view owner_failure = "Failed to install the owner guards";
 
-/// As the inside of a name in double quotes.
+/// Escapes a name for use in double quotes.
 std::string in_quotes(const std::string& name) { return boost::replace_all_copy(name, "\"", "\"\""); }
 
 CacheResult<void> guard_table(Database& db, const std::string& table) {
@@ -27,7 +27,7 @@ CacheResult<void> guard_table(Database& db, const std::string& table) {
     BEGIN SELECT RAISE(ABORT, 'a cache row never changes its owner'); END)",
                          name)));
 
-  // Where the owner is part of the key, an insert can't take another owner's row.
+  // If the owner is part of the key, an insert can't replace another owner's row.
   auto keys = TRY(read_key_columns(db, table, owner_failure));
   if (keys.empty() || std::ranges::find(keys, "cacheOwnerUserId") != keys.end()) return {};
   std::string same_key;
@@ -40,7 +40,7 @@ CacheResult<void> guard_table(Database& db, const std::string& table) {
                             name, same_key));
 }
 
-/// True for a row whose key is the back end's own.
+/// A condition that is true for rows whose key only the back end may write.
 std::string is_native_only(std::string_view row) {
   std::string condition;
   for (auto pattern : native_only_keys)
@@ -77,7 +77,7 @@ CacheResult<void> install_native_only_guards(Database& db) {
       INSERT INTO temp.{0} (yes) VALUES (1);)",
                       native_writer);
   add("insert", is_native_only("NEW"));
-  // The last case moves a row onto the row id of a protected one.
+  // The last case moves a row to the row id of a protected one.
   add("update", is_native_only("OLD") + " OR " + is_native_only("NEW") +
                     " OR (NEW.rowid IS NOT OLD.rowid AND EXISTS (SELECT 1 FROM main.cache_metadata AS held"
                     " WHERE held.rowid = NEW.rowid AND " +

@@ -11,7 +11,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::connection"};
 
-/// A copy that became the live database again may hold accounts that were removed since.
+/// A copy that became the live database again may contain accounts that were removed since.
 CacheResult<void> purge_removed_accounts(Database& db, const fs::path& path) {
   auto note = load_pending_note(path);
   if (note && !*note) return {};
@@ -27,7 +27,7 @@ CacheResult<void> purge_removed_accounts(Database& db, const fs::path& path) {
   return {};
 }
 
-/// Builds a new database of what is left of a damaged one, which stays beside it.
+/// Builds a new database from the readable pages of a damaged one, which is set aside.
 CacheResult<std::pair<Database, CacheOpenReport>> rebuild_from_damaged(const fs::path& path,
                                                                        const crypto::DeviceKeys& keys) {
   MendedCopy mended(path);
@@ -55,14 +55,14 @@ CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceK
              db.error().description());
     auto rebuilt = rebuild_from_damaged(path, *keys);
     if (rebuilt) return made(std::move(rebuilt->first), std::move(rebuilt->second));
-    // A full disk, say: the database stays where it is, and the next start tries again.
+    // For example, the disk is full: the database stays where it is, and the next start tries again.
     if (rebuilt.error().kind != Kind::CorruptionDetected) return std::unexpected(rebuilt.error());
     log.warn("[CacheConnection] Key mismatch detected - setting database aside and recreating.");
     if (auto kept = TRY(set_aside_cache_files(path)))
       log.warn("[CacheConnection] Unreadable database kept at {}", kept->string());
     auto fresh = TRY(open_encrypted_connection(path, *keys, Database::Mode::create));
     log.info("[CacheConnection] Database recovered successfully");
-    // The key may be back after it was away: then an older copy opens again.
+    // If the key was missing before and is available again, older copies can be read now.
     auto left_out = take_in_rows_left_behind(fresh, path, *keys);
     return made(std::move(fresh), {.replaced = true, .left_out = std::move(left_out)});
   }

@@ -13,7 +13,7 @@ constexpr std::string_view first_words("SQLite format 3\0", 16);
 
 enum class Direction { open, close };
 
-/// AES-256-CBC over the page from `begin` to its usable end, in place.
+/// Runs AES-256-CBC in place, from `begin` to the end of the page's usable part.
 bool run_cipher(Direction direction, const crypto::Key32& key, Page& page, size_t begin) {
   std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> cipher(EVP_CIPHER_CTX_new(),
                                                                          EVP_CIPHER_CTX_free);
@@ -26,7 +26,7 @@ bool run_cipher(Direction direction, const crypto::Key32& key, Page& page, size_
                           static_cast<int>(usable_size - begin));
 }
 
-/// The key of the seals is made of the other one and the file's salt.
+/// The key of the seals is derived from the encryption key and the file's salt.
 crypto::Key32 derive_seal_key(const crypto::Key32& key, std::array<uint8_t, 16> salt) {
   for (auto& byte : salt) byte ^= 0x3a;
   std::array<uint8_t, crypto::Key32::length> derived{};

@@ -44,7 +44,7 @@ constexpr std::string_view table_keywords[] = {"FROM ", "INTO ", "UPDATE ", "JOI
 char to_upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c; }
 char to_lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 
-/// In upper case and with blanks for what stands in 'literals', where words mean nothing.
+/// Returns the text in upper case, with blanks in place of 'literals', whose words have no meaning here.
 std::string masked(std::string_view sql) {
   std::string mask(sql.size(), ' ');
   bool in_literal = false;
@@ -55,13 +55,13 @@ std::string masked(std::string_view sql) {
   return mask;
 }
 
-/// SQLite takes every byte beyond ASCII for part of a name, and so does this.
+/// SQLite allows every byte outside ASCII in a name, so this must do the same.
 bool is_in_name(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
          static_cast<uint8_t>(c) >= 0x80;
 }
 
-/// The table name at the beginning of `rest`; empty when something else stands there.
+/// Returns the table name at the beginning of `rest`, or an empty text if there is none.
 CacheResult<std::string> table_name(std::string_view rest) {
   constexpr std::string_view opening = "`\"[", closing = "`\"]";
   if (size_t quote = rest.empty() ? rest.npos : opening.find(rest.front()); quote != opening.npos) {
@@ -93,13 +93,13 @@ constexpr std::string_view action_names[] = {
 
 std::string_view shown(const char* text) { return text ? text : ""; }
 
-/// Logs a failed step and words it for the caller.
+/// Logs a failed step and returns the error for the caller.
 std::unexpected<CacheError> failed(std::string_view logged, std::string_view told, std::string_view reason) {
   log.error("[CacheCommands] Failed to {}: {}", logged, reason);
   return refuse(Kind::OperationFailed, fmt::format("Failed to {}: {}", told, reason));
 }
 
-/// Binds JSON values, and keeps the texts that had to be made for it.
+/// Binds JSON values and owns the texts that were created for them.
 class Parameters {
  public:
   void bind(Statement& statement, const std::vector<json::value>& params) {
@@ -149,7 +149,7 @@ json::value to_json(const SqlView& value, const json::storage_ptr& storage) {
   return std::visit(convert, value);
 }
 
-/// The columns in the order of their names; of two with one name, the later.
+/// Returns the columns sorted by name. If two have the same name, the later one is used.
 std::vector<int> order_of(const std::vector<std::string>& columns) {
   std::vector<int> order(columns.size());
   std::iota(order.begin(), order.end(), 0);
@@ -163,13 +163,13 @@ CacheResult<SqlResult> query(Statement& statement, bool only_first) {
   SqlResult result;
   for (int i = 0; i < statement.columns(); ++i) result.columns.push_back(statement.column_name(i));
   auto order = order_of(result.columns);
-  // A row has many small values, and all go at once.
+  // The rows have many small values, which are allocated and freed together.
   auto storage = json::make_shared_resource<json::monotonic_resource>();
   for (;;) {
     auto more = statement.step();
     if (!more) return failed("fetch row", "fetch row", more.error().reason);
     if (!*more) break;
-    // A change must run to its end to be kept, also when one row is enough.
+    // Continues to the end even if one row is enough: otherwise a change wouldn't be kept.
     if (only_first && !result.rows.empty()) continue;
     auto& row = result.rows.emplace_back(storage);
     row.reserve(order.size());
@@ -183,7 +183,7 @@ CacheResult<SqlResult> query(Statement& statement, bool only_first) {
 
 CacheResult<SqlResult> change(Database& db, Statement& statement) {
   constexpr std::string_view told = "execute", logged = "execute mutation";
-  // Found out after the first step, it would be too late: by then the change is made.
+  // Must be checked before the first step, which already makes the change.
   if (statement.columns() > 0) return failed(logged, told, "the statement returns rows");
   auto changed = statement.run();
   if (!changed) return failed(logged, told, changed.error().reason);

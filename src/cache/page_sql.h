@@ -3,8 +3,8 @@
 #include "cache/sql.h"
 #include "record/record.h"
 
-/// SQL that pages write. They keep their synchronised rows here themselves, and get at nothing else: every
-/// statement is read before it runs, and SQLite asks about each table that it touches.
+/// SQL that pages write. They manage their synchronized rows themselves and can't access anything else: every
+/// statement is checked before it runs, and SQLite asks for permission for each table.
 namespace vostel::cache {
 
 struct SqlBatchStatement {
@@ -25,15 +25,15 @@ struct SqlResult {
 };
 BOOST_DESCRIBE_STRUCT(SqlResult, (), (rows, columns, rowsAffected, lastInsertRowid))
 
-/// Refuses other kinds of statements and other tables, as far as the text shows them.
+/// Rejects other kinds of statements and other tables, as far as the text shows them.
 CacheResult<void> validate_sql(std::string_view sql);
 
-/// What SQLite asks about each statement of a page.
+/// Decides about each access that SQLite reports for a page's statement.
 Verdict sql_authorizer_callback(const SqlAccess& access);
 
 CacheResult<SqlResult> execute_sql(Database& db, const SqlBatchStatement& statement);
 
-/// All of them or none.
+/// Runs all statements. After an error, none of them has an effect.
 CacheResult<std::vector<SqlResult>> execute_sql_batch(Database& db,
                                                       const std::vector<SqlBatchStatement>& statements);
 

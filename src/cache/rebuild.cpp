@@ -17,7 +17,7 @@ namespace {
 constexpr Log log{"vostel_lib::cache::connection"};
 
 constexpr std::string_view everything = "*";
-/// What a former version noted for a damaged copy, which it couldn't read out whole.
+/// An earlier version wrote this into the note of a damaged copy that it couldn't read completely.
 constexpr std::string_view damaged_pages = "damaged pages";
 
 bool holds(const std::vector<std::string>& names, std::string_view name) {
@@ -36,7 +36,7 @@ CacheResult<void> flush_file(const fs::path& file) {
   return {};
 }
 
-/// Carries the rows and gives the groups that could not be.
+/// Carries the rows and returns the groups that could not be carried.
 CacheResult<std::vector<std::string>> fill(Database& fresh, const CacheResult<CarriedRows>& rows) {
   if (!rows) {
     log.error(
@@ -56,7 +56,7 @@ CacheResult<std::vector<std::string>> fill(Database& fresh, const CacheResult<Ca
   return left_out;
 }
 
-/// Makes the whole new file: afterwards it needs no journal and has reached the disk.
+/// Builds the complete new file. Afterwards it has no journal and is on the disk.
 CacheResult<std::vector<std::string>> build(const fs::path& rebuild, const CacheResult<CarriedRows>& rows,
                                             const crypto::DeviceKeys& keys) {
   std::vector<std::string> left_out;
@@ -73,7 +73,7 @@ CacheResult<std::vector<std::string>> build(const fs::path& rebuild, const Cache
   return left_out;
 }
 
-/// Undoes a change of places that failed half way.
+/// Moves the old database back after replacing it has failed halfway.
 std::unexpected<CacheError> put_old_cache_back(const fs::path& copy, const fs::path& db,
                                                std::string message) {
   std::error_code error, ignored;
@@ -85,7 +85,7 @@ std::unexpected<CacheError> put_old_cache_back(const fs::path& copy, const fs::p
   return refuse(Kind::OperationFailed, std::move(message));
 }
 
-/// Drops the rows of accounts that were removed since the copy was set aside.
+/// Removes the rows of accounts that were removed after the copy was set aside.
 void drop_accounts(CarriedRows& rows, const std::vector<std::string>& removed) {
   for (auto& group : rows.groups) {
     bool is_metadata = group.table == "cache_metadata";
@@ -128,7 +128,7 @@ CacheResult<ReadCopy> read_copy(const fs::path& copy, const crypto::DeviceKeys& 
   return ReadCopy{TRY(read_carried_rows(from)), true};
 }
 
-/// Carries the wanted groups of one copy into the live database and gives those that it still holds.
+/// Carries the wanted groups of a copy into the live database, and returns those that remain in the copy.
 std::vector<std::string> empty_copy(Database& live, const fs::path& copy,
                                     const std::vector<std::string>& wanted,
                                     const std::vector<std::string>& removed_accounts,
@@ -166,7 +166,7 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, co
   auto rows = read_carried_rows(old);
   if (old.damaged() && !holds(left_before, read_out))
     return refuse(Kind::CorruptionDetected, "Pages of the old cache are damaged");
-  // With its journal written back the old database is one file, which can only move whole.
+  // After its journal is written back, the old database is a single file, which can be moved in one step.
   (void)old.batch("PRAGMA wal_checkpoint(TRUNCATE);");
   {
     Database closed = std::move(old);
@@ -183,7 +183,7 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, co
   }
 
   for (auto& group : left_before) add_once(*left_out, group);
-  // The note comes first: a copy without one is never looked into again.
+  // The note is written first: without one, all rows of the copy would be carried again.
   fs::path copy = set_aside_path(db);
   TRY(store_pending_note(copy, {.groups = *left_out}));
   TRY(move_cache_aside(db, copy));
@@ -211,7 +211,7 @@ std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path
                                                   const crypto::DeviceKeys& keys) {
   std::vector<std::string> left_out;
   bool prepared = false;
-  // Rows that are there win, so the newest copy comes first.
+  // Existing rows take precedence, so the newest copy comes first.
   for (auto& copy : list_set_aside_copies(db) | std::views::reverse) {
     auto note = load_pending_note(copy);
     if (!note) {
@@ -220,7 +220,8 @@ std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path
       left_out.emplace_back(everything);
       continue;
     }
-    // One without a note was set aside unread: perhaps this device's key was away, and is back.
+    // A copy without a note was set aside unread. Perhaps this device's key was missing then and is available
+    // now.
     if (!*note) *note = PendingNote{.groups = {std::string(everything)}};
     auto& [groups, removed_accounts] = **note;
     std::ranges::replace(groups, damaged_pages, everything);

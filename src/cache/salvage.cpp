@@ -20,12 +20,12 @@ std::unexpected<CacheError> failed(std::string_view reason) {
   return refuse(Kind::OperationFailed, fmt::format("{}: {}", failure, reason));
 }
 
-// How a page of a table begins: with its kind, the number of its cells and where each of them lies.
+// The header of a table's page: its kind, the number of its cells, and the position of each cell.
 constexpr uint8_t inner_page = 0x05, leaf_page = 0x0d, inner_of_index = 0x02, leaf_of_index = 0x0a;
 constexpr size_t inner_header = 12, leaf_header = 8, last_child_at = 8;
-constexpr size_t most_children = 256;  ///< so many surely have room on an inner page
+constexpr size_t most_children = 256;  ///< fit on an inner page in any case
 
-/// Reads numbers out of a page. Behind its end there are only zeros.
+/// Reads numbers from a page. Returns zeros after its end.
 struct PageReader {
   const Page& page;
   size_t at;
@@ -36,7 +36,7 @@ struct PageReader {
     while (bytes--) value = value << 8 | byte();
     return value;
   }
-  /// Seven bits a byte, the highest first; a ninth byte counts whole.
+  /// Reads seven bits per byte, the highest first. A ninth byte has eight.
   uint64_t varint() {
     uint64_t value = 0;
     for (int i = 0; i < 8; ++i) {
@@ -52,14 +52,14 @@ void write_number(Page& page, size_t at, size_t bytes, uint64_t value) {
   for (; bytes--; value >>= 8) page[at + bytes] = static_cast<uint8_t>(value);
 }
 
-/// In nine bytes, whatever the number.
+/// Always uses nine bytes.
 void write_long_varint(Page& page, size_t at, uint64_t value) {
   page[at + 8] = static_cast<uint8_t>(value);
   value >>= 8;
   for (size_t i = 8; i--; value >>= 7) page[at + i] = static_cast<uint8_t>(0x80 | (value & 0x7f));
 }
 
-/// The first page of the file has the file's own header before the page's.
+/// On the first page of the file, the header of the file comes before that of the page.
 size_t header_at(const Page& page) { return as_text(page).starts_with("SQLite format 3") ? 100 : 0; }
 uint8_t kind_of(const Page& page) { return page[header_at(page)]; }
 size_t cells_of(const Page& page) { return PageReader{page, header_at(page) + 3}.number(2); }
@@ -68,7 +68,7 @@ PageReader cell(const Page& page, size_t index) {
   return {page, PageReader{page, header_at(page) + header + 2 * index}.number(2)};
 }
 
-/// Where an inner page keeps the numbers of the pages below it.
+/// The positions of the child page numbers on an inner page.
 std::vector<size_t> child_places(const Page& page) {
   std::vector<size_t> places;
   for (size_t i = 0; i < cells_of(page); ++i) places.push_back(cell(page, i).at);
@@ -76,7 +76,7 @@ std::vector<size_t> child_places(const Page& page) {
   return places;
 }
 
-/// A page of a table's tree, with the rows that lie on it or below it.
+/// A page of a table's tree, with the range of the rows on it or below it.
 struct Branch {
   size_t page;
   int64_t first, last;
@@ -85,7 +85,7 @@ struct Branch {
 Branch branch_of(size_t number, const Page& leaf) {
   auto row = [&](size_t index) {
     auto reader = cell(leaf, index);
-    reader.varint();  // its size
+    reader.varint();  // the row's size
     return static_cast<int64_t>(reader.varint());
   };
   return {number, row(0), row(cells_of(leaf) - 1)};
@@ -107,14 +107,14 @@ struct Table {
   Root root;
   std::vector<Column> columns;
   std::vector<Branch> leaves = {};
-  bool incomplete = false;  ///< a page of its tree is lost, and what hung on it
+  bool incomplete = false;  ///< a page of its tree is lost, with the pages below it
 };
 
-/// Whether the first row of a leaf could stand in this table. A row begins with the types of its values.
+/// Whether the first row of a leaf could belong to this table. A row begins with the types of its values.
 bool fits(const Page& leaf, const Table& table) {
   auto reader = cell(leaf, 0);
-  reader.varint();  // its size
-  reader.varint();  // its number
+  reader.varint();  // the row's size
+  reader.varint();  // the row's id
   size_t begin = reader.at, end = begin + reader.varint();
   for (auto& column : table.columns) {
     if (reader.at >= end) return false;
@@ -129,7 +129,8 @@ CacheResult<std::vector<Table>> read_tables(Database& db) {
   std::vector<Table> tables;
   for (auto& root :
        TRY(db.rows<Root>(failure, "SELECT name, rootpage FROM sqlite_master WHERE type = 'table'"))) {
-    // An integer key is the number of its row, and NULL in the row itself. SQLite's own table has no types.
+    // An integer primary key is the row id, and is stored as NULL in the row. The columns of SQLite's own
+    // table have no types.
     auto columns = TRY(db.rows<Column>(
         failure,
         "SELECT type, required AND NOT (pk AND type = 'INTEGER') FROM (SELECT cid, pk, \"notnull\" AS "
@@ -142,7 +143,7 @@ CacheResult<std::vector<Table>> read_tables(Database& db) {
   return tables;
 }
 
-/// Whether a page looks like one of a table or an index. Of what another key opened hardly any does.
+/// Whether a page looks like one of a table or an index. A page decrypted with a wrong key almost never does.
 bool looks_sound(const Page& page) {
   bool is_leaf = page.front() == leaf_page || page.front() == leaf_of_index;
   bool is_inner = page.front() == inner_page || page.front() == inner_of_index;
@@ -151,8 +152,8 @@ bool looks_sound(const Page& page) {
   return (is_leaf || is_inner) && cells_end <= content && content <= usable_size;
 }
 
-/// Tries pages from everywhere in the file. One that is sealed with this key shows that it is the right one.
-/// When there is none, the first page may have lost the salt of all seals: then they are to be ignored.
+/// Samples pages from the whole file. A single page with a valid seal proves that the key is right. If there
+/// is none, the first page may have lost the salt of all seals, which must then be ignored.
 std::optional<Seal> seals_of(PageFile file) {
   constexpr size_t tries = 64;
   size_t step = file.pages() / tries + 1, tried = 0, sound = 0;
@@ -165,13 +166,13 @@ std::optional<Seal> seals_of(PageFile file) {
   return std::nullopt;
 }
 
-/// Mends a database file in place, as far as it takes to read its tables out.
+/// Repairs a database file in place, just enough to read its tables.
 class Mender {
  public:
   Mender(const fs::path& path, const crypto::DeviceKeys& keys)
       : path_(path), keys_(keys), file_(path, keys.cache) {}
 
-  /// `blank` is a path for a new database, which the caller removes.
+  /// `blank` is a path for a temporary new database, which the caller deletes.
   CacheResult<Database> mend(Seal seals, const fs::path& blank) {
     if (seals == Seal::ignored) TRY(seal_again());
     TRY(mend_schema(blank));
@@ -191,7 +192,8 @@ class Mender {
   }
 
  private:
-  /// Without its salt no seal is right: all pages are sealed again, with what stands in the salt's place.
+  /// Without the original salt no seal is valid, so this seals all pages again, with the bytes that are now
+  /// in the salt's place.
   CacheResult<void> seal_again() {
     for (size_t number = 2; number <= file_.pages(); ++number)
       if (auto unproven = file_.read(number, Seal::ignored)) TRY(file_.write(number, *unproven));
@@ -200,7 +202,7 @@ class Mender {
     return {};
   }
 
-  /// Makes the file one that SQLite opens: one that knows its size and the names of its tables.
+  /// Makes the file readable for SQLite: restores its size and the names of its tables.
   CacheResult<void> mend_schema(const fs::path& blank_path) {
     {
       auto db = TRY(open_encrypted_connection(blank_path, keys_, Database::Mode::create));
@@ -212,7 +214,7 @@ class Mender {
     if (!file_.read(1)) TRY(file_.write(1, *first));
     TRY(restore_length());
     TRY(write_page_count());
-    // The journal may hold sound pages in the place of lost ones; closing the database writes it back.
+    // The journal may have undamaged versions of lost pages. Closing the database writes them back.
     (void)open_to_read_out(path_, keys_);
     file_ = PageFile(path_, keys_.cache);
     if (open_to_read_out(path_, keys_)) return {};
@@ -227,7 +229,7 @@ class Mender {
     return write_page_count();
   }
 
-  /// Of a file that was cut short the end is damaged.
+  /// Extends a truncated file to its original length. The missing pages then count as damaged.
   CacheResult<void> restore_length() {
     auto first = file_.read(1);
     if (!first) return failed("its first page could not be read");
@@ -239,8 +241,8 @@ class Mender {
     return {};
   }
 
-  /// The first page says how many there are, that this is no older than its last change, and which are free:
-  /// none, since what names those may be lost.
+  /// Updates the first page: the number of pages, and the mark that this number is current. The list of free
+  /// pages is cleared, as the pages that contain it may be lost.
   CacheResult<void> write_page_count() {
     auto first = file_.read(1);
     if (!first) return failed("its first page could not be read");
@@ -250,7 +252,7 @@ class Mender {
     return file_.write(1, *first);
   }
 
-  /// Follows each table's tree to its leaves. Leaves to which no tree leads any more go to the table that
+  /// Follows each table's tree to its leaves. Leaves that no tree leads to are assigned to the table that
   /// they fit.
   CacheResult<void> find_rows() {
     auto db = TRY(open_to_read_out(path_, keys_));
@@ -294,7 +296,8 @@ class Mender {
     std::vector<Table*> homes;
     for (auto& table : tables_)
       if (table.incomplete && fits(leaf, table)) homes.push_back(&table);
-    // Keys and identities look alike. The index of their ids has pages of its own, and knows whose row it is.
+    // Rows of keys and of identities look alike. The index of their ids is on other pages and shows which
+    // table a row belongs to.
     if (homes.size() > 1) {
       std::erase_if(homes, [&](Table* table) {
         auto sql = fmt::format("SELECT id FROM {0} INDEXED BY sqlite_autoindex_{0}_1 WHERE +_rowid_ = ?1",
@@ -306,7 +309,7 @@ class Mender {
     return homes.empty() ? nullptr : homes.front();
   }
 
-  /// Makes a tree of these leaves, in as many levels as it takes, and gives its root.
+  /// Builds a tree with these leaves, with as many levels as necessary, and returns its root.
   CacheResult<size_t> plant(std::vector<Branch> branches) {
     std::ranges::sort(branches, {}, &Branch::first);
     auto overlap = [](const Branch& a, const Branch& b) { return b.first <= a.last; };

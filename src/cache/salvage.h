@@ -4,9 +4,9 @@
 
 namespace vostel::cache {
 
-/// What is left of a database of which some pages are damaged, in a file beside it that lives as long as this
-/// object. What stood on a damaged page is lost, no more: rows are found by their own pages, also where those
-/// are lost that led to them.
+/// The readable part of a damaged database, in a temporary file beside it that is deleted with this object.
+/// Only the rows on damaged pages are lost: the others are found even if the pages that led to them are
+/// damaged.
 class MendedCopy {
  public:
   explicit MendedCopy(const fs::path& db);
@@ -14,7 +14,7 @@ class MendedCopy {
   MendedCopy(const MendedCopy&) = delete;
   MendedCopy& operator=(const MendedCopy&) = delete;
 
-  /// Fails with CorruptionDetected when this key never opened the file.
+  /// Fails with CorruptionDetected if the file wasn't encrypted with this key.
   CacheResult<Database> open(const crypto::DeviceKeys& keys);
 
  private:

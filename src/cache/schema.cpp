@@ -14,7 +14,7 @@ constexpr Log log{"vostel_lib::cache::schema"};
 
 constexpr std::string_view breakpoint = "--> statement-breakpoint";
 
-/// So that a database that has some of it gets the rest.
+/// The statements of the schema, changed so that they create only what is missing.
 const std::vector<std::string>& statements() {
   static const std::vector<std::string> all = [] {
     std::vector<std::string> found;
@@ -51,7 +51,7 @@ CacheResult<int64_t> read_schema_version(Database& db) {
 CacheResult<void> initialize_schema(Database& db) {
   log.info("[Cache] Initializing schema from bootstrap SQL...");
   log.debug("[Cache] Found {} statements to execute", statements().size());
-  auto transaction = TRY(Transaction::begin(db));  // one flush for all of them
+  auto transaction = TRY(Transaction::begin(db));  // one flush for all statements
   for (auto& statement : statements()) {
     if (auto made = db.batch(statement.c_str()); !made) {
       log.error("[Cache] Failed to execute: {}... Error: {}", statement.substr(0, 60), made.error().reason);

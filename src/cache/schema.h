@@ -7,19 +7,19 @@ namespace vostel::cache {
 
 inline constexpr int64_t schema_version = 3;
 
-/// All statements that make a new database, with `--> statement-breakpoint` between them.
+/// All statements that create a new database, separated by `--> statement-breakpoint`.
 std::string_view bootstrap_sql();
 
-/// Creates what is missing and stamps the version. What a newer version wrote is used as it is.
+/// Creates what is missing and writes the version. A database from a newer version is used as it is.
 CacheResult<void> initialize_schema(Database& db);
 
-/// Whether it holds rows of an older schema, so that it must be built anew.
+/// Whether the database has an older schema and must be rebuilt.
 CacheResult<bool> cache_predates_schema(Database& db);
 
-/// Every prepared database has this row of `cache_metadata`.
+/// Writes the row of `cache_metadata` that marks every prepared database.
 CacheResult<void> write_entry_wraps_bound_marker(Database& db);
 
-/// The names of a table's columns; none when there is no such table.
+/// Returns the names of a table's columns; none when the table doesn't exist.
 CacheResult<std::vector<std::string>> read_table_columns(Database& db, std::string_view table);
 
 /// The columns of its primary key, in the key's order.
@@ -48,11 +48,11 @@ inline constexpr std::string_view tables_by_user[] = {
     "remembered_sessions", "account_registry", "local_user_state",
 };
 
-/// An index of all columns of `local_vault`: it keeps a second copy of each row on a page of its own, since
-/// nothing opens a local vault whose row is lost.
+/// An index of all columns of `local_vault`. It keeps a second copy of each row on another page, since a
+/// local vault can't be opened without its row.
 inline constexpr std::string_view local_vault_copy = "local_vault_copy";
 
-/// The tables whose rows may exist on this device only: `source` is "device" then.
+/// The tables that may have rows which exist on this device only. Their `source` is "device".
 inline constexpr std::string_view tables_with_device_rows[] = {
     "cache_personal_workspace", "cache_encrypted_keys",   "cache_encrypted_identity",
     "cache_encrypted_host",     "cache_encrypted_folder", "cache_encrypted_fingerprint",

@@ -400,7 +400,8 @@ CREATE INDEX `sync_state_syncHealth_idx` ON `sync_state` (`syncHealth`);)sql";
 }  // namespace
 
 std::string_view bootstrap_sql() {
-  // SQLite keeps the texts in the file as they are given to it, and there lines end like this.
+  // SQLite stores these texts in the file exactly as they are passed, and existing files have these line
+  // ends.
   static const std::string text = [] {
     std::string text;
     for (char each : tables_and_indexes) {

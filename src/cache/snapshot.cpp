@@ -44,7 +44,8 @@ void or_zero(Statement& statement, int index, const Entry& entry) {
   statement.put(index, (entry.*Member).value_or(0));
 }
 
-/// Every table has id, owner, source and these two in front; the guards count on their places.
+/// Every table begins with id, owner, source and these two columns. The conditions in insert_sql() rely on
+/// their positions.
 constexpr Column who[] = {{"userId", as_is<&Entry::userId>}, {"teamId", unless_blank<&Entry::teamId>}};
 constexpr Column sealed[] = {
     {"encryptedCek", as_is<&Entry::encryptedCek>},
@@ -81,7 +82,7 @@ struct EntryTable {
   Payload::Entries Payload::* entries;
   uint64_t Written::* written;
   Columns own;
-  std::string_view kind, one;  ///< as errors call its insert and an entry
+  std::string_view kind, one;  ///< the names of the table's entries and of a single one in errors
 };
 constexpr EntryTable entry_tables[] = {
     {"cache_encrypted_keys", &Payload::vaultKeys, &Written::vaultKeysWritten, of_keys, "key", "vault key"},
@@ -103,8 +104,8 @@ bool has_sound_hostname_hash(const Entry& entry) {
   return false;
 }
 
-/// Inserts one entry unless the device has a row of its own, or the entry is one of those to leave alone and
-/// is still there or about to be deleted.
+/// Inserts an entry, unless the device has its own row for it, or the entry is to be kept as it is and still
+/// exists or is about to be deleted.
 std::string insert_sql(const EntryTable& table) {
   std::string names = "id, cacheOwnerUserId, source", places = "?1, ?2, ?3";
   int number = 3;

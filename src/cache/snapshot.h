@@ -4,7 +4,8 @@
 #include "crypto/entry_seal.h"
 #include "record/record.h"
 
-/// What the server has of an account, or of one team, put in place of what the database had from it.
+/// Replaces what the database has from the server, for an account or one of its teams, by the server's
+/// current data.
 namespace vostel::cache {
 
 struct FullSyncSnapshotEntry : crypto::SealedFields {
@@ -39,13 +40,13 @@ struct FullSyncSnapshotPayload {
   using Entries = std::vector<FullSyncSnapshotEntry>;
 
   std::string userId;
-  std::optional<std::string> teamId;  ///< the one team that this is about; blank is none
+  std::optional<std::string> teamId;  ///< the only team that the snapshot is about; blank for none
   int64_t syncTimestamp;
   std::optional<int64_t> snapshotCursor;
   std::optional<std::string> syncHealth;
   Entries vaultKeys, identities, hosts, folders, fingerprints;
   std::vector<FullSyncSnapshotTeamKey> teamKeys;
-  /// Entries with changes that the server hasn't seen yet.
+  /// Entries with changes that haven't been sent to the server yet.
   record::OrDefault<std::vector<std::string>> keepLocalIds;
 };
 BOOST_DESCRIBE_STRUCT(FullSyncSnapshotPayload, (),
@@ -65,13 +66,14 @@ BOOST_DESCRIBE_STRUCT(FullSyncSnapshotResult, (),
                        hostsWritten, foldersWritten, fingerprintsWritten, teamKeysWritten,
                        syncStateRowsWritten))
 
-/// "scope=global scope_id=None snapshot_cursor=Some(7)", for the log.
+/// Returns "scope=global scope_id=None snapshot_cursor=Some(7)", for the log.
 std::string describe_scope(const FullSyncSnapshotPayload& snapshot);
 
-/// Removes personal entries that the account doesn't own.
+/// Removes personal entries of other accounts.
 void drop_foreign_personal_entries(FullSyncSnapshotPayload& snapshot);
 
-/// All or nothing. What exists only on this device stays, and so does what `keepLocalIds` names.
+/// Applies the snapshot completely or not at all. Entries that exist only on this device and those in
+/// `keepLocalIds` stay.
 CacheResult<FullSyncSnapshotResult> apply_full_sync_snapshot(Database& db,
                                                              const FullSyncSnapshotPayload& snapshot);
 

@@ -29,7 +29,7 @@ Statement::~Statement() {
 
 void Statement::put(int index, std::nullopt_t) { unbound_ |= sqlite3_bind_null(handle(), index); }
 void Statement::put(int index, std::string_view text) {
-  // An empty view may point nowhere, which SQLite takes for NULL.
+  // An empty view may have a null pointer, which SQLite would store as NULL.
   unbound_ |= sqlite3_bind_text64(handle(), index, text.data() ? text.data() : "", text.size(), SQLITE_STATIC,
                                   SQLITE_UTF8);
 }
@@ -137,8 +137,8 @@ Result<Database, SqlFault> Database::open(const fs::path& path, Mode mode) {
   int result = sqlite3_open_v2(path.c_str(), &handle, flags, nullptr);
   db.handle_.reset(handle);
   if (result != SQLITE_OK) return std::unexpected(fault_of(handle));
-  // SQLite lets everybody read a new file. The journals follow the database; some file systems have no
-  // rights.
+  // SQLite creates files that all users can read. The journals get the permissions of the database. Some file
+  // systems have no permissions.
   std::error_code ignored;
   fs::permissions(path, fs::perms::owner_read | fs::perms::owner_write, ignored);
 
@@ -225,14 +225,14 @@ CacheResult<Transaction> Transaction::begin(Database& db, std::string_view failu
 
 CacheResult<void> Transaction::commit(std::string_view failure) {
   if (!db_) return {};
-  TRY(db_->run(failure, "COMMIT"));  // a failure leaves it open for the destructor to undo
+  TRY(db_->run(failure, "COMMIT"));  // after a failure it stays open, and the destructor rolls it back
   db_ = nullptr;
   return {};
 }
 
 Result<void, SqlFault> Transaction::roll_back() {
   Database* db = std::exchange(db_, nullptr);
-  // After a full disk, say, SQLite has undone it by itself.
+  // After some errors, such as a full disk, SQLite has already rolled it back.
   if (!db || !db->in_transaction()) return {};
   return db->batch("ROLLBACK");
 }

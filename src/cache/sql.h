@@ -20,54 +20,54 @@
 struct sqlite3;
 struct sqlite3_stmt;
 
-/// SQLite with types. A row is a struct described for Boost, whose members are filled in the order of the
-/// columns, or a single value:
+/// SQLite with types. A row is a single value or a struct described for Boost, whose members get the columns
+/// in their order:
 ///
 ///     struct Account { std::string userId; std::optional<int64_t> expiresAt; };
 ///     BOOST_DESCRIBE_STRUCT(Account, (), (userId, expiresAt))
 ///     auto account = TRY(db.first<Account>("Failed to read the account",
 ///                                          "SELECT userId, expiresAt FROM accounts WHERE userId = ?1", id));
 ///
-/// Texts, integers, bool and SqlValue can be columns; `std::optional` takes NULL. A column that can't be read
-/// as its type is an error, never a guess.
+/// Columns can be texts, integers, bool and SqlValue, and `std::optional` for NULL. A column that doesn't fit
+/// its type is an error and is never converted.
 namespace vostel::cache {
 
-/// What SQLite said.
+/// An error that SQLite reported.
 struct SqlFault {
   int code;
   std::string reason;
 
-  bool unreadable() const;  ///< no database, or none that this key opens
+  bool unreadable() const;  ///< not a database, or not readable with this key
   CacheError as(std::string_view failure, Kind kind = Kind::OperationFailed) const {
     return {kind, std::string(failure) + ": " + reason};
   }
   operator Error() const { return {reason, reason}; }
 };
 
-/// Any value, as SQLite keeps it.
+/// Any value, as SQLite stores it.
 using SqlValue = std::variant<std::monostate, int64_t, double, std::string, Bytes>;
 using SqlView = std::variant<std::monostate, int64_t, double, std::string_view, ByteView>;
 
-/// Who wrote a statement. What a page wrote is held against the page rule whenever it is compiled, also when
-/// SQLite compiles it again between two steps because the schema has changed.
+/// Who wrote a statement. Statements of pages are checked against the page rule whenever they are compiled,
+/// also when SQLite compiles them again between two steps because the schema has changed.
 enum class Author { vostel, page };
 
-/// What a statement wants to do, in the words of sqlite3_set_authorizer.
+/// An access that a statement requires, with the arguments of sqlite3_set_authorizer.
 struct SqlAccess {
   int action;
   const char *first, *second;  ///< often a table and a column; either may be null
-  const char* database;        ///< "main", "temp", or null where it says nothing
+  const char* database;        ///< "main", "temp", or null if SQLite names none
 };
 enum class Verdict { allow, deny, read_as_null };
 using PageRule = Verdict (*)(const SqlAccess&);
 
-/// A compiled statement. It must not outlive its database, which keeps it for the next use.
+/// A compiled statement. It must not outlive its database, which keeps it for reuse.
 class Statement {
  public:
   Statement(Statement&&) = default;
   ~Statement();
 
-  /// Texts must stay where they are until the last step.
+  /// The texts must stay valid until the last step.
   template <class... Values>
   void bind(const Values&... values) {
     int index = 0;
@@ -86,7 +86,7 @@ class Statement {
   }
 
   Result<bool, SqlFault> step();    ///< true when there is a row to read
-  Result<int64_t, SqlFault> run();  ///< to its end, and ready to run again; gives the number of rows changed
+  Result<int64_t, SqlFault> run();  ///< runs it to its end and resets it; returns the number of changed rows
 
   template <class Row>
   Result<Row, SqlFault> row() {
@@ -102,10 +102,10 @@ class Statement {
     return row;
   }
 
-  int parameters() const;  ///< the highest number of one
+  int parameters() const;  ///< the highest parameter number
   int columns() const;
   std::string column_name(int column) const;
-  SqlView view(int column) const;  ///< until the next step
+  SqlView view(int column) const;  ///< valid until the next step
   SqlValue value(int column) const;
   bool only_reads() const;
 
@@ -120,11 +120,11 @@ class Statement {
   using Compiled =
       std::unordered_multimap<std::string, std::unique_ptr<sqlite3_stmt, Finalize>, Hash, std::equal_to<>>;
 
-  /// What a connection and its statements share.
+  /// Shared by a connection and its statements.
   struct Shared {
     PageRule page_rule = nullptr;
-    bool damaged = false;            ///< a page didn't read
-    Author author = Author::vostel;  ///< of the statement that is being compiled or stepped
+    bool damaged = false;            ///< a page could not be read
+    Author author = Author::vostel;  ///< of the statement that is being compiled or run
     Compiled idle[2];                ///< by author
   };
 
@@ -154,12 +154,12 @@ class Statement {
   Author author_;
   Compiled::node_type compiled_;
   int unbound_ = 0;                  ///< why a value could not be bound
-  std::optional<SqlFault> misread_;  ///< the first column that was not what its member takes
+  std::optional<SqlFault> misread_;  ///< the first column that didn't fit its member
 };
 
-/// One open database file. One thread at a time uses it.
+/// An open database file. Only one thread at a time may use it.
 ///
-/// The calls that run a statement take first what its failure is called in the log.
+/// Functions that run a statement take the log's text for a failure as their first argument.
 class Database {
  public:
   enum class Mode { create, existing };
@@ -169,7 +169,7 @@ class Database {
   Database& operator=(Database&&) = default;
   ~Database() = default;
 
-  /// Runs a change to its end and gives the number of rows that it changed.
+  /// Runs a change to its end and returns the number of changed rows.
   template <class... Values>
   CacheResult<int64_t> run(std::string_view failure, std::string_view sql, const Values&... values) {
     auto statement = TRY(start(failure, sql));
@@ -193,18 +193,18 @@ class Database {
     return std::move(found.front());
   }
 
-  /// Several statements at once, without values; stops at the first that fails.
+  /// Runs several statements without values. Stops at the first that fails.
   Result<void, SqlFault> batch(const char* sql);
 
-  /// Behind the statement there may be only white space and comments.
+  /// Only white space and comments may follow the statement.
   Result<Statement, SqlFault> prepare(std::string_view sql, Author author = Author::vostel);
 
-  /// Whether the same text was allowed before and is still at hand.
+  /// Whether this text was compiled before and is still cached.
   bool has_compiled(std::string_view sql, Author author) const {
     return shared_->idle[static_cast<size_t>(author)].contains(sql);
   }
 
-  /// Until it is set, pages may do nothing.
+  /// Until this is called, statements of pages are rejected.
   void set_page_rule(PageRule rule) { shared_->page_rule = rule; }
 
   /// Whether a statement has found the file damaged.
@@ -239,11 +239,12 @@ class Database {
 
   std::unique_ptr<sqlite3, Close> handle_;
   std::unique_ptr<Statement::Shared> shared_ =
-      std::make_unique<Statement::Shared>();  // gone before the handle
+      std::make_unique<Statement::Shared>();  // destroyed before the handle
 };
 
-/// All or nothing: what was written since `begin` is undone unless it is committed. Inside an open
-/// transaction it joins that one, whose owner then decides; so routines that use one can call each other.
+/// Rolls back everything that was written since `begin`, unless it is committed. Within an open transaction
+/// it joins that one, and the outer transaction decides; so functions that use transactions can call each
+/// other.
 class Transaction {
  public:
   static CacheResult<Transaction> begin(Database& db,
@@ -252,11 +253,11 @@ class Transaction {
   ~Transaction() { (void)roll_back(); }
 
   CacheResult<void> commit(std::string_view failure = "Failed to commit");
-  Result<void, SqlFault> roll_back();  ///< for a caller who must know whether that worked
+  Result<void, SqlFault> roll_back();  ///< for callers that must know whether it worked
 
  private:
   explicit Transaction(Database* db) : db_(db) {}
-  Database* db_;  ///< none when it joined another, or when it is over
+  Database* db_;  ///< null if it joined another transaction or has ended
 };
 
 }  // namespace vostel::cache

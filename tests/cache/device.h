@@ -7,13 +7,13 @@
 
 namespace vostel::cache {
 
-/// A device with a folder and keys of its own. Another number is another device.
+/// A device with its own folder and keys. Each number is another device.
 struct SomeDevice {
   explicit SomeDevice(uint8_t number = 1)
       : keys(std::make_shared<crypto::DeviceKeys>(
             crypto::derive_device_keys(crypto::Key32(std::array<uint8_t, 32>{number})))) {}
 
-  /// The database as the program has it open.
+  /// Opens the database as the program does.
   CacheConnection open() const {
     auto connection = test::must(CacheConnection::open(path, keys));
     test::must(connection.with_cache_db([&](Database&) { return connection.prepare(); }));
@@ -25,17 +25,17 @@ struct SomeDevice {
   DeviceKeys keys;
 };
 
-/// Runs a group of statements whose result must be good.
+/// Runs a group of statements that must succeed.
 template <class Group>
 auto in(CacheConnection& connection, Group group) {
   return test::must(connection.with_cache_db(group));
 }
 
-/// One statement of vostel's own.
+/// Runs one of vostel's own statements.
 inline int64_t run(CacheConnection& connection, std::string_view sql) {
   return in(connection, [&](Database& db) { return db.run("test", sql); });
 }
-/// The one value that a query gives.
+/// Returns the single value of a query.
 template <class T = int64_t>
 T ask(CacheConnection& connection, std::string_view sql) {
   return in(connection, [&](Database& db) { return db.first<T>("test", sql); }).value();

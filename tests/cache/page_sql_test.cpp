@@ -22,7 +22,7 @@ class PageSql : public testing::Test {
     SqlBatchStatement statement{std::move(sql), {params.begin(), params.end()}, std::move(method)};
     return connection_.with_cache_db([&](Database& db) { return execute_sql(db, statement); });
   }
-  /// What the log says of a refused statement; "" when it runs.
+  /// Returns the log's reason for rejecting a statement, or "" if it runs.
   std::string refusal(std::string sql, std::string method = "all", json::array params = {}) {
     auto result = page(std::move(sql), std::move(method), std::move(params));
     return result ? "" : result.error().detail;
@@ -32,12 +32,12 @@ class PageSql : public testing::Test {
   CacheConnection connection_ = device_.open();
 };
 
-TEST_F(PageSql, GuardAllowsAndRefuses) {
+TEST_F(PageSql, AllowsOnlyPermittedStatementsAndTables) {
   struct Case {
     std::string sql, refusal, method = "all";
   };
   const Case cases[] = {
-      // What pages do all day
+      // Typical statements of pages
       {"SELECT value FROM cache_metadata WHERE key = 'FROM x'", ""},
       {"  select * from Cache_Metadata ; -- all", ""},
       {"SELECT (SELECT count(*) FROM (SELECT * FROM cache_team_keys))", ""},
@@ -56,7 +56,7 @@ TEST_F(PageSql, GuardAllowsAndRefuses) {
       {"SELECT 1; DROP TABLE cache_metadata", "not authorized"},
       {std::string("SELECT 1\0; SELECT 2", 19), "NUL byte"},
 
-      // Other tables: by their names, and where only SQLite finds them
+      // Other tables, named in the text or found only by SQLite
       {"SELECT * FROM device_state", "Unauthorized table reference: device_state"},
       {"SELECT * FROM \"Cache_Metadata\"", "Unauthorized table reference: Cache_Metadata"},
       {"SELECT * FROM main.cache_encrypted_host", "Unauthorized table reference: main"},
@@ -86,7 +86,7 @@ TEST_F(PageSql, GuardAllowsAndRefuses) {
       << "a refused statement changed something";
 }
 
-TEST_F(PageSql, TriggersHoldWhatTheTextCanNotShow) {
+TEST_F(PageSql, ProtectsOwnersAndVostelsRowsWithTriggers) {
   constexpr std::string_view ours = "this cache row is written by vostel only",
                              owner = "a cache row never changes its owner";
   const std::pair<std::string, std::string_view> cases[] = {
@@ -122,8 +122,8 @@ TEST_F(PageSql, TriggersHoldWhatTheTextCanNotShow) {
       << "vostel's own statements pass";
 }
 
-// SQLite compiles a statement again when the schema has changed: what a page wrote must not become ours then.
-TEST_F(PageSql, GuardHoldsWhenTheSchemaChangesUnderAStatement) {
+// SQLite compiles a statement again when the schema has changed. It must still count as written by a page.
+TEST_F(PageSql, ChecksAStatementAgainWhenTheSchemaChanges) {
   auto group = [](Database& db) -> CacheResult<void> {
     auto statement =
         test::must(db.prepare("UPDATE cache_metadata SET value = '0' WHERE key GLOB 'kt_*'", Author::page));
@@ -136,7 +136,7 @@ TEST_F(PageSql, GuardHoldsWhenTheSchemaChangesUnderAStatement) {
   EXPECT_EQ(ask<std::string>(connection_, "SELECT value FROM cache_metadata WHERE key = 'kt_epoch:a'"), "7");
 }
 
-TEST_F(PageSql, ValuesCrossInBothDirections) {
+TEST_F(PageSql, ConvertsValuesInBothDirections) {
   auto result = test::must(
       page("SELECT ?1 AS b, ?2 AS a, ?3, ?4, ?5, ?6, x'0102', CAST(x'ff' AS TEXT), 9e999, ?1 AS b", "get",
            {1, "text", nullptr, true, json::value{{"k", json::array{1}}}, 18446744073709551615u}));
@@ -163,7 +163,7 @@ TEST_F(PageSql, ValuesCrossInBothDirections) {
   EXPECT_EQ(updated.lastInsertRowid, 2);
 }
 
-TEST_F(PageSql, BatchIsAllOrNothing) {
+TEST_F(PageSql, RollsBackABatchWhenAStatementFails) {
   auto batch = [&](std::vector<SqlBatchStatement> statements) {
     return connection_.with_cache_db([&](Database& db) { return execute_sql_batch(db, statements); });
   };
@@ -174,7 +174,8 @@ TEST_F(PageSql, BatchIsAllOrNothing) {
   EXPECT_EQ(results[0].rows[0].at("n"), 3);
   EXPECT_EQ(results[2].rows[0].at("n"), 4);
 
-  // One that is lexically wrong keeps the others from beginning, and an open transaction is nobody else's.
+  // If one statement is rejected by its text, none is run. A batch never joins a transaction that is already
+  // open.
   EXPECT_FALSE(batch({{"DELETE FROM cache_metadata WHERE key = 'x'", {}, "run"}, {"PRAGMA x", {}, "all"}}));
   EXPECT_EQ(test::must(batch({count}))[0].rows[0].at("n"), 4);
   auto nested = [&](Database& db) -> CacheResult<void> {
@@ -186,7 +187,7 @@ TEST_F(PageSql, BatchIsAllOrNothing) {
   ASSERT_TRUE(connection_.with_cache_db(nested));
 }
 
-TEST(SqlBatchStatement, ComesAsObjectOrList) {
+TEST(SqlBatchStatement, IsReadFromAnObjectOrAList) {
   auto read = [](std::string_view text) { return record::from_json<SqlBatchStatement>(json::parse(text)); };
   EXPECT_EQ(test::must(read(R"({"sql":"a","method":"all"})")).params.size(), 0u);
   EXPECT_EQ(test::must(read(R"(["a",[1],"get"])")).method, "get");

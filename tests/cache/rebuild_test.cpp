@@ -7,8 +7,8 @@
 #include "cache/files.h"
 #include "device.h"
 
-// Between two of these calls the names of the files stay as they are: killed before each one, the program has
-// left them in every state that there is.
+// The names of the files change only in these calls. Killing the program before each call therefore leaves
+// the files in every possible state.
 namespace {
 int calls_until_death = -1;
 void step() {
@@ -29,7 +29,7 @@ int unlink(const char* path) {
   step();
   return static_cast<int>(::syscall(SYS_unlink, path));
 }
-// What a killed program has written is still there without it.
+// Data that a killed process has written is kept without it.
 int fsync(int) { return 0; }
 }
 
@@ -39,7 +39,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Rows that no server has, in every kind of place, and one that it has.
+/// Rows that no server has, in all kinds of tables, and one row that the server has.
 constexpr std::string_view rows_of_an_old_database[] = {
     "INSERT INTO cache_encrypted_host (id, cacheOwnerUserId, source, encryptedCek, cekNonce, "
     "encryptedPayload, "
@@ -60,7 +60,7 @@ class Rebuild : public testing::Test {
     for (auto sql : rows_of_an_old_database) run(old, sql);
     run(old, "PRAGMA user_version = 2");
   }
-  /// Makes a table of the old database hold what no new one takes.
+  /// Adds a row to a table of the old database that the new one can't accept.
   void add_a_group_that_cannot_be_carried() {
     auto old = test::must(open_encrypted_connection(device_.path, *device_.keys, Database::Mode::existing));
     test::must(
@@ -68,7 +68,7 @@ class Rebuild : public testing::Test {
                   "INSERT INTO local_user_state VALUES ('a', NULL)"));
   }
 
-  /// Opens the database, looks at it, and gives what stayed behind in a copy.
+  /// Opens the database, checks its rows, and returns the groups that remain in a copy.
   std::vector<std::string> expect_nothing_lost() {
     auto now = device_.open();
     EXPECT_EQ(ask<std::string>(now, "SELECT group_concat(id) FROM cache_encrypted_host"), "mine");
@@ -87,7 +87,8 @@ class Rebuild : public testing::Test {
     return names;
   }
 
-  /// Opens the database in a process that dies before its `calls`-th call above. False when it lived.
+  /// Opens the database in a process that dies before its `calls`-th call above. Returns false if it
+  /// survived.
   bool opens_and_dies(int calls) {
     pid_t child = ::fork();
     if (child == 0) {
@@ -105,8 +106,8 @@ class Rebuild : public testing::Test {
   SomeDevice device_;
 };
 
-/// What stood on a damaged page is lost, no more: the tables are found again, whichever page it was.
-TEST_F(Rebuild, LosesOnlyWhatStoodOnADamagedPage) {
+/// The tables must be found again, whichever page is damaged.
+TEST_F(Rebuild, LosesOnlyTheRowsOnADamagedPage) {
   {
     auto now = device_.open();
     for (auto sql : rows_of_an_old_database) run(now, sql);
@@ -131,8 +132,8 @@ TEST_F(Rebuild, LosesOnlyWhatStoodOnADamagedPage) {
   EXPECT_LE(lost, 4);
 }
 
-/// Rows are found by their own pages when the pages are lost that led to them.
-TEST_F(Rebuild, FindsTheRowsOfTablesThatLostTheirTree) {
+/// Rows must be found by their own pages if the pages that led to them are lost.
+TEST_F(Rebuild, FindsRowsWhenInnerPagesOfTheirTableAreLost) {
   constexpr std::string_view sealed = "encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad";
   const std::map<std::string, int64_t> tables{
       {"cache_encrypted_host", 1000}, {"cache_encrypted_keys", 30}, {"cache_encrypted_identity", 20}};
@@ -162,8 +163,8 @@ TEST_F(Rebuild, FindsTheRowsOfTablesThatLostTheirTree) {
               rows);
 }
 
-/// It stays for somebody who gets more out of it. That is said once, and holds up nothing.
-TEST_F(Rebuild, KeepsTheDamagedOriginalAndSaysSoOnce) {
+/// The damaged file is kept for other recovery tools. This is reported once and blocks nothing.
+TEST_F(Rebuild, KeepsADamagedOriginalAndReportsItOnce) {
   make_old_database();
   auto original = test::must(read_file(device_.path));
   for (size_t i = 0; i < 4096; ++i) original[i] ^= 0x55;
@@ -179,7 +180,7 @@ TEST_F(Rebuild, KeepsTheDamagedOriginalAndSaysSoOnce) {
     run(now, "DELETE FROM local_user_state");
   }
 
-  // A former version couldn't read everything: that copy is read once more.
+  // An earlier version couldn't read everything, so that copy is read once more.
   test::must(store_pending_note(copies.front(), {.groups = {"damaged pages"}}));
   {
     auto now = device_.open();
@@ -191,8 +192,8 @@ TEST_F(Rebuild, KeepsTheDamagedOriginalAndSaysSoOnce) {
   EXPECT_EQ(list_set_aside_copies(device_.path), copies);
 }
 
-/// A full disk, say, is no wrong key.
-TEST_F(Rebuild, ADamagedDatabaseStaysInPlaceWhenNoNewOneCanBeMade) {
+/// An error such as a full disk must not be treated like a wrong key.
+TEST_F(Rebuild, LeavesADamagedDatabaseInPlaceWhenRebuildingFails) {
   make_old_database();
   fs::resize_file(device_.path, fs::file_size(device_.path) - 4096);
   fs::create_directories(beside(device_.path, ".rebuild") / "in the way");
@@ -202,7 +203,7 @@ TEST_F(Rebuild, ADamagedDatabaseStaysInPlaceWhenNoNewOneCanBeMade) {
   EXPECT_TRUE(device_.open().report().damaged);
 }
 
-TEST_F(Rebuild, CarriesWhatNoServerHas) {
+TEST_F(Rebuild, CarriesRowsThatNoServerHas) {
   make_old_database();
   auto rebuilt = device_.open();
   EXPECT_TRUE(rebuilt.report().rebuilt);
@@ -212,7 +213,7 @@ TEST_F(Rebuild, CarriesWhatNoServerHas) {
   EXPECT_THAT(files(), ElementsAre("cache.db"));
 }
 
-TEST_F(Rebuild, LosesNothingWhereverItIsKilled) {
+TEST_F(Rebuild, LosesNothingWhenKilledAtAnyPoint) {
   fs::path original = device_.folder / "original";
   for (bool stubborn : {false, true}) {
     fs::remove(device_.path);
@@ -239,7 +240,7 @@ TEST_F(Rebuild, LosesNothingWhereverItIsKilled) {
   }
 }
 
-TEST_F(Rebuild, AnUnwritableFolderLeavesTheOldDatabaseAlone) {
+TEST_F(Rebuild, LeavesTheOldDatabaseInPlaceWhenTheNewOneFails) {
   make_old_database();
   fs::create_directory(beside(device_.path, ".rebuild"));
   fs::create_directory(beside(device_.path, ".rebuild") / "in the way");
@@ -248,7 +249,7 @@ TEST_F(Rebuild, AnUnwritableFolderLeavesTheOldDatabaseAlone) {
   expect_nothing_lost();
 }
 
-/// Rows in a copy that was set aside, for a live database that doesn't have them.
+/// Rows in a copy that was set aside, which the live database lacks.
 class LeftBehind : public testing::Test {
  protected:
   fs::path set_aside(const std::vector<std::string_view>& statements, const PendingNote& note) {
@@ -260,7 +261,7 @@ class LeftBehind : public testing::Test {
     test::must(store_pending_note(copy, note));
     return copy;
   }
-  /// A new live database, so that the copy isn't moved back.
+  /// Creates a new live database, so that the copy isn't moved back.
   void make_live(const std::vector<std::string_view>& statements) {
     SomeDevice same;
     {
@@ -272,7 +273,7 @@ class LeftBehind : public testing::Test {
   SomeDevice device_;
 };
 
-TEST_F(LeftBehind, RowsComeBackButNotThoseOfRemovedAccounts) {
+TEST_F(LeftBehind, RowsAreRestoredExceptThoseOfRemovedAccounts) {
   auto copy =
       set_aside({"INSERT INTO local_user_state (userId, updatedAt) VALUES ('a', 1), ('gone', 1)",
                  "INSERT INTO cache_metadata (key) VALUES ('x:a'), ('x:gone:1'), ('x:gone2')",
@@ -297,7 +298,7 @@ TEST_F(LeftBehind, RowsComeBackButNotThoseOfRemovedAccounts) {
   EXPECT_FALSE(there(copy)) << "nothing more is in it";
 }
 
-TEST_F(LeftBehind, WhatMayOnlyRiseDoesNotFallBack) {
+TEST_F(LeftBehind, RestoringNeverLowersValuesThatMayOnlyIncrease) {
   set_aside({"INSERT INTO cache_metadata VALUES ('dek_floor:a', '7'), ('dek_floor:b', '7'), ('theme', '9')"},
             {.groups = {"metadata"}});
   make_live({"INSERT INTO cache_metadata VALUES ('dek_floor:a', '5'), ('dek_floor:b', '8'), ('theme', '1')"});
@@ -309,7 +310,7 @@ TEST_F(LeftBehind, WhatMayOnlyRiseDoesNotFallBack) {
             "7,8,1");
 }
 
-TEST_F(LeftBehind, ADifferentQueuedChangeOfTheSameNumberKeepsTheGroupInItsCopy) {
+TEST_F(LeftBehind, AQueuedChangeStaysInItsCopyWhenItsNumberIsTaken) {
   constexpr std::string_view change =
       "INSERT INTO sync_queue (id, cacheOwnerUserId, operation, entityType, entityId, createdAt) "
       "VALUES (1, 'a', 'update', 'host', 'old', 1), (2, 'a', 'update', 'host', 'same', 1)";
@@ -321,7 +322,7 @@ TEST_F(LeftBehind, ADifferentQueuedChangeOfTheSameNumberKeepsTheGroupInItsCopy) 
   EXPECT_THAT(test::must(load_pending_note(copy))->groups, ElementsAre("sync_queue"));
 }
 
-TEST_F(LeftBehind, ACopyMovedBackForgetsRemovedAccounts) {
+TEST_F(LeftBehind, ACopyMovedBackLosesRowsOfRemovedAccounts) {
   set_aside({"INSERT INTO local_user_state (userId, updatedAt) VALUES ('a', 1), ('gone', 1)"},
             {.groups = {"metadata"}});
   test::must(note_account_removal(device_.path, "gone"));
@@ -331,7 +332,7 @@ TEST_F(LeftBehind, ACopyMovedBackForgetsRemovedAccounts) {
   EXPECT_THAT(list_set_aside_copies(device_.path), IsEmpty());
 }
 
-TEST(Unreadable, DatabaseOfAnotherKeyIsKeptForever) {
+TEST(Unreadable, DatabaseOfAnotherKeyIsKept) {
   SomeDevice device;
   {
     device.open();
@@ -348,7 +349,7 @@ TEST(Unreadable, DatabaseOfAnotherKeyIsKeptForever) {
   EXPECT_EQ(test::must(read_file(copies.front())), content);
 }
 
-TEST(CacheFiles, AreDeletedAllOrTheLiveOneStays) {
+TEST(CacheFiles, KeepTheLiveDatabaseWhenACopyCannotBeDeleted) {
   SomeDevice device;
   {
     device.open();

@@ -8,7 +8,7 @@
 namespace vostel::cache {
 namespace {
 
-TEST(Schema, TextIsTheFileFormat) {
+TEST(Schema, CreatesTheExpectedTablesAndSettings) {
   EXPECT_EQ(bootstrap_sql().size(), 16123u);
   SomeDevice device;
   auto db = device.open();
@@ -21,7 +21,7 @@ TEST(Schema, TextIsTheFileFormat) {
   EXPECT_EQ(ask(db, "PRAGMA synchronous"), 2);
 }
 
-TEST(Schema, ANewerDatabaseIsUsedAsItIs) {
+TEST(Schema, KeepsTheVersionOfANewerDatabase) {
   SomeDevice device;
   {
     auto db = device.open();
@@ -34,7 +34,7 @@ TEST(Schema, ANewerDatabaseIsUsedAsItIs) {
   EXPECT_EQ(ask(db, "SELECT count(*) FROM sync_state"), 0);
 }
 
-TEST(Metadata, OnlyRises) {
+TEST(Metadata, RaisesNumbersAndPinsButNeverLowersThem) {
   SomeDevice device;
   auto connection = device.open();
   auto group = [](Database& db) -> CacheResult<void> {
@@ -43,7 +43,7 @@ TEST(Metadata, OnlyRises) {
       uint8_t raised_to;
       std::string_view then;
     };
-    // "!" stands for a refusal: what can't be read is not overwritten.
+    // "!" stands for an error: an unreadable value is not overwritten.
     for (auto [stored, raised_to, then] : std::initializer_list<Case>{{"", 5, "5"},
                                                                       {"5", 5, "5"},
                                                                       {"5", 4, "5"},
@@ -73,7 +73,7 @@ TEST(Metadata, OnlyRises) {
   ASSERT_TRUE(connection.with_cache_db(group));
 }
 
-TEST(Metadata, AnOlderDataKeyIsRefused) {
+TEST(Metadata, RejectsAnOlderDataKey) {
   SomeDevice device;
   auto connection = device.open();
   auto group = [](Database& db) -> CacheResult<void> {

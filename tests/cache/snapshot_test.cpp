@@ -28,7 +28,7 @@ class Snapshot : public testing::Test {
   CacheResult<FullSyncSnapshotResult> apply(const FullSyncSnapshotPayload& payload) {
     return connection_.with_cache_db([&](Database& db) { return apply_full_sync_snapshot(db, payload); });
   }
-  /// "id/source" of all hosts.
+  /// Returns "id/source" of all hosts.
   std::string hosts() {
     return ask<std::string>(connection_,
                             "SELECT coalesce(group_concat(id || '/' || source, ' '), '') "
@@ -38,7 +38,7 @@ class Snapshot : public testing::Test {
   CacheConnection connection_ = device_.open();
 };
 
-TEST_F(Snapshot, ReplacesItsScopeAndNothingElse) {
+TEST_F(Snapshot, ReplacesOnlyRowsOfItsScope) {
   auto first = test::must(apply({.userId = "u",
                                  .syncTimestamp = 5,
                                  .hosts = {entry("a"), entry("b", "t")},
@@ -52,7 +52,8 @@ TEST_F(Snapshot, ReplacesItsScopeAndNothingElse) {
       "payloadNonce, payloadAad, cekVersion, dekVersion, schemaVersion, createdAt, updatedAt, lastUsedAt, "
       "syncedAt FROM cache_encrypted_host WHERE id = 'a'");
 
-  // A team's snapshot leaves what is personal; an entry of which the device has its own row isn't taken.
+  // A team's snapshot doesn't change personal entries. An entry for which the device has its own row is
+  // skipped.
   auto team = test::must(apply({.userId = "u",
                                 .teamId = "t",
                                 .syncTimestamp = 6,
@@ -72,7 +73,7 @@ TEST_F(Snapshot, ReplacesItsScopeAndNothingElse) {
   EXPECT_EQ(hosts(), "c/device");
 }
 
-TEST_F(Snapshot, LeavesChangesAloneThatTheServerHasNotSeen) {
+TEST_F(Snapshot, KeepsLocalChangesThatTheServerHasNotSeen) {
   test::must(apply({.userId = "u", .syncTimestamp = 1, .hosts = {entry("changed"), entry("other")}}));
   run(connection_, "UPDATE cache_encrypted_host SET encryptedPayload = 'mine' WHERE id = 'changed'");
   run(connection_,
@@ -90,7 +91,7 @@ TEST_F(Snapshot, LeavesChangesAloneThatTheServerHasNotSeen) {
   EXPECT_EQ(ask(connection_, "SELECT count(*) FROM temp.snapshot_keep_ids"), 0);
 }
 
-TEST_F(Snapshot, BadEntries) {
+TEST_F(Snapshot, SkipsBadFingerprintsAndRollsBackOnOtherErrors) {
   auto odd = fingerprint("odd", 'A');
   auto short_one = fingerprint("short", 'a');
   short_one.hostnameHash->pop_back();
@@ -100,7 +101,7 @@ TEST_F(Snapshot, BadEntries) {
                 .fingerprintsWritten,
             1u);
 
-  // One that can't be written costs the whole snapshot, also what came before it.
+  // If one entry can't be written, the whole snapshot is rolled back.
   auto refused = apply({.userId = "u",
                         .syncTimestamp = 2,
                         .vaultKeys = {entry("k")},
