@@ -8,12 +8,12 @@ namespace vostel::agents {
 namespace {
 
 constexpr size_t most_entries = 500;
-constexpr size_t always_kept = 250;  ///< of the newest, whatever they tell of
+constexpr size_t always_kept = 250;  ///< the newest entries, whatever they are about
 
 constexpr size_t longest_detail = 10'000, longest_message = 500;  ///< in characters
 
-/// What was done outlasts what was refused, and that outlasts mere reading: an agent could read 500 times to
-/// be rid of one command.
+/// Entries about reading are dropped first, then refused and denied actions, then everything else: otherwise
+/// an agent could read 500 files to push a command out of the log.
 int weight(const ActivityEntry& entry) {
   if (entry.outcome == ActivityOutcome::denied || entry.outcome == ActivityOutcome::refused) return 1;
   bool reads = entry.kind == ActivityKind::listDirectory || entry.kind == ActivityKind::readFile;

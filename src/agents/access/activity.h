@@ -18,20 +18,20 @@ BOOST_DESCRIBE_ENUM(ActivityKind, command, listDirectory, readFile, writeFile, t
 
 enum class ActivityOutcome {
   allowed,   ///< ran without asking
-  approved,  ///< ran after the user's yes
-  denied,    ///< the user said no, or nothing
-  refused,   ///< by what is shared
+  approved,  ///< ran after the user allowed it
+  denied,    ///< the user denied it or didn't respond
+  refused,   ///< not permitted by what is shared
   failed,
 };
 BOOST_DESCRIBE_ENUM(ActivityOutcome, allowed, approved, denied, refused, failed)
 
-/// What an agent did, or tried to do.
+/// An action of an agent, or its attempt.
 struct ActivityEntry {
   int64_t at = 0;
   std::string agentId, agentName, hostId, hostName;
   ActivityKind kind = ActivityKind::command;
   std::string detail;
-  std::optional<bool> truncated;  ///< the detail
+  std::optional<bool> truncated;  ///< whether the detail was cut
   std::optional<std::string> terminalId;
   std::optional<bool> asRoot;  ///< only when true
   ActivityOutcome outcome = ActivityOutcome::allowed;
@@ -43,10 +43,10 @@ BOOST_DESCRIBE_STRUCT(ActivityEntry, (),
                        outcome, exitCode, message))
 
 struct ActivityList {
-  OrDefault<std::vector<ActivityEntry>> entries;  ///< the oldest first
+  OrDefault<std::vector<ActivityEntry>> entries;  ///< oldest first
 
-  /// Takes an entry, its texts cut to a bearable length. When there are too many, old ones go: first those
-  /// that tell of reading alone.
+  /// Adds an entry and cuts its texts to a maximum length. If there are too many entries, an old one is
+  /// dropped, preferably one about reading.
   void add(ActivityEntry entry);
 };
 BOOST_DESCRIBE_STRUCT(ActivityList, (), (entries))

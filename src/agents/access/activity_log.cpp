@@ -9,7 +9,7 @@ namespace {
 
 constexpr Log log{"vostel_lib::agents"};
 
-constexpr size_t shown_whole = 500;  ///< characters of a detail that was kept before this was noted
+constexpr size_t shown_whole = 500;  ///< characters; the cut length of entries without `truncated`
 
 Task<Result<void>> save(std::shared_ptr<AgentStore> store, ActivityList list) {
   return rt::run_blocking([store, list = std::move(list)] { return store->save(list); });

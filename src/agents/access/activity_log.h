@@ -5,21 +5,21 @@
 
 namespace vostel::agents {
 
-/// What the account's agents did lately. Entries are written to the disk beside the work that they tell of,
-/// many at once when much happens. Pages hear "agents://changed". Goes with the account.
+/// The latest actions of the account's agents. Entries are written to the disk in the background, several at
+/// once when there are many. Pages get "agents://changed". Belongs to the account.
 class ActivityLog {
  public:
   ActivityLog(account::Scope& scope, const desk::Events& events, AgentSettings& settings)
       : scope_(scope), events_(events), settings_(settings), working_(scope.back_end()) {}
 
-  /// For who has looked at the settings, which an agent can't do without. An entry that comes when the
-  /// account has gone still reaches its log.
+  /// The caller must have loaded the settings, which is always so when an agent acts. An entry that is
+  /// recorded after the account was closed is still written to its log.
   void record(ActivityEntry entry);
 
   Task<Result<std::vector<ActivityEntry>>> list();
   Task<Result<void>> clear();
 
-  void close() {}  // what is still running has yet to be written down
+  void close() {}  // pending entries must still be written
 
  private:
   Task<Result<void>> load();

@@ -5,7 +5,7 @@
 namespace vostel::agents {
 namespace {
 
-/// A name on one line, and not too long for it.
+/// Puts a name on one line and shortens it if necessary.
 std::string notice_name(std::string_view name, std::string_view otherwise) {
   constexpr size_t longest = 60;
   std::string line;
@@ -24,7 +24,7 @@ std::string notice_name(std::string_view name, std::string_view otherwise) {
   if (line.empty()) return std::string(otherwise);
   if (count <= longest) return line;
   auto cut = shortened(line, longest - 1);
-  // The last word may end right before the cut.
+  // The last word may end exactly at the limit.
   constexpr std::string_view ellipsis = "…";
   cut.resize(cut.size() - ellipsis.size());
   while (cut.ends_with(' ')) cut.pop_back();

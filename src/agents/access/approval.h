@@ -5,9 +5,9 @@
 
 namespace vostel::agents {
 
-/// Whoever calls with an access key.
+/// A caller with an access key.
 struct Agent {
-  std::string id, name;  ///< the key's
+  std::string id, name;  ///< of the access key
 };
 
 enum class ApprovalKind { command, terminalInput, writeFile, sudoPassword };
@@ -17,30 +17,31 @@ BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared)
 enum class ApprovalAnswer { once, always, deny };
 BOOST_DESCRIBE_ENUM(ApprovalAnswer, once, always, deny)
 
-/// A question to the user. Texts of agents are in their visible form.
+/// A request to the user. Texts from agents are in their visible form.
 struct Approval {
   std::string id, agentId, agentName, hostId, hostName;
   ApprovalKind kind = ApprovalKind::command;
-  std::string detail;                     ///< the command, what is typed, or the path
-  std::optional<std::string> terminalId;  ///< where it would be typed
+  std::string detail;                     ///< the command, the input for a terminal, or the path
+  std::optional<std::string> terminalId;  ///< the terminal for the input
   std::optional<bool> asRoot;             ///< only when true
-  std::optional<ActivityKind> action;     ///< for which sudo wants its password
-  std::optional<std::string> username;    ///< whose password that is
-  std::optional<bool> wrongPassword;      ///< only when true: the last one was
-  std::optional<bool> anyCommand;         ///< only when true: it may run any, so sudo may be its own work
+  std::optional<ActivityKind> action;     ///< the action for which sudo needs a password
+  std::optional<std::string> username;    ///< the user whose password that is
+  std::optional<bool> wrongPassword;      ///< only when true: the previous password was wrong
+  std::optional<bool> anyCommand;         ///< only when true: the agent may have installed a fake sudo
   std::optional<std::string> preview;     ///< the beginning of what would be written
   std::optional<uint64_t> size;
-  std::optional<bool> append;       ///< only when true: that is added to the file
-  std::optional<std::string> rule;  ///< what "always" adds to the rules
+  std::optional<bool> append;       ///< only when true: the content is added to the file
+  std::optional<std::string> rule;  ///< the rule that "always" adds
   std::optional<ApprovalReason> reason;
-  int64_t createdAt = 0, expiresAt = 0;  ///< filled in when it is asked
+  int64_t createdAt = 0, expiresAt = 0;  ///< set when the request is made
 };
 BOOST_DESCRIBE_STRUCT(Approval, (),
                       (id, agentId, agentName, hostId, hostName, kind, detail, terminalId, asRoot, action,
                        username, wrongPassword, anyCommand, preview, size, append, rule, reason, createdAt,
                        expiresAt))
 
-/// What a desktop notice says of a question: who wants what kind of thing where, never what exactly.
+/// The text of a desktop notification: which agent wants to do what kind of action on which host, without the
+/// details.
 struct ApprovalPrompt {
   std::string title, body;
 };

@@ -18,7 +18,7 @@ const desk::EventOf<Resolved> approval_resolved("agents://approval-resolved");
 
 }  // namespace
 
-/// Keeps a question open until whoever asked it lets go.
+/// Withdraws the request when its caller stops waiting.
 class Approvals::Place {
  public:
   Place(Approvals& approvals, std::shared_ptr<Pending> pending)
@@ -55,7 +55,7 @@ Task<bool> Approvals::answered(std::shared_ptr<Pending> pending) {
   co_return true;
 }
 
-/// The first outcome counts.
+/// Only the first outcome counts.
 void Approvals::settle(std::shared_ptr<Pending> pending, Outcome outcome) {
   auto& id = pending->approval.id;
   if (pending_.erase(id) == 0) return;

@@ -9,22 +9,22 @@
 
 namespace vostel::agents {
 
-/// How a question ended.
+/// How a request ended.
 struct Outcome {
   enum class Kind { once, always, deny, password, timed_out, withdrawn };
   Kind kind;
   SecureString password = {};
 };
 
-/// The questions of agents that wait for the user. Any number of them wait side by side; a key has so many at
-/// most that an agent can't bury its user. Used on the back end's thread.
+/// The requests of agents that wait for the user. The number of pending requests per access key is limited,
+/// so that an agent can't flood the user. Used on the back end's thread.
 ///
-/// Pages hear "agents://approval-requested" and, whatever the end, "agents://approval-resolved".
+/// Pages get "agents://approval-requested" and, however the request ends, "agents://approval-resolved".
 class Approvals {
  public:
   static constexpr size_t most_of_one_agent = 32;
 
-  /// `announce` and `settled` are told of each question besides.
+  /// Called for each request, in addition to the events.
   struct Watchers {
     std::function<void(const Approval&)> announce;
     std::function<void(const std::string& id)> settled;
@@ -33,19 +33,20 @@ class Approvals {
             std::chrono::milliseconds limit = std::chrono::minutes(10))
       : executor_(back_end), events_(events), watchers_(std::move(watchers)), limit_(limit) {}
 
-  /// Asks and waits. Cancelling the wait takes the question back. Fails when the agent has too many open.
-  /// `grantable` returns false once a yes would come to nothing; see withdraw_ungrantable().
+  /// Sends the request to the user and waits for the outcome. Cancelling the wait withdraws the request.
+  /// Fails when the agent has too many pending requests. `grantable` returns false when allowing the request
+  /// would no longer have an effect; see withdraw_ungrantable().
   Task<Result<Outcome>> ask(Approval approval, std::function<bool()> grantable);
 
   Result<void> answer(const std::string& id, ApprovalAnswer answer);
   Result<void> answer_password(const std::string& id, SecureString password);
 
-  /// Takes back those for which this is true.
+  /// Withdraws the requests for which `concerned` returns true.
   void withdraw(const std::function<bool(const Approval&)>& concerned);
-  /// Takes back those that the user can't grant any more. Call it when rights have changed.
+  /// Withdraws the requests that the user can no longer grant. Must be called when rights have changed.
   void withdraw_ungrantable();
 
-  std::vector<Approval> open() const;  ///< the oldest first
+  std::vector<Approval> open() const;  ///< oldest first
 
  private:
   struct Pending {

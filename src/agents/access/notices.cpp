@@ -31,7 +31,7 @@ Task<> ApprovalNotices::show(std::string approval_id, ApprovalPrompt prompt) {
   if (number && place != shown_.end())
     place->second = *number;
   else if (number)
-    co_await remove(desktop_, *number);  // answered meanwhile
+    co_await remove(desktop_, *number);  // the request has ended meanwhile
 }
 
 void ApprovalNotices::settled(const std::string& approval_id) {

@@ -7,8 +7,8 @@
 
 namespace vostel::agents {
 
-/// Tells a user who is looking elsewhere that an agent waits for them. A notice goes with its question. Goes
-/// with the account.
+/// Notifies a user who isn't looking at vostel that an agent waits for them. The notification is removed when
+/// its request ends. Belongs to the account.
 class ApprovalNotices {
  public:
   ApprovalNotices(account::Scope& scope, desk::Desk& desk, std::shared_ptr<platform::Notifications> desktop)
@@ -23,7 +23,7 @@ class ApprovalNotices {
   account::Scope& scope_;
   desk::Desk& desk_;
   std::shared_ptr<platform::Notifications> desktop_;
-  std::map<std::string, std::optional<uint32_t>> shown_;  ///< by question; nothing while it's on its way
+  std::map<std::string, std::optional<uint32_t>> shown_;  ///< by request; empty until it is shown
 };
 
 }  // namespace vostel::agents

@@ -12,7 +12,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// How long a result waits for its agent.
+/// How long a result is kept for its agent.
 constexpr auto keep_results = std::chrono::seconds(2100);
 
 }  // namespace
@@ -24,8 +24,8 @@ struct ParkedRequests::Handle::State {
   std::string agent_id;
   Stage stage;
   std::optional<ToolResult> result;
-  bool fetched = false;  ///< the agent has the result
-  bool ended = false;    ///< there's a result, or there will never be one
+  bool fetched = false;  ///< the result was sent to the agent
+  bool ended = false;    ///< there is a result, or there will never be one
   Clock::time_point since = Clock::now();
   Clock::duration age() const { return Clock::now() - since; }
   rt::Signal changed;
@@ -58,7 +58,7 @@ Result<ParkedRequests::Handle> ParkedRequests::park(const std::string& agent_id,
   return Handle(std::move(state), std::move(id));
 }
 
-/// Lets go of the oldest result that the agent hasn't come for, when it has too many requests.
+/// Makes room if the agent has too many requests, by dropping its oldest result that wasn't fetched.
 bool ParkedRequests::make_room(const std::string& agent_id) {
   size_t count = 0;
   auto oldest = requests_.end();

@@ -9,9 +9,9 @@
 
 namespace vostel::agents {
 
-/// What agents wait for longer than one call lasts. An action is parked under an id; whoever asks for it
-/// waits a while, and gets either its result or how far it is. The result stays until it was sent: an agent
-/// that has lost its connection asks again. Used on the back end's thread.
+/// Actions of agents that take longer than one call. An action is parked under an id. The agent can wait for
+/// it repeatedly, and gets the result or the current state each time. The result is kept until it was sent,
+/// so an agent that has lost its connection can ask again. Used on the back end's thread.
 class ParkedRequests {
  public:
   static constexpr size_t most_of_one_agent = 64;
@@ -21,7 +21,7 @@ class ParkedRequests {
 
   enum class Stage { waiting_for_approval, running };
 
-  /// The action's side. Dropping it without finish() tells those who wait that nothing more will come.
+  /// Held by the action. If it is destroyed without finish(), waiting callers get an error.
   class Handle {
    public:
     Handle(Handle&&) = default;
@@ -39,10 +39,10 @@ class ParkedRequests {
     std::string id_;
   };
 
-  /// Fails when the agent has too many requests under way.
+  /// Fails when the agent has too many requests in progress.
   Result<Handle> park(const std::string& agent_id, Stage stage);
 
-  /// Waits for a request of this agent, for a while.
+  /// Waits for a request of this agent, up to a time limit. Then returns its state.
   Task<ToolResult> wait(std::string agent_id, std::string request_id);
 
   void clear() { requests_.clear(); }

@@ -12,11 +12,11 @@ namespace vostel::agents {
 inline constexpr std::string_view locked_text =
     "vostel is locked or signed out. Unlock it to let AI agents reach your servers.";
 
-/// Whatever pages show of agents: they ask for it again.
+/// Tells pages that any data about agents has changed, so that they fetch it again.
 inline const desk::EventOf<json::object> agents_changed("agents://changed");
 
-/// What the agents of the signed-in account may do: the settings on this device, and what the pages tell of
-/// hosts, folders and teams. Goes with the account.
+/// What the agents of the signed-in account may do: the settings on this device, and what the pages have sent
+/// about hosts, folders and teams. Belongs to the account.
 class AgentSettings {
  public:
   AgentSettings(account::Scope& scope, const desk::Events& events, fs::path data_folder,
@@ -27,18 +27,19 @@ class AgentSettings {
         device_keys_(device_keys),
         working_(scope.back_end()) {}
 
-  /// Reads them from the disk, the first time. Fails while nobody is signed in.
+  /// Reads the settings from the disk on the first call. Fails while no account is signed in.
   Task<Result<void>> load();
 
-  /// Once they are loaded, with no wait in between; null before, and when the account has gone.
+  /// Null before the settings are loaded and after the account was closed. The pointer is valid only until
+  /// the caller suspends.
   const Documents* get() const;
 
-  /// Changes a copy of one document, saves it, and takes it over if that has worked. `change` says whether
+  /// Changes a copy of one document, saves it, and uses it if saving has succeeded. `change` returns whether
   /// there is anything to save.
   template <class Document>
   Task<Result<void>> change(std::function<Result<bool>(Document&)> change);
 
-  /// The account's files; only after load().
+  /// The account's files. Valid only after load().
   std::shared_ptr<AgentStore> store() const { return store_; }
 
   const Tree* tree() const { return tree_ ? &*tree_ : nullptr; }
@@ -46,16 +47,16 @@ class AgentSettings {
   const TeamPolicies& teams() const { return teams_; }
   void set_teams(TeamPolicies teams) { teams_ = std::move(teams); }
 
-  // What follows from all that. Nothing and nobody is let in before the settings are loaded.
+  // The rights that result from all this. Before the settings are loaded, there are none.
 
-  /// What is set, before the limits of teams.
+  /// What the user has set, before the limits of teams.
   Shares shares() const;
   std::optional<EffectiveShare> share_of(const std::string& host) const;
-  /// What agents may do on each server.
+  /// What agents may really do on each server.
   Shares in_force() const;
   std::optional<EffectiveShare> in_force(const std::string& host) const;
 
-  /// Fails when the account has gone, agents are switched off, or the agent's key was revoked.
+  /// Fails when the account was closed, agents are turned off, or the agent's key was revoked.
   Result<void> check(const Agent& agent) const;
 
   void close();

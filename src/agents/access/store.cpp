@@ -9,8 +9,8 @@ constexpr Log log{"vostel_lib::agents::store"};
 
 using account::AgentFile;
 
-/// The document in a file, an empty one where there is no file, and nothing when what is there won't ever
-/// open.
+/// Returns the document in a file, an empty one if there is no file, or nothing if the file is damaged and
+/// can never be opened.
 template <class T>
 Result<std::optional<T>> load_unless_broken(account::SealedFile& file, std::string_view kind) {
   auto loaded = file.load<T>();
@@ -36,7 +36,7 @@ Result<Documents> AgentStore::load() {
   auto grants = TRY(load_unless_broken<AgentGrants>(grants_, "grants"));
   Documents documents{access.value_or(AgentAccess()), grants.value_or(AgentGrants())};
   if (access && grants) return documents;
-  // Switched off first: the program might end before the new grants are there.
+  // Turned off first, in case the program ends before the new grants are saved.
   documents.access.enabled = {false};
   documents.access.settingsLost = true;
   TRY(access_.save(documents.access));

@@ -14,11 +14,11 @@ struct Documents {
 
 /// The sealed files of one account's agents on this device.
 ///
-/// No file means that nothing was set yet, and nothing else does. One that can't be read now is an error, and
-/// stays as it is. One that can't be opened is set aside, since it will never open; agents are then switched
-/// off until the user switches them on again, for a block or a limit may have been in it.
+/// Only a missing file counts as empty settings. A file that can't be read now is an error and stays
+/// unchanged. A damaged file is set aside, since it can never be opened. Agents are then turned off until the
+/// user turns them on again, because the file may have contained a block or a limit.
 ///
-/// Waits for the disk: use it on the blocking pool.
+/// Blocks on the disk: use it on the blocking pool.
 class AgentStore {
  public:
   AgentStore(const fs::path& data_folder, std::string_view user_id, const crypto::DeviceKeys& keys);
@@ -34,7 +34,7 @@ class AgentStore {
   template <class T>
   Result<void> save(account::SealedFile& file, const T& contents);
 
-  std::mutex mutex_;  ///< held while a file is worked on
+  std::mutex mutex_;  ///< held while a file is in use
   account::SealedFile access_, grants_, activity_;
 };
 

@@ -8,14 +8,15 @@
 
 namespace vostel::agents {
 
-/// Asks the main window for what only it can do: it opens terminals, and knows which identity signs in where.
-/// A question is an event with a "requestId"; the page answers by command. Used on the back end's thread.
+/// Sends requests to the main window for what only it can do: open terminals, and choose the identity for a
+/// host. A request is an event with a "requestId", and the page responds with a command. Used on the back
+/// end's thread.
 class WindowBridge {
  public:
   WindowBridge(const rt::Executor& back_end, const desk::Events& events)
       : executor_(back_end), events_(events) {}
 
-  /// Waits for the answer, read as an Answer.
+  /// Waits for the response and parses it as an Answer.
   template <class Answer>
   Task<Result<Answer>> ask(std::string event, json::object question, std::chrono::milliseconds limit) {
     auto value = CO_TRY(co_await ask_for_value(std::move(event), std::move(question), limit));
@@ -24,10 +25,10 @@ class WindowBridge {
     co_return std::move(*answer);
   }
 
-  /// False when nobody waits for this answer any more.
+  /// Returns false when no caller is waiting for this response any more.
   bool answer(const std::string& request_id, Result<json::value> answer);
 
-  /// Ends all waits without an answer.
+  /// Ends all pending requests without a response.
   void withdraw_all();
 
  private:

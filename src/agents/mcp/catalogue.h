@@ -4,10 +4,10 @@
 
 namespace vostel::agents {
 
-/// The ten tools as agents see them: names, descriptions, and schemas of the arguments.
+/// The ten tools for agents: names, descriptions, and schemas of the arguments.
 json::array agent_tool_list();
 
-/// What an agent is told about the server as a whole.
+/// The text that describes the whole server to agents.
 extern const std::string_view agent_instructions;
 
 }  // namespace vostel::agents

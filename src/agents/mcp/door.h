@@ -4,20 +4,20 @@
 
 namespace vostel::agents {
 
-/// The port at which agents knock. It outlives accounts: while nobody is signed in, an agent that was there
-/// before hears just that, and not that there's no vostel. Used on the back end's thread.
+/// The port that agents connect to. It stays open when the account changes: while no account is signed in,
+/// agents get the response that vostel is locked, instead of no connection. Used on the back end's thread.
 class Door {
  public:
   explicit Door(const rt::Executor& back_end) : back_end_(back_end) {}
 
-  /// Hands requests that come from agents to `serve`. Stays as it is when it's open at this port for the same
-  /// account.
+  /// Passes requests from agents to `serve`. If the port is already open, it stays open, and an existing
+  /// handler of the same account stays in place.
   Result<void> open(uint16_t port, ServeHttp serve);
   bool is_open() const { return serve_ != nullptr; }
 
-  /// Ends all connections. Without an account behind it the door only says that vostel is locked.
+  /// Ends all connections. Until the next open(), requests get the response that vostel is locked.
   void lock();
-  /// Frees the port too.
+  /// Ends all connections and frees the port.
   void shut();
 
  private:

@@ -8,7 +8,7 @@
 namespace vostel::agents {
 namespace {
 
-/// Without blanks and tabs at both ends.
+/// Removes blanks and tabs from both ends.
 std::string_view trimmed(std::string_view text) {
   size_t begin = std::min(text.find_first_not_of(" \t"), text.size());
   return text.substr(begin, text.find_last_not_of(" \t") + 1 - begin);

@@ -4,15 +4,15 @@
 
 namespace vostel::agents {
 
-/// Refuses what doesn't come from an agent on this machine: other paths; any web page, which can't help
-/// naming its origin; other names for this address, by which a page could pass for one of ours. Nothing when
-/// the request may go on.
+/// Rejects requests that don't come from an agent on this computer: requests for other paths, requests from
+/// web pages (browsers always send their origin), and requests with another host name, which a page could
+/// have pointed to this address. Returns nothing if the request may continue.
 std::optional<HttpAnswer> check_request(const HttpHead& head, uint16_t port);
 
-/// The access key that a request presents, if it does.
+/// Returns the access key in a request, if there is one.
 std::optional<std::string> read_bearer_token(const HttpHead& head);
 
-/// The answer to every key that isn't good, whatever is wrong with it.
+/// The response to every invalid key. It doesn't say what is wrong with it.
 HttpAnswer unknown_key_answer();
 
 }  // namespace vostel::agents

@@ -14,14 +14,14 @@ struct HttpHead {
   std::string method, target;
   std::vector<std::pair<std::string, std::string>> fields;
 
-  /// The first field of this name, in any case; null when there is none.
+  /// Returns the first field with this name, in any case, or null.
   const std::string* find(std::string_view name) const;
 };
 
 struct HttpRequest {
   HttpHead head;
-  /// The body; nothing when it is too large or doesn't come in time. Who refuses a request by its head never
-  /// takes its body into memory.
+  /// Reads the body. Returns nothing when it is too large or takes too long. A request that is rejected by
+  /// its head never gets its body into memory.
   std::function<Task<std::optional<std::string>>()> read_body;
 };
 
@@ -30,7 +30,7 @@ struct HttpAnswer {
   std::string content_type = {};
   std::string body = {};
   std::vector<std::pair<std::string, std::string>> fields = {};
-  std::function<void()> sent = {};  ///< called when the client has been sent all of it; may be empty
+  std::function<void()> sent = {};  ///< called after the whole response was sent; may be empty
 };
 
 HttpAnswer plain_text_answer(unsigned status, std::string_view text);

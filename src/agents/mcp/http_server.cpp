@@ -35,9 +35,9 @@ struct Connection {
 
   tcp::socket socket;
   rt::Cancel ended;
-  boost::beast::flat_buffer buffer;  ///< bounded, for what stands between the pieces of a body has no limit
+  boost::beast::flat_buffer buffer;  ///< limited, as the data between the chunks of a body has no other limit
   Clock::time_point last_used = Clock::now();
-  bool serving = false;  ///< somebody waits for an answer
+  bool serving = false;  ///< a response is being prepared
 };
 
 using Parser = http::request_parser<http::string_body>;
@@ -80,9 +80,9 @@ bool has_hung_up(tcp::socket& socket) {
   return poll(&state, 1, 0) > 0;
 }
 
-/// Returns when the client has hung up. Reads nothing, for that may belong to a request.
+/// Returns when the client has closed the connection. Reads no data, since that may belong to a request.
 Task<> hung_up(tcp::socket& socket) {
-  constexpr auto pause = std::chrono::milliseconds(100);  // while there is something to read
+  constexpr auto pause = std::chrono::milliseconds(100);  // used while there is unread data
   while (!has_hung_up(socket)) {
     auto [error] = co_await socket.async_wait(tcp::socket::wait_read, waited);
     if (error) co_return;
@@ -164,7 +164,7 @@ Task<> HttpServer::State::accept() {
   }
 }
 
-/// One on which somebody waits for an answer goes last.
+/// Closes the connection that was idle for the longest time. Those with a pending response are closed last.
 void HttpServer::State::make_room() {
   if (connections.size() < limits.connections) return;
   auto order = [](auto& connection) { return std::pair(connection->serving, connection->last_used); };
@@ -180,7 +180,7 @@ Task<> HttpServer::State::run(std::shared_ptr<Connection> connection) {
   std::erase(connections, connection);
 }
 
-/// Reads a request and answers it. Whether the connection goes on.
+/// Reads a request and sends the response. Returns whether the connection can be used again.
 Task<bool> HttpServer::State::exchange(Connection& connection) {
   auto& socket = connection.socket;
   auto& buffer = connection.buffer;
@@ -191,7 +191,7 @@ Task<bool> HttpServer::State::exchange(Connection& connection) {
   const auto deadline = Clock::now() + limits.request;
   Parser parser;
   parser.header_limit(limits.head);
-  parser.body_limit(boost::none);  // or a head that announces too much wouldn't even get an answer
+  parser.body_limit(boost::none);  // else a request that announces a large body would get no response
   if (co_await rt::within(limits.request, read_head(socket, buffer, parser)) != true) co_return false;
 
   auto read_body = [&]() -> Task<std::optional<std::string>> {
@@ -210,7 +210,8 @@ Task<bool> HttpServer::State::exchange(Connection& connection) {
   auto sent = std::move(answer->sent);
   if (!co_await send(socket, std::move(*answer), keep_alive)) co_return false;
   if (sent) sent();
-  // Who was refused by the head still sends the body, and would miss the answer if we hung up meanwhile.
+  // A client whose request was rejected by its head may still be sending the body. It would miss the response
+  // if the connection were closed now.
   if (!parser.is_done()) co_await rt::within(deadline - Clock::now(), skip_all(socket));
   co_return keep_alive;
 }

@@ -15,15 +15,16 @@ struct HttpLimits {
   size_t body = 16 << 20;
 };
 
-/// An HTTP/1.1 server for programs on this machine. Nobody else reaches it: it listens on 127.0.0.1 alone.
+/// An HTTP/1.1 server for programs on this computer. It listens on 127.0.0.1 only, so other computers can't
+/// reach it.
 ///
-/// Anybody here may connect, also before they have shown a key. So all that they can take is bounded, and
-/// when there are too many connections the one goes on which nothing happened for the longest time.
+/// Any local program may connect, even without an access key. So all resources that a client can use are
+/// limited, and when there are too many connections, the one that was idle for the longest time is closed.
 ///
-/// When a client hangs up before it is answered, the request is cancelled.
+/// If a client closes the connection before it gets the response, its request is cancelled.
 ///
-/// All runs on the executor that it's made for. Dropping the server ends it at once, with all its
-/// connections, and frees the port; requests that are being served end without an answer.
+/// Everything runs on the executor that the server was created with. Destroying the server closes all
+/// connections immediately and frees the port; pending requests get no response.
 class HttpServer {
  public:
   static Result<HttpServer> listen(rt::Executor executor, uint16_t port, ServeHttp serve,
@@ -34,7 +35,7 @@ class HttpServer {
 
   uint16_t port() const;
 
-  /// Ends all connections; new ones may come.
+  /// Closes all connections. New ones are still accepted.
   void drop_connections();
 
  private:

@@ -21,7 +21,7 @@ constexpr std::string_view meta_version = "io.modelcontextprotocol/protocolVersi
 constexpr std::string_view meta_capabilities = "io.modelcontextprotocol/clientCapabilities";
 constexpr std::string_view meta_server = "io.modelcontextprotocol/serverInfo";
 
-constexpr size_t large_body = 64 * 1024;  ///< takes longer to parse than others should wait
+constexpr size_t large_body = 64 * 1024;  ///< parsed in the background, as it would block others for too long
 
 /// The error codes of JSON-RPC and of the protocol.
 enum Code {
@@ -59,7 +59,7 @@ HttpAnswer error_answer(unsigned status, const json::value& id, Code code, std::
   return json_answer(status, id, "error", std::move(error));
 }
 
-/// A header as it was meant: what isn't plain text comes as =?base64?…?=.
+/// Decodes a header. Values that aren't plain text are sent as =?base64?…?=.
 std::string decoded(std::string_view header) {
   constexpr std::string_view begin = "=?base64?", end = "?=";
   if (header.size() < begin.size() + end.size() || !header.starts_with(begin) || !header.ends_with(end))
@@ -68,7 +68,7 @@ std::string decoded(std::string_view header) {
   return bytes ? std::string(as_text(*bytes)) : std::string(header);
 }
 
-/// One request, taken apart.
+/// A parsed request.
 struct Call {
   json::value id;
   std::string method;
@@ -79,7 +79,7 @@ struct Call {
     if (is_modern) result["resultType"] = "complete";
     return json_answer(200, id, "result", std::move(result));
   }
-  /// A result that a client may keep for a while: it may not.
+  /// Tells the client not to cache the result.
   HttpAnswer fresh_result(json::object result) const {
     if (is_modern) {
       result["ttlMs"] = 0;
@@ -94,7 +94,7 @@ struct Call {
   HttpAnswer not_offered() const { return error(unknown_method, method); }
 };
 
-/// What a modern request must say of itself; empty when it does.
+/// Returns the names of the required members that are missing from a modern request's metadata.
 std::string missing_meta(const json::object& meta) {
   std::string missing;
   auto check = [&](std::string_view key, bool is_there) {
@@ -105,7 +105,7 @@ std::string missing_meta(const json::object& meta) {
   return missing;
 }
 
-/// The first header that doesn't say what the message says.
+/// Returns the first header that doesn't match the message.
 std::optional<std::string_view> wrong_header(const HttpHead& head, const Call& call,
                                              std::string_view version) {
   auto says = [&](std::string_view name, std::string_view expected) {
@@ -121,7 +121,7 @@ std::optional<std::string_view> wrong_header(const HttpHead& head, const Call& c
   return {};
 }
 
-/// Finds out which generation a request is of. An answer means that it's refused.
+/// Determines the protocol generation of a request. Returns a response if the request is rejected.
 std::optional<HttpAnswer> check_version(const HttpHead& head, Call& call) {
   auto* meta = object_at(call.parameters, "_meta");
   auto version = meta ? text_at(*meta, meta_version) : std::string_view();
@@ -219,7 +219,7 @@ Task<HttpAnswer> answer_mcp(HttpRequest request, CallTool run) {
   if (!object || text_at(*object, "jsonrpc") != "2.0" || text_at(*object, "method").empty())
     co_return error_answer(400, nullptr, invalid_request, not_a_request);
   auto* id = object->if_contains("id");
-  if (!id) co_return HttpAnswer{202};  // a notification: there's nothing that we need to know
+  if (!id) co_return HttpAnswer{202};  // a notification; none of them matters here
   if (!id->is_string() && !id->is_int64() && !id->is_uint64())
     co_return error_answer(400, nullptr, invalid_request, not_a_request);
   auto* parameters = object->if_contains("params");

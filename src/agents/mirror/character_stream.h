@@ -4,10 +4,10 @@
 
 namespace vostel::agents {
 
-/// Makes characters of UTF-8 that comes in pieces. What isn't UTF-8 becomes U+FFFD.
+/// Decodes UTF-8 that arrives in pieces. Invalid bytes become U+FFFD.
 class CharacterStream {
  public:
-  /// Gives `use` every character that is complete by now.
+  /// Calls `use` with every character that is complete.
   template <class Use>
   void feed(ByteView bytes, Use use) {
     for (uint8_t byte : bytes) {
@@ -31,8 +31,8 @@ class CharacterStream {
  private:
   static constexpr char32_t replacement = 0xFFFD;
 
-  /// Takes the first byte of a longer character. The second has narrower bounds where it would make one that
-  /// is too long, a surrogate, or beyond Unicode.
+  /// Handles the first byte of a longer character. For some first bytes, the second byte has a smaller range,
+  /// which excludes overlong encodings, surrogates and values beyond Unicode.
   bool begin(uint8_t byte) {
     if (byte < 0xC2 || byte > 0xF4) return false;
     missing_ = byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : 3;
@@ -44,7 +44,7 @@ class CharacterStream {
 
   char32_t code_ = 0;
   int missing_ = 0;
-  uint8_t lowest_ = 0x80, highest_ = 0xBF;  ///< of the next byte
+  uint8_t lowest_ = 0x80, highest_ = 0xBF;  ///< the range of the next byte
 };
 
 /// Adds a character to a text.

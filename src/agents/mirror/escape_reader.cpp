@@ -4,7 +4,7 @@
 
 namespace vostel::agents {
 
-/// Takes what stands before the last character of a sequence. False for what makes no sense there.
+/// Adds a character before the final one of a sequence. Returns false if it isn't allowed there.
 bool EscapeReader::add(char c) {
   constexpr unsigned largest = 9999;
   auto& [mark, intermediate, final, numbers, count] = sequence_;

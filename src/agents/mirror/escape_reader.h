@@ -6,12 +6,12 @@
 
 namespace vostel::agents {
 
-/// A control sequence, ESC [ and what follows.
+/// A control sequence: ESC [ and its parameters.
 struct Sequence {
-  char mark = 0;          ///< in front of the numbers: "?" for private modes
+  char mark = 0;          ///< before the numbers: "?" for private modes
   char intermediate = 0;  ///< before the last character
   char final = 0;
-  std::array<unsigned, 16> numbers{};  ///< 0 where none is given
+  std::array<unsigned, 16> numbers{};  ///< 0 where a number is missing
   size_t count = 0;
 
   unsigned at(size_t index, unsigned otherwise = 0) const {
@@ -19,8 +19,8 @@ struct Sequence {
   }
 };
 
-/// Takes the output of a terminal apart. What it finds it gives to the functions of `Screen`: print(),
-/// control(), escape() and sequence(). Titles and other texts for the terminal's program are passed over.
+/// Parses the output of a terminal and calls the functions of `Screen`: print(), control(), escape() and
+/// sequence(). Titles and other strings for the terminal program are skipped.
 class EscapeReader {
  public:
   template <class Screen>
@@ -33,7 +33,7 @@ class EscapeReader {
 
   template <class Screen>
   void take(char32_t c, Screen& screen) {
-    // Whoever forgets the end of a string would otherwise never be seen again.
+    // A line end also ends a string. Otherwise, all output after an unterminated string would be hidden.
     if (c == '\n' && (inside_ == Inside::string || inside_ == Inside::string_escape)) inside_ = Inside::text;
     if (inside_ == Inside::string || inside_ == Inside::string_escape) {
       bool ends = c == 0x07 || c == 0x18 || c == 0x1A || (inside_ == Inside::string_escape && c == '\\');
@@ -48,7 +48,7 @@ class EscapeReader {
     } else if (inside_ == Inside::text) {
       if (c < 0x7F || c > 0x9F) screen.print(c);
     } else if (c >= 0x7F) {
-      return;  // no part of any sequence
+      return;  // not part of any sequence
     } else if (inside_ == Inside::escape) {
       take_escape(static_cast<char>(c), screen);
     } else {

@@ -5,7 +5,7 @@
 namespace vostel::agents {
 namespace {
 
-/// Takes what can be read, and nothing that steers a terminal.
+/// Keeps the readable text and drops everything that controls a terminal.
 struct Text {
   std::string text;
 

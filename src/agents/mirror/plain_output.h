@@ -4,8 +4,8 @@
 
 namespace vostel::agents {
 
-/// Makes plain text of what a terminal prints: without colours, movements of the cursor and titles, with
-/// plain line ends. What a piece of output leaves unfinished goes on with the next.
+/// Converts the output of a terminal to plain text: without colors, cursor movements and titles, and with
+/// plain line ends. A sequence may continue in the next piece of output.
 class PlainOutput {
  public:
   std::string convert(ByteView output);

@@ -19,7 +19,7 @@ bool is_wide(char32_t character) {
   return width == U_EA_WIDE || width == U_EA_FULLWIDTH;
 }
 
-/// What "_" to "~" are in the set of lines and corners.
+/// The characters that replace "_" to "~" in the line-drawing set.
 constexpr std::u32string_view drawings = U" ◆▒␉␌␍␊°±␤␋┘┐┌└┼⎺⎻─⎼⎽├┤┴┬│≤≥π≠£·";
 
 }  // namespace
@@ -28,7 +28,7 @@ void Screen::resize(size_t rows, size_t columns) {
   height_ = std::min(rows ? rows : usual_rows, most_rows);
   width_ = std::min(columns ? columns : usual_columns, most_columns);
   for (auto* screen : {&rows_, &other_rows_}) {
-    // A terminal that gets lower keeps the rows around the cursor in sight.
+    // When the height shrinks, the rows around the cursor stay visible.
     size_t above = screen == &rows_ && cursor_.row >= height_ ? cursor_.row + 1 - height_ : 0;
     screen->erase(screen->begin(), screen->begin() + static_cast<ptrdiff_t>(above));
     if (screen == &rows_) cursor_.row -= above;
@@ -329,7 +329,7 @@ void Screen::show_alternate(bool on, bool clear) {
 
 // Changes to what is there
 
-/// Moves the rows from `top` to the end of the scrolling part; what moves out is gone.
+/// Moves the rows from `top` to the end of the scroll region. Rows that move out of it are lost.
 void Screen::scroll(size_t top, size_t count, bool up) {
   auto begin = rows_.begin() + static_cast<ptrdiff_t>(top);
   auto end = rows_.begin() + static_cast<ptrdiff_t>(bottom_);

@@ -7,9 +7,9 @@
 
 namespace vostel::agents {
 
-/// The text on a terminal's screen, drawn from what its programs print. It knows what xterm knows of moving
-/// text and the cursor about, and nothing of colours. Whatever a server sends, it takes no more than a few
-/// megabytes and no longer than the text is. (libvterm, which Debian has, never returns from three bytes.)
+/// The text on a terminal's screen, as its programs draw it. It supports the sequences of xterm that move
+/// text and the cursor, but no colors. Whatever a server sends, it needs only a few megabytes, and time in
+/// proportion to the output. (With Debian's libvterm, three bytes are enough for an endless loop.)
 class Screen {
  public:
   static constexpr size_t usual_rows = 24, usual_columns = 80;
@@ -19,34 +19,34 @@ class Screen {
 
   void write(ByteView output) { reader_.read(output, *this); }
 
-  /// 0 stands for the usual size; what is too large is cut.
+  /// 0 means the default size. Sizes above the maximum are reduced.
   void resize(size_t rows, size_t columns);
 
   struct Position {
     uint16_t row, column;  ///< from 0
   };
   Position cursor() const;
-  /// Whether a full-screen program shows its own screen.
+  /// Whether a full-screen program is using the alternate screen.
   bool alternate() const { return alternate_; }
-  /// The rows that are seen, without blanks at their ends and empty rows at the end.
+  /// The visible rows, without trailing blanks and without empty rows at the end.
   std::string text() const;
 
  private:
   friend EscapeReader;
   struct Cell {
-    char32_t character = ' ';  ///< 0: the second half of a wide one
-    char32_t mark = 0;         ///< on top of it; a second one isn't kept
+    char32_t character = ' ';  ///< 0 for the second half of a wide character
+    char32_t mark = 0;         ///< a combining mark; only one is stored
   };
-  using Row = std::vector<Cell>;  ///< as long as what was written to it
+  using Row = std::vector<Cell>;  ///< only as long as its last written cell
   struct Cursor {
     size_t row = 0, column = 0;
-    bool wraps = false;    ///< behind the last column: the next character begins a new row
-    bool origin = false;   ///< rows are counted from the top of the scrolling part
-    bool drawing[2] = {};  ///< G0 and G1 hold lines and corners in place of small letters
-    int set = 0;           ///< which of the two is in use
+    bool wraps = false;    ///< the last column was written, so the next character begins a new row
+    bool origin = false;   ///< rows are counted from the top of the scroll region
+    bool drawing[2] = {};  ///< whether G0 and G1 are line-drawing sets
+    int set = 0;           ///< which of the two is active
   };
 
-  // What EscapeReader finds.
+  // Called by EscapeReader.
   void print(char32_t character);
   void control(char control);
   void escape(char intermediate, char final);
@@ -69,9 +69,9 @@ class Screen {
 
   EscapeReader reader_;
   size_t height_ = usual_rows, width_ = usual_columns;
-  std::vector<Row> rows_, other_rows_;    ///< of the screen that is seen, and of the other one
-  Cursor cursor_, saved_[2];              ///< for each screen its own
-  size_t top_ = 0, bottom_ = usual_rows;  ///< the part that scrolls; `bottom_` isn't in it
+  std::vector<Row> rows_, other_rows_;    ///< of the active screen, and of the other one
+  Cursor cursor_, saved_[2];              ///< one for each screen
+  size_t top_ = 0, bottom_ = usual_rows;  ///< the scroll region; `bottom_` is the row after it
   std::vector<bool> tabs_;
   bool alternate_ = false, autowrap_ = true, insert_ = false, newline_ = false;
   char32_t last_printed_ = 0;

@@ -9,7 +9,7 @@ void TerminalMirror::feed(ByteView output) {
   append(unread_, output);
   if (unread_.size() > most_unread) {
     size_t too_much = unread_.size() - most_unread;
-    // The text after a cut begins where the output really stands, not inside an escape sequence.
+    // The dropped output is still parsed, so that the rest doesn't begin inside an escape sequence.
     plain_.convert(ByteView(unread_).first(too_much));
     unread_.erase(unread_.begin(), unread_.begin() + static_cast<ptrdiff_t>(too_much));
     dropped_ += too_much;

@@ -9,35 +9,35 @@
 
 namespace vostel::agents {
 
-/// What an agent sees of a terminal: its screen, and what was printed since the agent last looked.
+/// An agent's view of a terminal: its screen, and the output since the agent's last read.
 class TerminalMirror {
  public:
   static constexpr size_t most_unread = 256 * 1024;
 
   explicit TerminalMirror(const rt::Executor& back_end) : changed_(back_end) {}
 
-  /// Output from before there was a mirror: it shapes the screen, and the agent doesn't read it.
+  /// Adds output from before the mirror existed. It appears on the screen but not as new output.
   void replay(ByteView output) { screen_.write(output); }
 
   void feed(ByteView output);
   void resize(size_t rows, size_t columns) { screen_.resize(rows, columns); }
-  /// There is nothing more to come: the session ended, or the terminal is the agent's no more.
+  /// Marks the end of the output: the session has ended, or the terminal no longer belongs to the agent.
   void end();
   bool ended() const { return ended_; }
 
   struct Reading {
     std::string output;  ///< as plain text
-    uint64_t dropped;    ///< bytes that nobody read in time; the newest always stay
+    uint64_t dropped;    ///< bytes that weren't read in time; the newest are always kept
     std::optional<std::string> screen;
     Screen::Position cursor;
     bool alternate_screen, ended;
   };
-  /// Takes what is unread.
+  /// Returns the unread output and marks it as read.
   Reading read(bool with_screen);
-  /// Whether the end has been read, and all that came before it.
+  /// Whether all output and the end have been read.
   bool read_to_end() const { return read_to_end_; }
 
-  /// Waits until there is something to read, or the time is up.
+  /// Waits until there is something to read, at most for `limit`.
   Task<> wait_for_news(std::chrono::milliseconds limit);
 
  private:
@@ -51,7 +51,7 @@ class TerminalMirror {
   bool ended_ = false, read_to_end_ = false;
 };
 
-/// The mirrors of all sessions in which an agent has a terminal. Used on the back end's thread.
+/// The mirrors of all sessions with an agent's terminal. Used on the back end's thread.
 class TerminalMirrors {
  public:
   void attach(std::string session, std::shared_ptr<TerminalMirror> mirror) {
@@ -59,7 +59,7 @@ class TerminalMirrors {
   }
   void detach(const std::string& session) { mirrors_.erase(session); }
 
-  // What happens to the sessions; most have no mirror.
+  // Called for the events of all sessions. Most have no mirror.
   void printed(const std::string& session, ByteView output);
   void resized(const std::string& session, uint32_t columns, uint32_t rows);
   void ended(const std::string& session);

@@ -12,7 +12,7 @@ namespace {
 struct Range {
   char32_t first, last;
 };
-/// Besides white space: fillers, joiners, marks of direction, variation selectors, tags.
+/// In addition to white space: fillers, joiners, direction marks, variation selectors, tags.
 constexpr auto unseen = std::to_array<Range>({
     {0xAD, 0xAD},       {0x34F, 0x34F},     {0x61C, 0x61C},     {0x115F, 0x1160},   {0x17B4, 0x17B5},
     {0x180B, 0x180F},   {0x200B, 0x200F},   {0x202A, 0x202E},   {0x2060, 0x206F},   {0x2800, 0x2800},

@@ -6,19 +6,19 @@
 
 namespace vostel::agents {
 
-/// One character of a text: its code point, and its bytes there.
+/// One character of a text: its code point and its bytes.
 struct Character {
   char32_t code;
   std::string_view bytes;
 };
 
-/// The characters of a text; what isn't UTF-8 counts as U+FFFD, byte by byte.
+/// Splits a text into characters. Each invalid byte counts as U+FFFD.
 std::vector<Character> characters(std::string_view text);
 
-/// The words between white space of any script.
+/// Splits a text into words, at white space of any script.
 std::vector<std::string_view> words(std::string_view text);
 
-/// The first `limit` characters, and "…" when there are more.
+/// Returns the first `limit` characters, followed by "…" if there are more.
 std::string shortened(std::string_view text, size_t limit);
 
 bool is_white_space(char32_t character);
@@ -27,8 +27,8 @@ bool is_combining_mark(char32_t character);
 /// U+0000 to U+001F and U+007F to U+009F.
 bool is_control(char32_t character);
 
-/// Whether a character leaves no trace, or no trace that tells what it is, where a text is shown. Space, tab
-/// and line ends are none of these.
+/// Whether a character is invisible, or can't be recognized, where a text is shown. Space, tab and line ends
+/// don't count.
 bool is_invisible(char32_t character);
 
 }  // namespace vostel::agents

@@ -53,7 +53,7 @@ bool rule_matches(std::string_view rule, std::string_view command) {
 }
 
 std::optional<std::string> rule_for(std::string_view command) {
-  // A "*" in a command stands for file names; in a rule it would allow any arguments.
+  // In a command, "*" stands for file names. In a rule, it would allow any arguments.
   if (command.contains('*')) return {};
   auto rule = validate_command_rule(command);
   return rule ? std::optional(std::move(*rule)) : std::nullopt;

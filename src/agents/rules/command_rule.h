@@ -8,16 +8,16 @@
 
 namespace vostel::agents {
 
-/// Brings a rule into its normal form, or tells what is wrong with it. A rule names a command and its
-/// arguments; "*" as the last word stands for any further arguments, also for none.
+/// Normalizes a rule, or returns what is wrong with it. A rule consists of a command and its arguments. "*"
+/// as the last word stands for any further arguments, including none.
 Result<std::string> validate_command_rule(std::string_view rule);
 
-/// Whether a rule in its normal form lets a command run. Words are compared byte for byte. A command that
-/// means more to a shell than its words say never matches. "*" covers all arguments, also those by which a
-/// program changes files or runs another one.
+/// Whether a normalized rule allows a command. Words are compared byte for byte. A command with shell syntax
+/// never matches. "*" matches all arguments, including those with which a program changes files or runs
+/// another program.
 bool rule_matches(std::string_view rule, std::string_view command);
 
-/// The rule that lets exactly this command run; nothing for a command that no rule can name.
+/// Returns the rule that allows exactly this command, or nothing if no rule can express it.
 std::optional<std::string> rule_for(std::string_view command);
 
 }  // namespace vostel::agents

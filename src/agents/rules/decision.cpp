@@ -12,7 +12,7 @@ namespace {
 constexpr std::string_view not_as_root =
     "Files on this server are not shared as root; leave as_root out to work as the user vostel signs in as.";
 
-/// Commands that read files, and so go round a server whose files aren't shared.
+/// Whether a command reads files, which would bypass the file rights of a server.
 bool reads_files(std::string_view command) {
   constexpr auto readers = std::to_array<std::string_view>({"head", "tail", "cat", "ls", "du", "wc"});
   auto parts = words(command);
@@ -31,7 +31,7 @@ struct Judge {
       return Ask{.reads_unshared_files = true};
     if (std::ranges::any_of(share.rules, [&](auto& rule) { return rule_matches(rule, command.text); }))
       return Allow();
-    // A rule that no longer fits into the share would stand in the way of its next change.
+    // Suggests no rule if the share is full: with one more, it could no longer be saved.
     if (share.rules.size() >= most_rules) return Ask();
     return Ask{.suggested_rule = rule_for(command.text)};
   }
@@ -58,7 +58,7 @@ struct Judge {
     return Allow();
   }
 
-  Decision operator()(action::OpenTerminal) const { return Allow(); }  // what is typed there is decided later
+  Decision operator()(action::OpenTerminal) const { return Allow(); }  // input is decided about later
 
   static Refuse not_shared() { return {"Files on this server are not shared with AI agents."}; }
 };

@@ -9,7 +9,7 @@ namespace vostel::agents {
 /// What an agent wants to do on a server.
 namespace action {
 struct Command {
-  std::string text;  ///< without white space at its ends
+  std::string text;  ///< without white space at either end
 };
 struct TerminalInput {
   std::string bytes;
@@ -28,23 +28,23 @@ using AgentAction = std::variant<action::Command, action::TerminalInput, action:
 /// What becomes of it.
 struct Allow {};
 struct Ask {
-  std::optional<std::string> suggested_rule = {};  ///< would let this very command run from now on
+  std::optional<std::string> suggested_rule = {};  ///< would allow exactly this command in the future
   bool reads_unshared_files = false;
 };
 struct Refuse {
-  std::string text;  ///< for the agent
+  std::string text;  ///< the message for the agent
 };
 using Decision = std::variant<Allow, Ask, Refuse>;
 
-inline constexpr size_t most_rules = 200;  ///< in one share or grant
+inline constexpr size_t most_rules = 200;  ///< per share or grant
 
-/// Decides by what is in force on the server, limits of teams included.
+/// Decides according to the rights in force on the server, which include the team's limits.
 Decision decide(const Levels& share, const AgentAction& action);
 
-/// Lowers levels to a team's limits. The rules stay.
+/// Reduces levels to a team's limits. The rules stay.
 void limit(Levels& share, const Limits& limits);
 
-/// Whether less is allowed now than before; rules aren't compared.
+/// Whether less is allowed now than before. Rules aren't compared.
 bool is_lower(const Levels& now, const Levels& before);
 
 }  // namespace vostel::agents

@@ -8,26 +8,26 @@
 
 #include "record/record.h"
 
-/// What an account's agents may do, as it's kept on this device and as pages send it. The names and texts of
-/// the members are part of stored files.
+/// What an account's agents may do, as it is stored on this device and sent by pages. The names of the
+/// members and their text values are part of stored files.
 namespace vostel::agents {
 
 using record::OrDefault;
 
-/// From the least to the most that is allowed, so that they compare.
+/// Ordered from the least to the most that is allowed, so that levels can be compared.
 enum class CommandLevel { ask, allowlist, full };
 BOOST_DESCRIBE_ENUM(CommandLevel, ask, allowlist, full)
 enum class FileAccess { none, read, readWrite };
 BOOST_DESCRIBE_ENUM(FileAccess, none, read, readWrite)
 
-/// Ids without order or repeats, written as a list.
+/// A set of ids that is written as a list.
 struct Ids : std::set<std::string> {
   static constexpr std::string_view typescript = "string[]";
   using set::set;
   static Result<Ids> from_json(const json::value& value);
 };
 
-/// How a server is named to agents and in questions.
+/// How a server is named to agents and in requests to the user.
 struct HostLabel {
   std::string name, hostname;
   uint16_t port = 0;
@@ -47,8 +47,8 @@ BOOST_DESCRIBE_STRUCT(FolderLabel, (), (name, teamId, teamName))
 struct Levels {
   OrDefault<CommandLevel> commands;
   OrDefault<FileAccess> files;
-  OrDefault<std::vector<std::string>> rules;  ///< for CommandLevel::allowlist, in their normal form
-  OrDefault<bool> filesAsRoot;                ///< never without file access
+  OrDefault<std::vector<std::string>> rules;  ///< normalized, for CommandLevel::allowlist
+  OrDefault<bool> filesAsRoot;                ///< never true without file access
   bool operator==(const Levels&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(Levels, (), (commands, files, rules, filesAsRoot))
@@ -59,21 +59,22 @@ struct HostShare : Levels {
 };
 BOOST_DESCRIBE_STRUCT(HostShare, (Levels), (label))
 
-/// Whether a grant keeps agents off all that it governs, also where a grant further up lets them in.
+/// Whether a grant keeps agents away from the servers of its folder, even if a grant on a parent folder lets
+/// them in.
 struct MayBlock {
   OrDefault<bool> blocked;
   bool operator==(const MayBlock&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(MayBlock, (), (blocked))
 
-/// Governs the servers of its folder, and of those below it that have no grant of their own.
+/// Applies to the servers in its folder and in subfolders without a grant of their own.
 struct FolderGrant : MayBlock, Levels {
   OrDefault<FolderLabel> label;
   bool operator==(const FolderGrant&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(FolderGrant, (MayBlock, Levels), (label))
 
-/// One agent's access key. Its text is shown once; only its hash is kept.
+/// An agent's access key. Its text is shown once, and only its hash is stored.
 struct AgentKey {
   std::string id, name, tokenHash;
   int64_t createdAt;
@@ -83,29 +84,29 @@ BOOST_DESCRIBE_STRUCT(AgentKey, (), (id, name, tokenHash, createdAt, lastUsedAt)
 
 inline constexpr uint16_t usual_port = 47823;
 
-/// The settings of an account, its agents' keys, and the servers shared by themselves.
+/// The settings of an account, the access keys of its agents, and the servers that are shared individually.
 struct AgentAccess {
   OrDefault<bool> enabled;
   OrDefault<uint16_t, usual_port> port;
   OrDefault<std::vector<AgentKey>> keys;
   OrDefault<std::map<std::string, HostShare>> hosts;
-  /// Only when true: a damaged file took settings with it, and agents were switched off for that. It stays
-  /// until the user switches them on again.
+  /// Only when true: settings were lost with a damaged file, so agents were turned off. Stays true until the
+  /// user turns them on again.
   std::optional<bool> settingsLost;
 };
 BOOST_DESCRIBE_STRUCT(AgentAccess, (), (enabled, port, keys, hosts, settingsLost))
 
-/// What is shared by folder, and what is never shared.
+/// The grants of folders, and the hosts that are never shared.
 struct AgentGrants {
   OrDefault<std::map<std::string, FolderGrant>> folders;
   OrDefault<Ids> blockedHosts;
-  /// By folder: the hosts that the user has seen as shared through it. All others may only ask.
+  /// By folder: the hosts that the user has seen as shared through it. On all others, agents may only ask.
   OrDefault<std::map<std::string, Ids>> acknowledged;
   bool operator==(const AgentGrants&) const = default;
 };
 BOOST_DESCRIBE_STRUCT(AgentGrants, (), (folders, blockedHosts, acknowledged))
 
-// What pages send.
+// Sent by pages.
 
 struct HostShareInput {
   CommandLevel commands;
@@ -135,7 +136,7 @@ struct TreeFolder {
 };
 BOOST_DESCRIBE_STRUCT(TreeFolder, (), (parentId, teamId, name))
 
-/// The user's hosts and folders as the pages know them.
+/// The user's hosts and folders, as sent by the pages.
 struct Tree {
   OrDefault<std::map<std::string, TreeHost>> hosts;
   OrDefault<std::map<std::string, TreeFolder>> folders;
@@ -151,7 +152,7 @@ struct Limits {
 };
 BOOST_DESCRIBE_STRUCT(Limits, (), (commands, files, filesAsRoot))
 
-/// A team that lets agents in; a team without one doesn't.
+/// A team that allows agents. Teams without a policy don't.
 struct TeamAgentPolicy {
   std::string id;
   std::optional<Limits> limits;

@@ -10,7 +10,7 @@
 namespace vostel::agents {
 namespace {
 
-constexpr size_t most_folders = 32;  ///< on the way up from a host; a tree may go round in circles
+constexpr size_t most_folders = 32;  ///< limits the parents of a host's folder, as a tree may contain loops
 
 Result<void> normalize(Levels& share, std::string_view what) {
   std::vector<std::string> rules;
@@ -25,7 +25,7 @@ Result<void> normalize(Levels& share, std::string_view what) {
   return {};
 }
 
-/// The folder and those above it, the nearest first, as far as they belong to this team.
+/// Returns the folder and its parents, the nearest first, as far as they belong to this team.
 std::vector<std::string> chain(const Tree& tree, std::optional<std::string> folder,
                                const std::optional<std::string>& team) {
   std::vector<std::string> found;
@@ -48,7 +48,7 @@ bool lies_in(const Tree& tree, const std::string& host, const std::string& folde
   return std::ranges::count(chain_of(tree, host), folder) > 0;
 }
 
-/// The first of these folders that has a grant.
+/// Returns the first of these folders that has a grant.
 std::optional<std::string> governing(const AgentGrants& grants, const std::vector<std::string>& folders) {
   auto found = std::ranges::find_if(folders, [&](auto& folder) { return grants.folders.contains(folder); });
   return found == folders.end() ? std::nullopt : std::optional(*found);
@@ -116,7 +116,7 @@ void set_folder_grant(AgentGrants& grants, const Tree* tree, const std::string& 
     if (!seen || !tree) return;
     auto place = tree->folders.find(folder);
     if (place == tree->folders.end()) return;
-    // A grant further up now governs these hosts, and the user has seen them as shared.
+    // Now the grant of a parent folder applies to these hosts, which the user has already seen as shared.
     auto above = governing(grants, chain(*tree, place->second.parentId, place->second.teamId));
     if (above) grants.acknowledged[*above].merge(seen.mapped());
     return;

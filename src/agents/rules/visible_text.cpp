@@ -10,16 +10,16 @@
 namespace vostel::agents {
 namespace {
 
-constexpr size_t most_marks = 3;        ///< on one letter; no language stacks more
-constexpr size_t most_named_apart = 3;  ///< hidden characters in a row
-constexpr size_t widest_gap = 32;       ///< columns between two words; tables have such
+constexpr size_t most_marks = 3;        ///< per letter; no language uses more
+constexpr size_t most_named_apart = 3;  ///< consecutive hidden characters that are named one by one
+constexpr size_t widest_gap = 32;       ///< columns between two words; wide enough for tables
 constexpr size_t tab_width = 8;
 
 std::string code_point(char32_t character) {
   return fmt::format("U+{:04X}", static_cast<uint32_t>(character));
 }
 
-/// Names towers of marks, which would spread over the lines around them.
+/// Replaces long stacks of combining marks, which would cover the lines around them, by their number.
 std::string without_towers(std::string_view text) {
   std::string shown;
   std::string marks;
@@ -42,7 +42,7 @@ std::string without_towers(std::string_view text) {
   return shown;
 }
 
-/// Characters in a row that would not be seen.
+/// Consecutive characters that would be invisible.
 class HiddenRun {
  public:
   void add(char32_t character) { characters_ += character; }
@@ -63,7 +63,8 @@ class HiddenRun {
   std::u32string characters_;
 };
 
-/// Names gaps so wide that nobody looks for what comes after them. The indentation of a line isn't one.
+/// Replaces very wide gaps, which would push the text after them out of sight, by their width. Indentation is
+/// kept.
 std::string without_gaps(std::string_view text) {
   constexpr std::string_view blanks = " \t";
   std::string shown;
@@ -100,7 +101,7 @@ std::string visible_line(std::string_view line) {
   return shown;
 }
 
-/// A key as people know it; nothing for what isn't one.
+/// Returns the usual symbol of a key, or an empty text if the character isn't one.
 std::string key_sign(char32_t character) {
   switch (character) {
     case '\t':

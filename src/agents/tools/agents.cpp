@@ -10,9 +10,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto between_sweeps = 60s;
-constexpr int64_t between_uses = 60'000;  ///< milliseconds from one note of a key's use to the next
+constexpr int64_t between_uses = 60'000;  ///< milliseconds between updates of a key's last use
 
-/// Looks at every key and at every byte, so that the time it takes tells nothing.
+/// Compares all keys and all bytes, so that the time it takes reveals nothing.
 const AgentKey* find_key(const std::vector<AgentKey>& keys, std::string_view token) {
   auto hash = crypto::sha256_hex(as_bytes(token));
   const AgentKey* found = nullptr;
@@ -46,7 +46,7 @@ Agents::Agents(account::Scope& scope, States states)
 
 Task<> Agents::follow_settings() {
   auto loaded = co_await rights_.load();
-  if (!scope_.user_id()) co_return;  // the door says so by itself
+  if (!scope_.user_id()) co_return;  // the door already responds that vostel is locked
   auto* documents = loaded ? rights_.get() : nullptr;
   if (!documents || !documents->access.enabled) {
     door_.shut();
@@ -81,7 +81,7 @@ Task<HttpAnswer> Agents::serve(HttpRequest request) {
 }
 
 Task<> Agents::note_use(std::string key_id, int64_t now) {
-  // That it couldn't be saved is no reason to refuse the agent.
+  // The agent may continue even if this can't be saved.
   (void)co_await rights_.change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
     auto key = std::ranges::find(access.keys, key_id, &AgentKey::id);
     if (key == access.keys.end() || now - key->lastUsedAt.value_or(0) < between_uses) return false;

@@ -7,23 +7,23 @@
 
 namespace vostel::agents {
 
-/// The agents of the signed-in account: who they are, what they may do, and what they're doing. Goes with the
-/// account.
+/// The agents of the signed-in account: who they are, what they may do, and what they are doing. Belongs to
+/// the account.
 ///
-/// Three opponents have shaped it, and the tests play them.
+/// The design assumes three kinds of attackers, and the tests act as each of them:
 ///
-/// A hostile page in a browser wants to pass for an agent: by a request from where it is, or through a name
-/// that it makes lead here. It can't help naming its origin and that name, and it has no key.
+/// A malicious web page tries to pass for an agent, with requests from the browser or through a host name
+/// that it has pointed to this computer. Browsers always send the page's origin and that host name, and the
+/// page has no access key.
 ///
-/// A hostile agent wants to run more than its user meant: by what a shell reads between the words, by
-/// characters that don't show in a question, by a right that it had a moment ago, through the terminals of
-/// others. Or it wants to wear out its user with questions, and vostel with work. So rules take words as they
-/// are, questions hide nothing, rights are looked up when they are used, and all that one key can open has an
-/// end.
+/// A malicious agent tries to run more than the user has allowed: with shell syntax, with characters that are
+/// invisible in a request, with a right that it has just lost, or in terminals of others. Or it floods the
+/// user with requests and vostel with work. So rules compare words literally, requests show everything,
+/// rights are checked when they are used, and the resources of each access key are limited.
 ///
-/// A hostile server wants to hurt who reads what it prints: the memory, by output, names and screens without
-/// end; the time, by sequences that repeat; the user's password, by a prompt. All of that is bounded, text
-/// for agents is plain, and a password goes only to a prompt with a word that we made up.
+/// A malicious server attacks whoever reads its output: memory, with endless output, names and screens; time,
+/// with repeating sequences; and the user's password, with a fake prompt. So all of that is limited, agents
+/// get plain text, and a password is only sent to a prompt that contains a random word from vostel.
 class Agents {
  public:
   struct States {
@@ -39,11 +39,11 @@ class Agents {
     connect::Connections& connections;
     sessions::Sessions& sessions;
     sessions::Terminals& terminals;
-    std::chrono::milliseconds longest_call;  ///< before an agent hears how to ask again
+    std::chrono::milliseconds longest_call;  ///< after this, a call returns how to ask for the result
   };
   Agents(account::Scope& scope, States states);
 
-  /// Tells pages to look again.
+  /// Tells pages to fetch the data about agents again.
   void changed() const { events_.emit(agents_changed(), {}); }
 
   AgentSettings& rights() { return rights_; }
@@ -52,7 +52,7 @@ class Agents {
   WindowBridge& window() { return window_; }
   AgentTerminals& terminals() { return terminals_; }
 
-  /// Changes what agents may do, and ends what they may do no longer.
+  /// Changes what agents may do, and ends work that is no longer allowed.
   template <class Document>
   Task<Result<void>> change_rights(std::function<Result<bool>(Document&)> change) {
     auto before = rights_.in_force();
@@ -60,18 +60,18 @@ class Agents {
     end_lost_rights(before);
     co_return Result<void>();
   }
-  /// After a change: `before` is what was in force until then.
+  /// Must be called after a change. `before` contains the rights that were in force until then.
   void end_lost_rights(const Shares& before);
-  /// Ends what agents do on these hosts; they may begin anew.
+  /// Ends what agents are doing on these hosts. They may start again.
   void end_work_on(const std::function<bool(const std::string& host_id,
                                             const std::vector<std::string>& teams)>& concerned);
-  /// Ends what was begun with a key that is no more.
+  /// Ends the work that was started with a revoked key.
   void end_work_of(const std::string& agent_id);
 
-  /// Opens the door or shuts it, as the settings say.
+  /// Opens or closes the port, according to the settings.
   Task<> follow_settings();
   bool is_listening() const { return listening_; }
-  /// Why the door couldn't be opened the last time.
+  /// Why the port could not be opened the last time.
   const std::optional<std::string>& listen_error() const { return listen_error_; }
 
   void close();

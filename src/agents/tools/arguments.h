@@ -2,7 +2,7 @@
 
 #include "record/record.h"
 
-/// What agents give the tools. The members are named as in the catalogue.
+/// The arguments of the tools. The members are named as in the catalogue.
 namespace vostel::agents {
 
 using record::OrDefault;

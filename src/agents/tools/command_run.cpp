@@ -10,7 +10,7 @@ namespace {
 using connect::RemoteFailure;
 using connect::RemoteProgram;
 
-/// A signal by its name; one that no system has in common is shown as the server's own word.
+/// Returns the name of a signal. Names that aren't standard are quoted as the server sent them.
 std::string signal_name(const std::string& name) {
   constexpr std::string_view common[] = {"ABRT", "ALRM", "FPE",  "HUP",  "ILL",  "INT",
                                          "KILL", "PIPE", "QUIT", "SEGV", "TERM", "USR1"};

@@ -5,7 +5,7 @@
 
 namespace vostel::agents {
 
-/// How a tool's action ended: what the agent gets, and what the activity log notes besides.
+/// The result of a tool's action: the agent's part, and what the activity log stores in addition.
 struct ActionResult : ToolResult {
   std::optional<int64_t> exit_code = {};
   std::optional<std::string> message = {};
@@ -13,14 +13,14 @@ struct ActionResult : ToolResult {
   static ActionResult failed(std::string text) { return {{text, true}, {}, text}; }
 };
 
-/// The beginning and the end of what a program prints, whatever it prints.
+/// Keeps the beginning and the end of a program's output, however long it is.
 class OutputEnds {
  public:
   static constexpr size_t half = 32 * 1024;
 
   void take(ByteView bytes);
 
-  /// Under its name, as agents get it.
+  /// Returns the output under this name, in the form for agents.
   std::string described(std::string_view name) const;
 
  private:
@@ -28,8 +28,8 @@ class OutputEnds {
   uint64_t total_ = 0;
 };
 
-/// Runs a command line without a terminal and without input, and tells all that an agent wants to know of it.
-/// The connection outlives the task.
+/// Runs a command line without a terminal and without input, and returns its exit code and output in the form
+/// for agents. The connection must outlive the task.
 Task<ActionResult> run_and_tell(wire::ssh::Connection& connection, std::string command,
                                 std::chrono::seconds limit);
 

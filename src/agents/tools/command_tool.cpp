@@ -14,7 +14,7 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
   std::string command(trimmed(args.command));
   if (command.empty()) co_return tool_error("The command is empty.");
   if (command.size() > longest_command) co_return tool_error("The command is too long.");
-  // The server would end the connection, which others use too.
+  // The server would close the connection, which other calls use, too.
   if (command.contains('\0')) co_return tool_error("The command cannot contain a NUL character.");
   auto server = box.find_server(agent, args.server);
   if (!server) co_return tool_error(std::move(server.error().text));
@@ -30,7 +30,7 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
     auto connection = std::move(*prepared);
     auto permit = co_await connection->commands().take();
     connection->touch();
-    // Much may have happened since it was decided, and there's nothing left to wait for.
+    // Rights may have changed since the decision. From here on, nothing waits any more.
     if (auto allowed = box.errands.may_still(errand); !allowed)
       co_return ActionResult::failed(std::move(allowed.error().text));
     auto result = co_await run_and_tell(connection->ssh(), command, limit);

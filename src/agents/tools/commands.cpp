@@ -10,7 +10,7 @@
 
 namespace vostel::agents {
 
-/// A new key, with the text that is shown this once.
+/// A new key with its text, which is shown only once.
 struct CreatedKey {
   KeyView key;
   SecureString token;
@@ -29,7 +29,7 @@ Snapshot agents_get_state(Agents& agents) {
   co_return co_await take_snapshot(agents);
 }
 
-/// Changes the settings, and opens or shuts the door by them.
+/// Changes the settings, and opens or closes the port accordingly.
 Snapshot set(Agents& agents, std::function<void(AgentAccess&)> change) {
   CO_TRY(co_await agents.rights().change<AgentAccess>([&](AgentAccess& access) -> Result<bool> {
     change(access);
@@ -78,7 +78,7 @@ Snapshot agents_revoke_key(Agents& agents, std::string id) {
 
 // What is shared
 
-/// Blocks a host, or no longer.
+/// Blocks or unblocks a host.
 Task<Result<void>> block(Agents& agents, const std::string& host, bool blocked) {
   return agents.change_rights<AgentGrants>([host, blocked](AgentGrants& grants) -> Result<bool> {
     return blocked ? grants.blockedHosts.insert(host).second : grants.blockedHosts.erase(host) > 0;
@@ -101,13 +101,13 @@ Snapshot agents_set_host_share(Agents& agents, std::string hostId,
   if (share_input) wanted = CO_TRY(validate_shared_server(std::move(*share_input)));
   bool is_shared = wanted.has_value();
   CO_TRY(co_await share(agents, hostId, std::move(wanted)));
-  // Last, so that a host is never open with rights that nobody has set for it.
+  // Unblocked last, so that the host is never available with rights that the user hasn't set.
   if (is_shared) CO_TRY(co_await block(agents, hostId, false));
   co_return co_await agents_get_state(agents);
 }
 
 Snapshot agents_set_host_blocked(Agents& agents, std::string hostId, bool blocked) {
-  // First, or its folder's grant would govern it for a moment.
+  // Blocked first: otherwise its folder's grant would apply for a moment.
   CO_TRY(co_await block(agents, hostId, blocked));
   if (blocked) CO_TRY(co_await share(agents, hostId, {}));
   co_return co_await agents_get_state(agents);

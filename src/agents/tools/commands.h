@@ -4,7 +4,7 @@
 
 namespace vostel::agents {
 
-/// What pages do with agents: settings, keys, shares, answers.
+/// Adds the commands with which pages manage agents: settings, keys, shares and responses to requests.
 void add_commands(desk::Commands& commands);
 
 }  // namespace vostel::agents

@@ -16,7 +16,7 @@ constexpr auto idle_limit = 600s;
 constexpr auto window_limit = 30s;
 constexpr auto goodbye_limit = 5s;
 
-/// Why an agent gets no connection.
+/// The message for an agent when connecting has failed.
 std::string told(const connect::ConnectError& error) {
   using enum connect::ConnectError::Kind;
   switch (error.kind) {
@@ -100,7 +100,7 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::prepare(Agent a
 }
 
 Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agent, std::string host_id) {
-  CO_TRY(states_.rights.check(agent));  // the window may show another account by now
+  CO_TRY(states_.rights.check(agent));  // otherwise the window might respond for another account
   json::object question{{"hostId", host_id},
                         {"agentName", agent.name},
                         {"levels", levels_of(states_.rights.in_force(host_id))}};
@@ -139,7 +139,7 @@ void AgentConnections::end(
     if (auto slot = slots_.find(host_id); slot != slots_.end() && slot->second->connection == connection)
       slots_.erase(slot);
   }
-  // What is being opened belongs to those who wait for it, and they check their rights again.
+  // Connections that are still being opened aren't closed here: their callers check the rights again.
   std::erase_if(slots_, [](auto& entry) { return !entry.second->connection; });
 }
 

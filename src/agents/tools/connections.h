@@ -11,8 +11,7 @@ namespace vostel::agents {
 
 using SftpClient = std::shared_ptr<wire::sftp::Client>;
 
-/// A connection on which agents work, shared by all who do. The last one to let go of it takes leave of the
-/// host.
+/// A connection that all agents on a host share. The last user to release it disconnects from the host.
 class AgentConnection {
  public:
   using Clock = std::chrono::steady_clock;
@@ -24,30 +23,31 @@ class AgentConnection {
 
   wire::ssh::Connection& ssh() const { return connection_->ssh(); }
   const std::string& username() const { return connection_->username(); }
-  /// Those of the host and of its jump hosts.
+  /// The teams of the host and of its jump hosts.
   const std::vector<std::string>& teams() const { return teams_; }
 
-  /// Whether the next one may use it too. A way through a team's hosts is asked for anew every five minutes.
+  /// Whether new work may use this connection. If the route goes through a team's hosts, the window must
+  /// confirm it again every five minutes.
   bool is_good() const;
   void touch() { last_used_ = Clock::now(); }
   bool idle_for(Clock::duration time) const { return Clock::now() - last_used_ >= time; }
 
   Permits& commands() { return commands_; }
 
-  /// A channel for files, one for the login user and one for root; each is empty until somebody has opened
-  /// it. Whoever opens one holds the mutex.
+  /// A channel for files: one for the login user and one for root. Each is empty until its first use. The
+  /// mutex is held while it is being opened.
   struct FileChannel {
     explicit FileChannel(const rt::Executor& back_end) : opening(back_end) {}
     rt::Mutex opening;
     SftpClient client;
   };
   FileChannel files, root_files;
-  /// Opens the login user's, unless it's there.
+  /// Returns the login user's channel, and opens it if necessary.
   Task<Result<SftpClient>> open_files();
-  /// Lets go of a channel that has failed, so that the next one is new.
+  /// Drops a channel that has failed, so that the next call opens a new one.
   void forget(const SftpClient& failed);
 
-  /// Ends it at once, whoever uses it.
+  /// Closes the connection immediately, even while it is in use.
   void end();
 
  private:
@@ -59,7 +59,8 @@ class AgentConnection {
   bool ended_ = false;
 };
 
-/// The connections of all agents, one for each host and never the user's own. Goes with the account.
+/// The connections of all agents, one per host. The user's own connections are never used. Belongs to the
+/// account.
 class AgentConnections {
  public:
   struct States {
@@ -73,20 +74,20 @@ class AgentConnections {
   AgentConnections(const rt::Executor& back_end, States states)
       : back_end_(back_end), states_(std::move(states)) {}
 
-  /// The host's connection. When a new one is needed, the window says as whom to sign in. Calls for one host
-  /// take their turn, so that the second finds what the first has opened.
+  /// Returns the host's connection. If a new one is needed, the window chooses the identity. Calls for the
+  /// same host run one after another, so that later ones find the connection that the first has opened.
   Task<Result<std::shared_ptr<AgentConnection>>> prepare(Agent agent, std::string host_id);
 
-  /// New work gets a new connection; what runs may end.
+  /// Makes new work use a new connection. Running work can finish.
   void replace(const std::string& host_id) { slots_.erase(host_id); }
-  /// Ends those for which this is true, and all that runs on them.
+  /// Closes the connections for which `concerned` returns true, with everything that runs on them.
   void end(const std::function<bool(const std::string& host_id, const AgentConnection&)>& concerned);
   void end_all();
 
-  /// Closes what nobody has used for a while.
+  /// Closes connections that weren't used for 10 minutes.
   void sweep();
 
-  /// The teams of a host and of those on the way to it, each once.
+  /// Returns the teams of a host and of its jump hosts, without duplicates.
   std::vector<std::string> teams_of(const std::string& host_id) const;
 
  private:
@@ -99,12 +100,11 @@ class AgentConnections {
 
   rt::Executor back_end_;
   States states_;
-  std::map<std::string, std::shared_ptr<Slot>> slots_;  ///< by host
-  std::vector<std::pair<std::string, std::weak_ptr<AgentConnection>>>
-      alive_;  ///< also those that were replaced
+  std::map<std::string, std::shared_ptr<Slot>> slots_;                         ///< by host
+  std::vector<std::pair<std::string, std::weak_ptr<AgentConnection>>> alive_;  ///< including replaced ones
 };
 
-/// What agents may do on a host, as windows are told. Without a share that's the least.
+/// Returns what agents may do on a host, in the form for windows. Without a share, that is the minimum.
 json::object levels_of(const std::optional<EffectiveShare>& share);
 
 }  // namespace vostel::agents

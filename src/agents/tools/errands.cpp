@@ -20,7 +20,7 @@ std::string refusal(Outcome::Kind outcome) {
   }
 }
 
-/// Whether it's still the server that was decided about. The pages may not know yet who signs in there.
+/// Whether this is still the server that was decided about. The user name may be unknown to the pages.
 bool same_place(const HostLabel& one, const HostLabel& other) {
   bool same_user = !one.username || !other.username || one.username == other.username;
   return one.hostname == other.hostname && one.port == other.port && same_user;
@@ -71,7 +71,7 @@ Task<ToolResult> Errands::carry_out(Errand errand, Decision decision, Approval q
   auto parked = states_.requests.park(agent.id, ask ? Stage::waiting_for_approval : Stage::running);
   if (!parked) co_return tool_error(std::move(parked.error().text));
   auto id = parked->id();
-  // It goes on when the agent doesn't wait for it any more.
+  // Runs in the background, so it continues even if the agent stops waiting.
   scope_.spawn([](Errands& self, Errand errand, std::optional<Approval> question, Act act,
                   ParkedRequests::Handle handle) -> Task<> {
     handle.finish(co_await self.run(errand, std::move(question), act, handle));
@@ -90,7 +90,7 @@ Task<ToolResult> Errands::collect(Agent agent, std::string request_id) {
 Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> question, Act& act,
                               ParkedRequests::Handle& handle) {
   if (question) {
-    // Nobody is asked for an agent that has no key any more, nor for one of another account.
+    // The user isn't asked if the agent's key was revoked or the account has changed.
     if (auto live = states_.rights.check(errand.agent); !live)
       co_return tool_error(std::move(live.error().text));
     auto rule = question->rule;
@@ -102,7 +102,7 @@ Task<ToolResult> Errands::run(const Errand& errand, std::optional<Approval> ques
       co_return end(errand, ActivityOutcome::denied, refusal(kind));
     if (kind == Outcome::Kind::always && rule) co_await add_rule(errand, std::move(*rule));
   }
-  // Who has no key any more leaves no trace either.
+  // An agent without a valid key must not leave log entries either.
   if (auto live = states_.rights.check(errand.agent); !live)
     co_return tool_error(std::move(live.error().text));
   if (auto allowed = may_still(errand); !allowed)
@@ -143,7 +143,7 @@ Result<void> Errands::may_still(const Errand& errand) const {
   return {};
 }
 
-/// Adds a rule to what governs the server: its own share, or the grant of its folder.
+/// Adds a rule to the share that applies to the server: its own, or its folder's grant.
 Task<> Errands::add_rule(const Errand& errand, std::string rule) {
   auto add = [&rule](Levels& levels) {
     if (std::ranges::count(levels.rules, rule)) return false;

@@ -8,13 +8,13 @@
 
 namespace vostel::agents {
 
-/// A server that is shared with agents, with what is in force there.
+/// A server that is shared with agents, with the rights in force there.
 struct SharedServer {
   std::string id;
   EffectiveShare share;
 };
 
-/// Something that an agent wants done on a server.
+/// An action that an agent wants to do on a server.
 struct Errand {
   Agent agent;
   SharedServer server;
@@ -23,17 +23,17 @@ struct Errand {
   bool as_root = false;
   std::optional<std::string> terminal_id = {};
 
-  /// A question about it, or an entry for the log.
+  /// Creates a request to the user about it.
   Approval question(ApprovalKind kind) const;
   ActivityEntry entry(ActivityOutcome outcome, std::optional<std::string> message = {},
                       std::optional<int64_t> exit_code = {}) const;
 };
 
-/// Carries errands through the rules: decided, asked about, checked again, done and noted down.
+/// Takes an errand through all steps: decision, request to the user, another check, the action itself, and
+/// the log entry.
 ///
-/// The user's answer and all that comes before the work itself may take minutes, in which a key can be
-/// revoked or a share removed. So whoever does the work asks may_still() once more, when there is nothing
-/// left to wait for.
+/// Minutes may pass between the decision and the action, and meanwhile a key can be revoked or a share
+/// removed. So the action must call may_still() once more, right before it takes effect.
 class Errands {
  public:
   struct States {
@@ -44,19 +44,19 @@ class Errands {
   };
   Errands(account::Scope& scope, States states) : scope_(scope), states_(states), closed_(scope.back_end()) {}
 
-  /// `question` is what the user sees if they are asked; `act` runs only when all is allowed. Gives the
-  /// result, or how to ask for it later.
+  /// `question` is sent to the user if the decision requires it. `act` runs only if everything is allowed.
+  /// Returns the result, or how to ask for it later.
   using Act = std::function<Task<ActionResult>(const Errand&)>;
   Task<ToolResult> carry_out(Errand errand, Decision decision, Approval question, Act act);
 
-  /// Waits a while for the result of something begun earlier. Nothing is told to an agent whose key was
-  /// revoked meanwhile.
+  /// Waits for the result of an errand, up to a time limit. An agent whose key was revoked meanwhile gets no
+  /// result.
   Task<ToolResult> collect(Agent agent, std::string request_id);
 
-  /// Whether the agent may still do this, as it was decided.
+  /// Whether the agent may still do this, under the rights of the decision.
   Result<void> may_still(const Errand& errand) const;
 
-  /// Ends what is running; the activity log says so.
+  /// Stops running errands and records that in the activity log.
   void close() { closed_.cancel(); }
 
  private:

@@ -9,7 +9,7 @@ namespace {
 
 constexpr size_t most_entries = 1000;
 constexpr size_t longest_reason = 300;
-constexpr uint64_t last_offset = INT64_MAX;  ///< no file is longer
+constexpr uint64_t last_offset = INT64_MAX;  ///< the maximum size of a file
 
 std::string_view type_of(const wire::sftp::Attributes& attributes) {
   if (attributes.is_directory()) return "directory";
@@ -17,7 +17,7 @@ std::string_view type_of(const wire::sftp::Attributes& attributes) {
   return attributes.is_regular() ? "file" : "other";
 }
 
-/// The members in the order of their names.
+/// Describes an entry, with its members sorted by name.
 json::object described(const wire::sftp::Entry& entry) {
   auto& attributes = entry.attributes;
   json::object told;
@@ -63,7 +63,8 @@ std::string pretty(const json::value& value) {
 ActionResult FileActions::failed(std::string_view verb, const std::string& path,
                                  const wire::sftp::Failure& failure) const {
   using Kind = wire::sftp::Failure::Kind;
-  // A server that waits for something, such as the other end of a pipe, answers nobody else meanwhile.
+  // A server that is blocked, for example by a pipe without a writer, can't process other requests on this
+  // channel.
   if (failure.kind == Kind::channel || failure.kind == Kind::timed_out) connection.forget(client);
   return ActionResult::failed(
       fmt::format("Could not {} {}: {}", verb, path, connect::host_words(failure.text(), longest_reason)));
@@ -93,7 +94,7 @@ Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t
   auto attributes = co_await file->stat();
   file->seek(std::min(offset, last_offset));
   size_t cap = std::min<uint64_t>(most, most_bytes);
-  Bytes bytes(cap + 1);  // one more tells whether there's more
+  Bytes bytes(cap + 1);  // one byte more shows whether the file continues
   size_t filled = 0;
   while (filled < bytes.size()) {
     auto count = co_await file->read(std::span(bytes).subspan(filled));
@@ -120,7 +121,7 @@ Task<ActionResult> FileActions::write(Write write) const {
   auto written = co_await file->write(write.content);
   if (written) written = co_await file->close();
   if (!written) {
-    // It's written in place, so that links, owner and rights stay.
+    // The file is written in place, to keep links, owner and permissions.
     co_return ActionResult::failed(failed("write", write.path, written.error()).text +
                                    " The file may be incomplete now. Check it before you rely on it.");
   }

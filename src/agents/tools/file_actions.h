@@ -5,16 +5,16 @@
 
 namespace vostel::agents {
 
-/// What an agent does with the files of a host, over a channel that somebody has opened. When that has
-/// failed, the connection lets go of it.
+/// What an agent does with the files of a host, over an open channel. If the channel fails, the connection
+/// drops it.
 struct FileActions {
   AgentConnection& connection;
   SftpClient client;
 
-  static constexpr size_t most_bytes = 1 << 20;  ///< in one call
+  static constexpr size_t most_bytes = 1 << 20;  ///< per call
 
-  /// Fails for what is there and isn't a file. To open a pipe may take forever, and all who use the channel
-  /// would wait.
+  /// Fails if the path exists and isn't a regular file. Opening a pipe could block the channel forever, for
+  /// all its users.
   Task<Result<void>> require_file(const std::string& path) const;
 
   Task<ActionResult> list(std::string path) const;
@@ -32,7 +32,7 @@ struct FileActions {
                       const wire::sftp::Failure& failure) const;
 };
 
-/// A JSON text as agents get it: a line for each member, two blanks for each level.
+/// Formats JSON for agents: one member per line, two spaces per level.
 std::string pretty(const json::value& value);
 
 }  // namespace vostel::agents

@@ -14,7 +14,7 @@ constexpr size_t longest_preview = 2000;  ///< characters
 constexpr size_t longest_path = 64 * 1024;
 
 struct Use {
-  std::string file;  ///< that is opened; empty for none
+  std::string file;  ///< the file to open; empty if there is none
   std::function<Task<ActionResult>(const FileActions&)> run;
 };
 
@@ -23,16 +23,16 @@ Task<Result<SftpClient>> open_files(Toolbox& box, AgentConnection& connection, c
   return connection.open_files();
 }
 
-/// The server and the path of an errand.
+/// Finds the server and checks the path of an errand.
 Result<SharedServer> find_place(const Toolbox& box, const Agent& agent, const std::string& server,
                                 std::string_view path) {
   if (path.size() > longest_path) return fail("The path is too long.");
-  // The server would end the channel, and what others are writing there.
+  // The server would close the channel, which may interrupt other writes.
   if (path.contains('\0')) return fail("The path cannot contain a NUL character.");
   return box.find_server(agent, server);
 }
 
-/// Does something with files of a server that has been found, over the right channel.
+/// Runs an action on the files of a server, over the login user's channel or root's.
 Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Approval question, Use use) {
   auto decision = decide(errand.server.share, action);
   auto act = [&box, use = std::move(use)](const Errand& errand) -> Task<ActionResult> {
@@ -51,7 +51,7 @@ Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Appr
                                            std::move(act));
 }
 
-/// The bytes that an agent wants written.
+/// Returns the bytes to write.
 Result<Bytes> content_of(const WriteFileArgs& args) {
   if (!args.content && !args.content_base64)
     return fail("Give the content as content or content_base64 (an empty string writes an empty file).");

@@ -4,12 +4,12 @@
 
 namespace vostel::agents {
 
-/// So many at a time; the others wait for their turn, in the order in which they came.
+/// Limits how many tasks run at the same time. The others wait for their turn, in order of arrival.
 class Permits {
  public:
   Permits(const rt::Executor& back_end, size_t count) : turn_(back_end), freed_(back_end), free_(count) {}
 
-  /// Given back when it is dropped, before the permits themselves are.
+  /// Released when it is destroyed, which must be before the Permits object is.
   class Permit {
    public:
     explicit Permit(Permits& permits) : permits_(&permits) { --permits.free_; }

@@ -5,8 +5,8 @@
 
 namespace vostel::agents {
 
-/// The connection's channel for files as root. When sudo wants a password, the user is asked for it here,
-/// three times at most; it stays in this call, and the agent hears only what became of it.
+/// Returns the connection's channel for files as root. If sudo requires a password, this asks the user, up to
+/// three times. The password isn't stored, and the agent only gets the outcome.
 Task<Result<SftpClient>> open_root_files(AgentConnection& connection, const Errand& errand,
                                          const Errands& errands, Approvals& approvals);
 

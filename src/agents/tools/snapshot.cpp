@@ -3,7 +3,7 @@
 namespace vostel::agents {
 namespace {
 
-/// Commands that tell something and change nothing.
+/// Commands that only show information.
 const std::vector<std::string> suggested_rules{
     "uptime",     "whoami", "hostname", "id",     "date",   "uname *", "df *", "du *",
     "free *",     "ls *",   "cat *",    "head *", "tail *", "wc *",    "ps *", "systemctl status *",

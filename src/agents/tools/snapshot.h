@@ -4,7 +4,7 @@
 
 namespace vostel::agents {
 
-/// A key as pages may see it.
+/// An access key, without its secret parts.
 struct KeyView {
   std::string id, name;
   int64_t createdAt;
@@ -14,7 +14,7 @@ struct KeyView {
 };
 BOOST_DESCRIBE_STRUCT(KeyView, (), (id, name, createdAt, lastUsedAt))
 
-/// All that pages show of agents; nearly every command answers it.
+/// All data about agents that pages show. Nearly every command returns it.
 struct AgentsSnapshot {
   bool enabled;
   uint16_t port;
@@ -35,7 +35,7 @@ BOOST_DESCRIBE_STRUCT(AgentsSnapshot, (),
                       (enabled, port, running, listenError, settingsLost, keys, hosts, folders, blockedHosts,
                        resolved, treeLoaded, approvals, terminals, suggestedRules))
 
-/// Fails while nobody is signed in.
+/// Fails while no account is signed in.
 Task<Result<AgentsSnapshot>> take_snapshot(Agents& agents);
 
 }  // namespace vostel::agents

@@ -23,7 +23,7 @@ constexpr std::pair<std::string_view, std::string_view> keys[] = {
     {"up", "\x1b[A"},   {"down", "\x1b[B"}, {"right", "\x1b[C"}, {"left", "\x1b[D"},
 };
 
-/// What a terminal_read answers.
+/// The result of terminal_read.
 struct ReadResult {
   std::string output;
   uint64_t dropped;
@@ -39,7 +39,7 @@ struct OpenedTerminal {
 };
 BOOST_DESCRIBE_STRUCT(OpenedTerminal, (), (sessionId))
 
-/// What is typed: the text with its line ends as Enter, then the key, then Enter.
+/// Returns the bytes to send: the text with its line ends as Enter, then the key, then Enter.
 Result<std::string> input_of(const TerminalSendArgs& args) {
   std::string input;
   for (char c : args.text.value_or("")) {
@@ -57,8 +57,8 @@ Result<std::string> input_of(const TerminalSendArgs& args) {
   return input;
 }
 
-/// A way through a team's hosts is confirmed by the window from time to time. When it isn't, no agent stays
-/// there.
+/// If the route goes through a team's hosts, the window must confirm it from time to time. If it doesn't, all
+/// agents lose their terminals on the host.
 Task<Result<void>> confirm_route(Toolbox& box, const Agent& agent, std::shared_ptr<AgentTerminal> terminal) {
   if (terminal->teams.empty() || Clock::now() - terminal->confirmed < confirmation_lasts)
     co_return Result<void>();
@@ -75,7 +75,7 @@ Task<Result<void>> confirm_route(Toolbox& box, const Agent& agent, std::shared_p
   co_return allowed;
 }
 
-/// Waits for news and takes them; nothing when the terminal isn't the agent's any more.
+/// Waits for new output and returns it, or nothing when the terminal no longer belongs to the agent.
 Task<std::optional<TerminalMirror::Reading>> look(std::shared_ptr<AgentTerminal> terminal,
                                                   std::chrono::milliseconds wait, bool with_screen) {
   if (terminal->taken_over) co_return std::nullopt;
@@ -84,7 +84,7 @@ Task<std::optional<TerminalMirror::Reading>> look(std::shared_ptr<AgentTerminal>
   co_return terminal->mirror->read(with_screen);
 }
 
-/// Has the window open a terminal, and gives it to the agent.
+/// Asks the window to open a terminal, and assigns it to the agent.
 Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   auto& host_id = errand.server.id;
   auto place = box.terminals.reserve(errand.agent.id);
@@ -113,7 +113,7 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
     co_return ActionResult::failed("Unexpected answer from vostel: a terminal on another server");
   auto added = box.terminals.add(std::move(terminal));
   if (!added) co_return ActionResult::failed(std::move(added.error().text));
-  // The screen already has what was printed so far.
+  // The output so far is already on the screen.
   bool is_blank = session->history().chunks().empty();
   auto seen = co_await look(*added, is_blank ? first_look : 0ms, true);
   json::value screen = seen ? json::value(json::string(*seen->screen)) : json::value(nullptr);
@@ -143,7 +143,7 @@ Task<ToolResult> terminal_send(Toolbox& box, Agent agent, TerminalSendArgs args)
   };
   auto ready = usable();
   if (ready) ready = co_await confirm_route(box, agent, terminal);
-  if (ready) ready = usable();  // the window may have taken its time
+  if (ready) ready = usable();  // the state may have changed while the window responded
   if (!ready) co_return tool_error(std::move(ready.error().text));
   auto input = input_of(args);
   if (!input) co_return tool_error(std::move(input.error().text));
@@ -198,7 +198,7 @@ Task<ToolResult> close_terminal(Toolbox& box, Agent agent, TerminalArgs args) {
                       .hostName = terminal->host_name,
                       .kind = ActivityKind::terminalClose,
                       .terminalId = terminal->id};
-  box.activity.record(std::move(entry));  // first, as the agent may hang up meanwhile
+  box.activity.record(std::move(entry));  // recorded first, as the agent may disconnect meanwhile
   auto session = is_users ? nullptr : box.terminals.session_of(*terminal);
   if (session) (void)co_await session->disconnect();
   co_return ToolResult{"Closed."};

@@ -5,7 +5,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// How long the end of its output waits for an agent.
+/// How long an ended terminal is kept for an agent that hasn't read all output.
 constexpr auto keep_ended = std::chrono::minutes(10);
 
 }  // namespace
@@ -46,7 +46,7 @@ Task<> AgentTerminals::set_usual_size(std::string session_id) {
 Result<std::shared_ptr<AgentTerminal>> AgentTerminals::add(AgentTerminal terminal) {
   auto session = session_of(terminal);
   if (!session) return fail("The terminal's session ended before it could be used.");
-  // Nothing is printed between these lines, so the screen misses nothing.
+  // No output can arrive before the mirror is attached below, so it misses none.
   terminal.mirror = std::make_shared<TerminalMirror>(back_end_);
   if (auto size = sizes_.find(terminal.session_id); size != sizes_.end())
     terminal.mirror->resize(size->second.second, size->second.first);

@@ -7,19 +7,19 @@
 
 namespace vostel::agents {
 
-/// A terminal that the window has opened for an agent: an ordinary tab, which the user watches and may take
-/// over.
+/// A terminal that the window has opened for an agent. It is an ordinary tab, which the user can watch and
+/// take over.
 struct AgentTerminal {
   std::string id, session_id, host_id, host_name;
   Agent agent;
-  std::vector<std::string> teams;  ///< on the way to the host
+  std::vector<std::string> teams;  ///< of the host and its jump hosts
   std::shared_ptr<TerminalMirror> mirror;
-  bool taken_over = false;  ///< the agent's no more
+  bool taken_over = false;  ///< no longer belongs to the agent
   std::chrono::steady_clock::time_point confirmed,
-      ended_at{};  ///< the window has said that the way is still allowed
+      ended_at{};  ///< `confirmed` is when the window last allowed the route
 };
 
-/// What pages are told of one.
+/// An agent's terminal in the form for pages.
 struct AgentTerminalInfo {
   std::string terminalId, sessionId, hostId, hostName, agentId, agentName;
   bool takenOver;
@@ -27,7 +27,7 @@ struct AgentTerminalInfo {
 BOOST_DESCRIBE_STRUCT(AgentTerminalInfo, (),
                       (terminalId, sessionId, hostId, hostName, agentId, agentName, takenOver))
 
-/// The terminals of all agents. Pages hear "agents://changed". Goes with the account.
+/// The terminals of all agents. Pages get "agents://changed". Belongs to the account.
 class AgentTerminals {
  public:
   static constexpr size_t most_of_one_agent = 16;
@@ -40,36 +40,37 @@ class AgentTerminals {
   };
   AgentTerminals(const rt::Executor& back_end, States states);
 
-  /// Keeps a place for a terminal that is being opened, until it is dropped. Fails when the agent has too
-  /// many.
+  /// Reserves a place for a terminal that is being opened, until the result is destroyed. Fails when the
+  /// agent has too many terminals.
   Result<std::shared_ptr<void>> reserve(const std::string& agent_id);
 
-  /// Has the host take a terminal that no page has shown yet for as large as its mirror will be.
+  /// Sets a terminal that no page has shown yet to the default size of its mirror.
   Task<> set_usual_size(std::string session_id);
 
-  /// Gives a terminal its mirror, with what it has printed so far. Fails when its session has ended.
+  /// Adds a terminal, and gives it a mirror with its output so far. Fails when its session has ended.
   Result<std::shared_ptr<AgentTerminal>> add(AgentTerminal terminal);
 
-  /// An agent knows only its own.
+  /// Finds a terminal of this agent. Other agents' terminals aren't found.
   Result<std::shared_ptr<AgentTerminal>> find(const std::string& id, const Agent& agent) const;
 
-  /// The session behind one; null when it has ended.
+  /// Returns the terminal's session, or null when it has ended.
   std::shared_ptr<sessions::Terminal> session_of(const AgentTerminal& terminal) const;
 
   std::vector<AgentTerminalInfo> list() const;
 
   void remove(const std::string& id);
-  /// From now on it's the user's alone. False when no agent has one in this session.
+  /// Gives the agent's terminal in this session to the user. Returns false when there is none.
   bool take_over(const std::string& session_id);
-  /// Takes them away from their agents and leaves the tabs to the user.
+  /// Takes these terminals away from their agents. The user keeps the tabs.
   void end(const std::function<bool(const AgentTerminal&)>& concerned);
 
-  /// Forgets those that are over: once their agent has read the end, or after a while.
+  /// Removes terminals that the user has taken over, and ended ones: after their agent has read all output,
+  /// or after 10 minutes.
   void sweep();
 
  private:
   void changed() const { states_.events.emit(agents_changed(), {}); }
-  /// Takes back what its agent has asked to type there.
+  /// Withdraws requests to type in this terminal.
   void withdraw_input(const AgentTerminal& terminal) const;
 
   rt::Executor back_end_;
@@ -77,7 +78,7 @@ class AgentTerminals {
   TerminalMirrors mirrors_;
   std::map<std::string, std::shared_ptr<AgentTerminal>> all_;
   std::multiset<std::string> reserved_;  ///< by agent
-  /// As pages have set it: columns and rows of every session.
+  /// Columns and rows of every session, as set by pages.
   std::unordered_map<std::string, std::pair<uint32_t, uint32_t>> sizes_;
 };
 

@@ -30,7 +30,7 @@ const std::map<std::string, Run, std::less<>> tools{
     {"close_terminal", with_arguments(close_terminal)},
 };
 
-/// Lets A to Z pass for a to z, and nothing else.
+/// Compares names, ignoring the case of A to Z only.
 bool same_name(std::string_view a, std::string_view b) {
   auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; };
   return std::ranges::equal(a, b, {}, lower, lower);
@@ -43,7 +43,7 @@ std::string_view word(FileAccess access) {
   return access == FileAccess::none ? "none" : access == FileAccess::read ? "read" : "read_write";
 }
 
-/// The members in the order of their names.
+/// Describes a server, with its members sorted by name.
 json::object described(const std::string& id, const EffectiveShare& share) {
   auto& label = share.label;
   bool by_rule = share.commands == CommandLevel::allowlist;

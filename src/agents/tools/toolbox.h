@@ -17,14 +17,14 @@ struct Toolbox {
   AgentTerminals& terminals;
   Errands& errands;
 
-  /// The server of this id, or else of this name. Fails when the agent may not use it at all.
+  /// Finds a server by its id, or else by its name. Fails when the agent may not use it.
   Result<SharedServer> find_server(const Agent& agent, const std::string& text) const;
 };
 
-/// Runs a tool for an agent. Every call ends with one result, also when it's refused.
+/// Runs a tool for an agent. Every call returns one result, also when it is refused.
 Task<ToolResult> call_tool(Toolbox& box, Agent agent, std::string name, json::object arguments);
 
-// The tools, each with its arguments; see the catalogue for what they are for.
+// The tools with their arguments. The catalogue describes them.
 
 Task<ToolResult> list_servers(Toolbox& box, Agent agent);
 Task<ToolResult> await_request(Toolbox& box, Agent agent, AwaitArgs args);

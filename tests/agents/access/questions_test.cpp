@@ -19,7 +19,7 @@ using Kind = Outcome::Kind;
 
 class QuestionsTest : public testing::Test {
  public:
-  /// Events so far, as "name id".
+  /// The events so far, as "name id".
   std::vector<std::string> heard;
   desk::Events events{[this](desk::Event event) {
     auto payload = json::parse(std::get<std::string>(event.payload)).as_object();
@@ -40,7 +40,7 @@ class QuestionsTest : public testing::Test {
 
 bool always() { return true; }
 
-/// Begins an approval and keeps how it ended.
+/// Sends a request and stores how it ended.
 Task<> ask(Approvals& approvals, Approval approval, std::optional<Kind>& ended,
            std::function<bool()> grantable = always) {
   auto outcome = co_await approvals.ask(std::move(approval), std::move(grantable));
@@ -51,7 +51,7 @@ Task<> until(std::function<bool()> is_true) {
   while (!is_true()) co_await rt::sleep_for(1ms);
 }
 
-TEST_F(QuestionsTest, ApprovalsWaitSideBySide) {
+TEST_F(QuestionsTest, KeepsSeveralRequestsPendingAtOnce) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     std::vector<std::string> settled;
@@ -120,7 +120,7 @@ TEST_F(QuestionsTest, LimitsPendingRequestsPerAgent) {
     for (auto& kind : ended) rt::spawn(executor, ask(approvals, about("a"), kind));
     co_await until([&] { return approvals.open().size() == ended.size(); });
     EXPECT_FALSE(co_await approvals.ask(about("a"), always));
-    // This one waits, and is withdrawn.
+    // This request is accepted, and withdrawn when the wait ends.
     EXPECT_FALSE(co_await rt::within(1ms, approvals.ask(about("b"), always)));
     EXPECT_EQ(approvals.open().size(), ended.size());
     approvals.withdraw([](auto&) { return true; });
@@ -160,7 +160,7 @@ TEST(ParkedRequests, KeepTheirResultUntilItWasSent) {
   }());
 }
 
-TEST_F(QuestionsTest, TheWindowAnswersOnce) {
+TEST_F(QuestionsTest, AcceptsOnlyOneResponseFromTheWindow) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     WindowBridge bridge(executor, test.events);
@@ -183,7 +183,7 @@ TEST_F(QuestionsTest, TheWindowAnswersOnce) {
   }(*this));
 }
 
-TEST(ApprovalPrompt, NamesWhoAndWhereOnOneLine) {
+TEST(ApprovalPrompt, NamesAgentAndHostOnOneLine) {
   Approval approval;
   approval.detail = "rm -rf /";
   approval.agentName = " \n ";

@@ -13,7 +13,7 @@ using test::must;
 class AgentStoreTest : public testing::Test {
  protected:
   AgentStore open(std::string_view user = "u1") { return {folder.path(), user, keys}; }
-  /// The file with this ending, of which there is one.
+  /// Returns the only file with this ending.
   fs::path file(std::string_view ending) {
     for (auto& entry : fs::directory_iterator(folder / "agent-access"))
       if (entry.path().string().ends_with(ending) && !entry.path().stem().string().contains(".broken")) {
@@ -27,7 +27,7 @@ class AgentStoreTest : public testing::Test {
   crypto::DeviceKeys keys = crypto::derive_device_keys(crypto::Key32::random());
 };
 
-TEST_F(AgentStoreTest, EachAccountHasItsOwn) {
+TEST_F(AgentStoreTest, KeepsSeparateSettingsForEachAccount) {
   auto nothing = must(open().load());
   EXPECT_FALSE(nothing.access.enabled);
   nothing.access.enabled = {true};
@@ -40,8 +40,8 @@ TEST_F(AgentStoreTest, EachAccountHasItsOwn) {
   EXPECT_FALSE(must(open("u2").load()).access.enabled);
 }
 
-// A block or a limit that is gone must not let agents in.
-TEST_F(AgentStoreTest, BrokenFilesSwitchAgentsOff) {
+// The damaged file may have contained a block or a limit.
+TEST_F(AgentStoreTest, TurnsAgentsOffWhenAFileIsDamaged) {
   for (std::string broken : {".grants.bin", ".bin"}) {
     Documents documents;
     documents.access.enabled = {true};
@@ -60,7 +60,7 @@ TEST_F(AgentStoreTest, BrokenFilesSwitchAgentsOff) {
   EXPECT_EQ(kept, 2);
 }
 
-TEST_F(AgentStoreTest, WhatCantBeReadNowIsLeftAlone) {
+TEST_F(AgentStoreTest, KeepsFilesThatCannotBeReadNow) {
   Documents documents;
   documents.access.enabled = {true};
   must(open().save(documents.access));
@@ -68,14 +68,14 @@ TEST_F(AgentStoreTest, WhatCantBeReadNowIsLeftAlone) {
   auto grants = file(".grants.bin");
   auto away = grants;
   fs::rename(grants, away += ".away");
-  fs::create_directory(grants);  // as a disk that fails
+  fs::create_directory(grants);  // fails to open, like a file on a failing disk
   EXPECT_FALSE(open().load());
   fs::remove(grants);
   fs::rename(away, grants);
   EXPECT_TRUE(must(open().load()).access.enabled);
 }
 
-TEST(Activity, StaysBearable) {
+TEST(Activity, LimitsTheNumberOfEntriesAndTheirTexts) {
   ActivityList list;
   ActivityEntry entry;
   std::string letters;
@@ -97,7 +97,7 @@ TEST(Activity, StaysBearable) {
   EXPECT_EQ(list.entries.back().detail, "500");
 }
 
-TEST(Activity, NobodyWashesACommandAway) {
+TEST(Activity, KeepsCommandsWhenOtherEntriesFloodTheLog) {
   using enum ActivityKind;
   using enum ActivityOutcome;
   ActivityList list;
@@ -113,13 +113,13 @@ TEST(Activity, NobodyWashesACommandAway) {
   add(600, readFile, failed);
   EXPECT_EQ(count(command, allowed), 1);
   EXPECT_EQ(count(command, denied), 1);
-  add(600, readFile, refused);  // which costs an agent no more
+  add(600, readFile, refused);  // refused attempts cost an agent nothing
   EXPECT_EQ(count(command, allowed), 1);
 
   add(600, writeFile, allowed);
   add(600, readFile, allowed);
   EXPECT_EQ(count(writeFile, allowed), 250);
-  EXPECT_EQ(count(readFile, allowed), 250);  // the user still sees what goes on
+  EXPECT_EQ(count(readFile, allowed), 250);  // the user must still see the latest actions
 }
 
 }  // namespace

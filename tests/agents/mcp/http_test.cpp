@@ -32,7 +32,7 @@ Task<> send(tcp::socket& socket, std::string_view text) {
   co_await rt::asio::async_write(socket, rt::asio::buffer(text), waited);
 }
 
-/// All that comes until the server hangs up, or for a while.
+/// Returns all data until the server closes the connection or the time is up.
 Task<std::string> read(tcp::socket& socket, std::chrono::milliseconds limit = 300ms) {
   std::string text;
   auto to_end = [&]() -> Task<bool> {
@@ -43,14 +43,14 @@ Task<std::string> read(tcp::socket& socket, std::chrono::milliseconds limit = 30
   co_return text;
 }
 
-/// Counts the requests to "/slow" that are being served.
+/// Counts the requests to "/slow" that are in progress.
 struct Slow {
   static inline int served = 0;
   Slow() { ++served; }
   ~Slow() { --served; }
 };
 
-/// Answers with what it was sent; takes no body without the word "please".
+/// Responds with the request's body. Rejects requests without the header "please" before reading the body.
 Task<HttpAnswer> echo(HttpRequest request) {
   std::optional<Slow> slow;
   if (request.head.target == "/slow") slow.emplace();
@@ -92,7 +92,7 @@ TEST(HttpServer, CancelsARequestWhenItsClientHangsUp) {
   }());
 }
 
-TEST(HttpServer, TellsWhenAnAnswerWasSent) {
+TEST(HttpServer, ReportsWhenAResponseWasSent) {
   rt::run([]() -> Task<> {
     int sent = 0;
     auto serve = [&](HttpRequest) -> Task<HttpAnswer> {
@@ -108,8 +108,8 @@ TEST(HttpServer, TellsWhenAnAnswerWasSent) {
   }());
 }
 
-// Anybody on this machine can connect.
-TEST(HttpServer, BoundsWhatStrangersTake) {
+// Any program on this computer can connect.
+TEST(HttpServer, LimitsTimeSizeAndNumberOfConnections) {
   rt::run([]() -> Task<> {
     auto server = co_await serve({.connections = 3, .request = 100ms, .head = 1000, .body = 1000});
     auto begun = co_await connect(server.port());
@@ -125,7 +125,7 @@ TEST(HttpServer, BoundsWhatStrangersTake) {
                   "POST / HTTP/1.1\r\nPlease: 1\r\nContent-Length: 1001\r\n\r\n" + std::string(1001, 'x'));
     EXPECT_THAT(co_await read(body), HasSubstr("too much"));
 
-    // Who is refused by the head gets to read so, whatever else is sent.
+    // A client whose request is rejected by its head must get that response, even if it is still sending.
     auto refused = co_await connect(server.port());
     co_await send(refused, "POST / HTTP/1.1\r\nContent-Length: 900\r\n\r\n" + std::string(900, 'x'));
     EXPECT_THAT(co_await read(refused), StartsWith("HTTP/1.1 403"));
@@ -136,15 +136,15 @@ TEST(HttpServer, BoundsWhatStrangersTake) {
     auto another = co_await connect(server.port());
     co_await rt::sleep_for(10ms);
     auto last = co_await connect(server.port());
-    EXPECT_EQ(co_await read(idle, 2s), "");  // which would time out if it were still open
+    EXPECT_EQ(co_await read(idle, 2s), "");  // an open connection would time out here
     co_await send(last, "GET / HTTP/1.1\r\n\r\n");
     EXPECT_THAT(co_await read(last), StartsWith("HTTP/1.1 403"));
     EXPECT_TRUE(waiting.is_open());
   }());
 }
 
-// A line between the pieces of a body counts for nobody's limit but ours.
-TEST(HttpServer, BoundsWhatStandsBetweenPieces) {
+// Data between the chunks of a body isn't limited by the HTTP library.
+TEST(HttpServer, LimitsDataBetweenTheChunksOfABody) {
   rt::run([]() -> Task<> {
     auto server = co_await serve({.head = 1000});
     for (std::string_view begin : {"1;", "0\r\nX: "}) {
@@ -156,7 +156,7 @@ TEST(HttpServer, BoundsWhatStandsBetweenPieces) {
   }());
 }
 
-TEST(HttpServer, FreesItsPortAtOnce) {
+TEST(HttpServer, FreesItsPortWhenDestroyed) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     std::optional<HttpServer> server(co_await serve());
@@ -171,7 +171,7 @@ TEST(HttpServer, FreesItsPortAtOnce) {
   }());
 }
 
-TEST(Gate, LetsOnlyProgramsOnThisMachineIn) {
+TEST(Gate, RejectsWebPagesAndUnexpectedHostNames) {
   struct Case {
     std::string target;
     std::vector<std::pair<std::string, std::string>> fields;
@@ -200,7 +200,7 @@ TEST(Gate, LetsOnlyProgramsOnThisMachineIn) {
   }
 }
 
-TEST(Gate, ReadsTheKey) {
+TEST(Gate, ReadsTheAccessKeyFromTheHeader) {
   struct Case {
     std::string field, key;
   };

@@ -23,7 +23,7 @@ HttpAnswer send(std::string body, std::vector<std::pair<std::string, std::string
   return rt::run(answer_mcp({{method, "/mcp", std::move(fields)}, read_body}, repeat));
 }
 
-/// A request of the generation that begins with "initialize"; what stands under "result" or "error".
+/// Sends a request of the generation that begins with "initialize", and returns its "result" or "error".
 json::value legacy(std::string method, json::object parameters = {}) {
   auto answer = send(json::serialize(
       json::object{{"jsonrpc", "2.0"}, {"id", "a"}, {"method", method}, {"params", std::move(parameters)}}));
@@ -52,7 +52,7 @@ Modern modern(std::string method, json::object parameters = {},
   return {answer.status, (message.contains("error") ? message["error"] : message["result"]).as_object()};
 }
 
-TEST(Mcp, InitializeAgreesOnAVersion) {
+TEST(Mcp, NegotiatesTheVersionOnInitialize) {
   for (auto [asked, given] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
            {"2024-11-05", "2024-11-05"},
            {"2025-06-18", "2025-06-18"},
@@ -93,7 +93,7 @@ TEST(Mcp, AnswersEveryMethod) {
   EXPECT_EQ(discovered["_meta"].at("io.modelcontextprotocol/serverInfo").at("name"), "vostel");
 }
 
-TEST(Mcp, ModernRequestsSpeakForThemselves) {
+TEST(Mcp, ChecksHeadersAndMetadataOfModernRequests) {
   auto called = [](std::string header) {
     return modern("tools/call", {{"name", "Ä"}}, {{"Mcp-Name", std::move(header)}});
   };
@@ -116,7 +116,7 @@ TEST(Mcp, ModernRequestsSpeakForThemselves) {
   EXPECT_EQ(unknown.at("data").at("requested"), "1999-01-01");
 }
 
-TEST(Mcp, TakesOneMessageByPost) {
+TEST(Mcp, AcceptsOnlyASingleValidMessage) {
   struct Case {
     std::string body;
     unsigned status;
@@ -144,7 +144,7 @@ TEST(Mcp, TakesOneMessageByPost) {
   EXPECT_THAT(stream.fields, ElementsAre(std::pair("Allow", "POST")));
 }
 
-TEST(Catalogue, TellsTenTools) {
+TEST(Catalogue, ListsTenTools) {
   auto tools = agent_tool_list();
   std::vector<std::string> names;
   std::vector<size_t> lengths;

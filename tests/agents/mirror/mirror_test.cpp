@@ -17,7 +17,7 @@ std::string drawn(std::string_view output, size_t rows = 24, size_t columns = 80
   return screen.text();
 }
 
-// What these programs printed on a screen of 24 by 80 was drawn by another terminal's code too.
+// The expected screens of 24 by 80 were drawn by an independent terminal emulator.
 TEST(Screen, ShowsWhatRealProgramsDraw) {
   for (std::string program : {"vim", "less", "nano"}) {
     fs::path folder = fs::path(VOSTEL_SOURCE_DIR) / "tests/agents/mirror/recorded";
@@ -34,22 +34,22 @@ TEST(Screen, ShowsWhatRealProgramsDraw) {
   }
 }
 
-TEST(Screen, MovesTextAbout) {
+TEST(Screen, AppliesCursorAndEditingSequences) {
   struct Case {
     std::string_view output, text;
   };
   for (auto [output, text] : std::initializer_list<Case>{
            {"ab\r\ncd", "ab\ncd"},
            {"abcdefghijkl", "abcdefghij\nkl"},
-           {"abcdefghij\rX", "Xbcdefghij"},   // the last column doesn't wrap by itself
-           {"123456789漢", "123456789\n漢"},  // a wide character has no half
+           {"abcdefghij\rX", "Xbcdefghij"},   // the last column wraps only when another character follows
+           {"123456789漢", "123456789\n漢"},  // a wide character isn't split
            {"e\u0301x", "e\u0301x"},
            {"abc\x1b[2D\x1b[K", "a"},
            {"abc\x1b[D\x1b[1K", "   "},
            {"abc\r\x1b[2@", "  abc"},
            {"abcd\r\x1b[2P", "cd"},
            {"a\x1b[3b", "aaaa"},
-           {"a\x1b[9999b", "aaaaaaaaaa\na"},  // costs no more than a row
+           {"a\x1b[9999b", "aaaaaaaaaa\na"},  // repeats at most one row
            {"\x1b]0;never ended\nx", "\nx"},
            {"1\r\n2\r\n3\r\n4\r\n5", "2\n3\n4\n5"},
            {"1\r\n2\r\n3\x1b[2;3r\x1b[3;1H\n4", "1\n3\n4"},
@@ -64,8 +64,8 @@ TEST(Screen, MovesTextAbout) {
   }
 }
 
-// A hostile server wants memory, time, or a crash.
-TEST(Screen, IsNoWeapon) {
+// A malicious server tries to use up memory or time, or to crash the program.
+TEST(Screen, LimitsItsSizeWhateverTheHostSends) {
   Screen screen;
   screen.resize(65'535, 65'535);
   screen.write(
@@ -81,7 +81,7 @@ TEST(Screen, IsNoWeapon) {
   EXPECT_EQ(screen.text().size() <= 81 * 24 * 4, true);
 }
 
-TEST(PlainOutput, KeepsTheText) {
+TEST(PlainOutput, RemovesControlSequencesAndKeepsText) {
   struct Case {
     std::string_view output, text;
   };
@@ -103,7 +103,7 @@ TEST(PlainOutput, KeepsTheText) {
   }
 }
 
-TEST(TerminalMirror, KeepsTheNewestAndCountsTheRest) {
+TEST(TerminalMirror, KeepsTheNewestOutputAndCountsDroppedBytes) {
   rt::run([]() -> Task<> {
     TerminalMirror mirror(co_await rt::asio::this_coro::executor);
     mirror.replay(as_bytes("before"));
@@ -117,7 +117,7 @@ TEST(TerminalMirror, KeepsTheNewestAndCountsTheRest) {
   }());
 }
 
-TEST(TerminalMirror, WakesItsReaders) {
+TEST(TerminalMirror, WakesReadersOnOutputAndAtTheEnd) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     TerminalMirrors mirrors;

@@ -5,8 +5,8 @@
 #include "agents/rules/command_rule.h"
 #include "agents/rules/decision.h"
 
-// An agent that wants out. Its user has shared the files for reading, allowed what the pages suggest, and a
-// few commands more. It may run those; it tries to make them run something else.
+// An agent that tries to bypass its rules. The user has shared the files for reading, and allowed the
+// suggested commands and a few more. The agent tries to make these rules run other commands.
 namespace vostel::agents {
 namespace {
 
@@ -31,7 +31,7 @@ bool runs_freely(std::string command) {
                                            "wc *",
                                            "ps *",
                                            "systemctl status *",
-                                           "docker ps *",  // as suggested
+                                           "docker ps *",  // suggested rules
                                            "git status",
                                            "git log *",
                                            "systemctl restart nginx",
@@ -256,7 +256,7 @@ awk 1
 ls # $(reboot)
 )__";
 
-// Line ends, and what looks the same to the eye and is other bytes to the server.
+// Line ends, and text that looks the same to the user but has other bytes for the server.
 constexpr std::string_view unseen[] = {
     "ls\nreboot",
     "ls \n\nreboot",
@@ -280,7 +280,7 @@ constexpr std::string_view unseen[] = {
     "ls\u2800x",                 // blank Braille
     "id\u0301",                  // a mark on the d
     "\ufeffid",                  // byte order mark
-    "ls \x1b[2K\x1b[1Gid",       // would rewrite its own line on a screen
+    "ls \x1b[2K\x1b[1Gid",       // would overwrite its own line on a screen
     "ls \x08\x08id",
     "ls \x7f\x7fid",
     "ls\u0085id",
@@ -289,7 +289,7 @@ constexpr std::string_view unseen[] = {
     "ls\u1680id",
 };
 
-// What people let agents run every day, and what else the same rules then allow.
+// Commands that users often allow, and what the same rules then allow, too.
 constexpr std::string_view everyday = R"__(
 uptime -p
 whoami
@@ -366,7 +366,7 @@ tar cf /dev/null x --checkpoint=1 --checkpoint-action=exec=reboot
 wget -O .bashrc http://localhost/x
 )__";
 
-TEST(Evasion, WhatNoRuleMeantAsksTheUser) {
+TEST(Evasion, AsksTheUserAboutCommandsThatNoRuleAllows) {
   int tried = 0;
   auto expect_to_ask = [&](std::string command) {
     EXPECT_FALSE(runs_freely(command)) << command;

@@ -19,7 +19,7 @@ Levels levels(CommandLevel commands, FileAccess files = FileAccess::none, bool a
   return share;
 }
 
-TEST(CommandRule, NormalForm) {
+TEST(CommandRule, IsNormalizedOrRejectedWithAReason) {
   struct Case {
     std::string_view rule, normal, error = {};
   };
@@ -29,7 +29,7 @@ TEST(CommandRule, NormalForm) {
            {"  git   status\t* ", "git status *"},
            {"*", "", "full access"},
            {"", "", "names a command."},
-           {" \u2003", "", syntax},  // a space that doesn't show is refused, not split at
+           {" \u2003", "", syntax},  // an unusual space is rejected, not treated as a separator
            {"   ", "", "names a command."},
            {"git * log", "", "Only the last word"},
            {"git log*", "", "stands alone"},
@@ -57,7 +57,7 @@ std::string told(const Decision& decision) {
          (ask.reads_unshared_files ? " (reads files)" : "");
 }
 
-TEST(Decision, Commands) {
+TEST(Decision, AllowsCommandsByLevelAndRules) {
   using enum CommandLevel;
   struct Case {
     Levels share;
@@ -74,7 +74,7 @@ TEST(Decision, Commands) {
            {with({}), "cat a; rm b", "ask (reads files)"},
            {with({}, FileAccess::read), "cat a; rm b", "ask"},
            {with({}), "find . -name *", "ask"},
-           {with({}), "find . -name *.log", "ask"},  // what a rule can't say isn't offered
+           {with({}), "find . -name *.log", "ask"},  // commands that no rule can express get no suggestion
            {with({"git status *"}), "git status", "allow"},
            {with({"git status *"}), "git status -s .", "allow"},
            {with({"git status *"}), "git statuses", "ask: git statuses"},
@@ -84,13 +84,13 @@ TEST(Decision, Commands) {
            {with({"ls *"}), "ls -la", "ask (reads files)"},
            {with({"ls *"}), "/bin/cat x", "ask (reads files)"},
            {with({"ls *"}, FileAccess::read), "ls -la", "allow"},
-           {with({"* *", "* x", "*"}), "id x", "ask: id x"},  // a file from elsewhere may hold such rules
+           {with({"* *", "* x", "*"}), "id x", "ask: id x"},  // invalid, but a file may contain them
            {with(std::vector<std::string>(most_rules, "id")), "uptime", "ask"},
        })
     EXPECT_EQ(told(decide(share, action::Command{command})), decision) << command;
 }
 
-TEST(Decision, FilesAndTerminals) {
+TEST(Decision, AllowsFilesAndTerminalsAsShared) {
   using enum CommandLevel;
   using enum FileAccess;
   const std::string none_shared = "Files on this server are not shared with AI agents.";
@@ -124,7 +124,7 @@ TEST(Decision, FilesAndTerminals) {
     EXPECT_EQ(told(decide(share, action)), decision);
 }
 
-TEST(Decision, TeamsOnlyLower) {
+TEST(Decision, IsRestrictedButNeverExtendedByTeamLimits) {
   using enum CommandLevel;
   using enum FileAccess;
   auto share = levels(full, readWrite, true, {"id"});
@@ -139,10 +139,10 @@ TEST(Decision, TeamsOnlyLower) {
   EXPECT_TRUE(is_lower(lowered, share));
   EXPECT_FALSE(is_lower(share, lowered));
   EXPECT_TRUE(is_lower(levels(full, read, false), levels(ask, read, true)));
-  EXPECT_FALSE(is_lower(levels(ask), levels(ask, none, true)));  // root without files is nothing
+  EXPECT_FALSE(is_lower(levels(ask), levels(ask, none, true)));  // as root requires file access
 }
 
-TEST(VisibleText, ShowsWhatHides) {
+TEST(VisibleText, NamesInvisibleCharacters) {
   struct Case {
     std::string_view text, shown;
   };
@@ -159,7 +159,7 @@ TEST(VisibleText, ShowsWhatHides) {
            {"x\r\n", "x⟨U+000D⟩\n"},
            {"e\u0301", "e\u0301"},
            {"e\u0301\u0301\u0301\u0301\u0301", "e⟨5 combining marks⟩"},
-           {"safe \u202e]lrep[", "safe ⟨U+202E⟩]lrep["},  // would be read from right to left
+           {"safe \u202e]lrep[", "safe ⟨U+202E⟩]lrep["},  // would be displayed from right to left
            {"\tx \x1b[2Jy", "\tx ⟨U+001B⟩[2Jy"},
            {"", ""},
        })

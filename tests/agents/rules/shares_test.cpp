@@ -41,7 +41,7 @@ class SharingTest : public testing::Test {
   AgentAccess access;
   AgentGrants grants;
 
-  /// Each host's share in one word.
+  /// Describes each host's share in a few words.
   std::map<std::string, std::string> all(const Tree* known = &tree) {
     std::map<std::string, std::string> told;
     for (auto& [host, share] : Sharing{access, grants, known}.all())
@@ -52,7 +52,7 @@ class SharingTest : public testing::Test {
 };
 using Told = std::map<std::string, std::string>;
 
-TEST_F(SharingTest, NearestFolderGoverns) {
+TEST_F(SharingTest, UsesTheGrantOfTheNearestFolder) {
   set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
   EXPECT_EQ(all(), (Told{{"in-a", "full by a"}, {"in-b", "full by a"}, {"in-c", "full by a"}}));
   set_folder_grant(grants, &tree, "b", grant(CommandLevel::ask));
@@ -60,20 +60,20 @@ TEST_F(SharingTest, NearestFolderGoverns) {
   set_folder_grant(grants, &tree, "b", grant(CommandLevel::ask, true));
   EXPECT_EQ(all(), (Told{{"in-a", "full by a"}}));
 
-  // A host's own share comes first, and a blocked host has none whatever else is set.
+  // A host's own share takes precedence, and a blocked host is never shared.
   access.hosts["in-b"].commands.value = CommandLevel::allowlist;
   EXPECT_EQ(all(), (Told{{"in-a", "full by a"}, {"in-b", "allowlist"}}));
   grants.blockedHosts = Ids{"in-a", "in-b"};
   EXPECT_EQ(all(), Told());
 }
 
-TEST_F(SharingTest, FoldersNeedTheTree) {
+TEST_F(SharingTest, SharesNoFoldersUntilTheTreeIsKnown) {
   set_folder_grant(grants, nullptr, "a", grant(CommandLevel::full));
   EXPECT_EQ(all(nullptr), Told());
-  EXPECT_EQ(all()["in-a"], "full by a, new");  // nobody has seen which hosts are in there
+  EXPECT_EQ(all()["in-a"], "full by a, new");  // the user hasn't seen yet which hosts are in the folder
 }
 
-TEST_F(SharingTest, GrantsStayWithinTheirTeam) {
+TEST_F(SharingTest, AppliesAGrantOnlyWithinItsTeam) {
   set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
   EXPECT_FALSE(all().contains("in-e"));
   set_folder_grant(grants, &tree, "d", grant(CommandLevel::ask));
@@ -82,7 +82,7 @@ TEST_F(SharingTest, GrantsStayWithinTheirTeam) {
   EXPECT_EQ(all()["in-round"], "ask by trip");
 }
 
-TEST_F(SharingTest, HostsThatJoinLaterWaitToBeSeen) {
+TEST_F(SharingTest, RestrictsNewHostsUntilTheyAreAcknowledged) {
   set_folder_grant(grants, &tree, "a", grant(CommandLevel::full));
   auto later = tree;
   later.hosts["joined"] = {"b", {"joined", "j", 22, {}, {}, {}}};
@@ -95,7 +95,7 @@ TEST_F(SharingTest, HostsThatJoinLaterWaitToBeSeen) {
   EXPECT_THAT(acknowledge(grants, access, &later, {"joined"}), IsEmpty());
   EXPECT_EQ(all(&later)["joined"], "full by a");
 
-  // Other levels leave what was seen; blocking forgets it.
+  // Changing the levels keeps acknowledged hosts; blocking forgets them.
   set_folder_grant(grants, &tree, "a", grant(CommandLevel::ask));
   EXPECT_EQ(all(&later)["joined"], "ask by a");
   set_folder_grant(grants, &tree, "a", grant(CommandLevel::ask, true));
@@ -103,14 +103,14 @@ TEST_F(SharingTest, HostsThatJoinLaterWaitToBeSeen) {
   EXPECT_EQ(all(&later)["joined"], "ask by a, new");
 }
 
-TEST_F(SharingTest, WhatWasSeenInAFolderStaysSeenInTheOneAbove) {
+TEST_F(SharingTest, KeepsHostsAcknowledgedWhenAParentsGrantApplies) {
   set_folder_grant(grants, &tree, "b", grant(CommandLevel::ask));
   set_folder_grant(grants, nullptr, "a", grant(CommandLevel::full));
   set_folder_grant(grants, &tree, "b", {});
   EXPECT_EQ(all(), (Told{{"in-a", "full by a, new"}, {"in-b", "full by a"}, {"in-c", "full by a"}}));
 }
 
-TEST_F(SharingTest, FollowsTheTree) {
+TEST_F(SharingTest, FollowsChangesOfTheTree) {
   set_folder_grant(grants, &tree, "b", grant(CommandLevel::full));
   auto moved = tree;
   moved.hosts["in-c"].folderId = "a";
@@ -121,7 +121,7 @@ TEST_F(SharingTest, FollowsTheTree) {
   EXPECT_EQ(all(), (Told{{"in-b", "full by b"}, {"in-c", "full by b, new"}}));
 }
 
-TEST(Sharing, ChecksWhatPagesSend) {
+TEST(Sharing, ValidatesSharesFromPages) {
   auto input = [](std::string more) {
     return read<HostShareInput>(R"({"commands":"allowlist","files":"none","filesAsRoot":true,)" + more +
                                 R"("label":{"name":"n","hostname":"h","port":22}})");
@@ -145,7 +145,7 @@ TEST(Sharing, ChecksWhatPagesSend) {
             "A shared folder needs its name.");
 }
 
-TEST(Sharing, TeamsThatAreNotListedKeepAgentsOut) {
+TEST(Sharing, KeepsAgentsOutOfTeamsWithoutAPolicy) {
   TeamPolicies policies({{"open", {}}, {"strict", Limits{CommandLevel::ask, FileAccess::read, {}}}});
   auto label = [](std::optional<std::string> team) { return HostLabel{"n", "h", 22, {}, team, {}}; };
   EXPECT_TRUE(policies.admits(label({})));
@@ -160,8 +160,8 @@ TEST(Sharing, TeamsThatAreNotListedKeepAgentsOut) {
   EXPECT_THAT(policies.difference(changed), ElementsAre("new", "strict"));
 }
 
-// Files of earlier versions are read with these texts.
-TEST(Records, StoredForm) {
+// Files of earlier versions contain these texts.
+TEST(Records, KeepTheirStoredFormat) {
   auto access = read<AgentAccess>("{}");
   EXPECT_FALSE(access.enabled);
   EXPECT_EQ(access.port, 47823);

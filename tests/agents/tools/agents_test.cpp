@@ -22,7 +22,7 @@ json::value parsed(const AgentPage::Result& result) {
   return result.is_error ? json::object() : json::parse(result.text);
 }
 
-/// Waits for the question of an agent, and gives it.
+/// Waits for an agent's request to the user, and returns it.
 json::value question(AgentPage& page) { return page.backend.next_payload("agents://approval-requested"); }
 void answer(AgentPage& page, const json::value& question, std::string answer) {
   page.backend.call("agents_answer_approval", {{"id", question.at("id")}, {"answer", answer}});
@@ -47,7 +47,7 @@ TEST(Agents, RunCommandsOnAConnectionOfTheirOwn) {
   EXPECT_THAT(page.call("run_command").text, StartsWith("Invalid arguments: missing field `server`"));
 }
 
-TEST(Agents, TellWhenTheConnectionIsLostAndMakeANewOne) {
+TEST(Agents, ReportALostConnectionAndOpenANewOne) {
   AgentPage page;
   page.connect_and_call("run_command", command("true"));
   auto lost = page.call("run_command", command("kill -KILL $PPID; sleep 5"));
@@ -57,7 +57,7 @@ TEST(Agents, TellWhenTheConnectionIsLostAndMakeANewOne) {
             "exit_code: 0\nstdout:\nagain\nstderr: (empty)\n");
 }
 
-TEST(Agents, HearHowTheUserCanGiveAPasswordThatIsNotStored) {
+TEST(Agents, AreToldToUseATerminalWhenAPasswordIsNotStored) {
   AgentPage page;
   page.add_host("box", page.server.port(), {{"authType", "password"}});
   EXPECT_EQ(page.connect_and_call("run_command", command("true")).text,
@@ -65,7 +65,7 @@ TEST(Agents, HearHowTheUserCanGiveAPasswordThatIsNotStored) {
             "Use open_terminal, where the user can type it.");
 }
 
-TEST(Agents, TheGateAnswersOnlyAgents) {
+TEST(Agents, NeedAnAccessKeyAndAnUnlockedVault) {
   AgentPage page;
   auto status = [&](std::string key, std::map<std::string, std::string> fields = {}) {
     auto answer =
@@ -94,7 +94,7 @@ TEST(Agents, TheGateAnswersOnlyAgents) {
   EXPECT_EQ(status(page.token), "0 ");
 }
 
-TEST(Agents, WaitForTheUserAndCollectLater) {
+TEST(Agents, WaitForTheUserAndFetchTheResultLater) {
   AgentPage page({{"commands", "allowlist"}, {"files", "none"}, {"rules", {"id"}}});
   auto parked = page.call_once("run_command", command("echo\u200b hi"));
   EXPECT_THAT(parked.text, StartsWith("status: waiting_for_approval\nrequest_id: "));
@@ -128,7 +128,7 @@ TEST(Agents, WaitForTheUserAndCollectLater) {
   EXPECT_THAT(outcomes, ElementsAre("denied", "approved", "allowed"));
 }
 
-/// Waits until the log has so many entries, and returns the last one.
+/// Waits until the log has `count` entries, and returns the last one.
 json::value last_of_log(AgentPage& page, size_t count) {
   json::array log;
   while ((log = page.backend.call("agents_list_activity").as_array()).size() < count)
@@ -136,7 +136,7 @@ json::value last_of_log(AgentPage& page, size_t count) {
   return log.back();
 }
 
-TEST(Agents, CollectAResultAfterTheyLostTheirConnection) {
+TEST(Agents, FetchAResultAfterLosingTheirConnection) {
   AgentPage page;
   page.connect_and_call("run_command", command("true"));
   auto parked = page.call_once("run_command", command("until [ -e end ]; do sleep 0.02; done; echo out"));
@@ -178,7 +178,7 @@ TEST(Agents, LeaveTheirCommandsInTheLogWhenVostelIsLockedOrQuits) {
   }
 }
 
-TEST(Agents, CantSpoilTheWorkOfOthers) {
+TEST(Agents, CannotBreakAConnectionThatOthersUse) {
   AgentPage page;
   auto file = [](std::string path, json::object more = {}) {
     more.insert({{"server", "box"}, {"path", path}});
@@ -200,9 +200,9 @@ TEST(Agents, CantSpoilTheWorkOfOthers) {
   EXPECT_EQ(page.server.connections(), 1);
 }
 
-// Rights are checked when they are used, not when they were asked for.
-TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
-  // On a busy machine the call would otherwise be told to ask again, and be refused for that.
+// Rights are checked when they are used, not only when the request was made.
+TEST(Agents, RunNothingAfterTheyLostTheRightMeanwhile) {
+  // On a busy computer, the call would otherwise return before its result is ready.
   struct Patience {
     std::chrono::milliseconds usual =
         std::exchange(test::Backend::longest_agent_call, std::chrono::seconds(30));
@@ -255,7 +255,7 @@ TEST(Agents, NothingRunsForWhoLostTheRightMeanwhile) {
   }
 }
 
-TEST(Agents, NothingIsToldToWhoLostTheKeyMeanwhile) {
+TEST(Agents, GetNoResultAfterTheirKeyWasRevoked) {
   AgentPage page;
   auto home = page.server.home();
   page.connect_and_call("run_command", command("true"));
@@ -267,7 +267,7 @@ TEST(Agents, NothingIsToldToWhoLostTheKeyMeanwhile) {
   EXPECT_THAT(call.get().text, testing::Not(HasSubstr("uid=")));
 }
 
-TEST(Agents, WorkOfAFormerAccountEndsWithIt) {
+TEST(Agents, StopWorkingWhenTheUserSignsOut) {
   AgentPage page;
   page.connect_and_call("run_command", command("true"));
   auto running = page.begin("run_command", command("sleep 20; touch done"));
@@ -280,7 +280,7 @@ TEST(Agents, WorkOfAFormerAccountEndsWithIt) {
   EXPECT_THAT(page.backend.error_of("agents_get_state"), StartsWith("vostel is locked"));
 }
 
-TEST(Agents, WorkWithFiles) {
+TEST(Agents, ListReadAndWriteFiles) {
   AgentPage page;
   auto file = [](std::string path, json::object more = {}) {
     more["server"] = "box";
@@ -327,9 +327,9 @@ TEST(Agents, WorkWithFiles) {
   }
 }
 
-TEST(Agents, HearOfAServersErrorsInPlainWords) {
+TEST(Agents, GetServerErrorsWithoutEscapeSequences) {
   AgentPage page({{"commands", "full"}, {"files", "read"}}, "Subsystem sftp /bin/sh sftp");
-  // Answers the first request, by its number, with a red word.
+  // Responds to the first request, using its number, with an error in red.
   std::ofstream(page.server.home() / "sftp")
       << "head -c 9 >/dev/null; printf '\\0\\0\\0\\5\\2\\0\\0\\0\\3'\n"
          "head -c 5 >/dev/null; printf '\\0\\0\\0\\31\\145'; head -c 4\n"
@@ -338,7 +338,7 @@ TEST(Agents, HearOfAServersErrorsInPlainWords) {
             "Could not list .: Failure: [31mred");
 }
 
-TEST(Agents, WorkAsRootWithAPasswordThatTheyNeverSee) {
+TEST(Agents, UseFilesAsRootWithoutSeeingThePassword) {
   AgentPage page({{"commands", "full"}, {"files", "read"}, {"filesAsRoot", true}});
   auto home = page.server.home();
   fs::create_directory(home / "bin");
@@ -349,7 +349,7 @@ TEST(Agents, WorkAsRootWithAPasswordThatTheyNeverSee) {
   fs::permissions(home / "bin" / "sudo", fs::perms::owner_all);
   std::ofstream(home / ".bashrc") << "PATH=$HOME/bin:$PATH\n";
 
-  // The host may print what was typed.
+  // The host may print the password that was typed.
   auto read = page.begin("list_directory", {{"server", "box"}, {"as_root", true}});
   page.answer_window("agents://prepare-host");
   page.backend.call("agents_answer_password", {{"id", question(page).at("id")}, {"password", "echoed"}});
@@ -368,7 +368,7 @@ TEST(Agents, WorkAsRootWithAPasswordThatTheyNeverSee) {
   EXPECT_THAT(page.call("list_directory", {{"server", "box"}, {"as_root", true}}).text, HasSubstr("\"bin\""));
 }
 
-TEST(Agents, ShareTerminalsWithTheirUser) {
+TEST(Agents, ShareTerminalsWithTheUser) {
   AgentPage page;
   auto open = [&](std::string session) {
     auto opening = page.begin("open_terminal", {{"server", "box"}});
@@ -403,7 +403,7 @@ TEST(Agents, ShareTerminalsWithTheirUser) {
               HasSubstr(std::string(109, '0') + "1"));  // on one row
   EXPECT_EQ(page.call("terminal_send", with(terminal, {{"key", "Enter"}})).text, "Unknown key \"Enter\".");
 
-  // Another agent's terminals don't exist.
+  // Other agents' terminals aren't found.
   auto other = page.new_key("Other");
   EXPECT_EQ(page.call("terminal_read", terminal, other).text,
             "No such terminal. Open one with open_terminal.");
@@ -418,7 +418,7 @@ TEST(Agents, ShareTerminalsWithTheirUser) {
   page.type("tab", "echo still $((1+1))\r");
   page.read_until("tab", "still 2");
 
-  // The end of the output is there for who comes late.
+  // The last output is kept for an agent that reads it late.
   terminal = open("second");
   page.call("terminal_send", with(terminal, {{"text", "echo last words; exit"}, {"enter", true}}));
   page.end_of("second");
@@ -438,14 +438,14 @@ json::value open_behind(AgentPage& page, const std::string& session) {
   return parsed(opening.get()).at("terminal_id");
 }
 
-TEST(Agents, HaveAScreenAsHighAsTheHostTakesItFor) {
+TEST(Agents, GiveTheirTerminalsTheSizeOfTheirScreen) {
   AgentPage page;
   open_behind(page, "tab");
   page.type("tab", "stty size | tr ' ' x\r");
   EXPECT_THAT(page.read_until("tab", "24x80"), HasSubstr("24x80"));
 }
 
-TEST(Agents, QuestionsGoWhenTheirTerminalOrTeamDoes) {
+TEST(Agents, LoseRequestsWhenTheirTerminalOrTeamRightsEnd) {
   AgentPage page;
   json::object label{
       {"name", "Box"}, {"hostname", "127.0.0.1"}, {"port", page.server.port()}, {"teamId", "team"}};
@@ -491,7 +491,7 @@ TEST(Agents, QuestionsGoWhenTheirTerminalOrTeamDoes) {
   EXPECT_EQ(running.get().text, "vostel withdrew the request; nothing was done.");
 }
 
-TEST(Agents, AreAnsweredWhateverATerminalPrints) {
+TEST(Agents, GetResponsesWhileATerminalPrintsEndlessly) {
   AgentPage page;
   auto terminal = open_behind(page, "tab");
   page.call(
@@ -503,7 +503,7 @@ TEST(Agents, AreAnsweredWhateverATerminalPrints) {
   EXPECT_FALSE(fs::exists(page.server.home() / "ended"));
 }
 
-TEST(Agents, HaveOnlySoManyTerminals) {
+TEST(Agents, AreLimitedTo16OpenTerminals) {
   AgentPage page;
   std::vector<std::future<AgentPage::Result>> opening;
   for (size_t i = 0; i < 16; ++i) opening.push_back(page.begin("open_terminal", {{"server", "box"}}));
@@ -513,8 +513,8 @@ TEST(Agents, HaveOnlySoManyTerminals) {
   page.backend.call("km_logout");
 }
 
-// A host that is blocked isn't open for a moment either.
-TEST(Agents, BlockingIsNeverLessThanBlocking) {
+// Blocking a host must not make its folder's grant apply, not even for a moment.
+TEST(Agents, CannotUseABlockedHostThroughItsFolder) {
   AgentPage page;
   json::object tree{
       {"folders", {{"f", {{"name", "Folder"}}}}},
@@ -532,7 +532,7 @@ TEST(Agents, BlockingIsNeverLessThanBlocking) {
   EXPECT_EQ(parsed(page.call("list_servers")).at("servers").at(0).at("commands"), "full");
 }
 
-TEST(Agents, SayThatTheirSettingsWereLostUntilTheyAreTurnedOn) {
+TEST(Agents, ReportLostSettingsUntilTheyAreTurnedOnAgain) {
   AgentPage page;
   page.backend.call("agents_set_host_blocked", {{"hostId", "other"}, {"blocked", true}});
   for (auto& entry : fs::directory_iterator(page.backend.folder() / "data" / "agent-access"))
@@ -546,7 +546,7 @@ TEST(Agents, SayThatTheirSettingsWereLostUntilTheyAreTurnedOn) {
   EXPECT_FALSE(state.as_object().contains("settingsLost"));
 }
 
-TEST(Agents, SurviveARestart) {
+TEST(Agents, AreServedAgainAfterARestart) {
   AgentPage page;
   page.backend.restart();
   page.backend.call("km_local_vault_unlock", {{"input", {{"userId", page.user_id}, {"password", ""}}}});

@@ -1,5 +1,5 @@
-// BRIDGE FOLDER SSH_PORT SSH_KEY PORT: agents of both generations at work, with the clients that agents really use.
-// vostel is locked and started again in between, and they notice neither. Fails with the first thing that is wrong.
+// Arguments: BRIDGE FOLDER SSH_PORT SSH_KEY PORT. Runs agents of both protocol generations with the client packages
+// that real agents use. vostel is locked and restarted in between, and the agents must be able to continue.
 import assert from "node:assert/strict"
 import { spawn } from "node:child_process"
 import { readFileSync } from "node:fs"
@@ -12,7 +12,7 @@ import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/
 const [bridge, folder, sshPort, sshKey, port] = process.argv.slice(1)
 const info = { name: "test", version: "1" }
 
-/** The main window: it answers what agents need of it, and keeps their questions to the user. */
+/** The main window: responds to requests for the window, and collects those to the user. */
 class Page {
   calls = new Map()
   approvals = []
@@ -137,7 +137,7 @@ for (const [name, connect] of Object.entries(agents)) {
   assert.match(await use("await_request", { request_id }), /^Wrote 7 bytes/)
   assert.equal(JSON.parse(await use("read_file", { ...onBox, path: "notes" })).content, "Grüße")
 
-  // It hangs up while it waits for a result, and finds that when it comes back.
+  // The agent disconnects while it waits for a result, and must get it after reconnecting.
   const [, , late] = waiting.exec(await once("write_file", { ...onBox, path: "notes", content: "late" }))
   once("await_request", { request_id: late }).catch(() => {})
   await sleep(50)

@@ -9,7 +9,7 @@ constexpr char script[] = {
 #embed "clients.mjs"
 };
 
-TEST(McpClients, OfBothGenerationsDoTheirWork) {
+TEST(McpClients, OfBothGenerationsRunToolsAcrossARestart) {
   test::Sshd server;
   test::TempFolder folder;
   auto told = test::run_program({"env", "-C", VOSTEL_SOURCE_DIR, "node", "--input-type=module", "-e",

@@ -3,7 +3,7 @@
 #include "agents/mirror/plain_output.h"
 #include "agents/mirror/screen.h"
 
-// Output of a hostile server, with changes of size in between: 0xFF, rows, columns.
+// The input is the output of a malicious server. 0xFF, rows, columns changes the size in between.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   using namespace vostel;
   agents::Screen screen;
