@@ -30,7 +30,7 @@ struct SignOwnChainRevokeInput {
 };
 BOOST_DESCRIBE_STRUCT(SignOwnChainRevokeInput, (), (teamId, keyChain, expectedUserId))
 
-/// Fails unless the account that a page speaks for is the one that is signed in.
+/// Fails unless the page's account is the one that is signed in.
 Task<Result<void>> require_user(account::Scope& scope, std::string user_id) {
   auto held = CO_TRY(co_await scope.hold());
   CO_TRY(held->require_user(user_id));
@@ -64,7 +64,7 @@ Task<Result<void>> tm_approve_directory_fill(account::Scope& scope, cache::Cache
       });
 }
 
-/// Nobody becomes a member, or gets another key as one, before the key is known to be theirs.
+/// Checks that a key belongs to the person, before they become a member or a member's key is changed.
 Task<Result<void>> confirm_grantee(PersonCheck& people, SignTeamAdminLinkInput& input, const Grant& grant) {
   auto list = CO_TRY(require_key_list(input.granteeSignedKeyList, grant.userId));
   if (to_base64(list.signing_key) != grant.signingPublicKey) {
@@ -106,7 +106,7 @@ bool has_signed(const std::string& user_id, const KeyChain& chain) {
   });
 }
 
-/// Declines an invitation: takes the account out of a team that it never joined.
+/// Declines an invitation: removes the account from a team that it never joined.
 Task<Result<TeamKeyLink>> tm_sign_own_chain_revoke(account::Scope& scope, TeamKeyManagerState& teams,
                                                    SignOwnChainRevokeInput input) {
   bool is_member = has_signed(input.expectedUserId, input.keyChain);

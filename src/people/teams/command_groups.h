@@ -4,19 +4,19 @@
 #include "people/teams/team_chains.h"
 #include "people/teams/team_keys.h"
 
-/// What people/teams/commands.cpp puts together, and what its groups share.
+/// The groups of commands that people/teams/commands.cpp adds, and what they share.
 namespace vostel::people {
 
 void add_key_commands(desk::Commands& commands);
 void add_chain_commands(desk::Commands& commands);
 void add_invite_commands(desk::Commands& commands);
 
-/// The signed-in account with a copy of the key that opens what it keeps.
+/// The signed-in account, with a copy of its data key.
 struct SignedIn {
   std::string user_id;
   crypto::Key32 data_key;
 };
-/// Fails with `otherwise` when nobody is signed in.
+/// Fails with `otherwise` when no account is signed in.
 Task<Result<SignedIn>> signed_in(account::Scope& scope,
                                  std::string otherwise = "User not logged in - DEK not available");
 

@@ -33,7 +33,7 @@ BOOST_DESCRIBE_STRUCT(CreateInviteBlobInput, (),
                       (teamId, inviterEncryptedPrivateKey, inviterPrivateKeyNonce, inviteePublicKey,
                        inviteeUserId, inviteeSignedKeyList, inviteeKeyTransparency))
 
-/// A team key that another member has sealed for this account, as the server hands it over.
+/// A team key that another member has sealed for this account, as the server sends it.
 struct ReceivedInvite {
   std::string teamId, inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey, inviteePrivateKeyNonce,
       inviterPublicKey;
@@ -54,7 +54,7 @@ struct AcceptTeamInviteInput : ReceivedInvite {
                                                      "keyChain",
                                                      "anchor",
                                                      "trustOnFirstUse"};
-  std::optional<OwnKeyWrap> anchor;  ///< the key that the account already has of the team
+  std::optional<OwnKeyWrap> anchor;  ///< the team key that the account already has
   record::OrDefault<bool> trustOnFirstUse;
   std::optional<crypto::SignedKeyList> inviterSignedKeyList;
   std::optional<KeyTransparencyLookup> inviterKeyTransparency;
@@ -136,7 +136,7 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
   co_return TeamInviteBlob{std::move(ciphertext), std::move(nonce)};
 }
 
-/// Opens a received key, and finds out whether it is the team's present one.
+/// Opens a received key, and checks that it is the team's current one.
 Result<crypto::Key32> open_received_key(const ReceivedInvite& invite, const VerifiedChain& chain,
                                         const SignedIn& account) {
   auto own_key = TRY(crypto::open_exchange_key(
@@ -152,7 +152,8 @@ Result<crypto::Key32> open_received_key(const ReceivedInvite& invite, const Veri
   return std::move(*key);
 }
 
-/// Whether the chain is taken on first use. It must go on from the key that the account has, if it has one.
+/// Returns whether the chain is accepted on first use. If the account already has a key of the team, the
+/// chain must contain it.
 Result<bool, KeyRefusal> check_continuity(const AcceptTeamInviteInput& input, const VerifiedChain& chain,
                                           const crypto::Key32& data_key) {
   if (input.anchor) return TRY(open_team_tek(chain, data_key, *input.anchor)).first_use;
@@ -191,7 +192,7 @@ Task<Result<AcceptedTeamInvite>> km_accept_team_invite(account::Scope& scope, Te
                                chain_root(chain, first_use)};
 }
 
-/// The name of a team that the account is invited to. Nothing of its key stays behind.
+/// Returns the name of a team that the account is invited to. The team's key isn't stored.
 Task<Result<std::string>> tm_decrypt_pending_invite_team_name(account::Scope& scope, TeamChains& chains,
                                                               DecryptPendingInviteInput input) {
   auto account = CO_TRY(co_await signed_in(scope));

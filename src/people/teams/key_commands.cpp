@@ -55,7 +55,7 @@ Result<bool> tm_set_team_role(TeamKeyManagerState& teams, std::string teamId, st
   return teams.set_role(teamId, TRY(read_role(role)));
 }
 
-/// A key that the account holds of a team, opened and found to belong to the team's chain.
+/// A team key of this account, opened and checked against the team's chain.
 struct OpenedTeam {
   std::string user_id;
   VerifiedChain chain;
@@ -71,7 +71,7 @@ Task<Result<OpenedTeam>> open_team(account::Scope& scope, TeamChains& chains, st
   co_return OpenedTeam{std::move(user_id), std::move(chain), own.tekVersion, std::move(tek)};
 }
 
-/// Takes the key into use, and remembers how far the chain goes.
+/// Loads the key, and stores the verified head of the chain.
 Task<Result<ChainVerification>> load(account::Scope& scope, TeamKeyManagerState& teams, TeamChains& chains,
                                      OpenedTeam team, Role role, bool proven) {
   auto& [user_id, chain, version, tek] = team;
@@ -120,7 +120,7 @@ Task<Result<NamedTeam>> tm_load_team_and_get_name(account::Scope& scope, TeamKey
                       CO_TRY(co_await load(scope, teams, chains, std::move(team), own_role, true))};
 }
 
-/// Takes in an earlier key of a loaded team, for what is still sealed under it.
+/// Adds an earlier key to a loaded team, for entries that are still sealed under it.
 Task<Result<bool>> tm_retire_team_key(account::Scope& scope, TeamKeyManagerState& teams, TeamChains& chains,
                                       std::string teamId, std::string encryptedTek, std::string tekNonce,
                                       int32_t tekVersion, KeyChain keyChain) {
@@ -132,7 +132,8 @@ Task<Result<bool>> tm_retire_team_key(account::Scope& scope, TeamKeyManagerState
   co_return teams.add_retired_tek(team.chain.team_id, {std::move(team.tek.key), tekVersion});
 }
 
-/// The first key of a new team. The page sends it to the server, and then loads it like any other.
+/// Creates the first key of a new team. The page sends it to the server, and then loads it like any other
+/// key.
 Task<Result<GeneratedTeamKey>> tm_generate_team_tek_passwordless(account::Scope& scope, std::string teamId,
                                                                  std::string expectedUserId) {
   log.info("[Teams] tm_generate_team_tek_passwordless: Generating new TEK (passwordless)");

@@ -5,7 +5,7 @@
 namespace vostel::people {
 namespace {
 
-/// The signer as the chain lists them: with the key that they have now, or not at all.
+/// Returns the signer's entry in the chain, or null if the chain doesn't list them with their current key.
 const ChainMember* listed(const VerifiedChain& chain, const ChainSigner& signer) {
   auto* member = chain.member(signer.user_id);
   return member && member->signingPublicKey == to_base64(signer.key.public_key()) ? member : nullptr;

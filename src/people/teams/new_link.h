@@ -3,8 +3,8 @@
 #include "crypto/key_pairs.h"
 #include "people/teams/verified_chain.h"
 
-/// Makes the next link of a team's key chain. What would be refused as a link is refused here, in words for
-/// the user; a page sends the result to the server.
+/// Creates the next link of a team's key chain. Invalid changes fail here, with a message for the user. The
+/// page sends the link to the server.
 namespace vostel::people {
 
 /// The signed-in account.
@@ -13,7 +13,7 @@ struct ChainSigner {
   const crypto::SigningKey& key;
 };
 
-/// Takes a new member in, or gives one that is there another key or other rights.
+/// Adds a new member, or changes the key or the rights of an existing one.
 struct Grant : ChainMember {
   static constexpr std::string_view tag = "grant";
 };
@@ -27,15 +27,15 @@ BOOST_DESCRIBE_STRUCT(Revoke, (), (userId))
 
 using MemberChange = record::Tagged<"kind", Grant, Revoke>;
 
-/// The first link of a new team, whose only member is the signer.
+/// Creates the first link of a new team, whose only member is the signer.
 TeamKeyLink make_root_link(std::string_view team_id, const ChainSigner& signer,
                            const crypto::Key32& team_key);
 
-/// Changes the members; the key stays. Admins change everybody, others can only take themselves out.
+/// Changes the members and keeps the key. Admins may change all members; others can only remove themselves.
 Result<TeamKeyLink> sign_team_link(const VerifiedChain& chain, const ChainSigner& signer,
                                    const MemberChange& change);
 
-/// Brings a new key in; the members stay.
+/// Introduces a new key and keeps the members.
 Result<TeamKeyLink> make_rotation_link(const VerifiedChain& chain, const ChainSigner& signer,
                                        const crypto::Key32& new_team_key);
 

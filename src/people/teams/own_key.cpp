@@ -18,7 +18,8 @@ std::unexpected<KeyRefusal> refuse_over_dropped_links(std::string_view consequen
   return refusal;
 }
 
-/// Whether the device has seen a link that the server still keeps: what it decided then holds.
+/// Whether this device has already verified a link that the server still has. Its earlier decision about
+/// first use then still applies.
 bool pinned_since(const VerifiedChain& chain) { return chain.pin && chain.pin->seq >= chain.first_kept_seq; }
 
 Result<bool, KeyRefusal> first_use_of_own_key(const VerifiedChain& chain, bool wrapped_on_first_use) {

@@ -4,8 +4,7 @@
 
 namespace vostel::people {
 
-/// Reads a sealed value as a page hands it over. `what` names it in the message about a nonce that isn't 12
-/// bytes.
+/// Reads a sealed value from a page. `what` names it in the error for a nonce that isn't 12 bytes.
 Result<crypto::Sealed> read_sealed(const crypto::SealedText& text, std::string_view what);
 
 }  // namespace vostel::people

@@ -15,7 +15,7 @@ std::string pin_key(std::string_view user_id, std::string_view team_id) {
   return fmt::format("team_chain_pin:{}:{}", user_id, team_id);
 }
 
-/// A pin that can't be read counts as none, and the next one takes its place.
+/// An unreadable pin counts as none and is overwritten by the next one.
 CacheResult<std::optional<ChainPin>> load_chain_pin(Database& db, std::string_view user_id,
                                                     std::string_view team_id) {
   auto text = TRY(cache::read_cache_metadata(db, pin_key(user_id, team_id)));
@@ -62,7 +62,7 @@ Task<Result<void>> TeamChains::forget(std::string user_id, std::string team_id) 
   }
   auto forgotten = co_await cache_.use(
       [user_id, team_id](Database& db) { return cache::delete_team_chain_pin(db, user_id, team_id); });
-  if (!forgotten) refused_.insert(team_id);  // to try again
+  if (!forgotten) refused_.insert(team_id);  // so that the user can try again
   co_return forgotten;
 }
 

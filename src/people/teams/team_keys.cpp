@@ -14,8 +14,8 @@ bool is_same(const TeamKeyVersion& a, const TeamKeyVersion& b) {
   return a.version == b.version && a.key == b.key;
 }
 
-/// Adds a key behind the first `place` ones. What it pushes out is the oldest key that never made it into the
-/// chain, if there is one.
+/// Inserts a key at `place`. If there are too many keys then, it drops the oldest one that isn't in the
+/// chain, or else the oldest one.
 void add(std::vector<TeamKeyVersion>& versions, ptrdiff_t place, TeamKeyVersion key) {
   auto added = versions.insert(versions.begin() + place, std::move(key));
   if (versions.size() <= 1 + most_earlier_keys) return;
@@ -25,7 +25,7 @@ void add(std::vector<TeamKeyVersion>& versions, ptrdiff_t place, TeamKeyVersion 
   versions.erase(given_up == added ? last : given_up);
 }
 
-/// Puts a key in front of the others.
+/// Makes a key the current one.
 void use(std::vector<TeamKeyVersion>& versions, TeamKeyVersion key) {
   if (auto held = std::ranges::find_if(versions, [&](auto& each) { return is_same(each, key); });
       held != versions.end()) {

@@ -5,10 +5,10 @@
 
 namespace vostel::people {
 
-/// What a team tells its members of itself, sealed under its key.
+/// What a team's members see about it, sealed under the team's key.
 struct TeamPayload {
   std::string name;
-  int64_t createdAt;  ///< in the page's own unit
+  int64_t createdAt;  ///< in the unit that the page uses
   record::OrDefault<int32_t, 1> schemaVersion;
 };
 BOOST_DESCRIBE_STRUCT(TeamPayload, (), (name, createdAt, schemaVersion))

@@ -20,8 +20,8 @@ bool is_digest(std::string_view text) {
   return bytes && bytes->size() == 32;
 }
 
-/// Goes along a chain and knows at each link who may sign the next one. It looks into the entries, which must
-/// outlive it.
+/// Checks the links of a chain one after another, and keeps track of who may sign the next one. It points
+/// into the entries, which must outlive it.
 class Walk {
  public:
   explicit Walk(std::string_view team_id) : team_id_(team_id) {}
@@ -30,7 +30,7 @@ class Walk {
     return std::visit([&](auto& link) { return take(link); }, entry);
   }
 
-  const TeamKeyLink* last() const { return last_; }  ///< null when it was dropped
+  const TeamKeyLink* last() const { return last_; }  ///< null if it was dropped
   const std::vector<std::string>& hashes() const { return hashes_; }
   std::vector<KeyVersionEntry>& key_versions() { return key_versions_; }
 
@@ -73,7 +73,8 @@ class Walk {
     return {};
   }
 
-  /// Every link lists the keys of all members again, and looking at a key takes longer than all else.
+  /// Remembers the keys that it has checked: every link lists the keys of all members again, and checking a
+  /// key takes longer than everything else.
   bool is_sound_key(std::string_view text) {
     if (sound_keys_.contains(text)) return true;
     auto key = from_base64(text).and_then(exactly<32>);
@@ -82,7 +83,8 @@ class Walk {
     return true;
   }
 
-  /// The member who must have signed this link. Null when the links that would tell are gone.
+  /// Returns the member who must have signed this link, or null if that was determined by links that the
+  /// server has dropped.
   Result<const ChainMember*, Reason> find_signer(const TeamKeyLink& link) const {
     if (last_) return find_signer_after(*last_, link);
     if (hashes_.empty()) {
@@ -141,10 +143,10 @@ bool extends(const Walk& walk, const ChainPin& pin) {
          walk.last()->tekVersion >= pin.tekVersion;
 }
 
-/// Marks the keys that somebody had who isn't in the team any more.
+/// Marks the keys that a former member has known.
 void mark_known_outside(std::vector<KeyVersionEntry>& key_versions, const KeyChain& entries,
                         const TeamKeyLink& head) {
-  // Who was listed in links that the server dropped can't be known.
+  // It is unknown who was listed in dropped links.
   key_versions.front().known_outside = key_versions.front().seq > 1;
   for (auto& entry : entries) {
     auto* link = std::get_if<TeamKeyLink>(&entry);

@@ -11,7 +11,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::kt::audit"};
 
-/// The log drops a revision 90 days after the next one came; ten minutes are for clocks that differ.
+/// The log drops a revision 90 days after the next one was added. Ten minutes less, to allow for clocks that
+/// differ.
 constexpr uint64_t kept_for = 90 * 86'400 - 600;
 
 SelfAuditOutcome unproven_verdict(std::string reason) {
@@ -26,7 +27,7 @@ std::optional<crypto::CheckedKeyList> list_of(const AuditRevision& revision, std
   return *list;
 }
 
-/// Whether what came before this revision had to be in the tree no longer.
+/// Whether this revision is so old that its predecessor may have been dropped from the tree.
 bool outlived_its_predecessor(const AuditRevision& revision, std::string_view account, uint64_t now) {
   if (revision.kind != Revision::list) return true;
   auto list = list_of(revision, account);
@@ -82,8 +83,8 @@ SelfAuditOutcome kt_audit_verdict(const SelfAnswer& answer, std::string_view acc
   if (revisions.front().revision > from && !outlived_its_predecessor(revisions.front(), account, context.now))
     return unproven_verdict("revisions left the tree before the next one was 90 days old");
 
-  // After a reset the account has new keys: what lies before it must be sound, but belongs to the old ones.
-  // Without a reset it was somebody else who declared the keys gone.
+  // After a reset the account has new keys: earlier lists must be valid, but contain the old keys. Without a
+  // reset, someone else has marked the keys as gone.
   uint32_t first_current = from;
   if (!audited || audited->with_other_keys)
     for (auto& revision : revisions)

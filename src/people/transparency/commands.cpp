@@ -10,7 +10,7 @@
 
 namespace vostel::people {
 
-/// Somebody whose promised list must be looked for in the log.
+/// A person with a promised list that the page must look up in the log.
 struct PromisedPerson {
   std::string person;
   uint32_t fromRevision;
@@ -30,7 +30,7 @@ constexpr Log log{"vostel_lib::crypto::key_manager"};
 using account::Scope;
 using cache::Cache;
 
-/// Runs a group of statements for an account while nobody signs in or out.
+/// Runs a group of statements for an account while no one can sign in or out.
 template <class Group>
 auto use_for(Scope& scope, Cache& cache, std::string user_id, Group group)
     -> decltype(cache.use(std::move(group))) {
@@ -67,7 +67,7 @@ Task<Result<PinOutcome>> km_kt_pin_self_hosted(Scope& scope, Cache& cache, std::
 
 // Audits
 
-/// An answer that doesn't read is none.
+/// An unreadable response counts as none.
 std::optional<SelfAnswer> read_answer(const std::optional<json::value>& value, std::string_view purpose) {
   if (!value) return {};
   auto answer = record::from_json<SelfAnswer>(*value);
@@ -84,7 +84,7 @@ bool is_outdated(const SelfAnswer& answer, uint64_t now) {
   return true;
 }
 
-/// Nothing when the sealed key doesn't open.
+/// Returns nothing when the sealed key doesn't open.
 Task<Result<std::optional<OwnKeys>>> open_own_keys(Scope& scope, std::string user_id,
                                                    crypto::SealedText exchange_key) {
   auto held = CO_TRY(co_await scope.hold());
@@ -100,7 +100,7 @@ CacheResult<std::optional<Audited>> read_audited(Database& db, std::string_view 
                                                  const crypto::Digest& keys) {
   auto revision = TRY(cache::read_metadata<uint32_t>(db, audited_row(account)));
   if (!revision) return std::nullopt;
-  // Where another device has gone further, nobody knows with which keys.
+  // If another device has audited further than this one, the keys at that time are unknown.
   auto then = TRY(cache::read_metadata<cache::VersionPin>(db, audited_keys_row(account)));
   return Audited{*revision, then && then->version == *revision && then->hash != keys};
 }
@@ -122,7 +122,7 @@ CacheResult<SelfAuditOutcome> audit_history(Database& db, std::string_view accou
 
 CacheResult<SelfAuditOutcome> note_silence(Database& db, std::string_view account, uint64_t now) {
   auto due = TRY(cache::read_metadata<uint64_t>(db, self_due_row(account)));
-  // Later than that it only lies when the clock was ahead.
+  // A later time can only come from a clock that was ahead.
   if (!due || *due > now + patience)
     TRY(cache::put_cache_metadata(db, self_due_row(account), std::to_string(now + patience)));
   return describe_audit_failure(due, now);
@@ -189,7 +189,7 @@ Task<Result<std::vector<PromisedPerson>>> km_kt_promises(Scope& scope, Cache& ca
   co_return people;
 }
 
-/// Lets go of the promises that the answer shows kept, and remembers what it has shown.
+/// Deletes the promises that the response shows to be kept, and stores what it has shown.
 CacheResult<std::vector<PromiseOutcome>> audit_promises(Database& db, std::string_view account,
                                                         std::string_view person,
                                                         const std::optional<SelfAnswer>& answer,

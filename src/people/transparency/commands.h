@@ -4,7 +4,8 @@
 
 namespace vostel::people {
 
-/// On logs, audits, promises and safety numbers. They need the shared states KeyTransparency and Cache.
+/// Adds the commands for logs, audits, promises and safety numbers. They require the shared states
+/// KeyTransparency and Cache.
 void add_transparency_commands(desk::Commands& commands);
 
 }  // namespace vostel::people

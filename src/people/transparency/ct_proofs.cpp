@@ -12,7 +12,7 @@ namespace {
 
 using TimeStamps = std::unique_ptr<STACK_OF(SCT), wire::FreedBy<SCT_LIST_free>>;
 
-/// Calls one of OpenSSL's writers (i2d_…); empty when it fails.
+/// Calls one of OpenSSL's encoding functions (i2d_…). Returns an empty result when it fails.
 template <class Writer, class Object>
 Bytes written_by(Writer* writer, Object* object) {
   uint8_t* der = nullptr;
@@ -21,7 +21,7 @@ Bytes written_by(Writer* writer, Object* object) {
   return length > 0 ? Bytes(der, der + length) : Bytes();
 }
 
-/// The certificate's content as it was before the logs' time stamps came into it.
+/// Returns the certificate's content before the time stamps of the logs were added.
 Bytes precertificate(const Certificate& leaf) {
   Certificate copy(X509_dup(leaf.get()), X509_free);
   int place = X509_get_ext_by_NID(copy.get(), NID_ct_precert_scts, -1);
@@ -29,7 +29,7 @@ Bytes precertificate(const Certificate& leaf) {
   return written_by(i2d_re_X509_tbs, copy.get());
 }
 
-/// What RFC 6962 lets a log sign for a precertificate.
+/// Returns the data that a log signs for a precertificate, as RFC 6962 defines it.
 Bytes signed_by_log(SCT* stamp, const crypto::Digest& issuer_key, ByteView precertificate) {
   using LogFields = crypto::Fields<std::endian::big, uint32_t>;
   constexpr uint8_t version = 0, certificate_timestamp = 0;

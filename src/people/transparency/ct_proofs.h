@@ -4,15 +4,15 @@
 
 namespace vostel::people {
 
-/// Who has signed that a certificate is in its log.
+/// The log operators that have confirmed a certificate.
 struct EmbeddedSctTally {
-  size_t operators = 0;  ///< different ones
-  bool lasting = false;  ///< one of them with a log that hasn't ended
+  size_t operators = 0;  ///< number of different operators
+  bool lasting = false;  ///< whether at least one of their logs has no end date
 };
 
-/// Counts the time stamps in a certificate that a log signed within an hour after the issuance time (seconds
-/// since 1970). Those of unknown logs don't count. Fails when the certificate can't be had as the logs saw
-/// it.
+/// Counts the time stamps in a certificate that a log has signed within an hour after the issuance time
+/// (seconds since 1970). Unknown logs don't count. Fails when the certificate can't be restored to the form
+/// that the logs have signed.
 std::optional<EmbeddedSctTally> verify_embedded_scts(const Certificate& leaf, const Certificate& issuer,
                                                      uint64_t issuance_time,
                                                      const std::map<crypto::Digest, CtLog>& logs);

@@ -13,7 +13,7 @@ namespace {
 constexpr uint64_t latest_id = std::numeric_limits<int32_t>::max();
 constexpr uint64_t ahead = 300, behind = 86'400;  // seconds
 
-/// "2026-10-05T08:00:00.25+02:00" in seconds since 1970.
+/// Converts "2026-10-05T08:00:00.25+02:00" to seconds since 1970.
 std::optional<int64_t> seconds_of(const std::string& rfc3339) {
   static const std::regex form(
       R"((\d{4})-(\d\d)-(\d\d)[Tt ](\d\d):(\d\d):(\d\d)(?:\.\d+)?(?:[Zz]|([+-])(\d\d):(\d\d)))");

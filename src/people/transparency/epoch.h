@@ -6,27 +6,26 @@
 
 namespace vostel::people {
 
-/// The log that an account's keys are checked against.
+/// The log that confirms other people's keys for an account.
 struct KtLog {
   crypto::PublicKey vrf_public_key;
-  std::optional<std::string> domain;  ///< for which its epochs are certified; lower case
+  std::optional<std::string> domain;  ///< the domain of its epochs' certificates, in lower case
   bool operator==(const KtLog&) const = default;
 };
 
-/// What an answer of the log is held against.
+/// What a response of the log is checked against.
 struct LogContext {
   KtLog log;
-  std::optional<uint64_t> epoch_floor;  ///< the newest epoch that this account has taken before
+  std::optional<uint64_t> epoch_floor;  ///< the newest epoch that this account has accepted before
   uint64_t now;                         ///< in seconds since 1970
   const EpochTrust& trust = public_trust();
 };
 
-/// In seconds since 1970; nothing for a text that isn't RFC 3339's, and before 1970.
+/// Returns seconds since 1970, or nothing if the text isn't RFC 3339 or the time is before 1970.
 std::optional<uint64_t> issuance_time(const LookupEpoch& epoch);
 
-/// Whether an answer may be read against this epoch: one that the log gives now, not older than what was
-/// taken before and, when the log has a domain, certified there for all the world to see. The error is the
-/// reason.
+/// Checks that a response for this epoch may be used: the epoch must be recent, not older than one accepted
+/// before and, if the log has a domain, publicly certified for that domain. The error contains the reason.
 Result<void> verify_lookup_epoch(const LookupEpoch& epoch, const LogContext& context);
 
 }  // namespace vostel::people

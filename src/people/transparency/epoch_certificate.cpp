@@ -22,7 +22,7 @@ std::unexpected<Error> untrusted(std::string_view reason) {
   return fail(fmt::format("the certificate's chain does not lead to a trusted root: {}", reason));
 }
 
-/// Looks for a way from the first certificate over the others to a root.
+/// Checks that the other certificates connect the first one to a trusted root.
 Result<void> verify_path(const std::vector<Certificate>& chain, uint64_t now, X509_STORE& roots) {
   std::unique_ptr<STACK_OF(X509), wire::FreedBy<[](STACK_OF(X509) * stack) { sk_X509_free(stack); }>> between(
       sk_X509_new_null());
@@ -41,7 +41,7 @@ Result<void> verify_path(const std::vector<Certificate>& chain, uint64_t now, X5
   return {};
 }
 
-/// In lower case; empty when the certificate has none, nothing when they don't decode.
+/// Returns the names in lower case. Empty when the certificate has none, nothing when they can't be decoded.
 std::optional<std::vector<std::string>> dns_names(X509* leaf) {
   int found = 0;
   std::unique_ptr<GENERAL_NAMES, wire::FreedBy<GENERAL_NAMES_free>> alternatives(

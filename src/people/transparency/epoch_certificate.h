@@ -4,14 +4,14 @@
 
 namespace vostel::people {
 
-/// What the certificate of an epoch must name.
+/// The values that an epoch's certificate must contain.
 struct EpochBinding {
   crypto::Digest chain_hash;
   uint64_t id, issuance_time;  ///< the time in seconds since 1970
 };
 
-/// Whether a certificate (PEM, with its issuers) was given for exactly this epoch under the log's domain, by
-/// one of the trusted authorities, and lies in the logs of two operators. The error is the reason.
+/// Checks that a certificate (PEM, with its issuers) was issued for exactly this epoch under the log's
+/// domain, by a trusted authority, and is in the logs of two operators. The error contains the reason.
 Result<void> verify_epoch_certificate_chain(const EpochBinding& epoch, std::string_view certificate,
                                             std::string_view domain, uint64_t now, const EpochTrust& trust);
 

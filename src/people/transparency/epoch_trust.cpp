@@ -104,7 +104,8 @@ qCG76UeXlImldCBteU/IvZNeWBj7LRoAasm4PdCkT0RHlAFWovgzJQxC36oCMB3q
 -----END CERTIFICATE-----
 )";
 
-/// The public list of logs of October 2026. All keys are on the curve P-256, and begin alike.
+/// The public list of logs from October 2026. All keys are on the curve P-256, so they begin with the same
+/// bytes.
 constexpr std::string_view key_begin = "MFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE";
 struct PublicLog {
   std::string_view operated_by, name;
@@ -293,7 +294,7 @@ std::optional<std::vector<Certificate>> read_certificates(std::string_view pem) 
   if (pem.size() > longest) return {};
   std::unique_ptr<BIO, wire::FreedBy<BIO_free>> text(
       BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
-  auto no_passphrase = [](char*, int, int, void*) { return -1; };  // or it would ask on the terminal
+  auto no_passphrase = [](char*, int, int, void*) { return -1; };  // OpenSSL would ask on the terminal
   std::vector<Certificate> certificates;
   while (auto* certificate = PEM_read_bio_X509(text.get(), nullptr, no_passphrase, nullptr))
     certificates.emplace_back(certificate, X509_free);

@@ -13,22 +13,23 @@ namespace vostel::people {
 
 using Certificate = std::shared_ptr<X509>;
 
-/// Reads all certificates of a PEM text; nothing when one of them doesn't decode.
+/// Reads all certificates in a PEM text. Returns nothing when one of them can't be decoded.
 std::optional<std::vector<Certificate>> read_certificates(std::string_view pem);
 
-/// A public log that certificates are written into.
+/// A public log of certificates.
 struct CtLog {
   std::string operated_by;
-  std::optional<uint64_t> end;  ///< in milliseconds since 1970: what it signs from then on doesn't count
+  std::optional<uint64_t> end;  ///< in milliseconds since 1970; later signatures don't count
   Bytes key;                    ///< SubjectPublicKeyInfo, DER
 };
 
-/// Whom the certificates of epochs must come from, and who must have seen them. Any thread may use one.
+/// The authorities that may issue certificates of epochs, and the logs that must contain them. Usable on any
+/// thread.
 struct EpochTrust {
   EpochTrust(std::string_view roots, const std::vector<CtLog>& logs);
 
   std::shared_ptr<X509_STORE> roots;
-  std::map<crypto::Digest, CtLog> logs;  ///< by the id that time stamps name
+  std::map<crypto::Digest, CtLog> logs;  ///< by the log id in time stamps
 };
 
 /// The authorities and logs of the public web.

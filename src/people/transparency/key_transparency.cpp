@@ -6,7 +6,7 @@
 namespace vostel::people {
 namespace {
 
-/// The promise that a waiting list comes with.
+/// The promise in a response that says that the list will be added.
 LogPromise promise_of(const ServedPerson& person, uint64_t now) {
   auto& [version, epoch, vrf_proof, newest, next_absence, pending] = *person.keyTransparency;
   return {.person = person.userId,
@@ -16,8 +16,8 @@ LogPromise promise_of(const ServedPerson& person, uint64_t now) {
           .promised_at = now};
 }
 
-/// Looks at the answer in the light of what is remembered, and remembers what it has shown. A refusal leaves
-/// no trace.
+/// Checks the response against what is stored, and stores what it has shown. After an error, nothing is
+/// stored.
 CacheResult<Result<KeyConfirmation>> confirm(Database& db, std::string_view account,
                                              const ServedPerson& person, const ServedKey& key,
                                              const LogContext& context) {

@@ -6,33 +6,33 @@
 
 namespace vostel::people {
 
-/// The only way to the keys of other people: whoever wants to seal something for a person, or to trust what
-/// they have signed, has the key confirmed first. The page brings what the server hands out; nothing here
-/// goes to the network.
+/// The only source of other people's keys: before sealing something for a person, or trusting what they have
+/// signed, callers must have the key confirmed here. The page passes what the server has sent; this class
+/// sends no requests.
 ///
-/// `account` is always who asks: each account remembers for itself what it has seen.
+/// `account` is always the account that asks. Each account has its own record of what it has seen.
 ///
 /// Used on the back end's thread; the checks run on the blocking pool.
 class KeyTransparency {
  public:
-  /// The logs of the service, and whom their certificates must come from. Cache and keychain must outlive it.
+  /// `known` are the logs of the service. `cache` and `keychain` must outlive this object.
   KeyTransparency(cache::Cache& cache, account::Keychain& keychain, KnownLogs known,
                   const EpochTrust& trust = public_trust())
       : cache_(cache), keychain_(keychain), known_(std::move(known)), trust_(trust) {}
 
-  /// The log that the account's server has, if it has one.
+  /// Returns the log of the account's server, or nothing if it has none.
   Task<Result<std::optional<KtLog>>> log_of(std::string account);
-  /// What answers of that log are held against now.
+  /// Returns what responses of that log are checked against now.
   Task<Result<std::optional<LogContext>>> context_of(std::string account);
 
-  /// Confirms a key and remembers what the log has shown. The error is a sentence for the user. What follows
-  /// from keys that aren't `kept` or `waiting` is for the caller to decide.
+  /// Confirms a key, and stores what the log has shown. The error is a message for the user. The caller
+  /// decides what to do with keys that are neither `kept` nor `waiting`.
   Task<Result<KeyConfirmation>> confirm_person_keys(std::string account, ServedPerson person, ServedKey key);
 
-  /// The same for who deals with changed safety numbers itself.
+  /// The same for callers that handle changed safety numbers themselves.
   Task<Result<KeyConfirmation>> confirm_keys_in_log(std::string account, ServedPerson person, ServedKey key);
 
-  /// The safety number between the account, which signs with `own_key`, and a person.
+  /// Returns the safety number between the account, which signs with `own_key`, and a person.
   Task<Result<SafetyNumberResult>> safety_number_with(std::string account, crypto::PublicKey own_key,
                                                       ServedPerson person);
 

@@ -5,33 +5,33 @@
 #include "account/registry.h"
 #include "people/transparency/epoch.h"
 
-/// Which log an account's keys are checked against.
+/// Determines the log that confirms other people's keys for an account.
 namespace vostel::people {
 
-/// The service's own logs, by the origin of the server that each belongs to.
+/// The service's own logs, by the origin of their servers.
 using KnownLogs = std::map<std::string, KtLog, std::less<>>;
 
-/// A self-hosted server names its log.
+/// The log that a self-hosted server names.
 struct AnnouncedLog {
   std::string vrfPublicKey, domain;
 };
 BOOST_DESCRIBE_STRUCT(AnnouncedLog, (), (vrfPublicKey, domain))
 
-/// Nothing when the key or the domain can't be one.
+/// Returns nothing when the key or the domain is invalid.
 std::optional<KtLog> parse_announced_log(const AnnouncedLog& announced);
 
-/// At least two labels in lower case, and room left for what epochs put before them.
+/// Requires at least two labels in lower case, and enough room for the labels that epochs add in front.
 bool is_log_domain(std::string_view text);
 
-/// What tells an account's log.
+/// What determines an account's log.
 struct AccountOrigin {
   account::AccountServer::Kind kind;
-  std::optional<std::string> auth_origin;    ///< of a cloud account
+  std::optional<std::string> auth_origin;    ///< only of a cloud account
   std::optional<KtLog> pin;                  ///< the first log that its self-hosted server named
-  std::vector<std::string> session_issuers;  ///< the servers that it has sessions with
+  std::vector<std::string> session_issuers;  ///< the servers that the account has sessions with
 };
 
-/// Nothing when the account has no log; an error when that can't be known.
+/// Returns nothing when the account has no log, and an error when that can't be determined.
 Result<std::optional<KtLog>> choose_kt_log(const AccountOrigin& account, const KnownLogs& known);
 
 }  // namespace vostel::people

@@ -3,23 +3,23 @@
 #include "crypto/account_keys.h"
 #include "record/record.h"
 
-/// What a key-transparency log says, as pages hand it over. Nothing in it holds before it has been checked
-/// against the log's own key; texts are hexadecimal where nothing else is said.
+/// The responses of a key-transparency log, as pages pass them. They must be checked against the log's own
+/// key before use. Texts are hexadecimal unless stated otherwise.
 namespace vostel::people {
 
-/// One state of the log that was made public.
+/// A published state of the log.
 struct LookupEpoch {
   uint64_t id;
   std::string rootHash, chainHash;
   std::string issuanceTime;                      ///< RFC 3339
-  std::optional<std::string> previousChainHash;  ///< both only when a log has a domain
-  std::optional<std::string> certificate;  ///< PEM: the leaf, its issuer, what is between them and a root
+  std::optional<std::string> previousChainHash;  ///< this and the next one: only if the log has a domain
+  std::optional<std::string> certificate;        ///< PEM: the leaf, its issuer, further ones up to a root
 };
 BOOST_DESCRIBE_STRUCT(LookupEpoch, (),
                       (id, rootHash, chainHash, issuanceTime, previousChainHash, certificate))
 
-/// The way from a leaf of the log's tree to its root: one bit for each depth, and the siblings whose bit is
-/// set.
+/// The path from a leaf of the log's tree to its root: one bit for each depth, and the siblings where the bit
+/// is set.
 struct CoPath {
   std::string bitmap;
   std::vector<std::string> siblings;
@@ -32,38 +32,38 @@ struct Revision {
 
   uint32_t revision;
   uint8_t kind;
-  std::string value;  ///< the text of a signed key list, or what marks the keys gone
+  std::string value;  ///< the text of a signed key list, or a mark that the keys are gone
   uint64_t minEpochId;
   CoPath coPath;
 };
 BOOST_DESCRIBE_STRUCT(Revision, (), (revision, kind, value, minEpochId, coPath))
 
-/// The newest revision of one account.
+/// The newest revision of an account.
 struct KeyTransparencyLookup {
   uint32_t formatVersion;
   LookupEpoch epoch;
   std::string vrfProof;
   std::optional<Revision> newest;
-  CoPath nextAbsence;  ///< shows that no later revision is there
+  CoPath nextAbsence;  ///< proves that no later revision exists
   bool pending;        ///< the log has a change of this account that isn't in the tree yet
 };
 BOOST_DESCRIBE_STRUCT(KeyTransparencyLookup, (),
                       (formatVersion, epoch, vrfProof, newest, nextAbsence, pending))
 
 struct AuditRevision : Revision {
-  std::optional<std::string> signature;  ///< of a list: standard base64
+  std::optional<std::string> signature;  ///< only of a list: standard base64
 };
 BOOST_DESCRIBE_STRUCT(AuditRevision, (Revision), (signature))
 
-/// The history of one account from some revision on.
+/// The history of an account, from a certain revision on.
 struct SelfAnswer {
   uint32_t formatVersion;
-  std::string vrfPublicKey;  ///< of the log that answers
+  std::string vrfPublicKey;  ///< of the log that has responded
   LookupEpoch epoch;
   std::string label;
   std::string vrfProof;
   std::vector<AuditRevision> revisions;
-  std::optional<CoPath> previousAbsence;  ///< shows that what came before has left the tree
+  std::optional<CoPath> previousAbsence;  ///< proves that earlier revisions are no longer in the tree
   CoPath nextAbsence;
   bool pending;
 };
@@ -71,8 +71,7 @@ BOOST_DESCRIBE_STRUCT(SelfAnswer, (),
                       (formatVersion, vrfPublicKey, epoch, label, vrfProof, revisions, previousAbsence,
                        nextAbsence, pending))
 
-/// What the server hands out of a person: the keys that they have published, if any, and the log's answer
-/// about them.
+/// What the server has sent about a person: their published keys, if any, and the log's response about them.
 struct ServedPerson {
   std::string userId;
   std::optional<crypto::SignedKeyList> signedKeyList;

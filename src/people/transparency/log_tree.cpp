@@ -9,18 +9,18 @@ namespace {
 constexpr int depth = 256;
 constexpr uint8_t leaf_mark = 0, node_mark = 1;
 
-/// All numbers in the log's hashes have their highest byte first.
+/// All numbers in the log's hashes are big-endian.
 using TreeFields = crypto::Fields<std::endian::big, uint32_t>;
 
 bool is_set(const TreeHash& bits, int index) { return bits[index / 8] & 0x80 >> index % 8; }
 
-/// Co-paths have one way to be written.
+/// Accepts lower case only, so that there is a single way to write a co-path.
 std::optional<TreeHash> from_lower_hex(std::string_view text) {
   if (text.find_first_of("ABCDEF") != text.npos) return {};
   return from_hex(text).and_then(exactly<32>);
 }
 
-/// "12:" and 40 lower-case hexadecimal digits.
+/// Accepts "12:" followed by 40 lower-case hexadecimal digits.
 bool marks_keys_gone(std::string_view value) {
   size_t colon = value.find(':');
   if (colon == value.npos) return false;

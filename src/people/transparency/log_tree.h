@@ -4,27 +4,28 @@
 #include "people/transparency/log_records.h"
 #include "people/transparency/vrf.h"
 
-/// The log's tree: one leaf for each revision of each account, at a place that only the log's key can tell.
-/// Its root stands for all of them.
+/// The log's tree. It has one leaf for each revision of each account, at a position that only the log's key
+/// can determine. The root hash covers all leaves.
 namespace vostel::people {
 
 using TreeHash = crypto::Digest;
 
-/// What stands for an empty part of the tree, and for a leaf that isn't there.
+/// The hash of an empty part of the tree, and of a missing leaf.
 inline constexpr TreeHash empty_tree{};
 
 TreeHash tree_node_hash(const TreeHash& left, const TreeHash& right);
 
-/// The place of a revision; its bits, the highest first, lead from the root to the leaf.
+/// The position of a revision. Its bits, the highest first, are the path from the root to the leaf.
 TreeHash tree_key(const VrfOutput& account, uint32_t revision);
 
-/// Nothing when no log would keep such a revision.
+/// Returns nothing when no log would accept such a revision.
 std::optional<TreeHash> revision_leaf_hash(const TreeHash& key, const Revision& revision);
 
-/// Whether the tree holds this leaf at this place; `empty_tree` asks whether there is none.
+/// Checks that the tree has this leaf at this position. With `empty_tree` as the leaf, checks that there is
+/// none.
 bool verify_co_path(const TreeHash& root, const TreeHash& key, const TreeHash& leaf, const CoPath& path);
 
-/// What the log proves an account's newest revision with.
+/// The log's proof of an account's newest revision.
 struct RevisionProof {
   TreeHash root;
   Bytes vrf_proof;
@@ -32,12 +33,13 @@ struct RevisionProof {
   const CoPath& next_absence;
 };
 
-/// Fails, with the reason, unless the newest revision is in the tree under this label, none follows it, and
-/// it isn't older than the one seen before. Gives where the account's revisions lie.
+/// Checks that the newest revision is in the tree under this label, that none follows it, and that it isn't
+/// older than the one seen before. The error contains the reason. Returns the position of the account's
+/// revisions.
 Result<VrfOutput> check_revision_proof(const crypto::PublicKey& log_key, std::string_view label,
                                        const RevisionProof& proof, std::optional<uint32_t> seen);
 
-/// Under which an account's revisions are filed.
+/// The label of an account's revisions in the log.
 std::string log_label(std::string_view account);
 
 }  // namespace vostel::people

@@ -13,7 +13,7 @@ uint32_t revision_before(const LogPromise& promise) {
   return promise.from_revision == 0 ? 0 : promise.from_revision - 1;
 }
 
-/// The revision that keeps the promise.
+/// Returns the revision that keeps the promise, or null.
 const AuditRevision* find_promised(const LogPromise& promise, const SelfAnswer& answer) {
   auto found = std::ranges::find_if(answer.revisions, [&](auto& revision) {
     return revision.revision >= promise.from_revision && revision.kind == Revision::list &&

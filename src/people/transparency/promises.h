@@ -2,21 +2,21 @@
 
 #include "people/transparency/audit.h"
 
-/// A log may say that it will take in a list that it doesn't hold yet. Its word is kept here, so that it can
-/// be held to it.
+/// A log may promise to add a list that it doesn't contain yet. These promises are stored, to check later
+/// that the log has kept them.
 namespace vostel::people {
 
 struct LogPromise {
   std::string person;
   crypto::Digest list_digest;  ///< SHA-256 of the promised text
-  uint32_t from_revision;      ///< where it must appear, or later
-  uint64_t epoch_id;           ///< in which it was promised
+  uint32_t from_revision;      ///< the list must appear in this revision or a later one
+  uint64_t epoch_id;           ///< the log's epoch at the time of the promise
   uint64_t promised_at;        ///< in seconds since 1970
 
   bool operator==(const LogPromise&) const = default;
 };
 
-/// What has become of a promise.
+/// The possible states of a promise.
 struct PromiseKept {
   static constexpr std::string_view tag = "kept";
   uint64_t epochId;
@@ -36,11 +36,11 @@ using PromiseOutcome = record::Tagged<"outcome", NotChecked, PromiseKept, Promis
 
 bool is_overdue(uint64_t promised_at, uint64_t now);
 
-/// From which revision on a person's history must be asked for to check these promises.
+/// Returns the first revision of a person's history that is needed to check these promises.
 uint32_t revision_to_ask_from(const std::vector<LogPromise>& promises);
 
-/// Holds a promise against the log's answer about the person, asked from the revision `from` on. Without an
-/// answer, or with one that doesn't hold, only its age counts.
+/// Checks a promise against the log's response about the person, which starts with the revision `from`.
+/// Without a valid response, only the promise's age counts.
 PromiseOutcome check_log_promise(const LogPromise& promise, uint32_t from,
                                  const std::optional<SelfAnswer>& answer, const LogContext& context);
 

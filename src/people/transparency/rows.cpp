@@ -35,7 +35,7 @@ std::unexpected<cache::CacheError> does_not_read_back(std::string_view key) {
       fmt::format("{} {} does not read back; clear the app's cache to start over", failure, key));
 }
 
-/// The key ends in the person and the digest of the list, the value is three numbers.
+/// The key ends with the person and the digest of the list. The value consists of three numbers.
 CacheResult<LogPromise> parse_promise(std::string_view account, std::string_view key,
                                       std::string_view value) {
   size_t person = promise_family(account).size(), digest = key.rfind(':') + 1;

@@ -4,56 +4,57 @@
 #include "people/transparency/promises.h"
 #include "people/transparency/safety.h"
 
-/// What this device remembers for an account, in small rows that outlive a restart: of logs, so that none can
-/// take back what it has shown, and of people. Only the back end writes them.
+/// What this device stores for an account, in small rows that are kept after a restart: about logs, so that
+/// they can't take back what they have shown, and about people. Only the back end writes these rows.
 namespace vostel::people {
 
 using cache::CacheResult;
 using cache::Database;
 
-/// The keys of the rows that only grow; see cache/metadata.h.
-std::string epoch_row(std::string_view account);         ///< uint64_t: the newest epoch that was taken
-std::string audited_row(std::string_view account);       ///< uint32_t: up to where the own history was clean
+/// The keys of the rows whose values may only increase; see cache/metadata.h.
+std::string epoch_row(std::string_view account);         ///< uint64_t: the newest epoch that was accepted
+std::string audited_row(std::string_view account);       ///< uint32_t: the own history is clean up to here
 std::string audited_keys_row(std::string_view account);  ///< VersionPin: the same, with the own keys then
-std::string self_due_row(std::string_view account);      ///< uint64_t: until when the log may be silent
+std::string self_due_row(std::string_view account);      ///< uint64_t: when the log must have responded
 std::string seen_row(std::string_view account, std::string_view person);  ///< VersionPin: a person's list
 
-/// What is known of the account's server, but for its sessions.
+/// Reads what is known about the account's server, except for its sessions.
 CacheResult<AccountOrigin> read_account_origin(Database& db, const crypto::DeviceKeys& keys,
                                                std::string_view account);
 
-/// By person.
+/// Sorted by person.
 CacheResult<std::vector<LogPromise>> read_promises(Database& db, std::string_view account);
-/// The first promise of a list counts: a later one changes nothing.
+/// Only the first promise of a list is stored; later ones don't replace it.
 CacheResult<void> record_promise(Database& db, std::string_view account, const LogPromise& promise);
-/// When the log first gave this promise, if it did, or another one for the same person after which it has
-/// shown nothing new of them: another list buys it no time.
+/// Returns when the log first made this promise. An earlier promise of another list for the same person
+/// counts, too, if the log has shown nothing new about them since: otherwise it could extend its time limit
+/// with a new list.
 CacheResult<std::optional<uint64_t>> read_promise_time(Database& db, std::string_view account,
                                                        const LogPromise& promise);
 CacheResult<void> delete_promise(Database& db, std::string_view account, const LogPromise& promise);
 
-/// What became of the log that a self-hosted server names.
+/// The result of pinning the log that a self-hosted server names.
 enum class PinOutcome {
   notSelfHosted,
-  off,     ///< none was named yet
-  pinned,  ///< now, for good
+  off,     ///< the server hasn't named any yet
+  pinned,  ///< pinned now, permanently
   same,
-  kept,  ///< another one, or none, is named now; the pinned one stays
+  kept,  ///< the server now names another log or none; the pinned one stays
 };
 BOOST_DESCRIBE_ENUM(PinOutcome, notSelfHosted, off, pinned, same, kept)
 CacheResult<std::optional<KtLog>> load_kt_pin(Database& db, std::string_view account);
 CacheResult<PinOutcome> kt_log_pin(Database& db, std::string_view account,
                                    const std::optional<KtLog>& announced);
 
-/// By person; marks that can't be read are left out.
+/// Sorted by person. Unreadable marks are left out.
 CacheResult<std::vector<SafetyMark>> read_safety_marks(Database& db, std::string_view account);
-/// The text of a person's mark, for check_safety_mark() and parse_safety_mark().
+/// Returns the text of a person's mark, for check_safety_mark() and parse_safety_mark().
 CacheResult<std::optional<std::string>> read_safety_mark(Database& db, std::string_view account,
                                                          std::string_view person);
-/// Takes a mark from another device unless the stored one is as new. Tells whether it was written.
+/// Stores a mark from another device if it is newer than the stored one. Returns whether it was written.
 CacheResult<bool> adopt_safety_mark(Database& db, std::string_view account, const SafetyMark& mark);
-/// Writes what the user has just decided. Where the stored mark comes from a clock that is ahead, this one is
-/// dated after it: the user's last word counts.
+/// Stores what the user has just decided. If the stored mark comes from a clock that was ahead, the new one
+/// gets a later time, so that the latest decision applies.
 CacheResult<void> put_safety_mark(Database& db, std::string_view account, SafetyMark mark);
 
 }  // namespace vostel::people

@@ -19,7 +19,7 @@ Bytes encode_safety_account(const SafetyAccount& account) {
   return bytes;
 }
 
-/// The last digits of a number whose highest byte comes first.
+/// Returns the last decimal digits of a big-endian number.
 std::string last_digits(crypto::Digest number, size_t count) {
   std::string digits(count, '0');
   for (char& digit : std::views::reverse(digits)) {

@@ -7,7 +7,7 @@
 
 namespace vostel::people {
 
-/// What stands between the colons of a stored text, if it has exactly so many parts.
+/// Splits a stored text at its colons. Returns nothing unless it has exactly N parts.
 template <size_t N>
 std::optional<std::array<std::string_view, N>> parts_of(std::string_view text) {
   std::array<std::string_view, N> parts;

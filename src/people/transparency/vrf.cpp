@@ -36,13 +36,14 @@ std::optional<Point> difference(const Point& a, const Point& b) {
   return result;
 }
 
-/// Eight times the point. Three sums, since the scalar product takes only points of the main subgroup.
+/// Returns eight times the point. Uses three additions, since the scalar multiplication accepts only points
+/// of the main subgroup.
 std::optional<Point> without_cofactor(const Point& point) {
   auto twice = [](const Point& point) { return sum(point, point); };
   return twice(point).and_then(twice).and_then(twice);
 }
 
-/// Refuses points that aren't canonical or not in the main subgroup: honest keys and proofs have none.
+/// Rejects points that aren't canonical or not in the main subgroup. Honest keys and proofs contain none.
 std::optional<Point> product(const Scalar& scalar, const Point& point) {
   Point result;
   if (crypto_scalarmult_ed25519_noclamp(result.data(), scalar.data(), point.data()) != 0) return {};
@@ -71,7 +72,7 @@ std::optional<Point> vrf_encode_to_curve(const crypto::PublicKey& log_key, ByteV
     Point candidate;
     std::ranges::copy_n(hash(encode_to_curve, {log_key, label, counter}).begin(), candidate.size(),
                         candidate.begin());
-    if (sum(candidate, identity) != candidate) continue;  // no point, or not in its one encoding
+    if (sum(candidate, identity) != candidate) continue;  // not a point, or not in its canonical encoding
     auto point = without_cofactor(candidate);
     if (point && *point != identity) return point;
   }

@@ -18,8 +18,8 @@ std::string refusal(const KeyChain& chain, std::optional<ChainPin> pin = {}) {
   return error_of(verify_team_key_chain("team-1", chain, std::move(pin)));
 }
 
-// Computed with an independent library: other devices and the server must come to the same bytes.
-TEST(KeyChain, Vectors) {
+// Computed with an independent library: other devices and the server must get the same bytes.
+TEST(KeyChain, MatchesVectorsOfAnIndependentLibrary) {
   Team team;
   auto& root = std::get<TeamKeyLink>(team.chain[0]);
   EXPECT_EQ(root.members[0].signingPublicKey, "6kpsY+KcUgq+9VB7Ey7F+ZVHdq6+vnuSQh7qaRRG0iw=");
@@ -34,7 +34,7 @@ TEST(KeyChain, Vectors) {
             "N6a/5w5zL4rm9vbygd5Ui5EKKNYlANZa+5CT4YslRFU=");
 }
 
-TEST(KeyChain, TellsWhoBelongsToTheTeamAndWhichKeyItHas) {
+TEST(KeyChain, ListsTheMembersAndTheCurrentKey) {
   Team team;
   auto chain = verified(team.chain);
   EXPECT_EQ(chain.head.seq, 4);
@@ -52,8 +52,8 @@ TEST(KeyChain, TellsWhoBelongsToTheTeamAndWhichKeyItHas) {
                 R"("},"tekVersion":2,"keySignerUserId":"user-a","firstUse":false})");
 }
 
-// Each case changes one thing in a good chain. Where the change is signed, the signature isn't what gives it
-// away.
+// Each case changes one thing in a valid chain. Changed parts that are signed are signed again, so that the
+// signature isn't the reason for the rejection.
 struct Lie {
   std::string reason;
   std::function<void(Team&)> tell;
@@ -68,7 +68,7 @@ void sign_again(Team& team, size_t number, const Person& signer) {
 }
 
 class Lies : public testing::TestWithParam<Lie> {};
-TEST_P(Lies, AreRefused) {
+TEST_P(Lies, AreRejectedWithTheirReason) {
   Team team;
   GetParam().tell(team);
   EXPECT_EQ(refusal(team.chain), "Team key chain refused: " + GetParam().reason);
@@ -109,7 +109,7 @@ INSTANTIATE_TEST_SUITE_P(
             [](Team& team) { sign_again(team, 4, Person("user-d", 10)); }},
         Lie{"link 4: signed by a member who may only take themselves out",
             [](Team& team) { sign_again(team, 4, team.ben); }},
-        // Cleo becomes an admin in this very link.
+        // Cleo becomes an admin only in this link.
         Lie{"link 3: signed by someone who may not sign", [](Team& team) { sign_again(team, 3, team.cleo); }},
         Lie{"link 1: the root names a predecessor",
             [](Team& team) {
@@ -139,22 +139,22 @@ INSTANTIATE_TEST_SUITE_P(
         Lie{"link 2: malformed signature", [](Team& team) { link(team, 2).signature = "AAAA"; }},
         Lie{"link 2: the signature does not verify",
             [](Team& team) { link(team, 2).members[1].admin = true; }},
-        // OpenSSL would take this for anybody's signature under a key of small order; members can't have one
-        // either.
+        // Under a key of small order, OpenSSL would accept this signature for every text. So members can't
+        // have such a key.
         Lie{"link 1: malformed member list", [](Team& team) {
               std::array<uint8_t, 64> forgery{1};
               link(team, 1).members[0].signingPublicKey = to_base64(std::span(forgery).first<32>());
               link(team, 1).signature = to_base64(forgery);
             }}));
 
-TEST(KeyChain, BelongsToOneTeam) {
+TEST(KeyChain, IsAcceptedOnlyForItsTeam) {
   Team team;
   EXPECT_EQ(error_of(verify_team_key_chain("team-2", team.chain, {})),
             "Team key chain refused: link 1: the signature does not verify");
   EXPECT_EQ(error_of(verify_team_key_chain("", team.chain, {})), "Team key chain refused: no team id");
 }
 
-TEST(KeyChain, ExtendsWhatTheDeviceHasSeen) {
+TEST(KeyChain, MustExtendTheChainThatTheDeviceHasSeen) {
   Team team;
   auto pin_at = [&](size_t count) {
     auto chain = verified(KeyChain(team.chain.begin(), team.chain.begin() + count));
@@ -199,7 +199,7 @@ TEST(KeyChain, IsReadFromJson) {
   EXPECT_TRUE(std::get<TeamKeyLink>(must(record::from_json<ChainEntry>(old))).members.empty());
 }
 
-TEST(NewLink, ChangesMembersAsTheRulesAllow) {
+TEST(NewLink, FollowsTheRulesForChangingMembers) {
   Team team;
   auto chain = verified(team.chain);
   auto attempt = [&](const Person& signer, MemberChange change) {
@@ -236,9 +236,9 @@ TEST(NewLink, ChangesMembersAsTheRulesAllow) {
             "You are not an owner or admin in this team's key chain");
 }
 
-// What is left of first use when a server drops links: by what the device has seen and how the account wraps
-// its key.
-TEST(OwnKey, IsTakenOnFirstUseOnlyByWhoNeverSawTheTeam) {
+// When a server has dropped links, first use depends on what the device has seen and on how the account has
+// sealed its key.
+TEST(OwnKey, IsAcceptedOnFirstUseOnlyIfTheTeamWasNeverSeen) {
   Team team;
   auto whole = verified(team.chain);
   auto kept = drop(team.chain, 3);
@@ -277,7 +277,7 @@ TEST(OwnKey, IsTakenOnFirstUseOnlyByWhoNeverSawTheTeam) {
   }
 }
 
-TEST(OwnKey, BelongsToItsVersionAndLink) {
+TEST(OwnKey, OpensOnlyWithItsVersionAndLink) {
   Team team;
   auto chain = verified(team.chain);
   auto wrap = crypto::to_text(must(
@@ -294,8 +294,8 @@ TEST(OwnKey, BelongsToItsVersionAndLink) {
   EXPECT_EQ(error_of(open(team.ben, 1, "AAAA")), "Invalid TEK nonce length");
 }
 
-// What other devices seal, made with an independent library: the counting key under a nonce of sevens.
-TEST(TeamKeyWrap, Vectors) {
+// Sealed with an independent library, as other devices do it: the counting key under a nonce of sevens.
+TEST(TeamKeyWrap, MatchesVectorsOfAnIndependentLibrary) {
   Team team;
   TeamKeyBinding binding{"team-1", "abc=", 2};
   auto unwrap = [&](std::string_view text) {
@@ -313,7 +313,7 @@ TEST(TeamKeyWrap, Vectors) {
             counting_key());
 }
 
-TEST(Invite, OpensOnlyForWhomAndWhatItWasMade) {
+TEST(Invite, OpensOnlyForItsRecipientSenderAndTeam) {
   Team team;
   InviteContext context{{"team-1", "link", 2}, "user-a", "user-b"};
   auto blob = crypto::to_text(
@@ -341,7 +341,7 @@ TEST(Invite, OpensOnlyForWhomAndWhatItWasMade) {
             "An invite names its team and members by plain ids");
 }
 
-TEST(KeyRecipients, AreMembersWithKeysOfTheirOwn) {
+TEST(KeyRecipients, MustBeMembersWhoHaveSignedTheirKeys) {
   Team team;
   auto chain = verified(team.chain);
   auto recipient = [](const Person& person) {
@@ -357,7 +357,7 @@ TEST(KeyRecipients, AreMembersWithKeysOfTheirOwn) {
   EXPECT_THAT(check({recipient(team.anna)}), HasSubstr("who is not a member"));
   EXPECT_THAT(check({recipient(Person("user-d", 10))}), HasSubstr("who is not a member"));
 
-  // The server's own key in place of the member's, alone and with a list that the server has signed.
+  // The server's own key in place of the member's: alone, and with a list that the server has signed.
   Person server("user-b", 66);
   auto swapped = ben;
   swapped.exchange_key = server.exchange_key();

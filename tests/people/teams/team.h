@@ -45,7 +45,7 @@ inline VerifiedChain verified(const KeyChain& chain, std::optional<ChainPin> pin
   return must(verify_team_key_chain("team-1", chain, std::move(pin)));
 }
 
-/// What a server keeps of the first `count` links when it drops them.
+/// Replaces the first `count` links by what a server keeps after dropping them.
 inline KeyChain drop(KeyChain chain, size_t count) {
   for (size_t i = 0; i < count; ++i) {
     auto& link = std::get<TeamKeyLink>(chain[i]);
@@ -54,7 +54,7 @@ inline KeyChain drop(KeyChain chain, size_t count) {
   return chain;
 }
 
-/// Team team-1: anna made it, then took in ben, then cleo as an admin, then gave it its second key.
+/// Team team-1: Anna created it, added Ben, then added Cleo as an admin, then gave it its second key.
 struct Team {
   Person anna{"user-a", 7}, ben{"user-b", 8}, cleo{"user-c", 9};
   crypto::Key32 first_key = counting_key(), second_key = Person::key_of(0x22);

@@ -27,7 +27,7 @@ class TeamKeys : public testing::Test {
   TeamKeyManagerState teams;
 };
 
-TEST_F(TeamKeys, NeverGoBack) {
+TEST_F(TeamKeys, RejectOlderRetiredAndConflictingKeys) {
   EXPECT_EQ(load(1, 1), "loaded");
   EXPECT_EQ(load(2, 2, "link", true), "loaded");
   EXPECT_EQ(load(2, 2), "loaded");
@@ -57,7 +57,7 @@ TEST_F(TeamKeys, ReadRolesInAnyCase) {
   EXPECT_EQ(read_role("Guest").error().text, "Invalid role: Guest");
 }
 
-// Anna gives the team a new key; whether the server ever gets it is another matter.
+// Anna gives the team a new key. The server may never receive it.
 class Rotation : public testing::Test {
  protected:
   Rotation() {
@@ -80,7 +80,7 @@ class Rotation : public testing::Test {
   TeamKeyManagerState teams;
 };
 
-TEST_F(Rotation, IsSettledByTheChainThatShowsIt) {
+TEST_F(Rotation, TakesEffectWhenAChainContainsIt) {
   EXPECT_TRUE(accepts(before)) << "the upload is under way";
   EXPECT_EQ(teams.find("team-1")->key(), team.first_key);
   EXPECT_TRUE(accepts(team.chain));
@@ -89,17 +89,17 @@ TEST_F(Rotation, IsSettledByTheChainThatShowsIt) {
   EXPECT_EQ(take(before, team.first_key, 1), "Team key v1 refused: older than the loaded key");
 }
 
-TEST_F(Rotation, ThatNeverArrivedLeavesTheFormerKey) {
+TEST_F(Rotation, KeepsTheFormerKeyWhenTheUploadWasLost) {
   EXPECT_EQ(take(before, team.first_key, 1), "loaded");
   EXPECT_EQ(teams.find("team-1")->key(), team.first_key);
   EXPECT_TRUE(accepts(before));
-  // It did arrive after all.
+  // The upload has arrived after all.
   EXPECT_TRUE(accepts(team.chain));
   EXPECT_EQ(teams.find("team-1")->key(), team.second_key);
   EXPECT_FALSE(accepts(before));
 }
 
-TEST_F(Rotation, GivesWayToAnAdminWhoWasFaster) {
+TEST_F(Rotation, IsReplacedWhenAnotherAdminWasFaster) {
   auto cleos_key = Person::key_of(0x33);
   auto cleos = before;
   cleos.push_back(must(make_rotation_link(verified(before), team.cleo.signer(), cleos_key)));
@@ -110,7 +110,7 @@ TEST_F(Rotation, GivesWayToAnAdminWhoWasFaster) {
             "Team key v2 refused: another key under the loaded version");
 }
 
-TEST_F(Rotation, RepeatedInVainNeverLosesTheTeamsKey) {
+TEST_F(Rotation, KeepsTheTeamsKeyWhenRepeatedUploadsFail) {
   for (uint8_t attempt = 0; attempt < 9; ++attempt)
     teams.install_rotated_tek("team-1", {Person::key_of(0x40 + attempt), 2, fmt::format("link {}", attempt)});
   EXPECT_TRUE(accepts(before));
@@ -126,7 +126,7 @@ TEST_F(Rotation, KeepsTheNewKeyBesideFourEarlierOnes) {
   EXPECT_EQ(full.find("t")->versions.size(), 5);
 }
 
-TEST(EarlierKeys, AreNotTrustedOnceAMemberHasLeft) {
+TEST(EarlierKeys, AreNotTrustedAfterAMemberHasLeft) {
   Team team;
   TeamKeyManagerState teams;
   teams.load("team-1", {team.first_key.clone(), 1}, Role::admin);
@@ -143,7 +143,7 @@ TEST(EarlierKeys, AreNotTrustedOnceAMemberHasLeft) {
   EXPECT_THAT(trusted(team.chain), ElementsAre(2));
 }
 
-TEST(TeamPayload, IsBoundToItsTeam) {
+TEST(TeamPayload, OpensOnlyForItsTeamAndInItsFormat) {
   auto key = Person::key_of(1);
   auto sealed = seal_team_payload(as_bytes(record::to_text(TeamPayload{"Ops", 7})), key, "t1");
   EXPECT_EQ(as_text(open_team_payload(sealed, key, "t1").value()),

@@ -27,7 +27,7 @@ class Account : public test::CommandTest {
     add_transparency_commands(commands);
   }
 
-  /// Runs a group of statements whose result must be good.
+  /// Runs a group of statements that must succeed.
   template <class Group>
   auto in_cache(Group group) {
     return must(run(cache.use(std::move(group))));
@@ -39,7 +39,7 @@ class Account : public test::CommandTest {
     in_cache([=](Database& db) { return cache::put_cache_metadata(db, key, value); });
   }
 
-  /// Another kind of server for the same account.
+  /// Records another kind of server for the same account.
   void record_account(std::string mode) {
     account::AccountRegistryRow row{.userId = me.id,
                                     .authOrigin = origin,

@@ -13,14 +13,14 @@ namespace {
 
 constexpr uint64_t now = 1'790'000'000, day = 86'400;
 
-/// The history of Anna's keys. Before a reset she had others.
+/// The history of Anna's keys. Before a reset she had other keys.
 struct Audit : testing::Test {
   SelfAuditOutcome judge() { return judge(log.history("anna", audited.value_or(0))); }
   SelfAuditOutcome judge(const SelfAnswer& answer) const {
     auto found_clean = audited.transform([&](uint32_t revision) { return Audited{revision, was_reset}; });
     return kt_audit_verdict(answer, "anna", anna.keys(), found_clean, log.context());
   }
-  /// "clean 3", "foreign [2]" or the reason.
+  /// Returns "clean 3", "foreign [2]" or the reason.
   std::string verdict(const SelfAnswer& answer) const {
     auto outcome = judge(answer);
     if (auto* clean = std::get_if<Clean>(&outcome))
@@ -38,10 +38,10 @@ struct Audit : testing::Test {
   test::KeyLog log{now};
   test::Person anna{"anna"}, before{"anna"}, stranger{"anna"};
   std::optional<uint32_t> audited;
-  bool was_reset = false;  ///< since then
+  bool was_reset = false;  ///< the account was reset after the last audit
 };
 
-TEST_F(Audit, FindsForeignKeys) {
+TEST_F(Audit, ReportsRevisionsWithForeignKeys) {
   publish(anna, {1, 2, 3, 4});
   EXPECT_EQ(verdict(), "clean 3");
   audited = 3;
@@ -49,11 +49,11 @@ TEST_F(Audit, FindsForeignKeys) {
   publish(stranger, {5});
   publish(anna, {6});
   EXPECT_EQ(verdict(), "foreign [4]");
-  publish(anna, {6});  // an old list shown again
+  publish(anna, {6});  // an old list is published again
   EXPECT_EQ(verdict(), "foreign [4, 6]");
 }
 
-TEST_F(Audit, NobodyElseMayDeclareTheKeysGone) {
+TEST_F(Audit, ReportsWhenSomeoneElseMarksTheKeysGone) {
   publish(anna, {1, 2});
   audited = 1;
   log.mark_gone("anna");
@@ -62,7 +62,7 @@ TEST_F(Audit, NobodyElseMayDeclareTheKeysGone) {
   EXPECT_EQ(verdict(), "clean 3");
 }
 
-TEST_F(Audit, FindsForeignKeysThatWereDeclaredGoneAgain) {
+TEST_F(Audit, ReportsForeignKeysThatWereMarkedGoneLater) {
   publish(anna, {1, 2});
   audited = 1;
   publish(stranger, {3});
@@ -73,12 +73,12 @@ TEST_F(Audit, FindsForeignKeysThatWereDeclaredGoneAgain) {
   EXPECT_EQ(verdict(), "foreign [2]");
 }
 
-TEST_F(Audit, KnowsThatAResetBringsNewKeys) {
+TEST_F(Audit, AcceptsNewKeysAfterAReset) {
   publish(before, {1, 2});
   log.mark_gone("anna");
   publish(anna, {3});
   EXPECT_EQ(verdict(), "clean 3");
-  // This device had found the old keys clean.
+  // This device has found the old keys clean before.
   audited = 1;
   was_reset = true;
   EXPECT_EQ(verdict(), "clean 3");
@@ -86,18 +86,18 @@ TEST_F(Audit, KnowsThatAResetBringsNewKeys) {
   EXPECT_EQ(verdict(), "foreign [4]");
 }
 
-TEST_F(Audit, HistoryMustBeSoundAndOld) {
+TEST_F(Audit, RejectsInvalidOrCurrentKeysBeforeAReset) {
   publish(anna, {1});
   publish(before, {2});
   log.mark_gone("anna");
   publish(anna, {3});
-  EXPECT_EQ(verdict(), "foreign [0]");  // nobody else can have used these keys before the reset
+  EXPECT_EQ(verdict(), "foreign [0]");  // before the reset, the current keys can't have been used
   auto answer = log.history("anna");
   answer.revisions[1].signature.reset();
   EXPECT_EQ(verdict(answer), "a list in the history does not verify");
 }
 
-TEST_F(Audit, MissingRevisionsHadTheirTime) {
+TEST_F(Audit, AcceptsMissingRevisionsOnlyAfter90Days) {
   const int64_t oldest_allowed = now - 90 * day + 600;
   struct Case {
     int64_t next_came;
@@ -113,14 +113,14 @@ TEST_F(Audit, MissingRevisionsHadTheirTime) {
   }
 }
 
-TEST_F(Audit, ANewAccountWaitsForItsFirstList) {
+TEST_F(Audit, WaitsForTheFirstListOfANewAccount) {
   EXPECT_EQ(verdict(), "this account's list is not in the log");
   auto answer = log.history("anna");
   answer.pending = true;
   EXPECT_EQ(verdict(answer), "clean");
 }
 
-TEST_F(Audit, RefusesEachLie) {
+TEST_F(Audit, RejectsEveryForgedResponse) {
   publish(anna, {1, 2, 3, 4});
   log.prune("anna", 1);
   log.publish("bert", test::Person("bert").list(1));
@@ -157,7 +157,7 @@ TEST_F(Audit, RefusesEachLie) {
   EXPECT_EQ(verdict(answer), "revision 0 is older than revision 7, seen before");
 }
 
-TEST_F(Audit, BearsASilentLogForThreeDays) {
+TEST_F(Audit, ToleratesASilentLogForThreeDays) {
   auto outcome = [](std::optional<uint64_t> due) {
     return record::to_text(describe_audit_failure(due, now));
   };
@@ -166,7 +166,7 @@ TEST_F(Audit, BearsASilentLogForThreeDays) {
   EXPECT_EQ(outcome(now), R"({"outcome":"unproven","reason":"the log has not answered for three days"})");
 }
 
-TEST_F(Audit, HoldsTheLogToItsPromises) {
+TEST_F(Audit, ReportsPromisesThatTheLogHasNotKept) {
   publish(anna, {1, 2});
   const LogPromise promise{.person = "anna",
                            .list_digest = crypto::sha256(as_bytes(anna.list(2).data)),
@@ -181,7 +181,7 @@ TEST_F(Audit, HoldsTheLogToItsPromises) {
   EXPECT_EQ(outcome(promise, answer), R"({"outcome":"kept","epochId":1,"revision":1})");
   EXPECT_EQ(outcome(promise, {}), broken);
   auto later = promise;
-  later.from_revision = 2;  // one that was there before proves nothing
+  later.from_revision = 2;  // a revision from before the promise proves nothing
   EXPECT_EQ(outcome(later, answer), broken);
   answer.label = "uid:bert";
   EXPECT_EQ(outcome(promise, answer), broken);

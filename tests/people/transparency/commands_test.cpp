@@ -6,7 +6,7 @@ namespace {
 struct Commands : Account {
   Commands() { sign_in(); }
 
-  /// With the account and what else the command wants.
+  /// Adds the account to a command's other arguments.
   json::object with(json::object more = {}) const {
     more["userId"] = me.id;
     return more;
@@ -16,7 +16,7 @@ struct Commands : Account {
   }
 };
 
-TEST_F(Commands, ServeOnlyTheSignedInAccount) {
+TEST_F(Commands, RejectRequestsForAnotherAccount) {
   for (auto& [name, windows] : commands.list()) {
     json::object arguments{
         {"userId", "u2"}, {"people", json::array()},         {"marks", json::array()},     {"person", "anna"},
@@ -31,7 +31,7 @@ TEST_F(Commands, ServeOnlyTheSignedInAccount) {
   }
 }
 
-TEST_F(Commands, AuditTheOwnHistory) {
+TEST_F(Commands, AuditTheAccountsOwnHistory) {
   auto exchange_key =
       crypto::to_text(crypto::seal(me.exchange.secret(), data_key, crypto::label::exchange_key));
   auto audit = [&](json::value answer) {
@@ -67,7 +67,7 @@ TEST_F(Commands, AuditTheOwnHistory) {
   EXPECT_EQ(row("kt_epoch:u1"), "2");
   EXPECT_EQ(row("kt_audited:u1"), "1");
 
-  // That somebody has declared them gone makes them no older, unless the account was reset since.
+  // Foreign keys that are marked gone are still reported, unless the account was reset since.
   log.mark_gone("u1");
   log.publish("u1", me.list(4));
   EXPECT_EQ(audit(record::to_json(log.history("u1", 1))),
@@ -82,7 +82,7 @@ TEST_F(Commands, AuditTheOwnHistory) {
   exchange_key.nonce = "x";
   EXPECT_EQ(audit(record::to_json(log.history("u1", 1))), deferred);
 
-  // Another device of the account goes on from here.
+  // Another device of the account continues from here.
   auto progress = ask("km_kt_audit_progress");
   EXPECT_EQ(progress.at("revision"), 1);
   put("kt_audited:u1", "0");
@@ -91,7 +91,7 @@ TEST_F(Commands, AuditTheOwnHistory) {
   EXPECT_EQ(ask("km_kt_adopt_audited", {{"token", "x"}}), nullptr);
 }
 
-TEST_F(Commands, AuditWhatTheLogHasPromised) {
+TEST_F(Commands, CheckThePromisesOfTheLog) {
   auto served = log.served("anna", anna.list(200));
   served.keyTransparency->pending = true;
   json::array people{record::to_json(served)};
@@ -130,7 +130,7 @@ TEST_F(Commands, PinTheLogOfASelfHostedServer) {
   EXPECT_EQ(row("kt_pin:u1"), std::string(64, 'a') + ":log.example.org");
 }
 
-TEST_F(Commands, CompareSafetyNumbers) {
+TEST_F(Commands, ComputeAndVerifySafetyNumbers) {
   auto served = record::to_json(log.served("anna", anna.list(100)));
   auto numbers = ask("km_safety_numbers", {{"people", {served, {{"userId", "bert"}}, {{"userId", "u1"}}}}});
   EXPECT_EQ(numbers.at(0).at("status"), "unverified");
@@ -152,7 +152,7 @@ TEST_F(Commands, CompareSafetyNumbers) {
   auto status = [&] { return ask("km_safety_numbers", {{"people", {served}}}).at(0).at("status"); };
   EXPECT_EQ(status(), "verified");
 
-  // Anna gets a new key, and the user looks again.
+  // Anna gets a new key, and the user compares again.
   test::Person again("anna");
   log.publish("anna", again.list(300));
   served = record::to_json(log.served("anna", again.list(300)));
@@ -161,7 +161,7 @@ TEST_F(Commands, CompareSafetyNumbers) {
   EXPECT_EQ(status(), "unverified");
 }
 
-TEST_F(Commands, MergeMarksFromOtherDevices) {
+TEST_F(Commands, AdoptNewerMarksFromOtherDevices) {
   const auto now = static_cast<uint64_t>(now_ms());
   auto mark = [&](std::string person, uint64_t time) {
     return record::to_json(SafetyMark{person, to_base64(anna.signing.public_key()), true, time});
@@ -173,7 +173,7 @@ TEST_F(Commands, MergeMarksFromOtherDevices) {
   auto marks = ask("km_safety_marks");
   EXPECT_EQ(marks, (json::array{mark("Bert", 1), mark("anna", 6)}));
 
-  // From a device whose clock is ahead: the user's last word counts all the same.
+  // This mark comes from a device whose clock is ahead. The user's latest decision must still apply.
   EXPECT_EQ(adopt({mark("anna", now + day * 500)}), 1);
   ask("km_safety_number_clear", {{"person", "anna"}});
   EXPECT_EQ(json::serialize(ask("km_safety_marks").at(1)),

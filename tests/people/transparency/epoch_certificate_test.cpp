@@ -25,7 +25,7 @@ struct EpochCertificate : testing::Test {
   uint64_t at = now;
 };
 
-TEST_F(EpochCertificate, IsForExactlyThisEpoch) {
+TEST_F(EpochCertificate, MustContainExactlyTheNamesOfTheEpoch) {
   EXPECT_EQ(reason(), "");
   plan.names.push_back("IP:127.0.0.1");
   plan.names[0].replace(4, 5, "EPOCH");
@@ -40,14 +40,14 @@ TEST_F(EpochCertificate, IsForExactlyThisEpoch) {
   EXPECT_EQ(reason(), wrong_names);
 }
 
-TEST_F(EpochCertificate, IsAsOldAsTheEpoch) {
+TEST_F(EpochCertificate, MustBeIssuedWithinADayOfTheEpoch) {
   plan.valid_from = now - day;
   EXPECT_EQ(reason(), "");
   --plan.valid_from;
   EXPECT_EQ(reason(), "the certificate's notBefore is not within a day of the issuance time");
 }
 
-TEST_F(EpochCertificate, ComesFromATrustedAuthority) {
+TEST_F(EpochCertificate, MustComeFromATrustedAuthority) {
   const std::string untrusted = "the certificate's chain does not lead to a trusted root: ";
   trust = &public_trust();
   EXPECT_EQ(reason(), untrusted + "unable to get local issuer certificate");
@@ -68,7 +68,7 @@ TEST_F(EpochCertificate, ComesFromATrustedAuthority) {
   EXPECT_EQ(result.error().text, untrusted + "CA signature digest algorithm too weak");
 }
 
-TEST_F(EpochCertificate, LiesInTheLogsOfTwoOperators) {
+TEST_F(EpochCertificate, MustBeInTheLogsOfTwoOperators) {
   const uint64_t issued = now * 1000;
   using Stamps = std::vector<test::EpochAuthority::TimeStamp>;
   const std::pair<Stamps, int> cases[] = {
@@ -81,7 +81,7 @@ TEST_F(EpochCertificate, LiesInTheLogsOfTwoOperators) {
       {{{"One A", issued}, {"Stranger", issued}}, 1},
       {{{"One A", issued}, {"Ending A", issued + 9'999}}, 2},
       {{{"One A", issued}, {"Ending A", issued + 10'000}}, 1},
-      {{{"Ending A", issued}, {"Ending B", issued}}, 0},  // two, but none that lasts
+      {{{"Ending A", issued}, {"Ending B", issued}}, 0},  // two time stamps, but both logs have an end date
   };
   for (size_t i = 0; auto& [stamps, counted] : cases) {
     plan.stamps = stamps;
@@ -90,8 +90,8 @@ TEST_F(EpochCertificate, LiesInTheLogsOfTwoOperators) {
   }
 }
 
-/// A certificate that the public web has seen, and the logs that signed for it on 8 May 2018.
-TEST(CtProofs, RealCertificate) {
+/// A certificate from the public web, and the logs that have signed for it on 8 May 2018.
+TEST(CtProofs, VerifiesARealCertificate) {
   auto key = [](std::string_view point) {
     return from_base64("MFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAE" + std::string(point)).value();
   };
@@ -188,7 +188,7 @@ oVWNWlZopCJwqjyBcdmdqEU79OX2olHdx3ti6G8MdOu42vi/hw15UJGQmxg7kVkn
   EXPECT_EQ(verify_embedded_scts((*chain)[0], (*chain)[0], 1'525'810'359, logs)->operators, 0);
 }
 
-TEST(CtProofs, KnowsThePublicWeb) { EXPECT_EQ(public_trust().logs.size(), 85); }
+TEST(CtProofs, ContainsThePublicLogs) { EXPECT_EQ(public_trust().logs.size(), 85); }
 
 }  // namespace
 }  // namespace vostel::people

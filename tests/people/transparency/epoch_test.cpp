@@ -27,7 +27,7 @@ struct Epoch : testing::Test {
   bool has_domain = true;
 };
 
-TEST_F(Epoch, IsReadByItsTime) {
+TEST_F(Epoch, IsAcceptedOnlyWithARecentIssuanceTime) {
   has_domain = false;
   epoch.certificate.reset();
   struct Case {
@@ -51,7 +51,7 @@ TEST_F(Epoch, IsReadByItsTime) {
   }
 }
 
-TEST_F(Epoch, NeverGoesBack) {
+TEST_F(Epoch, IsRejectedWhenOlderThanOneAcceptedBefore) {
   has_domain = false;
   const std::string_view wrong_id = "the epoch's id is not one a log gives";
   for (uint64_t id : {0ull, 1ull << 31}) {
@@ -66,7 +66,7 @@ TEST_F(Epoch, NeverGoesBack) {
   EXPECT_EQ(reason(), "the epoch is older than one taken before");
 }
 
-TEST_F(Epoch, IsCertifiedForAllToSee) {
+TEST_F(Epoch, IsAcceptedOnlyWithAValidCertificate) {
   EXPECT_EQ(reason(), "");
   EXPECT_EQ(reason(now + day), "");
   const auto honest = epoch;

@@ -18,7 +18,7 @@ struct Confirming : Account {
   }
 };
 
-TEST_F(Confirming, RemembersWhatTheLogHasShown) {
+TEST_F(Confirming, RejectsAnswersOlderThanWhatTheLogHasShown) {
   auto old_answer = log.served("anna", anna.list(100));
   log.epoch = 5;
   EXPECT_EQ(must(confirm(log.served("anna", anna.list(100)))).kind, Kind::kept);
@@ -31,7 +31,7 @@ TEST_F(Confirming, RemembersWhatTheLogHasShown) {
   EXPECT_EQ(row("kt_seen:u1:anna"), "3");
 }
 
-TEST_F(Confirming, HoldsTheLogToItsWord) {
+TEST_F(Confirming, FailsWhenTheLogHasNotKeptItsPromise) {
   auto waiting = log.served("anna", anna.list(200));
   waiting.keyTransparency->pending = true;
   EXPECT_EQ(must(confirm(waiting)).kind, Kind::waiting);
@@ -48,7 +48,7 @@ TEST_F(Confirming, HoldsTheLogToItsWord) {
   EXPECT_EQ(row(promise), "none");
 }
 
-TEST_F(Confirming, AnotherListBuysAnUnkeptPromiseNoTime) {
+TEST_F(Confirming, KeepsTheTimeLimitWhenTheLogPromisesAnotherList) {
   auto promised = [&](int64_t created_at) {
     auto served = log.served("anna", anna.list(created_at));
     served.keyTransparency->pending = true;
@@ -62,7 +62,7 @@ TEST_F(Confirming, AnotherListBuysAnUnkeptPromiseNoTime) {
   EXPECT_EQ(must(confirm(promised(201))).kind, Kind::waiting) << "the log has kept its word since";
 }
 
-TEST_F(Confirming, DamagedRowsAreNotForgotten) {
+TEST_F(Confirming, FailsWhenAStoredPromiseIsDamaged) {
   const std::string digest(64, 'a');
   struct Case {
     std::string key, value;
@@ -89,7 +89,7 @@ TEST_F(Confirming, DamagedRowsAreNotForgotten) {
   }
 }
 
-TEST_F(Confirming, AVerifiedNumberComesBeforeTheLog) {
+TEST_F(Confirming, RejectsKeysOtherThanTheVerifiedOne) {
   auto person = log.served("anna", anna.list(100));
   in_cache([&](Database& db) {
     return adopt_safety_mark(db, "u1", {"anna", to_base64(test::Person("x").signing.public_key()), true, 1});
@@ -100,7 +100,7 @@ TEST_F(Confirming, AVerifiedNumberComesBeforeTheLog) {
   EXPECT_EQ(reason(person), "the mark does not read back");
 }
 
-TEST_F(Confirming, TheLastWordOfTheUserCounts) {
+TEST_F(Confirming, KeepsTheUsersLatestDecision) {
   const std::string key = to_base64(anna.signing.public_key());
   const uint64_t tomorrow = static_cast<uint64_t>(now_ms()) + day * 1000;
   in_cache([&](Database& db) { return adopt_safety_mark(db, "u1", {"anna", key, true, tomorrow}); });
@@ -110,7 +110,7 @@ TEST_F(Confirming, TheLastWordOfTheUserCounts) {
       in_cache([&](Database& db) { return adopt_safety_mark(db, "u1", {"anna", key, true, tomorrow + 1}); }));
 }
 
-TEST_F(Confirming, EachKindOfAccountHasItsLog) {
+TEST_F(Confirming, UsesTheLogOfTheAccountsServer) {
   const KtLog announced{anna.signing.public_key(), "log.example.org"};
   auto pin = [&](std::optional<KtLog> log) {
     return in_cache([log](Database& db) { return kt_log_pin(db, "u1", log); });
@@ -130,7 +130,7 @@ TEST_F(Confirming, EachKindOfAccountHasItsLog) {
   put("kt_pin:u1", row("kt_pin:u1").substr(2));
   EXPECT_EQ(chosen().error().text, "Cache operation failed.");
 
-  // An account that was never recorded belongs to the one server that it has a session with.
+  // An account that was never recorded belongs to the only server that it has a session with.
   auto sign_in_to = [&](const std::string& server) {
     must(keychain.change([&](account::UnifiedVault& vault) -> Result<void> {
       vault.servers[server]["u2"].token = SecureString("token");
@@ -145,7 +145,7 @@ TEST_F(Confirming, EachKindOfAccountHasItsLog) {
   EXPECT_EQ(run(transparency.log_of("u2")).error().text, unknown);
 }
 
-TEST(KnownLogs, Domains) {
+TEST(KnownLogs, AcceptOnlyValidDomainsAndKeys) {
   const std::string label(63, 'a');
   for (auto good : {std::string("a.bc"), "a-1." + label + ".org", label + "." + std::string(53, 'b') + ".cd"})
     EXPECT_TRUE(is_log_domain(good)) << good;

@@ -18,8 +18,8 @@ VrfOutput counting() {
 const TreeHash key = tree_key(counting(), 258);
 const Revision revision{.revision = 258, .kind = Revision::list, .value = "list", .minEpochId = 9};
 
-// Computed with an independent library: every device and the log itself must come to the same.
-TEST(LogTree, Vectors) {
+// Computed with an independent library: all devices and the log must get the same hashes.
+TEST(LogTree, MatchesVectorsOfAnIndependentLibrary) {
   EXPECT_EQ(to_hex(key), "000102030405060708090a0b0c0d0e0f101112131415161718191a1b00000102");
   auto leaf = revision_leaf_hash(key, revision).value();
   EXPECT_EQ(to_hex(leaf), "f1f05ee427b60f3630a97f74d6df4784e69fc4c530b67f36a2f2c0f26cee619b");
@@ -32,7 +32,7 @@ TEST(LogTree, Vectors) {
   EXPECT_TRUE(verify_co_path(empty_tree, key, empty_tree, {std::string(64, '0'), {}}));
 }
 
-TEST(LogTree, CoPathsHaveOneForm) {
+TEST(LogTree, RejectsCoPathsInAnyOtherForm) {
   const std::string sibling(64, 'a');
   auto leaf = revision_leaf_hash(key, revision).value();
   TreeHash root = leaf;
@@ -57,7 +57,7 @@ TEST(LogTree, CoPathsHaveOneForm) {
   for (auto& [what, path, holds] : cases) EXPECT_EQ(verify_co_path(root, key, leaf, path), holds) << what;
 }
 
-TEST(LogTree, OnlyWhatTheLogKeepsHasALeaf) {
+TEST(LogTree, HasLeavesOnlyForValidRevisions) {
   const std::string digits(40, 'a');
   struct Case {
     uint8_t kind;

@@ -11,7 +11,7 @@ namespace {
 constexpr uint64_t now = 1'790'000'000, day = 86'400;
 using Kind = KeyConfirmation::Kind;
 
-/// Anna's keys as the server hands them out, and the log's answer about them.
+/// Anna's keys as the server sends them, and the log's response about them.
 struct Lookup : testing::Test {
   Lookup() {
     log.publish("bert", bert.list(100));
@@ -38,7 +38,7 @@ struct Lookup : testing::Test {
   LogContext context = log.context();
 };
 
-TEST_F(Lookup, TakesWhatTheLogHolds) {
+TEST_F(Lookup, AcceptsKeysThatTheLogContains) {
   auto result = verify_lookup_proof(person, served, seen, context);
   ASSERT_TRUE(result);
   EXPECT_EQ(result->kind, Kind::kept);
@@ -51,7 +51,7 @@ TEST_F(Lookup, TakesWhatTheLogHolds) {
   EXPECT_EQ(kind(), Kind::no_list_yet);
 }
 
-TEST_F(Lookup, TakesTheLogAtItsWordForThreeDays) {
+TEST_F(Lookup, AcceptsPromisedKeysForThreeDays) {
   person.signedKeyList = anna.list(300);
   person.keyTransparency->pending = true;
   EXPECT_EQ(kind(), Kind::waiting);
@@ -61,7 +61,7 @@ TEST_F(Lookup, TakesTheLogAtItsWordForThreeDays) {
   EXPECT_EQ(reason(), "the log promised to include this list but has not done so");
 }
 
-TEST_F(Lookup, RefusesEachLie) {
+TEST_F(Lookup, RejectsEveryForgedResponse) {
   auto& answer = *person.keyTransparency;
   const ServedPerson honest = person;
   const ServedKey honest_key = served;

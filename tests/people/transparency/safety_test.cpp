@@ -14,8 +14,8 @@ crypto::PublicKey filled(uint8_t byte) {
   return key;
 }
 
-// Computed with an independent library: both sides must read the same digits.
-TEST(SafetyNumber, Vectors) {
+// Computed with an independent library: both sides must get the same digits.
+TEST(SafetyNumber, MatchesVectorsOfAnIndependentLibrary) {
   auto ones = filled(1), twos = filled(2);
   const std::string number = "805506693261853090794371102094379685539670157232120519302636";
   EXPECT_EQ(safety_number({"zz", ones}, {"aaa", twos}), number);
@@ -26,7 +26,7 @@ TEST(SafetyNumber, Vectors) {
   EXPECT_EQ(safety_number({"a", ones}, {"", twos}).error().text, "A safety number needs both accounts' ids");
 }
 
-TEST(SafetyMark, ReadsOnlyItsOwnForm) {
+TEST(SafetyMark, IsReadOnlyInItsStoredForm) {
   auto key = to_base64(filled(1));
   for (auto& mark : {SafetyMark{"anna", key, true, 5}, SafetyMark{"anna", {}, false, 5}}) {
     auto read = parse_safety_mark("anna", write_safety_mark(mark));
@@ -44,7 +44,7 @@ TEST(SafetyMark, ReadsOnlyItsOwnForm) {
   EXPECT_TRUE((SafetyMark{"anna", key, true, 5}).is_sound());
 }
 
-TEST(SafetyMark, TiesAPersonToTheKeyThatWasCompared) {
+TEST(SafetyMark, RejectsKeysOtherThanTheComparedOne) {
   test::Person anna("anna"), other("anna");
   ServedPerson person{"anna", anna.list(1), {}};
   ServedKey served{ServedKey::Kind::x25519, to_base64(anna.exchange.public_key())};

@@ -7,7 +7,7 @@
 namespace vostel::people {
 namespace {
 
-TEST(Vrf, Rfc9381) {
+TEST(Vrf, MatchesTheVectorOfRfc9381) {
   auto bytes = [](std::string_view hex) { return from_hex(hex).value(); };
   auto key = exactly<32>(bytes("d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a")).value();
   EXPECT_EQ(to_hex(vrf_encode_to_curve(key, {}).value()),
@@ -30,8 +30,8 @@ TEST(Vrf, Rfc9381) {
   }
 }
 
-TEST(Vrf, PointsThatProveNothing) {
-  // With the identity as key and Gamma, a challenge of its own making would hold for every label.
+TEST(Vrf, RejectsPointsThatProveNothing) {
+  // With the identity as key and Gamma, an attacker could choose a challenge that is valid for every label.
   crypto::PublicKey identity{1};
   Bytes forged(80);
   forged[0] = 1;

@@ -1,4 +1,5 @@
-// What a log and a server say of a person, and the certificates of epochs, as strangers may hand them over.
+// Responses of a log and a server about a person, and certificates of epochs, with any content that an
+// attacker may send.
 #include "people/transparency/audit.h"
 #include "people/transparency/epoch_certificate.h"
 #include "people/transparency/log_tree.h"
