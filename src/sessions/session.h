@@ -8,15 +8,16 @@
 
 namespace vostel::sessions {
 
-/// Something that runs in a window under an id of its own: a terminal, a host's files, a host's tunnel.
+/// Something with an id that runs for a window: a terminal, a host's files or a host's tunnel.
 class Session {
  public:
   virtual ~Session() = default;
 
-  /// Whether commands may work with it. Who acts after a wait asks this, and doesn't look for the id again.
+  /// Whether commands may use it. After a wait, check this instead of looking up the id again, which may
+  /// belong to another session by then.
   bool is_open() const { return open_; }
 
-  /// This side ends it: at once, and without waiting for anybody.
+  /// Ends the session immediately, without waiting for the host.
   virtual void close() { open_ = false; }
 
  private:
@@ -26,8 +27,8 @@ class Session {
 
 class Sessions;
 
-/// A session's id, taken until this is dropped. Take it before anything else, and keep it until the session's
-/// last event is out, so that no other session gets what belongs to this one.
+/// Reserves a session's id until it's destroyed. Take it first, and keep it until the session's last event
+/// has been sent, so that no other session gets events meant for this one.
 class Place {
  public:
   Place(Place&&) = default;
@@ -36,22 +37,22 @@ class Place {
 
   const std::string& id() const;
 
-  /// From now on commands find the session, until it is closed. Fails when another account has taken the
-  /// place of the one that it was opened for.
+  /// Lets commands find the session until it is closed. Fails if the account for which it was opened is no
+  /// longer the current one.
   Result<void> open(std::shared_ptr<Session> session);
 
  private:
   friend Sessions;
   struct Entry {
     std::string id;
-    std::shared_ptr<Session> session;  ///< null until it is open
+    std::shared_ptr<Session> session;  ///< null until open() was called
   };
   Place(Sessions& sessions, std::shared_ptr<Entry> entry) : sessions_(&sessions), entry_(std::move(entry)) {}
   Sessions* sessions_;
   std::shared_ptr<Entry> entry_;  ///< null once moved from
 };
 
-/// All that runs, by id. Goes with the account.
+/// All sessions by id. Lives as long as the account is open.
 ///
 ///     auto place = CO_TRY(sessions.take(id));
 ///     auto terminal = std::make_shared<Terminal>(…);   // connects, which takes its time
@@ -63,7 +64,7 @@ class Sessions {
   /// Fails when the id is in use.
   Result<Place> take(std::string id);
 
-  /// Null unless there is an open session of this kind.
+  /// Returns the open session with this id, or null if there is none of type T.
   template <class T>
   std::shared_ptr<T> find(const std::string& id) const {
     auto found = entries_.find(id);
@@ -72,7 +73,7 @@ class Sessions {
     return std::dynamic_pointer_cast<T>(found->second->session);
   }
 
-  /// The open ones of a kind, in the order of their ids.
+  /// Returns the open sessions of type T, in the order of their ids.
   template <class T>
   std::vector<std::shared_ptr<T>> all() const {
     std::vector<std::shared_ptr<T>> open;
@@ -81,7 +82,7 @@ class Sessions {
     return open;
   }
 
-  /// Waits until the session that has this id now has given it back.
+  /// Waits until the session that has this id now has released it.
   Task<> given_back(std::string id);
 
   void close();

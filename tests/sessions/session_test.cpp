@@ -18,7 +18,7 @@ class SessionPlaces : public test::CommandTest {
   account::KeyManagerState keys{context.get_executor()};
 };
 
-TEST_F(SessionPlaces, BelongToOneUntilItsLastWord) {
+TEST_F(SessionPlaces, ReserveAnIdUntilTheSessionsLastEvent) {
   auto scope = keys.scope();
   auto& sessions = scope->get<Sessions>();
   {
@@ -37,7 +37,7 @@ TEST_F(SessionPlaces, BelongToOneUntilItsLastWord) {
   EXPECT_TRUE(sessions.take("s1"));
 }
 
-TEST_F(SessionPlaces, AreForNoOtherAccount) {
+TEST_F(SessionPlaces, CantBeOpenedAfterTheAccountHasChanged) {
   auto scope = keys.scope();
   auto place = test::must(scope->get<Sessions>().take("s1")),
        late = test::must(scope->get<Sessions>().take("s2"));

@@ -9,7 +9,7 @@ namespace vostel::sessions {
 struct ArchiveEntry {
   PagePath path;
   bool isDir;
-  std::optional<uint64_t> size = {};  ///< known of this computer's archives
+  std::optional<uint64_t> size = {};  ///< only known for archives on this computer
 };
 BOOST_DESCRIBE_STRUCT(ArchiveEntry, (), (path, isDir, size))
 

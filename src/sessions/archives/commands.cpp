@@ -21,7 +21,7 @@ std::vector<std::string> bytes_of(std::vector<PagePath> names) {
 
 // On hosts
 
-/// Does `work(session)` and notes a failure.
+/// Runs `work(session)` and logs a failure.
 template <class Work, class Done = std::invoke_result_t<Work, std::shared_ptr<FileSession>>::value_type>
 Task<Done> with_session(const FileSessions& sessions, std::string id, std::string_view command, Work work) {
   auto session = sessions.find(id);
@@ -69,7 +69,7 @@ Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::strin
   co_return co_await with_session(sessions, std::move(sessionId), "sftp_extract_archive", extract);
 }
 
-// Of this computer
+// On this computer
 
 template <class T>
 Result<T> told(SftpResult<T> done) {

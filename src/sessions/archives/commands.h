@@ -4,7 +4,7 @@
 
 namespace vostel::sessions {
 
-/// Archives of this computer and of hosts.
+/// Adds the commands for archives on this computer and on hosts.
 void add_archive_commands(desk::Commands& commands);
 
 }  // namespace vostel::sessions

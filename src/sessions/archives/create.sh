@@ -1,6 +1,6 @@
 # shellcheck shell=sh
 # Packs the entries "$@" of the working folder, each named as "./name", into the new archive $name there, by $method. It
-# grows under the name $tmp and gets its own at the end, if that is still free. After publish.sh.
+# is written as $tmp and renamed at the end, if $name is still free. Runs after publish.sh.
 : "${name:?}" "${tmp:?}" "${method:?}" "${python=}" "${python_program=}" "${session_uid=}" "${nothing_archived:?}"
 export nothing_archived # for Python
 
@@ -12,7 +12,7 @@ refuse_existing() {
 
 pack() {
   case $method in
-    # The folder may hold anything: nothing is written over.
+    # Never overwrites a file that is there already.
     tar) (set -C && tar -czf - -- "$@" >"$tmp") ;;
     zip) zip -ryq "$tmp" "$@" ;;
     python_*) "$python" -E -s -c "$python_program" "${method#python_}" "$tmp" "$session_uid" "$@" ;;

@@ -16,7 +16,7 @@ namespace vostel::sessions {
 namespace {
 
 constexpr size_t piece_size = 128 * 1024;
-/// Of names in a listing. Nobody reads more.
+/// The most bytes that a listing may take.
 constexpr size_t most_listed = 16 * 1024 * 1024;
 
 using Handle = std::unique_ptr<archive, int (*)(archive*)>;
@@ -31,18 +31,17 @@ std::unexpected<SftpError> error_of(const Handle& handle, std::string_view path 
   return io_error(path.empty() ? text : fmt::format("{}: {}", text, path));
 }
 
-/// Whether a call did what it should, if perhaps with less than it could, as for a name in a strange
-/// encoding.
+/// Whether a call succeeded, perhaps with a warning, such as for a name in another encoding.
 bool worked(int result) { return result >= ARCHIVE_WARN; }
 
-/// A folder, held open so that it stays the same one whatever becomes of its path.
+/// Opens a folder, so that it stays the same one even if its path is moved or replaced.
 SftpResult<Descriptor> open_folder(const std::string& path, int flags = 0) {
   Descriptor folder(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | flags));
   if (folder < 0) return system_error(path);
   return folder;
 }
 
-/// Does the work standing in a folder.
+/// Runs `work` with this folder as the working folder.
 template <class Work, class Done = std::invoke_result_t<Work>>
 Done in_folder(const Descriptor& folder, Work work) {
   Done done;
@@ -79,7 +78,7 @@ bool is_packed(const archive_entry* entry) {
   return type == AE_IFREG || type == AE_IFDIR || type == AE_IFLNK;
 }
 
-/// A ZIP can't tell other names than text: the bytes that are none are spelled out, as hosts do it too.
+/// Names in a ZIP file must be text. Writes other bytes as "\xff", as the archives created on hosts do.
 std::string zip_name(const std::string& path) {
   std::string name;
   for (size_t at = 0; at < path.size();) {
@@ -92,7 +91,8 @@ std::string zip_name(const std::string& path) {
   return name;
 }
 
-/// Fails for a file that was cut off while it was read: zeros stand for the rest of it.
+/// Fails for a file that was truncated while it was read: the archive has zeros in place of the missing
+/// bytes.
 SftpResult<void> check_whole(const Descriptor& folder, archive_entry* entry, const std::string& path) {
   struct stat now;
   bool is_same = fstatat(folder, path.c_str(), &now, AT_SYMLINK_NOFOLLOW) == 0 &&
@@ -101,7 +101,7 @@ SftpResult<void> check_whole(const Descriptor& folder, archive_entry* entry, con
   return io_error("The file became shorter while it was being archived: " + path);
 }
 
-/// Adds what is at this name in the working folder.
+/// Adds an entry of the working folder, with everything in it.
 SftpResult<void> add_tree(const Handle& writer, const Descriptor& folder, const std::string& name) {
   struct stat found;
   if (lstat(name.c_str(), &found)) return system_error(name);
@@ -149,7 +149,7 @@ SftpResult<Reader> open_archive(const std::string& path) {
   return reader;
 }
 
-/// Calls `take(entry)` for each member, standing where names are UTF-8.
+/// Calls `take(entry)` for each member. Must run within in_folder(), where names are UTF-8.
 template <class Take>
 SftpResult<void> read_members(const Reader& reader, Take take) {
   if (!worked(archive_read_open_fd(reader.archive.get(), reader.file, piece_size)))
@@ -164,7 +164,7 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
   }
 }
 
-/// Fails for a member that would be somewhere else, or would be more than files, folders and links.
+/// Fails for a member that would be written outside the folder, and for devices and pipes.
 SftpResult<void> check_member(archive_entry* entry) {
   std::string_view path = archive_entry_pathname(entry);
   if (path.starts_with('/') || ("/" + std::string(path) + "/").contains("/../"))
@@ -174,7 +174,7 @@ SftpResult<void> check_member(archive_entry* entry) {
   return {};
 }
 
-/// Into the working folder, which is new.
+/// Extracts into the working folder, which is new.
 SftpResult<void> unpack_here(const Reader& reader) {
   Handle disk(archive_write_disk_new(), archive_write_free);
   archive_write_disk_set_options(disk.get(), ARCHIVE_EXTRACT_TIME | ARCHIVE_EXTRACT_SECURE_SYMLINKS |
@@ -191,7 +191,7 @@ SftpResult<void> unpack_here(const Reader& reader) {
   auto done = read_members(reader, unpack_member);
   if (done && !worked(archive_write_close(disk.get()))) done = error_of(disk);
   if (!done) {
-    // Now, as closing gives folders the rights that they had, and some can't be emptied then.
+    // Before `disk` is closed: that sets the folders' stored permissions, and some can't be emptied then.
     std::error_code ignored;
     for (auto& path : paths_in(".")) fs::remove_all(path, ignored);
   }

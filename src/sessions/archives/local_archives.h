@@ -5,17 +5,17 @@
 
 namespace vostel::sessions {
 
-// Archives of this computer. These block.
+// Archives on this computer. These functions block.
 
-/// Packs entries of a folder into a new file there. Links go in as links; what is no file, folder or link
-/// stays out. A failure leaves nothing.
+/// Packs entries of a folder into a new file there. Links are stored as links; devices, pipes and sockets are
+/// left out. Leaves no file behind when it fails.
 SftpResult<void> pack(const std::string& folder, const std::vector<std::string>& names, ArchiveFormat format,
                       const std::string& new_file);
 
 SftpResult<std::vector<ArchiveEntry>> list_archive(const std::string& path);
 
-/// Unpacks an archive into a folder that it makes. Nothing is ever written elsewhere, whatever the archive
-/// says, and a failure leaves nothing.
+/// Extracts an archive into a new folder. Never writes outside that folder, whatever the archive contains,
+/// and leaves nothing behind when it fails.
 SftpResult<void> unpack(const std::string& path, const std::string& destination);
 
 }  // namespace vostel::sessions

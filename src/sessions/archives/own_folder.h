@@ -7,9 +7,10 @@
 
 namespace vostel::sessions {
 
-/// Runs work on a thread of its own that stands in this folder, and waits for it. The rest of the program
-/// keeps its working folder and its umask, whatever the work does to them. Names there are UTF-8, in whatever
-/// language the program runs. Fails, and doesn't run it, when the folder can't be entered.
+/// Runs `work` on a thread of its own, with `folder` as the working folder, and waits for it. The working
+/// folder and umask of the rest of the program don't change, whatever `work` does to them. File names are
+/// UTF-8 on that thread, whatever the program's locale. Fails without running `work` when the folder can't be
+/// entered.
 Result<void> run_in_folder(const Descriptor& folder, std::function<void()> work);
 
 }  // namespace vostel::sessions

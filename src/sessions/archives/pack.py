@@ -1,10 +1,10 @@
-# Packs entries of the working folder: pack.py zip|tar_gz ARCHIVE SESSION_UID NAME...
-# Python 2 runs it too, without SESSION_UID. After ownership.py.
+# Packs entries of the working folder: pack.py zip|tar_gz ARCHIVE SESSION_UID NAME... Python 2 runs it too, without
+# SESSION_UID. Runs after ownership.py.
 #
-# Links go in as links; what is no file, folder or link stays out. With SESSION_UID this is root at work for that
-# account, in folders that others may change meanwhile: each folder is entered by itself and never through a link,
-# and files are left out that somebody may have linked there to have root read them. The environment holds what to say
-# when nothing is left.
+# Links are stored as links; devices, pipes and sockets are left out. With SESSION_UID this runs as root for that
+# account, in folders that other accounts may change at the same time: folders are entered one by one and never through
+# a link, and files are left out that another account may have linked there to make root read them. The environment has
+# the error text for when nothing is left.
 import errno
 import shutil
 import time
@@ -20,7 +20,7 @@ class TarGz:
         import tarfile
 
         self.types = tarfile
-        # Its names are bytes, so that every name comes back as it was.
+        # Names are stored as bytes, so that extracting restores every name exactly.
         self.archive = tarfile.open(fileobj=handle, mode='w:gz', format=tarfile.GNU_FORMAT)
         self.names = self.archive.getnames
 
@@ -53,7 +53,7 @@ class Zip:
         self.names = self.archive.namelist
 
     def member(self, name, found):
-        if sys.version_info[0] > 2:  # a ZIP can't tell other names than text
+        if sys.version_info[0] > 2:  # names in a ZIP file must be text
             name = os.fsencode(name).decode('utf-8', 'backslashreplace')
         date = time.localtime(found.st_mtime)[:6]
         member = self.types.ZipInfo(name, min(max(date, (1980, 1, 1, 0, 0, 0)), (2107, 12, 31, 23, 59, 58)))
@@ -109,7 +109,7 @@ def add_folder(archive, name, path):
             try:
                 add(archive, entry, path + '/' + entry)
             except OSError as error:
-                # Around root, others move things about: what isn't there any more isn't packed.
+                # Other accounts may remove files while root packs. Missing ones are left out.
                 if SESSION_UID is None or error.errno not in (errno.ENOENT, errno.ELOOP, errno.ENOTDIR):
                     raise
     finally:
@@ -139,4 +139,4 @@ try:
 except EnvironmentError as error:
     sys.stderr.write('%s: %s\n' % (error.strerror, error.filename) if error.filename else str(error))
     sys.stderr.flush()
-    os._exit(1)  # the half-made archive would only complain
+    os._exit(1)  # skips closing the incomplete archive, which would print more errors

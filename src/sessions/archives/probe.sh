@@ -1,5 +1,5 @@
 # shellcheck shell=sh
-# Tells what a host has for archives.
+# Prints which archive tools a host has.
 for tool in tar gzip bzip2 xz zip unzip python3 python; do
   if command -v "$tool" >/dev/null 2>&1; then echo "$tool=1"; else echo "$tool=0"; fi
 done

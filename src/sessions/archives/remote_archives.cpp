@@ -35,7 +35,8 @@ constexpr char unzip_py[] = {
 #embed "unzip.py"
 };
 
-/// Stands for an account that doesn't exist: one who signed in as root packs other people's files alone.
+/// An account that doesn't exist. It makes the scripts treat all files as other accounts' when the user
+/// signed in as root.
 constexpr uint32_t nobody = UINT32_MAX;
 
 bool acts_as_root(const FileSession& session) {
@@ -48,7 +49,7 @@ std::unexpected<ArchiveError> unavailable(std::string text) {
 
 SftpError unquotable(Error error) { return {SftpError::Kind::invalid_input, std::move(error.text)}; }
 
-/// A script with values in front of it, and with these names as its arguments.
+/// Returns a script with these values assigned to its variables, and with these names as its arguments.
 using Values = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 SftpResult<std::string> prepare(std::string_view script, Values values,
                                 const std::vector<std::string>& names = {}) {
@@ -65,11 +66,11 @@ SftpResult<std::string> prepare(std::string_view script, Values values,
 
 // Making
 
-/// How a host can make an archive: by the name that the scripts have for it.
+/// How a host can create an archive, by the scripts' name for it.
 struct Method {
   std::string_view name;
   std::string_view python = {};
-  bool staged = false;  ///< as root, by a shell alone
+  bool staged = false;  ///< as root, without Python
 };
 
 constexpr std::string_view root_needs =
@@ -96,7 +97,7 @@ ArchiveResult<Method> choose_archive_method(ArchiveFormat format, const ArchiveP
   return unavailable("Remote ZIP creation is unavailable on this host.");
 }
 
-/// The folder's path without slashes too many; nothing for one that isn't plain.
+/// Returns the folder's path without repeated slashes, or nothing if it is relative or has "." or ".." in it.
 std::optional<std::string> normalize_archive_base_dir(std::string_view path) {
   if (path.starts_with('/') && path.find_first_not_of('/') == path.npos) return "/";
   auto parsed = parse_root_path(path);
@@ -124,7 +125,7 @@ constexpr TarKind tar_kinds[] = {
     {Packing::xz, "-J", &ArchiveCapabilities::canExtractTarXz},
 };
 
-/// What unzip takes for a pattern, also in an archive's own path.
+/// The characters that unzip reads as a pattern, even in the archive's own path.
 constexpr std::string_view unzip_wildcards = "*?[\\";
 
 /// `wish` is "listing" or "extraction".
@@ -146,7 +147,7 @@ ArchiveResult<Reader> choose_reader(const ArchiveKind& kind, std::string_view pa
   return unavailable(fmt::format("Remote ZIP {} is unavailable on this host.", wish));
 }
 
-/// What a script of ours prints about a host, or does there.
+/// Runs one of our scripts on the host and returns its output.
 Task<ArchiveResult<std::string>> run(std::shared_ptr<FileSession> session, SftpResult<std::string> script,
                                      std::string label, RunAs as = RunAs::session) {
   co_return CO_TRY(
@@ -158,7 +159,7 @@ std::vector<ArchiveEntry> parse_listing(std::string_view output, bool is_zip) {
   for (auto part : std::views::split(output, '\n')) {
     std::string path(part.begin(), part.end());
     if (path.empty()) continue;
-    // Some programs of Windows write them so.
+    // Some Windows programs write backslashes.
     if (is_zip) std::ranges::replace(path, '\\', '/');
     bool is_folder = path.ends_with('/');
     entries.push_back({{std::move(path)}, is_folder});
@@ -252,7 +253,7 @@ Task<ArchiveResult<std::vector<ArchiveEntry>>> list_remote_archive(std::shared_p
   auto kind = CO_TRY(archive_kind(path));
   auto probe = CO_TRY(co_await probe_archive_capabilities(session));
   auto reader = CO_TRY(choose_reader(kind, path, probe.can, "listing"));
-  if (!path.starts_with('/')) path.insert(0, "./");  // else it may look like an option
+  if (!path.starts_with('/')) path.insert(0, "./");  // otherwise it may look like an option
   auto output = CO_TRY(co_await run(session,
                                     prepare(embedded(unpack_sh), {{"task", "list"},
                                                                   {"tool", reader.tool},

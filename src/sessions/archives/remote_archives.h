@@ -6,7 +6,7 @@
 
 namespace vostel::sessions {
 
-/// What a host can do with archives. Pages offer only that.
+/// What a host can do with archives. Pages offer nothing else.
 struct ArchiveCapabilities {
   bool tar = false, gzip = false, bzip2 = false, xz = false, zip = false, unzip = false, python3 = false,
        python = false;
@@ -19,14 +19,14 @@ BOOST_DESCRIBE_STRUCT(ArchiveCapabilities, (),
 
 struct ArchiveProbe {
   ArchiveCapabilities can;
-  bool proc = false;            ///< /proc of Linux, which root's shell scripts need
-  std::optional<uint32_t> uid;  ///< of who is signed in
+  bool proc = false;            ///< whether it has Linux's /proc, which root's shell scripts need
+  std::optional<uint32_t> uid;  ///< of the account that is signed in
 };
-/// Reads what the probe's script prints.
+/// Parses the output of probe.sh.
 ArchiveProbe parse_archive_probe(std::string_view output, bool as_root);
 Task<SftpResult<ArchiveProbe>> probe_archive_capabilities(std::shared_ptr<FileSession> session);
 
-/// Why something can't be done with an archive: a command's error, or a host's lack in a sentence of its own.
+/// Why an archive operation failed: a command's error, or a sentence that says what the host lacks.
 struct ArchiveError {
   std::string text;
   ArchiveError(std::string text) : text(std::move(text)) {}
@@ -36,7 +36,7 @@ struct ArchiveError {
 template <class T>
 using ArchiveResult = std::expected<T, ArchiveError>;
 
-/// Packs entries of a folder of the host into a new archive there.
+/// Packs entries of a folder on the host into a new archive there.
 Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> session, std::string folder,
                                                 std::vector<std::string> names, std::string archive_name,
                                                 std::string format);
@@ -44,7 +44,7 @@ Task<ArchiveResult<void>> create_remote_archive(std::shared_ptr<FileSession> ses
 Task<ArchiveResult<std::vector<ArchiveEntry>>> list_remote_archive(std::shared_ptr<FileSession> session,
                                                                    std::string path);
 
-/// Unpacks an archive of the host into a folder that it makes.
+/// Extracts an archive on the host into a new folder there.
 Task<ArchiveResult<void>> extract_remote_archive(std::shared_ptr<FileSession> session, std::string path,
                                                  std::string destination);
 

@@ -1,14 +1,14 @@
 # shellcheck shell=sh
 # shellcheck disable=SC2154,SC3013 # vostel_stat sets them; every shell that hosts have as sh knows -ef
 # Packs the entries "$@" of the working folder into the new archive $name there, as root for the account $session_uid,
-# without Python. After guards.sh and publish.sh.
+# without Python. Runs after guards.sh and publish.sh.
 #
-# What is to be packed is first gathered in the private folder $q, files as hard links: only there it can't change any
-# more into something else. The archive grows there too, under the name $tmp. Descriptor 3 is the folder at work, 4
-# the private one, 5 the one where entries gather.
+# First collects the entries in the private folder $q, files as hard links: only there can no other account replace
+# them. The archive is written there too, as $tmp. Descriptor 3 is the source folder, 4 the private folder, 5 the folder
+# in it that receives the entries.
 : "${name:?}" "${q:?}" "${tmp:?}" "${method:?}" "${session_uid:?}" "${missing_tools:?}" "${nothing_archived:?}"
 
-# The rights that ls shows, as a number.
+# Prints the permissions that ls shows as a number.
 vostel_perm() { # mode
   letters=${1#?} bits=0
   for value in 256 128 64 32 16 8 4 2 1; do
@@ -60,7 +60,7 @@ allow (or the file is on another one): $1"
     l*) return 0 ;;
     -*)
       [ "$st_uid" != "$session_uid" ] || return 0
-      # One of its links is ours. Another one may have been made to have root read the file.
+      # One of its links is ours. Another account may have made the other one so that root reads the file.
       owner=$st_uid links=$st_links
       if [ "$links" -le 2 ] && ! vostel_foreign_links; then return 0; fi
       vostel_stat . || return 1

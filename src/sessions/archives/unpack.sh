@@ -1,10 +1,9 @@
 # shellcheck shell=sh
-# Lists the archive $archive, or unpacks it into the new folder $name in $parent, by $tool. For tar, $filter is the
-# option that decompresses it.
-# As root, $parent must not lead through a link, and $folder_moved says so.
+# Lists the archive $archive, or extracts it into the new folder $name in $parent, with $tool. For tar, $filter is the
+# option that decompresses it. As root, $parent must not lead through a link; $folder_moved is the error text for that.
 : "${task:?}" "${tool:?}" "${archive:?}" "${filter=}" "${python_program=}" "${parent=}" "${name=}" "${folder_moved=}"
 
-# Without such a locale unzip spells names of other scripts in its own way, and some tars do.
+# Without a UTF-8 locale, unzip and some versions of tar escape names that aren't ASCII.
 utf8=$(locale -a 2>/dev/null | grep -i -E '^(C|en_US)\.utf-?8$' | head -n 1)
 export LC_ALL="${utf8:-C.UTF-8}"
 
@@ -13,7 +12,7 @@ refuse() { # message
   exit 3
 }
 
-# The archive comes in by standard input: its name may look like an option, or like another host's.
+# Passes the archive on standard input: tar could take its name for an option or for a file on another host.
 list_tar() {
   literal=
   if tar --version 2>/dev/null | grep -q GNU; then literal=--quoting-style=literal; fi
@@ -39,7 +38,7 @@ list_zip() {
       return
     fi
   done
-  # This shows "?" for letters that aren't ASCII.
+  # This prints "?" for letters that aren't ASCII.
   members=$(unzip -l "$archive") || return
   printf '%s\n' "$members" | sed -n 's/^ *[0-9]\{1,\} \{1,\}[0-9-]\{10\} [0-9:]\{5\}   //p'
 }
@@ -68,14 +67,14 @@ unpack() {
   esac
 }
 
-# Removes what some tools restore and what would let other accounts in as root: set-user-ID bits and devices.
+# Removes set-user-ID bits and devices, which some tools restore: through them other accounts could become root.
 disarm() {
   find . ! -type l \( -perm -4000 -o -perm -2000 \) -exec chmod ug-s {} + &&
     find . \( -type b -o -type c \) -exec rm -f {} +
 }
 
-# Goes into the folder $parent and makes what is missing of it. Root does so step by step: a link on the way would
-# have it make folders elsewhere.
+# Enters the folder $parent and creates what is missing of its path. Root does so one folder at a time: through a link
+# in the path it would create folders elsewhere.
 enter_parent() {
   if [ -z "$folder_moved" ]; then
     mkdir -p -- "$parent" && cd -P -- "$parent" || exit 1
@@ -94,13 +93,13 @@ enter_parent() {
   done
 }
 
-# To open a pipe waits for ever, and unzip takes another archive for one that isn't there.
+# Opening a pipe would block forever, and unzip opens "a.zip.zip" when there is no "a.zip".
 [ -e "$archive" ] || refuse "No such file or directory: $archive"
 [ -f "$archive" ] || refuse "Not a regular file: $archive"
 
 case $task in
   list)
-    # Both outputs arrive as one, so warnings would stand among the names, and names in an error.
+    # Standard output and error arrive as one: warnings would appear among the names, and names in an error text.
     if members=$(list 2>/dev/null); then
       printf '%s\n' "$members"
     else
@@ -115,7 +114,7 @@ case $task in
     if [ "$tool" = tar ] && list_tar 2>&1 | grep -E '^/|(^|/)\.\.(/|$)|[Rr]emoving leading' >/dev/null; then
       refuse "Archive contains an unsafe path (absolute or with '..')."
     fi
-    # Nobody else gets in before all is as it shall be.
+    # Keeps other accounts out until everything is extracted and checked.
     mkdir -m 700 -- "./$name" || exit 3
     expected=$(pwd -P)
     expected=${expected%/}/$name

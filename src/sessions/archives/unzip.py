@@ -1,5 +1,5 @@
-# For hosts without unzip: unzip.py list|extract ARCHIVE. Unpacks into the working folder, which is new. Runs in
-# Python 2 as well.
+# For hosts without unzip: unzip.py list|extract ARCHIVE. Extracts into the working folder, which is new. Runs in Python
+# 2 as well.
 import sys
 
 sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]

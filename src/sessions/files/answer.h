@@ -6,12 +6,13 @@
 
 namespace vostel::sessions {
 
-/// How a command calls itself in the log, and what it says before an error.
+/// A command's name in the log, and the text before its errors.
 struct Words {
   std::string_view command, failure;
 };
 
-/// What a command answers for a result. `subject` is what it worked on, for the log.
+/// Turns a result into a command's answer and logs an error. `subject` says in the log what the command
+/// worked on.
 template <class T>
 Result<T> answer(const Words& words, std::string_view subject, SftpResult<T> result) {
   return with_error(std::move(result), [&](const SftpError& error) {
@@ -22,7 +23,7 @@ Result<T> answer(const Words& words, std::string_view subject, SftpResult<T> res
   });
 }
 
-/// Has `work(files)` done with a session's files, and answers what comes of it.
+/// Runs `work(files)` with a session's files and answers with its result.
 template <class Work, class Done = std::invoke_result_t<Work, std::shared_ptr<Files>>::value_type>
 Task<Result<typename Done::value_type>> answer_with(const FileSessions& sessions, std::string session_id,
                                                     Words words, Work work) {

@@ -16,7 +16,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 constexpr size_t most_at_once = 64;
 constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
 
-/// The outcome in words: `tried` stands before the reason. `operation` is for the log.
+/// Puts `tried` before the reason of a failure, and logs that under the name `operation`.
 template <class T>
 SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResult<T> result) {
   return with_error(std::move(result), [&](const FileFailure& failure) {
@@ -29,7 +29,7 @@ Task<SftpResult<void>> remove_file(Files& files, std::string path) {
   co_return tell("delete", "Failed to remove file: ", co_await files.remove(std::move(path)));
 }
 
-/// Empties a folder of all but its folders, and gives these.
+/// Removes everything from a folder except subfolders, and returns their paths.
 Task<SftpResult<std::vector<std::string>>> remove_files_in(Files& files, std::string folder) {
   std::vector<std::string> folders, others;
   for (auto& entry : CO_TRY(co_await list_dir_guarded(files, folder, "delete")))
@@ -44,7 +44,7 @@ Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
   while (!levels.back().empty()) {
     std::vector<std::string> next;
     auto visit = [&](std::string& folder) -> Task<SftpResult<void>> {
-      // Since it was listed, somebody may have put a link in its place, which leads elsewhere.
+      // Another account may have replaced the folder by a link since it was listed.
       auto now = CO_TRY(tell("delete", "Failed to inspect directory: ", co_await files.lstat(folder)));
       if (!now.is_directory()) co_return co_await remove_file(files, std::exchange(folder, {}));
       auto folders = CO_TRY(co_await remove_files_in(files, folder));

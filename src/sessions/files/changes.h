@@ -4,19 +4,19 @@
 
 namespace vostel::sessions {
 
-// What users do to the entries of a folder. All run on a file_strand().
+// The user's changes to the entries of a folder. All run on a file_strand().
 
 Task<SftpResult<void>> make_folder(std::shared_ptr<Files> files, std::string path);
-/// Makes an empty file where there is none.
+/// Creates an empty file. Fails if the path exists.
 Task<SftpResult<void>> create_file(std::shared_ptr<Files> files, std::string path);
 Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string from, std::string to);
 
-/// Sets who may read, write and execute; the other bits go.
+/// Sets the read, write and execute permissions and clears the other bits, such as set-user-ID.
 Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path, uint32_t mode);
 
-/// Fails for what nobody means to delete.
+/// Fails for an empty path, for the root folder and for paths with "." or ".." in them.
 SftpResult<void> check_deletable(const std::string& path);
-/// Deletes a file or a folder with all that is in it; links go as links.
+/// Deletes a file, or a folder with everything in it. Deletes links, not their targets.
 Task<SftpResult<void>> delete_entry(std::shared_ptr<Files> files, std::string path);
 
 }  // namespace vostel::sessions

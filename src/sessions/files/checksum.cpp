@@ -5,7 +5,7 @@
 namespace vostel::sessions {
 
 Checksum::Checksum() : state_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
-  static const EVP_MD* sha256 = EVP_MD_fetch(nullptr, "SHA256", nullptr);  // looking it up takes longest
+  static const EVP_MD* sha256 = EVP_MD_fetch(nullptr, "SHA256", nullptr);  // once: the lookup is slow
   if (!EVP_DigestInit_ex2(state_.get(), sha256, nullptr)) throw std::runtime_error("OpenSSL has no SHA-256");
 }
 

@@ -8,7 +8,7 @@ struct evp_md_ctx_st;
 
 namespace vostel::sessions {
 
-/// SHA-256 of bytes that come in pieces, with what the processor has for it.
+/// The SHA-256 of bytes that arrive in pieces, computed with the processor's own instructions.
 class Checksum {
  public:
   Checksum();

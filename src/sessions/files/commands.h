@@ -4,10 +4,10 @@
 
 namespace vostel::sessions {
 
-/// Files of this computer and of hosts, and what travels between them.
+/// Adds the commands for files on this computer and on hosts, and for transfers between them.
 void add_file_commands(desk::Commands& commands);
 
-// Its parts.
+// The parts of add_file_commands().
 void add_local_commands(desk::Commands& commands);
 void add_sftp_commands(desk::Commands& commands);
 void add_transfer_commands(desk::Commands& commands);

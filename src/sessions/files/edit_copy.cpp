@@ -24,7 +24,7 @@ constexpr const char* note_name = ".vostel-copy.json";
 struct Note {
   std::string userId;
   PagePath remotePath;
-  std::optional<std::string> onHost;  ///< the checksum of what the host has; none until the copy is whole
+  std::optional<std::string> onHost;  ///< the checksum of the host's file; none until the copy is complete
 };
 BOOST_DESCRIBE_STRUCT(Note, (), (userId, remotePath, onHost))
 
@@ -45,7 +45,7 @@ SftpError too_large(const std::string& path) {
           fmt::format("{} is larger than {} MiB and cannot be opened this way.", path, largest_copy / MiB)};
 }
 
-/// Passes a file on until it gets too large.
+/// Reads a file, and fails when it gets too large.
 class Fetched final : public Source {
  public:
   explicit Fetched(std::unique_ptr<Source> source) : source_(std::move(source)) {}
@@ -136,7 +136,7 @@ void remove_edit_copy(const fs::path& copy) {
     log.debug("[FileWatcher] cleanup: removed temp file {}", copy.string());
   else if (error)
     log.warn("[FileWatcher] cleanup: failed to remove: {}", error.message());
-  // Programs may have left things of their own beside it, as a lock.
+  // Programs may have left files of their own beside the copy, such as a lock file.
   fs::remove_all(copy.parent_path(), error);
   fs::remove(copy.parent_path().parent_path(), error);
 }

@@ -7,37 +7,37 @@
 
 namespace vostel::sessions {
 
-/// A file of a host as a copy on this computer, for programs that know only files: FOLDER/SESSION/KEY/NAME,
-/// where nobody else can read it. A hidden note beside it says what the host has, so that a copy with unsaved
-/// changes can be told from one that can go, even after a crash.
+/// A local copy of a host's file, for programs that can only open local files. Its path is
+/// FOLDER/SESSION/KEY/NAME, and only the user can read it. A hidden note beside it has the checksum of the
+/// host's file: even after a crash it shows whether the copy has unsaved changes or can be deleted.
 struct EditCopy {
   fs::path path;
-  std::string user_id;      ///< whose vault the host is in
+  std::string user_id;      ///< the account whose vault has the host
   std::string remote_path;  ///< as the user opened it
-  std::string real_path;    ///< the file that this leads to if it's a link, else the same
-  crypto::Digest content;   ///< what the host has, as far as is known
-  Attributes on_host = {};  ///< the host's file when it was fetched
+  std::string real_path;    ///< the target if `remote_path` is a link, else the same
+  crypto::Digest content;   ///< the checksum of the host's file, as far as is known
+  Attributes on_host = {};  ///< the attributes of the host's file when it was fetched
 };
 
 /// Fetches a file of at most 512 MiB. Runs on a file_strand().
 Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::string remote_path,
                                            fs::path session_folder, std::string user_id);
 
-// These block.
+// These functions block.
 std::optional<crypto::Digest> checksum_of(const fs::path& file);  ///< nothing when it can't be read
 SftpResult<void> write_note(const EditCopy& copy);
-void remove_note(const fs::path& copy);       ///< for a copy that is the user's own from now on
-void remove_edit_copy(const fs::path& copy);  ///< and the folders that are empty then
+void remove_note(const fs::path& copy);       ///< leaves the copy to the user: vostel won't delete it
+void remove_edit_copy(const fs::path& copy);  ///< also removes its folders once they are empty
 
 /// A copy with changes that never reached the host.
 struct UnsavedCopy {
   fs::path path;
   std::string user_id, remote_path;
 };
-/// Removes the copies in these folders unless they are unsaved, and returns those.
+/// Removes the copies in these folders, except those with unsaved changes, and returns the latter.
 std::vector<UnsavedCopy> clear_edit_copies(const std::vector<fs::path>& copy_folders);
 
-/// What the copy of a remote path is called here.
+/// Returns the file name for the local copy of a remote path.
 std::string make_local_file_name(std::string_view remote_path);
 
 }  // namespace vostel::sessions

@@ -13,12 +13,13 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::manager"};
 
-// A host that neither runs nor refuses a command holds nobody up for longer.
+// The longest wait for a host that neither runs nor refuses a command.
 constexpr std::chrono::seconds longest_question{5};
 constexpr size_t longest_answer = 64 * 1024;
 
-/// Prints the folder in which the shell of the terminal on this connection works: the server's process that
-/// started us has started that too. What the terminal runs just now stands nearest to the user.
+/// Prints the working folder of the terminal on this connection. The server process that started this script
+/// also started the terminal's shell, so the script looks for a shell with a terminal among its ancestors'
+/// children. Prefers the folder of the program in the foreground to that of the shell.
 constexpr std::string_view find_folder = R"sh(
 pid=$$
 while [ "$pid" -gt 1 ]; do
@@ -79,7 +80,7 @@ Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection>
   co_return FileSession::Parts{std::move(connection), std::move(*client), std::move(state), std::move(*home)};
 }
 
-/// What a script prints, if it does so soon.
+/// Returns a script's output. Fails if it takes longer than `longest_question`.
 Task<Result<std::string>> ask_host(std::shared_ptr<connect::Connection> connection, std::string script) {
   connect::ScriptLimits limits{longest_answer, longest_question};
   auto ran = co_await rt::within(longest_question,
@@ -104,7 +105,7 @@ Task<> find_shell_folder(std::shared_ptr<connect::Connection> connection, std::s
   if (found && found->starts_with('/')) folder = found->substr(0, found->find_last_not_of('\n') + 1);
 }
 
-/// Asks the host what it tells only by commands.
+/// Finds out what only commands on the host can tell: whether the user is root, and the terminal's folder.
 Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_terminal) {
   std::vector<Task<>> questions;
   questions.push_back(detect_initial_privilege_mode(parts.connection, parts.state.privilegeMode));
@@ -147,7 +148,7 @@ void FileSession::show_as_root(connect::RootAccess access, std::shared_ptr<Files
 }
 
 void FileSession::show_as_user() {
-  if (!root_) return;  // one who signed in as root stays it
+  if (!root_) return;  // a user who signed in as root stays root
   parts_.state.privilegeMode = PrivilegeMode::standard;
   parts_.state.elevatedVia.reset();
   root_.reset();
@@ -155,7 +156,8 @@ void FileSession::show_as_user() {
 
 void FileSession::close() {
   Session::close();
-  // Transfers that end now still tell the host what to clear away. The last one takes the channel with it.
+  // Transfers that are being cancelled still remove their temporary files on the host. They share the
+  // channel, which closes with the last of them.
   root_.reset();
   files_.reset();
   parts_.client.reset();
@@ -170,7 +172,7 @@ Task<> FileSession::disconnect() {
   if (!left) log.debug("[SFTP] close_session: {}", left.error().text);
 }
 
-// All of them
+// All sessions
 
 FilesOf files_of(const Sessions& sessions) {
   return [&sessions](const std::string& id) -> std::shared_ptr<Files> {
@@ -197,7 +199,7 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(const Wish&
     auto& connection = terminal->connection();
     if (!connection || !connection->ssh().is_open()) return false;
     auto& made_for = connection->input();
-    // Whoever signed in there was held to the same rule about hardware keys.
+    // Its sign-in must have followed the same teams' rules for security keys.
     auto& ruled = made_for.hardwareKeyTeamIds;
     return made_for.hostEntryId == wish.hostEntryId &&
            made_for.overrideIdentityId == wish.overrideIdentityId &&
@@ -216,7 +218,7 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, 
   if (auto connection = shared_connection(wish)) {
     auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
     if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
-    if (*parts) co_return std::move(**parts);  // else the server may allow only so many channels on one
+    if (*parts) co_return std::move(**parts);  // otherwise the server may limit the channels of a connection
   }
   auto connection = co_await connections_.open({wish, connect::Purpose::sftp}, asker);
   if (!connection) co_return std::unexpected(describe(std::move(connection.error()), wish.hostEntryId));
@@ -257,7 +259,7 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
 Task<> FileSessions::follow(std::weak_ptr<FileSession> weak, Task<> lost) {
   co_await std::move(lost);
   auto session = weak.lock();
-  if (!session || !session->is_open()) co_return;  // this side has ended it
+  if (!session || !session->is_open()) co_return;  // closed on this side
   auto& id = session->state().sessionId;
   auto why = session->why_lost();
   log.warn("[SFTP] Session {} was lost: {}", id, why);
@@ -290,7 +292,7 @@ Task<SftpResult<void>> FileSessions::end(std::string id, WatchedCopies& copies) 
     log.warn("[SFTP] close_session: Session {} not found", id);
     co_return std::unexpected(std::move(session.error()));
   }
-  // Commands don't find it any more, but its transfers still clear away what they have begun.
+  // Commands no longer find the session, but its transfers can still remove their temporary files.
   (*session)->Session::close();
   auto place = places_.extract(id);
   co_await transfers_.end_session(id);

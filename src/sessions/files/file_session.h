@@ -28,16 +28,16 @@ struct SftpSessionState {
 BOOST_DESCRIBE_STRUCT(SftpSessionState, (),
                       (sessionId, remoteHome, hostname, username, port, privilegeMode, elevatedVia))
 
-/// A host's files, as a page works with them.
+/// A session in which a page works with a host's files.
 class FileSession final : public Session {
  public:
   struct Parts {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<wire::sftp::Client> client;
     SftpSessionState state;
-    std::string folder;  ///< where the page begins
+    std::string folder;  ///< the first folder that the page shows
   };
-  /// Makes a server's files safe to work with for root.
+  /// Wraps a host's files so that root can change them safely; see files_for_root().
   using ForRoot =
       std::function<std::shared_ptr<Files>(std::shared_ptr<Files>, std::shared_ptr<wire::sftp::Client>)>;
   FileSession(const rt::Executor& back_end, connect::Connections& connections, Parts parts,
@@ -45,29 +45,30 @@ class FileSession final : public Session {
 
   const SftpSessionState& state() const { return parts_.state; }
   const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
-  /// Whether the host can still be asked, as far as this side knows.
+  /// Whether the connection to the host is open, as far as is known.
   bool is_connected() const;
-  /// Waits until it can't. Doesn't hold the session, which stays open until somebody closes it.
+  /// Ends when the connection is lost. Doesn't keep the session alive or close it.
   Task<> lost() const { return parts_.client->ended(); }
   std::string why_lost() const;  ///< a sentence for the user
-  /// Null once it has ended.
+  /// Null once the session has ended.
   const std::shared_ptr<connect::Connection>& connection() const { return parts_.connection; }
-  /// Finds room for programs on the host.
+  /// Runs programs on the host, over further connections where the server limits the channels of one.
   connect::ProgramRoom& programs() { return programs_; }
 
-  /// Shows root's view of the host in place of the user's own, until it is told to go back.
+  /// Switches the session to root's view of the host, until show_as_user() is called.
   void show_as_root(connect::RootAccess access, std::shared_ptr<Files> files);
   void show_as_user();
-  /// How root was reached; null while the user's own view is shown, also for one who signed in as root.
+  /// How the session became root. Null while it shows the user's own view, also when the user signed in as
+  /// root.
   const connect::RootAccess* root_access() const { return root_ ? &root_->access : nullptr; }
-  /// For who changes the view.
+  /// Lock this before changing the view.
   rt::Mutex& view_mutex() { return view_mutex_; }
 
-  /// Where its page stands. Only the page goes by it.
+  /// The folder that the page shows. Only the page uses it.
   std::string& current_directory() { return parts_.folder; }
 
   void close() override;
-  /// Closes it, and takes leave of the host unless somebody else uses the connection too.
+  /// Closes the session, and its connection too unless something else uses that.
   Task<> disconnect();
 
  private:
@@ -83,15 +84,16 @@ class FileSession final : public Session {
   rt::Mutex view_mutex_;
 };
 
-/// Finds a session's files as they are to be used now; null when there is no such session.
+/// Returns a function that finds a session's files in their current view, or null if there is no such
+/// session.
 FilesOf files_of(const Sessions& sessions);
 
 /// What the transfer queue needs of the other states.
 TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
                                              const Sessions& sessions);
 
-/// Opens the file sessions of an account and ends them. A session uses the connection of a terminal on the
-/// same host where it may: then nobody signs in again.
+/// Opens and ends the file sessions of an account. Where possible, a session shares the connection of a
+/// terminal on the same host, so that the user doesn't sign in again.
 class FileSessions {
  public:
   FileSessions(account::Scope& scope, Sessions& sessions, connect::Connections& connections,
@@ -102,33 +104,33 @@ class FileSessions {
         transfers_(transfers),
         for_root_(std::move(for_root)) {}
 
-  /// Who follows how they fare. For one who lives as long as this.
+  /// Callbacks for the state of sessions. What they use must outlive this object.
   struct Watcher {
     std::function<void(const SftpSessionState& state)> began = [](auto&) {};
-    /// Nobody here has ended it.
+    /// The connection was lost, not closed on this side.
     std::function<void(const std::string& session_id, const Error& why)> lost = [](auto&, auto&) {};
-    /// There never was one.
+    /// The session couldn't be opened.
     std::function<void(const std::string& session_id, const Error& why)> failed = [](auto&, auto&) {};
   };
   void watch(Watcher watcher) { watcher_ = std::move(watcher); }
-  /// A session couldn't be opened: `why` is what its page hears.
+  /// Reports that a session couldn't be opened. `why` is the error that its page gets.
   void note_failure(const std::string& session_id, const Error& why) const {
     watcher_.failed(session_id, why);
   }
 
   struct Wish : connect::ConnectInput {
-    std::optional<std::string> sessionId;          ///< a new one unless given
-    std::optional<std::string> terminalSessionId;  ///< the terminal in whose folder to begin
+    std::optional<std::string> sessionId;          ///< a new id if there is none
+    std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
   };
   Task<SftpResult<SftpSessionState>> open(Place place, connect::Asker& asker, vault::SharedHost host,
                                           Wish wish);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
-  /// Those on the same host and as the same user that have lost their line.
+  /// Returns the ids of the sessions with the same host and user that have lost their connection.
   std::vector<std::string> lost_like(const std::string& id) const;
   size_t count() const { return sessions_.all<FileSession>().size(); }
 
-  /// Ends a session with its transfers and the copies of its files.
+  /// Ends a session, its transfers and the local copies of its files.
   Task<SftpResult<void>> end(std::string id, WatchedCopies& copies);
 
   void close() { places_.clear(); }

@@ -19,15 +19,15 @@ constexpr size_t most_levels = 64;
 constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
 constexpr size_t most_requests_at_once = 64;
 
-/// Something in a folder tree.
+/// An entry of a folder tree.
 struct Found {
-  std::string path;  ///< below the root, without a "/" in front
+  std::string path;  ///< relative to the root
   Attributes attributes;
 };
 struct Tree {
   Attributes root = {};
-  std::vector<Found> folders, files;  ///< without the root; a folder stands before what is in it
-  std::map<std::string, SftpError> unreadable = {};  ///< other folders, and why they can't be read
+  std::vector<Found> folders, files;  ///< without the root; each folder comes before its entries
+  std::map<std::string, SftpError> unreadable = {};  ///< folders that aren't in `folders`, with the error
 
   void sort() {
     std::erase_if(folders, [&](auto& folder) { return unreadable.contains(folder.path); });
@@ -37,7 +37,7 @@ struct Tree {
   }
 };
 
-/// Takes down that a folder can't be read, unless that ends the walk.
+/// Records that a folder can't be read. Fails where that must stop the transfer.
 SftpResult<void> leave_out(Tree& tree, const FolderToCopy& root, const std::string& folder, SftpError why) {
   if (folder.empty() || !root.parts_may_fail) return std::unexpected(std::move(why));
   tree.unreadable.emplace(folder, std::move(why));
@@ -62,14 +62,14 @@ TransferBatch describe(const Tree& tree, FolderToCopy folder) {
           .createdAt = now_ms()};
 }
 
-/// The folder that something of a tree is in; "" is the root.
+/// Returns the folder that has this entry of a tree; "" is the root.
 std::string folder_of(const std::string& path) {
   size_t name = name_begins(path);
   return path.substr(0, name > 0 ? name - 1 : 0);
 }
 
-/// The files as jobs. `new_folders` are those that were just made, by their paths below the root; "" is the
-/// root itself.
+/// Turns the files into jobs. `new_folders` has the relative paths of the folders that were just created; ""
+/// is the root.
 std::vector<QueuedFile> to_queue(const Tree& tree, const std::set<std::string>& new_folders,
                                  const FolderToCopy& root) {
   std::vector<QueuedFile> files;
@@ -132,7 +132,7 @@ Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
   co_return tree;
 }
 
-/// Makes sure that there is a folder, and tells whether it is new.
+/// Creates a folder unless it exists. Returns whether it is new.
 Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path, Attributes source) {
   auto is_folder = [&](const Attributes& found) -> SftpResult<bool> {
     if (found.is_directory()) return false;
@@ -141,13 +141,13 @@ Task<SftpResult<bool>> create_upload_dir(Files& remote, std::string path, Attrib
   };
   if (auto found = co_await remote.stat(path)) co_return is_folder(*found);
   if (co_await remote.make_folder(path, {.permissions = permissions_for_copy(source)})) co_return true;
-  auto found = co_await remote.stat(path);  // somebody else may have made it
+  auto found = co_await remote.stat(path);  // another program may have created it meanwhile
   if (found) co_return is_folder(*found);
   log.error("[SFTP] enqueue_directory_upload: Failed to create remote directory: {}", found.error().reason);
   co_return io_error("Failed to create remote directory: " + found.error().reason);
 }
 
-/// Makes the folders of a tree, level by level, and gives those that weren't there.
+/// Creates the folders of a tree, level by level. Returns those that didn't exist before.
 Task<SftpResult<std::set<std::string>>> create_upload_dirs(Files& remote, std::string root,
                                                            const Tree& tree) {
   std::set<std::string> created;
@@ -177,7 +177,7 @@ Task<SftpResult<Attributes>> check_download_root(Files& remote, std::string root
   co_return *found;
 }
 
-/// A server may name its files as it likes, but not lead us out of the folder.
+/// Fails for names with which a hostile server could make us write outside the folder.
 SftpResult<void> check_name(const std::string& path, const std::string& name) {
   if (is_name(name)) return {};
   return invalid_input("Rejected unsafe remote path segment outside download directory: " + path);
@@ -218,7 +218,7 @@ Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy wish, Attributes 
     level.clear();
     for (auto& folder : std::span(tree.folders).subspan(known)) level.push_back(folder.path);
   }
-  // Without a line to the host nothing can be read, and nothing copied.
+  // If the connection is lost, fail instead of listing every folder as unreadable.
   if (!tree.unreadable.empty() && !co_await remote.stat(root))
     co_return std::unexpected(std::move(tree.unreadable.begin()->second));
   tree.sort();
@@ -229,7 +229,7 @@ SftpError refuse_download_link(const std::string& path) {
   return {SftpError::Kind::invalid_input, "Refusing to download through a symbolic link: " + path};
 }
 
-/// Makes sure that there is a folder and no link, and tells whether it is new.
+/// Creates a folder unless it exists, and fails for a link. Returns whether the folder is new.
 Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attributes source) {
   auto made = co_await local.make_folder(path, {.permissions = permissions_for_copy(source)});
   if (made) co_return true;
@@ -241,7 +241,7 @@ Task<SftpResult<bool>> create_download_dir(Files& local, std::string path, Attri
 
 Task<SftpResult<std::set<std::string>>> prepare_download_folders(Files& local, std::string root,
                                                                  const Tree& tree) {
-  std::error_code ignored;  // the next step tells what is wrong
+  std::error_code ignored;  // the next step fails with the reason
   fs::create_directories(root.substr(0, name_begins(without_slashes(root))), ignored);
   std::set<std::string> created;
   if (CO_TRY(co_await create_download_dir(local, root, tree.root))) created.insert("");

@@ -4,7 +4,7 @@
 
 namespace vostel::sessions {
 
-/// A folder that is to be copied, looked through: what pages get to see of it, and its files for the queue.
+/// A folder that is ready to be copied: its record for pages, and its files for the queue.
 struct FolderTransfer {
   TransferBatch batch;
   std::vector<QueuedFile> files;
@@ -14,18 +14,18 @@ struct FolderToCopy {
   std::string session_id;
   TransferDirection direction;
   std::string local_path, remote_path;
-  /// A folder in it that can't be read is a file of the transfer that has failed. Otherwise it stops all.
+  /// Whether a subfolder that can't be read becomes a failed job. Otherwise it stops the whole transfer.
   bool parts_may_fail = false;
-  std::shared_ptr<Files> local = {};  ///< this computer's files, if not all may be used
+  std::shared_ptr<Files> local = {};  ///< how to access this computer's files; null for the default
 };
 
-/// Looks through the whole source first and then makes the folders on the other side, so that the files only
-/// need to be copied. When it fails, nothing was made or only folders. It runs on a file_strand().
+/// Reads the whole source tree, then creates the folders at the destination, so that only the files remain to
+/// be copied. If it fails, it has created nothing but folders. Runs on a file_strand().
 ///
-/// An upload refuses a tree with links in it; a download follows links to files, and no others.
+/// Uploads fail if the tree has links in it. Downloads follow links to files and skip all other links.
 Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, FolderToCopy folder);
 
-/// Fails when a destination climbs out of a folder by "..".
+/// Fails for a destination with ".." in its path.
 SftpResult<void> reject_parent_traversal(const std::string& destination);
 
 }  // namespace vostel::sessions

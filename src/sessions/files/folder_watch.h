@@ -7,12 +7,12 @@
 
 namespace vostel::sessions {
 
-/// Watches what is written in a folder of this computer, or moved into it.
+/// Watches a local folder for files that are written or moved there.
 class FolderWatch {
  public:
   static Result<FolderWatch> begin(const rt::Executor& executor, const fs::path& folder);
 
-  /// Waits for the next change since the last call. True, so that it can be raced.
+  /// Waits for the next change since the last call. Always returns true, as rt::within() needs a result.
   Task<bool> changed();
 
  private:

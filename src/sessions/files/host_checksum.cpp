@@ -14,17 +14,18 @@ using Clock = std::chrono::steady_clock;
 
 constexpr uint64_t worth_telling = 16 * 1024 * 1024;
 constexpr auto start_limit = 5s;
-constexpr Clock::duration longest_silence = 5min;  // it may have a lot to read yet
+constexpr Clock::duration longest_silence = 5min;  // it may still have much to read
 constexpr size_t most_output = 64 * 1024;
 
-// For each line that comes in, what the file has grown by goes to the program; the rest at the end.
+// For each line on its input, the script passes what was added to the file to the checksum program; at the
+// end of the input, it passes the rest.
 constexpr std::string_view script =
     "exec 3<\"$0\" || exit 1; "
     "for sum in \"openssl dgst -sha256\" sha256sum \"shasum -a 256\" sha256; do "
     "command -v ${{sum%% *}} >/dev/null 2>&1 && break; done; "
     "{{ while read -r grown; do cat <&3; done; cat <&3; }} | {{ printf %s {}; $sum; }}";
 
-/// The first 64 hexadecimal digits in a row: each tool writes something else around them.
+/// Finds the first 64 hexadecimal digits in a row. Each tool prints other text around them.
 std::optional<crypto::Digest> find_digest(std::string_view output) {
   constexpr size_t digits = 2 * sizeof(crypto::Digest);
   size_t run = 0;
@@ -44,8 +45,8 @@ std::optional<crypto::Digest> find_digest(std::string_view output) {
 struct HostChecksum::Program {
   explicit Program(const rt::Executor& strand) : changed(strand) {}
   std::string marker = random_marker("SUM");
-  std::unique_ptr<ssh::Channel> channel;  ///< null until it has started, or if it never will
-  bool settled = false;                   ///< whether it could be started is known
+  std::unique_ptr<ssh::Channel> channel;  ///< null until the program has started, or if it can't be started
+  bool settled = false;                   ///< it has started, or can't be started
   bool abandoned = false;
   rt::Signal changed;
 };

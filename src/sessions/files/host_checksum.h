@@ -8,24 +8,24 @@
 
 namespace vostel::sessions {
 
-/// Where a host runs programs for checksums. Any thread may use it.
+/// The connection on which a host runs programs for checksums. Any thread may use it.
 struct ChecksumShell {
   std::shared_ptr<wire::ssh::Connection> host;
-  std::atomic<bool> hangs = false;  ///< it didn't start one in time, so the next files don't wait for it
+  std::atomic<bool> hangs = false;  ///< a program didn't start in time, so later files don't try
 };
 
-/// The checksum of a file that a host computes itself while the file grows there: the check of a large upload
-/// costs no second way through the line. Used on one strand; dropping it ends the program on the host.
+/// The checksum of a file, computed on the host while the file is being uploaded: a large upload can be
+/// checked without reading it back. Used on one strand. Destroying it ends the program on the host.
 class HostChecksum {
  public:
-  /// The file exists already.
+  /// The file must exist.
   HostChecksum(const rt::Executor& strand, std::shared_ptr<ChecksumShell> shell, const std::string& path);
   ~HostChecksum();
 
-  /// Says how many bytes of it have been sent.
+  /// Call this with the number of bytes sent so far.
   Task<> grown(uint64_t size);
 
-  /// The checksum of what is there, once all has been written; nothing when the host can't tell.
+  /// Returns the checksum once everything has been written, or nothing if the host can't compute it.
   Task<std::optional<crypto::Digest>> finish();
 
  private:

@@ -9,8 +9,8 @@
 
 namespace vostel::sessions {
 
-/// Tells pages what becomes of transfers: each change by an event of its own, named after the job, and all
-/// that changed within a frame by one "sftp-jobs-changed", which brings the jobs as they are now.
+/// Sends pages the changes of transfers. Each change has its own event, named after the job. In addition, one
+/// "sftp-jobs-changed" per frame has the current state of all jobs that changed.
 class JobEvents {
  public:
   JobEvents(rt::Executor back_end, const desk::Events& events)
@@ -19,7 +19,7 @@ class JobEvents {
   void status(const std::shared_ptr<const TransferJob>& job);
   void progress(const std::shared_ptr<const TransferJob>& job);
   void conflict(const TransferConflict& conflict);
-  /// For what has no event of its own: it is there now, or belongs to another session.
+  /// For changes without an event of their own: the job is new, or has moved to another session.
   void changed(const std::shared_ptr<const TransferJob>& job);
 
  private:
@@ -29,7 +29,7 @@ class JobEvents {
 
   rt::Executor back_end_;
   const desk::Events& events_;
-  std::shared_ptr<Changed> changed_ = std::make_shared<Changed>();  ///< that pages haven't been told of yet
+  std::shared_ptr<Changed> changed_ = std::make_shared<Changed>();  ///< not yet sent to pages
 };
 
 }  // namespace vostel::sessions

@@ -6,10 +6,11 @@
 
 namespace vostel::sessions {
 
-/// A folder with more entries is refused: nobody could find anything in it.
+/// The most entries that a folder may have to be listed.
 inline constexpr size_t most_listed_entries = 100'000;
 
-/// The entries of a folder, in no order, or an error in words for the user. `operation` is for the log.
+/// Returns the entries of a folder, in no particular order, or an error for the user. `operation` is for the
+/// log.
 Task<SftpResult<std::vector<Entry>>> list_dir_guarded(Files& files, std::string path,
                                                       std::string_view operation);
 
@@ -36,13 +37,13 @@ struct RemoteListing {
 };
 BOOST_DESCRIBE_STRUCT(RemoteListing, (), (path, entries))
 
-/// What is in a folder: folders first, each group by name.
+/// Returns the entries of a folder: first folders, then files, both sorted by name.
 Task<SftpResult<RemoteListing>> list_folder(std::shared_ptr<Files> files, std::string path);
 
-/// What is at a path, links followed; null when there is nothing that the user may see.
+/// Returns the entry at a path and follows links. Null if there is none that the user may see.
 Task<SftpResult<record::Nullable<RemoteEntry>>> look_at_path(std::shared_ptr<Files> files, std::string path);
 
-/// Where a link says that it leads.
+/// Returns the target as the link names it.
 Task<SftpResult<PagePath>> read_link(std::shared_ptr<Files> files, std::string path);
 
 }  // namespace vostel::sessions

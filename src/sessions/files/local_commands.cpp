@@ -12,13 +12,13 @@
 namespace vostel::sessions {
 namespace {
 
-/// "~" is the home folder.
+/// Replaces "~" at the beginning by the home folder.
 std::string expanded(const std::string& path) {
   if (path != "~" && !path.starts_with("~/")) return path;
   return platform::home_folder() / path.substr(std::min<size_t>(2, path.size()));
 }
 
-/// The real path behind what a user typed.
+/// Returns the real path for one that the user typed.
 Result<PagePath> canonicalize(const std::string& path) {
   std::error_code error;
   fs::path canonical = fs::canonical(fs::path(expanded(path)).lexically_normal(), error);
@@ -28,14 +28,14 @@ Result<PagePath> canonicalize(const std::string& path) {
   return fail("Failed to resolve path: " + error.message());
 }
 
-// A path on a dead network drive may take minutes to answer.
+// On a network drive that no longer responds, this may block for minutes.
 Task<Result<PagePath>> local_canonicalize(PagePath path) {
   co_return co_await rt::run_blocking([path] { return canonicalize(path.bytes); });
 }
 PagePath local_get_home_dir() { return {platform::home_folder()}; }
 PagePath local_get_downloads_dir() { return {platform::downloads_folder()}; }
 
-/// A place where files are, beside the computer's own disk.
+/// The root folder, or a mounted disk or network folder.
 struct Drive {
   PagePath name, path;
 };
@@ -63,7 +63,7 @@ std::vector<Drive> mounted_drives() {
 
 Task<std::vector<Drive>> local_get_drives() { return rt::run_blocking(mounted_drives); }
 
-/// Does what a session's command does, with the files of this computer.
+/// Runs the work of a session's command on the files of this computer.
 template <class T>
 Task<Result<T>> here(Words words, Task<SftpResult<T>> work) {
   co_return answer(words, "this computer", co_await rt::on(file_strand(), std::move(work)));
@@ -97,7 +97,8 @@ Task<Result<void>> local_rename(PagePath from, PagePath to) {
 }
 
 Task<Result<void>> local_delete(PagePath path) {
-  // Others may change a shared folder while it is being deleted: no link in it may lead elsewhere.
+  // These files follow no links below the path: other accounts may add some to a shared folder while it is
+  // being deleted.
   return here({"local_delete", "Failed to delete: "},
               delete_entry(std::make_shared<LocalFiles>(path.bytes), path.bytes));
 }
@@ -106,7 +107,7 @@ Task<Result<std::string>> local_read_text_file(PagePath path) {
   return here({"local_read_text_file", "Failed to read file: "}, read_text_file(all_files(), path.bytes));
 }
 
-/// What pages save here are backups, keys and configurations.
+/// The default for new files, since pages save backups, keys and configurations here.
 constexpr uint32_t only_for_owner = 0600;
 
 Task<Result<void>> local_write_text_file(PagePath path, std::string content,

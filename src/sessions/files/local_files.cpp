@@ -20,7 +20,7 @@ std::unexpected<FileFailure> failed(int error = errno) {
       {ENOENT, Kind::absent},
       {EACCES, Kind::refused},
       {EPERM, Kind::refused},
-      {EBUSY, Kind::refused},  // a file that something is mounted on can be written, not replaced
+      {EBUSY, Kind::refused},  // a mount point: the file can be overwritten but not replaced
   };
   auto known = std::ranges::find(kinds, error, &std::pair<int, Kind>::first);
   return std::unexpected(
@@ -41,7 +41,7 @@ Attributes attributes_of(const struct stat& status) {
           .times = Attributes::Times{seconds(status.st_atim), seconds(status.st_mtim)}};
 }
 
-/// Accounts by their number; each is looked up once.
+/// Looks up the names of accounts, each only once.
 class Accounts {
  public:
   std::optional<std::string> name(uid_t uid) {
@@ -101,7 +101,7 @@ class LocalSink final : public Sink {
 
   Task<FileResult<void>> flush() override { co_return done(::fdatasync(file_)); }
 
-  /// The system has taken every byte, or said so.
+  /// No check is needed: the system reports every byte that it couldn't write.
   Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { co_return true; }
 
   Task<FileResult<void>> close() override { co_return done(file_.close()); }
@@ -110,7 +110,7 @@ class LocalSink final : public Sink {
   Descriptor file_;
 };
 
-/// Like renameat(), but never over something. Not every file system can tell that in one step.
+/// Like renameat(), but never overwrites anything. Not every file system can do that atomically.
 int rename_to_free_name(int from_folder, const char* from, int to_folder, const char* to) {
   if (::renameat2(from_folder, from, to_folder, to, RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL && errno != ENOSYS) return -1;
@@ -213,7 +213,7 @@ Task<FileResult<std::vector<Entry>>> LocalFiles::list(std::string folder) {
       entry.attributes = attributes_of(status);
       entry.owner = accounts.name(status.st_uid);
     } else if (errno == ENOENT) {
-      continue;  // gone meanwhile
+      continue;  // removed since it was listed
     }
     entries.push_back(std::move(entry));
   }
@@ -253,7 +253,7 @@ Task<FileResult<void>> LocalFiles::replace(std::string from, std::string to) {
 
 Task<FileResult<std::unique_ptr<Source>>> LocalFiles::read(std::string path, std::optional<uint64_t>) {
   auto entry = CO_TRY(place(path));
-  // A pipe that nobody writes to would hold the thread up.
+  // Without O_NONBLOCK, opening a pipe without a writer would block the thread.
   Descriptor file(::openat(entry.folder(), entry.name.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
   struct stat status;
   if (file < 0 || ::fstat(file, &status) != 0) co_return failed();

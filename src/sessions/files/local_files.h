@@ -9,8 +9,8 @@ namespace vostel::sessions {
 class LocalFiles : public Files {
  public:
   LocalFiles() = default;
-  /// Follows no link below `root`, which is none itself: for files whose names a host has chosen, in a folder
-  /// that others may change meanwhile.
+  /// Follows no link below `root`, which must not be a link itself. For files whose names come from a host,
+  /// and for folders that other accounts may change at the same time.
   explicit LocalFiles(std::string root);
 
   Task<FileResult<Attributes>> stat(std::string path) override;
@@ -31,7 +31,7 @@ class LocalFiles : public Files {
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
  private:
-  /// An entry of an open folder, as the system's calls with "at" take it.
+  /// An entry of an open folder, as arguments for openat() and the like.
   struct Place {
     Descriptor opened;
     std::string name;
@@ -41,7 +41,7 @@ class LocalFiles : public Files {
   FileResult<Attributes> look(const std::string& path, int flags) const;
   FileResult<std::unique_ptr<Sink>> open_sink(const std::string& path, int flags, unsigned mode);
 
-  std::string root_;  ///< empty when links may be followed everywhere
+  std::string root_;  ///< empty if links may be followed everywhere
 };
 
 }  // namespace vostel::sessions

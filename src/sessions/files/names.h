@@ -7,30 +7,30 @@
 
 namespace vostel::sessions {
 
-/// Where the name in a path begins: what is before it ends with "/", or is empty.
+/// Returns the position at which the last name in a path begins.
 size_t name_begins(std::string_view path);
 inline std::string_view name_of(std::string_view path) { return path.substr(name_begins(path)); }
 
-/// A folder's path without slashes at its end; the root stays "/".
+/// Returns a folder's path without slashes at its end; the root stays "/".
 std::string_view without_slashes(std::string_view folder);
 
-/// Whether something in a folder can have this name. A hostile server lists others too.
+/// Whether a folder's entry can have this name. Hostile servers also list other names.
 bool is_name(std::string_view name);
 
-/// The path of an entry of a folder.
+/// Returns the path of a folder's entry.
 std::string child_path(std::string_view folder, std::string_view name);
 
-/// The beginning of a name that has at most this many bytes and ends with a whole character.
+/// Cuts a name to at most this many bytes, without splitting a character.
 std::string_view cut_name(std::string_view name, size_t most_bytes);
-inline constexpr size_t longest_name = 255;  ///< which nearly every file system takes
+inline constexpr size_t longest_name = 255;  ///< the limit of nearly every file system
 
-/// "report (2).pdf" for "report.pdf": the number stands before the ending.
+/// Returns "report (2).pdf" for "report.pdf": puts the number before the extension.
 std::string numbered_name(std::string_view name, std::string_view number);
 
-/// The name in small letters of any script. Lists are sorted by it, and equal ones by the name itself.
+/// Returns the name in lowercase. Lists are sorted by that, and equal names by their original form.
 std::string lowered(std::string_view name);
 
-/// Sorts by the text that `name_in` finds in each item, as lowered() says.
+/// Sorts items by the name that `name_in(item)` returns, in the order that lowered() describes.
 template <class T, class NameIn>
 void sort_by_name(std::span<T> items, NameIn name_in) {
   struct Key {

@@ -12,7 +12,8 @@ constexpr UChar32 first_stand_in = 0x10FF80, last_stand_in = 0x10FFFF, byte_zero
 
 bool stands_for_byte(UChar32 character) { return character >= first_stand_in && character <= last_stand_in; }
 
-/// Calls `visit(character, bytes)` for each character, and with a negative one for each byte that is in none.
+/// Calls `visit(character, bytes)` for each character, and for each byte that isn't part of one: then
+/// `character` is negative.
 template <class Visit>
 void each_character(std::string_view text, Visit visit) {
   auto* bytes = reinterpret_cast<const uint8_t*>(text.data());

@@ -5,10 +5,10 @@
 
 namespace vostel::sessions {
 
-/// A program of this computer that was started on a file.
+/// A local program that was started to open a file.
 class Program {
  public:
-  /// Starts it with the file as its only argument; no shell has a part in it.
+  /// Starts it without a shell, with the file as its only argument.
   static Result<Program> launch_external_program(const std::string& program, const std::string& file);
 
   /// Waits until it has ended.

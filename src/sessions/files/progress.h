@@ -5,14 +5,15 @@
 
 namespace vostel::sessions {
 
-/// How far a copy is. Its task writes it, anybody may read it.
+/// The progress of a copy. Only the copying task writes it; any thread may read it.
 struct Progress {
   std::atomic<uint64_t> copied = 0;  ///< bytes
-  /// Grows with every sign that the copy still goes on, also while no bytes travel.
+  /// Grows whenever the copy makes progress of any kind, even if no bytes are transferred.
   std::atomic<uint64_t> signs_of_life = 0;
-  /// A disk is taking in what was written, or a folder is looked through. That may last, and shows no signs.
+  /// Set while a disk flushes its cache or a folder is read: that may take long without signs of life.
   std::atomic<bool> is_silent = false;
-  /// The copy, or its beginning, may stand where it goes: a run was ended before it heard of that.
+  /// Set if the target may already have the copy, or its beginning: a run was interrupted before it could
+  /// know.
   std::atomic<bool> may_be_there = false;
 };
 

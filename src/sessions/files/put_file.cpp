@@ -20,7 +20,7 @@ using Filled = Result<crypto::Digest, PutError>;
 constexpr size_t largest_piece = 128 * 1024;
 
 constexpr std::string_view mark = ".vostel-";
-// What was never finished may be cleared away; an old version may be all that is left of a file.
+// Unfinished files can be deleted at any time. An old version can't: it may be all that is left of a file.
 constexpr std::string_view unfinished = ".tmp", old_version = ".old";
 
 std::string hidden_name(std::string_view path, std::string_view kind) {
@@ -34,7 +34,7 @@ Result<T, PutError> at(Step step, FileResult<T> result) {
   return with_error(std::move(result), [&](FileFailure cause) { return PutError{step, std::move(cause)}; });
 }
 
-/// A file that goes again unless it is kept.
+/// Removes a file when it's destroyed, unless keep() was called.
 class Unfinished {
  public:
   Unfinished(Files& files, std::string path) : files_(files), path_(std::move(path)) {}
@@ -49,10 +49,10 @@ class Unfinished {
   std::string path_;
 };
 
-/// Others on this strand have their turn, and a cancellation gets through.
+/// Lets other tasks on this strand run, and lets a cancellation take effect.
 Task<> pause() { co_await rt::asio::post(co_await rt::asio::this_coro::executor, rt::asio::use_awaitable); }
 
-/// Fills the new file and checks it.
+/// Copies the content into the new file, flushes it and checks it.
 Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progress) {
   Bytes buffer(std::min<uint64_t>(file.size.value_or(largest_piece), largest_piece - 1) + 1);
   Checksum checksum;
@@ -63,7 +63,7 @@ Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progres
     checksum.add(piece);
     progress.copied += count;
     ++progress.signs_of_life;
-    if (count == buffer.size()) buffer.resize(largest_piece);  // it has grown since its size was told
+    if (count == buffer.size()) buffer.resize(largest_piece);  // the file is larger than expected
     co_await pause();
   }
   if (file.wait_for_disk || file.replaces) {
@@ -79,14 +79,14 @@ Task<Filled> pour(const NewFile& file, Source& from, Sink& to, Progress& progres
   co_return content;
 }
 
-/// The rights that a file may have when its owner and group aren't those of the old one any more: what these
-/// might do with it, others might not.
+/// Returns the permissions for a file that couldn't keep the old file's owner and group. The new group only
+/// gets what everyone had: the old group's permissions weren't meant for it.
 uint32_t without_owners(uint32_t permissions) {
   uint32_t others = permissions & 07;
   return (permissions & 0700) | (others << 3) | others;
 }
 
-/// Gives a new file this group, as its members may, and tells whether it has it.
+/// Tries to give a new file this group, which members of the group may do. Returns whether the file has it.
 Task<bool> take_over_group(Files& files, const std::string& path, Sink& to, uint32_t group) {
   auto found = co_await files.lstat(path);
   if (!found || !found->owner) co_return false;
@@ -110,7 +110,7 @@ Task<> take_over_rights(Files& files, const std::string& path, Sink& to, const A
   if (!given) log.warn("[SFTP] write_file: could not restore the original mode: {}", given.error().reason);
 }
 
-/// For a side that can't replace a file in one step. What has begun here is brought to its end.
+/// Replaces a file in several steps, where it can't be done in one. Can't be cancelled halfway.
 Task<Done> replace_by_moves(Files& files, std::string sibling, std::string path) {
   co_await rt::asio::this_coro::reset_cancellation_state(rt::asio::disable_cancellation());
   std::string aside = hidden_name(path, old_version);
@@ -142,7 +142,7 @@ Task<Filled> put_beside(Files& files, const NewFile& file, Unfinished& sibling, 
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   Attributes attributes{.permissions = file.permissions};
   if (file.replaces && file.replaces->permissions)
-    attributes.permissions = *file.replaces->permissions & 0777;  // nobody may read it who couldn't before
+    attributes.permissions = *file.replaces->permissions & 0777;  // no more accounts than before can read it
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   if (file.replaces) co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
@@ -165,22 +165,22 @@ Task<Filled> put_directly(Files& files, const NewFile& file, Progress& progress)
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   auto sink = CO_TRY(
       at(Step::create, co_await files.create(file.path, {.permissions = file.permissions}, file.size)));
-  Unfinished unfinished(files, file.path);  // not before: somebody else's file may be there
+  Unfinished unfinished(files, file.path);  // only after create(): before that, the file isn't ours
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   CO_TRY(at(Step::close, co_await sink->close()));
   unfinished.keep();
   co_return content;
 }
 
-/// Whether the new file is complete, but not in its place.
+/// Whether the new file is complete but couldn't be moved to its path.
 bool is_only_beside(const PutError& error) {
   return error.step == Step::move_aside || error.step == Step::place;
 }
 
-/// Whether a file may still get to its place without a sibling.
+/// Whether writing to the path directly, without a sibling, may still succeed.
 bool may_go_directly(const NewFile& file, const PutError& error) {
   if (error.cause.is_refusal()) return is_only_beside(error) || error.step == Step::create;
-  // Servers have no word for a file that something is mounted on.
+  // For a mount point, servers only report a "Failure".
   return file.replaces && is_only_beside(error) && error.cause.kind == FileFailure::Kind::unexplained;
 }
 
@@ -195,7 +195,7 @@ Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<P
   if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
 
   bool is_beside = is_only_beside(done.error());
-  if (is_beside) sibling.keep();  // for a while nothing else holds the whole file
+  if (is_beside) sibling.keep();  // the only complete copy while the target is overwritten
   done = co_await write_over(*to, file, *progress);
   bool is_broken = !done && done.error().step != Step::open && done.error().step != Step::create;
   if (is_beside && is_broken)

@@ -6,42 +6,42 @@
 
 namespace vostel::sessions {
 
-/// What didn't work while a file was put in its place. Each caller has its own words for it.
+/// The step at which put_file() failed, and why. Callers add their own texts.
 struct PutError {
   enum class Step { open, read, create, write, flush, check, close, move_aside, place };
   Step step;
   FileFailure cause;
 };
 
-/// A file that shall be at `path`.
+/// A file to create or to replace at `path`.
 struct NewFile {
   using Open = std::function<Task<FileResult<std::unique_ptr<Source>>>()>;
 
-  Open content;  ///< opens what it shall hold; may be called twice
+  Open content;  ///< opens its content; may be called twice
   std::optional<uint64_t> size;
   std::string path;
   std::string sibling;                       ///< see sibling_of()
-  std::optional<Attributes> replaces = {};   ///< the file there now: the new one gets its owner and rights
-  std::optional<uint32_t> permissions = {};  ///< of one that replaces none, before the umask; usually 0666
-  bool wait_for_disk = true;                 ///< also when nothing is replaced
+  std::optional<Attributes> replaces = {};   ///< the old file: the new one gets its owner and permissions
+  std::optional<uint32_t> permissions = {};  ///< for a new file, before the umask; usually 0666
+  bool wait_for_disk = true;                 ///< even if nothing is replaced
 };
 
-/// Puts a whole new file in its place, or leaves what was there as it was. It is written beside, under the
-/// sibling's name, checked, and renamed. Where the folder allows no sibling or the old file can't be
-/// replaced, as when something is mounted on it, that is written over. Then a failure leaves a part of the
-/// new one, and the sibling if there is one: the error says where.
+/// Creates or replaces a file as a whole, or changes nothing. Writes the content to the sibling, a temporary
+/// file in the same folder, checks it and renames it. If the folder allows no new files, or if the old file
+/// can't be replaced because it is a mount point, the old file is overwritten in place. If that fails, it has
+/// only a part of the new content, and the error says where the complete sibling is, if there is one.
 ///
-/// A file that turned up at `path` while there was none is never replaced. Cancelling removes the sibling;
-/// only a lost connection leaves it behind. Returns the checksum of what the file holds now.
+/// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling; only a lost
+/// connection leaves it behind. Returns the checksum of the file's new content.
 Task<Result<crypto::Digest, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
                                                 std::shared_ptr<Progress> progress);
 
-/// The permissions with which the copy of a file or folder is created: those of its source, extended so that
-/// the owner can always use it. Empty where the source tells none.
+/// Returns the permissions for the copy of a file or folder: those of its source, extended so that the owner
+/// can always use it. Empty if those of the source are unknown.
 std::optional<uint32_t> permissions_for_copy(const Attributes& source);
 
-/// A hidden name beside a path that nobody else has.
+/// Returns a unique hidden path in the same folder, for a temporary file.
 std::string sibling_of(std::string_view path);
-bool is_sibling(std::string_view name);  ///< whether a file may be a part of one that was never finished
+bool is_sibling(std::string_view name);  ///< whether this is the name of such a temporary file
 
 }  // namespace vostel::sessions

@@ -7,15 +7,15 @@ namespace {
 
 constexpr uint64_t MiB = 1024 * 1024;
 constexpr uint64_t longest_piece = 128 * 1024;
-constexpr uint64_t worth_reading = 16 * MiB;  // each part begins with a wait for its first bytes
+constexpr uint64_t worth_reading = 16 * MiB;  // each part costs a round trip before its first bytes arrive
 
 }  // namespace
 
 struct ReadBack::State {
   State(const rt::Executor& strand, wire::sftp::FileWriter file) : file(std::move(file)), changed(strand) {}
   wire::sftp::FileWriter file;
-  uint64_t answered = 0;  ///< up to here the host has it all
-  bool is_whole = false;  ///< nothing follows after that
+  uint64_t answered = 0;  ///< the host has written the file up to here
+  bool is_whole = false;  ///< `answered` is the end of the file
   bool abandoned = false, over = false;
   std::optional<crypto::Digest> found;
   rt::Signal changed;

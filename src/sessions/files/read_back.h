@@ -7,18 +7,18 @@
 
 namespace vostel::sessions {
 
-/// The checksum of an upload for a host that can't compute it: what has arrived is read back while the rest
-/// is still on its way, so that both directions of the line are in use. Used on one strand.
+/// The checksum of an upload to a host that can't compute it. Reads back the first parts while the rest is
+/// still being sent, so that both directions of the connection are in use. Used on one strand.
 class ReadBack {
  public:
-  /// `file` was opened with Write::create.
+  /// `file` must have been opened with Write::create.
   ReadBack(const rt::Executor& strand, wire::sftp::FileWriter file);
   ~ReadBack();
 
-  /// Says how many bytes of it have been sent.
+  /// Call this with the number of bytes sent so far.
   void grown(uint64_t size);
 
-  /// The checksum of what is there, once every write has been answered; nothing when it can't be read.
+  /// Returns the checksum once every write has been confirmed, or nothing if the file can't be read.
   Task<std::optional<crypto::Digest>> finish(Progress& progress);
 
  private:

@@ -9,12 +9,12 @@ namespace {
 using wire::sftp::Failure;
 using wire::sftp::Status;
 
-// Below this, reading a file back is done before a program on the host has started.
+// The size from which a program on the host is worth starting: smaller files are read back sooner.
 constexpr uint64_t worth_a_program = 2 * 1024 * 1024;
-// From here on it saves time to read a file back while it is still written.
+// The size from which it saves time to read a file back while it is still being written.
 constexpr uint64_t worth_reading_early = 32 * 1024 * 1024;
 
-// What is left on a full disk may be less than the piece that didn't fit.
+// With less free space than this, a disk counts as full: the failed write may have been larger than the rest.
 constexpr uint64_t nearly_nothing = 256 * 1024;
 
 FileFailure::Kind kind_of(const Failure& failure) {
@@ -29,7 +29,7 @@ FileFailure::Kind kind_of(const Failure& failure) {
   return Kind::other;
 }
 
-/// What the SFTP client gives, in the words of all files.
+/// Turns an SFTP error into a FileFailure.
 template <class T>
 FileResult<T> told(std::expected<T, Failure> result) {
   return with_error(std::move(result),
@@ -49,9 +49,9 @@ class RemoteSource final : public Source {
 
 class RemoteSink final : public Sink {
  public:
-  /// Tells about the disk that the file is on.
+  /// Returns the free space of the file's disk.
   using Disk = std::function<Task<std::expected<wire::sftp::FileSystem, Failure>>()>;
-  /// `reopen` gives the file as it is on the host.
+  /// Opens the file on the host for reading.
   using Reopen =
       std::function<Task<std::expected<wire::sftp::FileReader, Failure>>(const wire::sftp::FileWriter&)>;
 
@@ -77,7 +77,7 @@ class RemoteSink final : public Sink {
 
   Task<FileResult<bool>> holds(crypto::Digest sha256, Progress& progress) override {
     CO_TRY(co_await with_reason(co_await file_.settle()));
-    // A host's shell may see other files than its SFTP server does. Only agreement proves something.
+    // The host's shell may see other files than its SFTP server. So a different checksum proves nothing.
     if (checksum_) {
       progress.is_silent = true;
       auto found = co_await checksum_->finish();
@@ -96,7 +96,8 @@ class RemoteSink final : public Sink {
   }
 
  private:
-  /// SFTP has no word for a full disk, so that servers only say "Failure".
+  /// SFTP has no status for a full disk, and servers only report "Failure". Asks for the free space to find
+  /// out.
   Task<FileResult<void>> with_reason(std::expected<void, Failure> result) {
     if (result || !result.error().is(Status::failure)) co_return told(std::move(result));
     auto disk = co_await disk_();

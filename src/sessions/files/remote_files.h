@@ -9,7 +9,7 @@ namespace vostel::sessions {
 /// A host's files.
 class RemoteFiles final : public Files {
  public:
-  /// `shell` is where the host can be asked for checksums. Without one, files are read back to check them.
+  /// `shell` runs programs for checksums on the host. If it's null, files are read back to check them.
   explicit RemoteFiles(std::shared_ptr<wire::sftp::Client> client,
                        std::shared_ptr<wire::ssh::Connection> shell = nullptr)
       : client_(std::move(client)),
@@ -26,7 +26,7 @@ class RemoteFiles final : public Files {
   Task<FileResult<void>> remove(std::string path) override;
   void discard(const std::string& path) override { client_->discard(path); }
   Task<FileResult<void>> rename(std::string from, std::string to) override;
-  /// Not every server can.
+  /// Not supported by every server.
   Task<FileResult<void>> replace(std::string from, std::string to) override;
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override;
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,

@@ -14,7 +14,7 @@ constexpr Log log{"vostel_lib::sftp::commands"};
 
 // Sessions
 
-/// What was under way when the line to a host was lost goes on in a new session there.
+/// Continues the transfers and open copies of lost sessions on the same host in a new session.
 void take_over_lost(const FileSessions& files, TransferQueue& transfers, WatchedCopies& copies,
                     const std::string& session) {
   for (auto& lost : files.lost_like(session)) {
@@ -120,7 +120,7 @@ Task<Result<void>> sftp_write_file(const FileSessions& sessions, std::string ses
                      [=](auto files) { return write_text_file(files, path.bytes, content); });
 }
 
-// Programs of this computer
+// Programs on this computer
 
 Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, WatchedCopies& copies,
                                                 std::string sessionId, PagePath remotePath,

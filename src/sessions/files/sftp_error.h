@@ -4,15 +4,15 @@
 
 namespace vostel::sessions {
 
-/// What the commands on files tell: a kind, which stands in front, and the message. That may hold names as
-/// they are, and becomes text for pages only as an Error.
+/// An error of a file command: its kind, which begins the text, and a message. The message may have file
+/// names as raw bytes; converting it to Error makes them text for pages.
 struct SftpError {
   enum class Kind { io, ssh, invalid_input, not_found, internal };
   Kind kind;
   std::string message;
   ErrorKind told = ErrorKind::other;
 
-  std::string text() const;  ///< as "Invalid input: Delete requires a remote path."
+  std::string text() const;  ///< for example "Invalid input: Delete requires a remote path."
   operator Error() const;
 
   SftpError(Kind kind, std::string message, ErrorKind told = ErrorKind::other)

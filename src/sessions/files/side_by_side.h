@@ -6,16 +6,16 @@
 
 namespace vostel::sessions {
 
-/// Ends when all have ended. They run on this task's executor, and a cancellation reaches them all.
+/// Runs all tasks on this task's executor and waits for them. Cancelling it cancels them all.
 Task<> all_of(std::vector<Task<>> tasks);
-/// Makes a task that gives something one of these.
+/// Runs a task and stores its result in `place`.
 template <class T>
 Task<> into(T& place, Task<T> task) {
   place = co_await std::move(task);
 }
 
-/// Does `work` for each item, several at once and begun in their order, so that a distant host is asked many
-/// things in the time of one. After a failure nothing more is begun, and the first one comes back.
+/// Runs `work` for each item, several at once and started in order, so that many requests to a host take the
+/// time of one. Starts nothing more after a failure, and returns the first one.
 template <class Items, class Work>
 Task<SftpResult<void>> side_by_side(Items& items, size_t most_at_once, Work work) {
   auto next = std::begin(items);

@@ -12,10 +12,10 @@ namespace {
 constexpr Log log{"vostel_lib::sftp::manager"};
 
 constexpr size_t piece_size = 64 * 1024;
-constexpr size_t binary_window = 8 * 1024;  // a zero among the first bytes tells that a file is no text
+constexpr size_t binary_window = 8 * 1024;  // a file with a zero among its first bytes counts as binary
 constexpr size_t longest_text = 5 * 1024 * 1024;
 
-/// A text as if it were a file.
+/// Reads from a string.
 class TextSource final : public Source {
  public:
   explicit TextSource(const std::string& text) : rest_(as_bytes(text)) {}
@@ -46,7 +46,7 @@ SftpError describe(PutError error) {
   return {SftpError::Kind::io, std::move(text)};
 }
 
-/// What a save finds at its path: the path behind a link, and the file there if there is one.
+/// The file that a save replaces: its path with links resolved, and its attributes if it exists.
 struct OldFile {
   std::string path;
   std::optional<Attributes> attributes;
@@ -61,7 +61,7 @@ Task<SftpResult<OldFile>> find_old_file(Files& files, std::string path) {
   if (found && found->permissions && !found->is_regular())
     co_return invalid_input(std::string(not_a_file) + ": " + path);
   if (found) co_return OldFile{path, *found};
-  // Whoever can't see the old file doesn't know who may read the new one.
+  // Without the old file's attributes, the right permissions for the new one are unknown.
   if (found.error().kind != FileFailure::Kind::absent) co_return std::unexpected(SftpError(found.error()));
   co_return OldFile{path, {}};
 }

@@ -15,9 +15,9 @@ using Step = PutError::Step;
 
 constexpr uint64_t largest_piece = 128 * 1024;
 constexpr int most_numbers = 10'000;
-constexpr int most_surprises = 256;  // so many small files may be on their way to one name
+constexpr int most_surprises = 256;  // as many small files can be in transfer to one name
 
-/// A file that fails at its end when it has been cut off since: what was read of it never belonged together.
+/// A file whose reading fails at the end if it was truncated meanwhile, as it then has parts of two versions.
 class WholeSource final : public Source {
  public:
   WholeSource(std::unique_ptr<Source> source, std::shared_ptr<Files> files, std::string path, uint64_t size)
@@ -50,12 +50,12 @@ ConflictFileInfo info(const std::string& path, const Attributes& attributes) {
   return {{std::string(name_of(path))}, {path}, attributes.size.value_or(0), modified(attributes)};
 }
 
-/// Where the copy goes, and the file there that it takes the place of.
+/// The path of the copy, and the file there that it replaces.
 struct Target {
   std::string path;
   std::optional<Attributes> replaces = {};
 };
-/// Or why nothing is copied.
+/// The target, or the outcome if there is nothing to copy.
 using Decision = std::expected<Target, TransferOutcome>;
 
 std::unexpected<TransferOutcome> instead(TransferOutcome outcome) {
@@ -76,7 +76,7 @@ Decision replace(const Transfer& transfer, const Attributes& old) {
   return Target{transfer.target, old};
 }
 
-/// The checksum of all that is at the target, if the source begins with that.
+/// Returns the checksum of the target's content if the source begins with the same bytes.
 Task<std::optional<crypto::Digest>> find_beginning(const Transfer& transfer, uint64_t size,
                                                    Progress& progress) {
   auto copy = co_await transfer.to->read(transfer.target, size);
@@ -99,8 +99,8 @@ Task<std::optional<crypto::Digest>> find_beginning(const Transfer& transfer, uin
   }
 }
 
-/// What to do with the file at the target when a run before this one may have put it there; nothing when it's
-/// somebody else's.
+/// Decides about an existing target that an earlier run of this transfer may have written. Returns nothing if
+/// it is another file.
 Task<std::optional<Decision>> take_up(const Transfer& transfer, const Attributes& source,
                                       const Attributes& old, Progress& progress) {
   if (!progress.may_be_there || !old.is_regular()) co_return std::nullopt;
@@ -111,7 +111,7 @@ Task<std::optional<Decision>> take_up(const Transfer& transfer, const Attributes
   co_return replace(transfer, old);
 }
 
-/// Finds a name beside the target that is free, or that a run before this one has taken.
+/// Finds a numbered name for the target that is free, or that an earlier run of this transfer has taken.
 Task<Decision> under_another_name(Transfer transfer, const Attributes& source, Progress& progress) {
   auto folder = transfer.target.substr(0, name_begins(transfer.target));
   std::string name(name_of(transfer.target));
@@ -135,7 +135,8 @@ Task<Decision> decide(Transfer transfer, Progress& progress) {
   else if (auto found = co_await transfer.from->stat(transfer.source))
     source = *found;
   if (auto decision = co_await take_up(transfer, source, *old, progress)) co_return std::move(*decision);
-  // The line may have been lost before it could tell whose file that is. Then the copy fails with it.
+  // take_up() may have failed because the connection was lost. Then copying fails too, and no conflict is
+  // reported.
   if (progress.may_be_there && !co_await transfer.to->lstat(transfer.target))
     co_return Target{transfer.target};
   switch (transfer.policy.value_or(ConflictPolicy::ask)) {
@@ -155,7 +156,7 @@ Task<Decision> decide(Transfer transfer, Progress& progress) {
   std::unreachable();
 }
 
-/// The words for a copy that failed. Without some, the reason stands alone.
+/// Describes a failed copy. Steps without a text of their own only have the reason.
 SftpError describe(TransferDirection direction, PutError error) {
   struct Words {
     std::optional<TransferDirection> direction;
@@ -175,7 +176,7 @@ SftpError describe(TransferDirection direction, PutError error) {
   return {SftpError::Kind::io, std::move(reason)};
 }
 
-/// What can't be copied as one file.
+/// Returns an error for everything but regular files.
 std::optional<SftpError> unsuitable(const Attributes& source) {
   if (source.is_directory())
     return SftpError(SftpError::Kind::invalid_input, "Directory transfer not supported yet.");
@@ -189,7 +190,7 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress) {
   for (auto& leftover : transfer.leftovers) transfer.to->discard(leftover);
   if (!transfer.source_attributes) {
-    // When it can't be looked at, opening it tells why.
+    // If this fails, opening the file will fail with the reason.
     if (auto found = co_await transfer.from->stat(transfer.source)) transfer.source_attributes = *found;
   }
   if (transfer.source_attributes)
@@ -227,7 +228,7 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
     if (done) co_return Copied{target->path, *done};
     if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
 
-    // Whoever was quicker is asked about like anybody who was there before.
+    // If another program has created the target meanwhile, decide again: it is a conflict like any other.
     bool somebody_was_quicker = !target->replaces && done.error().step == Step::place &&
                                 (co_await transfer.to->lstat(target->path)).has_value();
     if (!somebody_was_quicker || surprises == most_surprises)

@@ -8,11 +8,11 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::commands"};
 
-/// What a job's source is, if that can be told now; a folder is refused.
+/// Returns the attributes of a job's source, or nothing if they can't be read. Fails for a folder.
 Task<SftpResult<std::optional<Attributes>>> look_at_source(std::shared_ptr<Files> files, std::string path,
                                                            std::string_view refusal) {
   auto found = co_await files->stat(std::move(path));
-  if (!found) co_return std::nullopt;  // the job will tell why
+  if (!found) co_return std::nullopt;  // the job will fail with the reason
   if (found->is_directory()) co_return invalid_input(std::string(refusal));
   co_return *found;
 }
@@ -52,7 +52,7 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
   co_return answer({"sftp_enqueue_download", "Failed to enqueue download: "}, sessionId, co_await enqueue());
 }
 
-/// Prepares a folder for the queue and hands it over.
+/// Prepares a folder and adds it to the queue.
 Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, TransferQueue& transfers,
                                                FolderToCopy wish) {
   auto session_id = wish.session_id;
@@ -64,7 +64,7 @@ Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, Tra
   co_return batch;
 }
 
-/// With `partsMayFail` a folder in it that can't be read doesn't stop the rest.
+/// With `partsMayFail`, a subfolder that can't be read doesn't stop the rest.
 Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::MandatoryGate& updates,
                                                           const FileSessions& sessions,
                                                           TransferQueue& transfers, std::string sessionId,
@@ -102,7 +102,7 @@ void sftp_clear_finished_jobs(TransferQueue& transfers, std::string sessionId) {
 
 // One job
 
-/// Has the queue take a step with a job.
+/// Logs a step taken with a job and answers with its result.
 Result<void> with_job(Words words, const std::string& job_id, SftpResult<void> done) {
   log.info("[SFTP] Command: {} for {}", words.command, job_id);
   return answer(words, job_id, std::move(done));
@@ -125,7 +125,7 @@ record::Nullable<TransferConflict> sftp_get_job_conflict(const TransferQueue& tr
   return transfers.conflict(jobId);
 }
 
-/// With `wholeBatch` the answer holds for the rest of the job's folder too.
+/// With `wholeBatch`, the policy also applies to the rest of the job's folder.
 Result<void> sftp_resolve_conflict(TransferQueue& transfers, std::string jobId, ConflictPolicy policy,
                                    std::optional<bool> wholeBatch) {
   return with_job(

@@ -9,11 +9,12 @@ namespace {
 
 constexpr Log log{"vostel_lib::sftp::manager"};
 
-// Another vostel of the same user may be writing there. No file that it still works on has rested for so
-// long.
+// The age in seconds from which a temporary file is deleted. Newer ones may belong to another running vostel
+// of the same user.
 constexpr uint32_t long_ago = 24 * 60 * 60;
 
-/// The file that has arrived tells who we are there, and what time it is.
+/// Whether this is an old temporary file of the same user. `arrived`, a file that was just transferred, shows
+/// the user's id and the time on that side.
 bool is_leftover(const Entry& entry, const Attributes& arrived) {
   auto& [size, owner, permissions, times] = entry.attributes;
   return is_sibling(entry.name) && entry.attributes.is_regular() && owner == arrived.owner && times &&

@@ -7,15 +7,15 @@
 
 namespace vostel::sessions {
 
-/// Clears away what a program that was killed has left of its transfers: half a file under a hidden name,
-/// beside where it should have gone. Used on the back end's thread.
+/// Deletes the temporary files that transfers leave in their target folders when vostel is killed. Used on
+/// the back end's thread.
 class Leftovers {
  public:
-  using Spawn = std::function<void(Task<>)>;  ///< starts a task that keeps this alive
+  using Spawn = std::function<void(Task<>)>;  ///< starts a task and keeps this alive until it has ended
   explicit Leftovers(Spawn spawn) : spawn_(std::move(spawn)) {}
 
-  /// Looks through the folder of a file that has just arrived, in the background and only once. `side` tells
-  /// whose folders these are.
+  /// Cleans the folder of a file that was just transferred, in the background and only once per folder.
+  /// `side` tells the folders of this computer and of different hosts apart.
   void look_beside(const std::string& arrived, const std::string& side, const std::shared_ptr<Files>& files);
 
  private:
@@ -26,7 +26,7 @@ class Leftovers {
   Task<> look();
 
   Spawn spawn_;
-  std::set<std::pair<std::string, std::string>> known_;  ///< sides and folders
+  std::set<std::pair<std::string, std::string>> known_;  ///< the cleaned folders, with their sides
   std::deque<Place> next_;
   bool looking_ = false;
 };

@@ -16,7 +16,7 @@ constexpr size_t most_small_files = 256;
 constexpr size_t most_added_at_once = 1000;
 constexpr std::chrono::milliseconds between_looks{100};
 constexpr std::chrono::seconds last_moment{1};
-// A disk may take long to write what memory has taken in at once, and a host to list a folder.
+// How many times longer a silent operation may take, such as flushing a disk's cache or listing a folder.
 constexpr int patience_with_silence = 10;
 
 constexpr const char* session_gone = "SFTP session no longer exists";
@@ -41,7 +41,7 @@ TransferQueue::TransferQueue(Surroundings surroundings)
       leftovers_(surroundings_.spawn),
       run_ended_(surroundings_.back_end) {}
 
-// What comes in
+// Adding jobs
 
 std::string TransferQueue::add(std::string session_id, TransferDirection direction, QueuedFile file,
                                std::optional<ConflictPolicy> policy, std::optional<std::string> batch_id) {
@@ -96,7 +96,7 @@ void TransferQueue::enqueue(const SharedJob& job) {
     session.queued.emplace(job->place, job);
 }
 
-// What users ask for
+// The user's actions
 
 SftpResult<TransferQueue::SharedJob> TransferQueue::find(const std::string& job_id) const {
   auto found = jobs_.find(job_id);
@@ -117,7 +117,7 @@ void TransferQueue::set_status(const SharedJob& job, JobStatus status, std::opti
   events_.status(job->record);
 }
 
-/// All jobs of a folder; none when there is no such folder.
+/// Returns all jobs of a batch; empty if there is no such batch.
 std::vector<TransferQueue::SharedJob> TransferQueue::jobs_of_batch(const std::string& batch_id) const {
   std::vector<SharedJob> found;
   auto batch = std::ranges::find(batches_, batch_id, &TransferBatch::batchId);
@@ -129,7 +129,7 @@ std::vector<TransferQueue::SharedJob> TransferQueue::jobs_of_batch(const std::st
   return found;
 }
 
-/// Does something with a job, or with all of a folder, where the status allows it.
+/// Calls `act` for a job, or for all jobs of a batch, if `allows` accepts their status.
 SftpResult<void> TransferQueue::take_step(const std::string& id, std::string_view name,
                                           bool (*allows)(JobStatus),
                                           const std::function<void(const SharedJob&)>& act) {
@@ -171,7 +171,7 @@ SftpResult<void> TransferQueue::cancel(const std::string& id) {
   return take_step(id, "cancel", allows, [&](auto& job) {
     if (job->run) job->run->cancel.cancel();
     if (job->record->status != JobStatus::running)
-      set_status(job, JobStatus::cancelled);  // a running one tells when it ends
+      set_status(job, JobStatus::cancelled);  // a running one reports it when it ends
   });
 }
 
@@ -309,7 +309,7 @@ void TransferQueue::take_over(const std::string& lost_session, const std::string
   start_jobs();
 }
 
-/// What the loss of a line has ended begins anew as soon as there is another one.
+/// Restarts a job that failed because the connection was lost, if there is a new connection.
 void TransferQueue::go_on_if_cut_off(const SharedJob& job) {
   if (job->cut_off && surroundings_.is_connected(job->record->sessionId)) begin_anew(job);
 }
@@ -322,27 +322,28 @@ void TransferQueue::close() {
   batches_.clear();
 }
 
-// Who is next
+// Choosing the next job
 
 void TransferQueue::start_jobs() {
   for (Slot& slot : slots_)
     while (auto job = next_for(slot)) start(job, slot);
 }
 
-/// The next job that a slot may start now, or null.
+/// Returns the next job that a slot may start now, or null.
 TransferQueue::SharedJob TransferQueue::next_for(const Slot& slot) {
   std::string session_id = slot.files == 0 ? next_session() : slot.session_id;
   auto session = sessions_.find(session_id);
   if (session == sessions_.end() || session->second.queued.empty()) return nullptr;
   auto& job = session->second.queued.begin()->second;
-  if (job->run) return nullptr;  // it was paused and resumed, and its last run hasn't ended yet
+  if (job->run) return nullptr;  // it was paused and resumed, but its last run hasn't ended yet
   if (slot.files == 0) return job;
   auto size = job->record->totalBytes;
   bool fits = size && slot.files < most_small_files && slot.bytes + *size <= small_file;
   return fits && !others_wait(session_id) ? job : nullptr;
 }
 
-/// Whose job a free slot takes: that of who has the fewest slots, and among these of who came first.
+/// Returns the session whose job a free slot takes: the one with the fewest slots, and among those the one
+/// whose job was added first.
 std::string TransferQueue::next_session() const {
   std::optional<std::pair<size_t, uint64_t>> best;
   std::string next;
@@ -358,7 +359,7 @@ std::string TransferQueue::next_session() const {
   return next;
 }
 
-/// Whether another session has work and no slot.
+/// Whether another session has queued jobs but no slot.
 bool TransferQueue::others_wait(const std::string& session_id) const {
   return std::ranges::any_of(sessions_, [&](auto& entry) {
     auto& [id, session] = entry;
@@ -383,9 +384,9 @@ void TransferQueue::start(const SharedJob& job, Slot& slot) {
 }
 
 Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
-  // Whoever starts jobs must not meet the end of one before he is through with it.
+  // Lets the caller finish first: a job must not end while start() is still at work.
   co_await rt::asio::post(surroundings_.back_end, rt::asio::use_awaitable);
-  // What ended well counts, even when it was cancelled in its last moment.
+  // Kept outside the task, so that a job that completes just as it is cancelled counts as completed.
   auto outcome = std::make_shared<std::optional<TransferOutcome>>();
   auto keep = [](Transfer transfer, auto progress, auto outcome) -> Task<bool> {
     outcome->emplace(co_await run_transfer(std::move(transfer), progress));
@@ -399,7 +400,8 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
     co_await run->cancel.run(rt::on(strand, keep(next_run(*job, remote), run->progress, outcome)));
   else
     outcome->emplace(SftpError(SftpError::Kind::not_found, session_gone));
-  // A host answers in turn: after this it has also cleared away what an upload had begun.
+  // A host answers requests in order: after this one, it has also removed the temporary file of a cancelled
+  // upload.
   if (!*outcome && job->record->direction == TransferDirection::upload)
     co_await rt::within(last_moment, rt::on(strand, remote->lstat("/")));
   remote.reset();
@@ -409,7 +411,7 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   start_jobs();
 }
 
-/// Has the files of a folder copied that couldn't be read before.
+/// Retries a folder that couldn't be read: queues its files as a batch of their own.
 Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, std::shared_ptr<Run> run,
                                                                 std::shared_ptr<Files> remote) {
   auto& record = *job->record;
@@ -449,7 +451,7 @@ Transfer TransferQueue::next_run(Job& job, const std::shared_ptr<Files>& remote)
           .sibling = job.siblings.back()};
 }
 
-/// A program that was killed may have left something beside what has just arrived.
+/// Looks for temporary files of a killed program beside a file that was just transferred.
 void TransferQueue::tidy_beside(const Job& job) {
   if (job.folder_was_made) return;
   auto& record = *job.record;
@@ -506,7 +508,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   }
 }
 
-// How far they are
+// Progress
 
 Task<> TransferQueue::watch() {
   while (!running_.empty()) {
@@ -533,7 +535,7 @@ void TransferQueue::look_at(const SharedJob& job) {
   if (now - run.last_sign < limit) return;
 
   run.cancel.cancel();
-  run.slot->strand = file_strand();  // a call to a dead disk may hold the old one for ever
+  run.slot->strand = file_strand();  // the old one may be blocked forever by a disk that doesn't respond
   leave_slot(run);
   ended(job, stalled(job->record->jobId, limit));
   start_jobs();

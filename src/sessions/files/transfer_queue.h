@@ -13,58 +13,59 @@
 
 namespace vostel::sessions {
 
-/// A file to copy, with what is already known of both sides.
+/// A file to copy, with what is already known about both sides.
 struct QueuedFile {
   std::string local_path, remote_path;
-  std::optional<Attributes> source = {};       ///< what a listing told of the file; saves a question
-  bool target_is_new = false;                  ///< the folder that it goes to was just made
-  std::shared_ptr<Files> local = {};           ///< this computer's files, if not all may be used
-  std::optional<std::string> unsuitable = {};  ///< why it can't be copied: the job shows that, and has failed
-  bool is_folder = false;  ///< that couldn't be read; tried again, it becomes a transfer of its own
+  std::optional<Attributes> source = {};       ///< from a listing, to save a request
+  bool target_is_new = false;                  ///< the target folder was just created
+  std::shared_ptr<Files> local = {};           ///< how to access this computer's files; null for the default
+  std::optional<std::string> unsuitable = {};  ///< why it can't be copied; the job fails with this error
+  bool is_folder = false;  ///< a folder that couldn't be read; a retry transfers it as a batch
 };
 
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
 /// folder is a batch of them. Nothing of it is stored. Used on the back end's thread.
 ///
-/// Jobs of one session start in the order in which they came. Two slots carry them; a session has both only
-/// while no other one waits. One large file fills a slot, or up to 256 small ones at once, 2 MiB together.
+/// The jobs of a session start in the order in which they were added. There are two slots; a session gets
+/// both only while no other session waits. A slot transfers one large file, or up to 256 small ones at once
+/// with 2 MiB in total.
 ///
-/// Pages hear of each job by "sftp-job-status-ID", "sftp-job-progress-ID" and "sftp-job-conflict-ID", and of
-/// all that changed within a frame by one "sftp-jobs-changed".
+/// Events: "sftp-job-status-ID", "sftp-job-progress-ID" and "sftp-job-conflict-ID" for each job, and one
+/// "sftp-jobs-changed" per frame for all jobs that changed.
 class TransferQueue {
  public:
   struct Surroundings {
     rt::Executor back_end;
     const desk::Events& events;
-    /// Starts a task that keeps the queue alive.
+    /// Starts a task and keeps the queue alive until it has ended.
     std::function<void(Task<>)> spawn;
-    /// The files of a session as they are to be used now; null when there is no such session.
+    /// Returns a session's files in their current view, or null if there is no such session.
     FilesOf files_of;
-    /// Whether a session's line to its host still stands.
+    /// Whether a session is still connected to its host.
     std::function<bool(const std::string& session_id)> is_connected;
     std::chrono::steady_clock::duration longest_standstill = std::chrono::seconds(60);
   };
   explicit TransferQueue(Surroundings surroundings);
 
-  /// Called when a file has arrived on its host, with the checksum of what that has now. For one that lives
-  /// as long as the queue.
+  /// Called when an upload has completed, with the checksum of the host's file. What it uses must outlive the
+  /// queue.
   using Uploaded = std::function<void(const TransferJob&, const crypto::Digest& content)>;
   void watch_uploads(Uploaded uploaded) { uploaded_ = std::move(uploaded); }
 
-  /// Queues one file and gives the job's id.
+  /// Queues one file and returns the job's id.
   std::string add(std::string session_id, TransferDirection direction, QueuedFile file,
                   std::optional<ConflictPolicy> policy = {}, std::optional<std::string> batch_id = {});
-  /// Queues the files of a folder, with pauses for others when they are many.
+  /// Queues the files of a folder. With many files, lets other tasks run in between.
   Task<> add(TransferBatch batch, std::vector<QueuedFile> files);
 
-  // A job that can't take the step stays as it is, which is no error. An unknown one is. With the id of a
-  // batch these do the same for all of its jobs that can take the step.
+  // These change nothing, and don't fail, if the job's status doesn't allow the step. An unknown id is an
+  // error. With the id of a batch, they act on all of its jobs that allow the step.
   SftpResult<void> pause(const std::string& id);
-  SftpResult<void> resume(const std::string& id);  ///< one job from a conflict: overwrites
+  SftpResult<void> resume(const std::string& id);  ///< after a conflict: overwrites the target
   SftpResult<void> cancel(const std::string& id);
-  SftpResult<void> retry(const std::string& id);  ///< fails while a job's last run still goes on
+  SftpResult<void> retry(const std::string& id);  ///< fails while the job's last run hasn't ended
   SftpResult<void> resolve(const std::string& job_id, ConflictPolicy policy);
-  /// The same for a job and all of its batch that wait for an answer or may need one yet.
+  /// Applies the policy to a job's conflict, and to all others that its batch has or may still meet.
   SftpResult<void> resolve_batch(const std::string& job_id, ConflictPolicy policy);
 
   std::optional<TransferConflict> conflict(const std::string& job_id) const;
@@ -75,15 +76,15 @@ class TransferQueue {
   bool is_busy(const std::string& session_id) const;
   void clear_finished(const std::string& session_id);
 
-  /// For a session that ends: all of its jobs end with it. Gives those that run a moment in which they can
-  /// still use its files, to clear away what they have begun.
+  /// Ends all jobs of a session that is being closed. Waits briefly, so that running ones can still use its
+  /// files to remove their temporary ones.
   Task<> end_session(std::string session_id);
 
-  /// For a session that takes the place of a lost one: all jobs go over to it, and those that failed with the
-  /// line begin anew.
+  /// Moves all jobs of a lost session to the one that replaces it, and restarts those that failed because the
+  /// connection was lost.
   void take_over(const std::string& lost_session, const std::string& session_id);
 
-  /// Forgets everything and ends what runs, which still clears up on its hosts.
+  /// Cancels and forgets all jobs. Running ones still remove their temporary files on the hosts.
   void close();
 
  private:
@@ -93,27 +94,27 @@ class TransferQueue {
     size_t files = 0;
     uint64_t bytes = 0;
   };
-  /// One time that a job is carried out.
+  /// One attempt to carry out a job.
   struct Run {
     Run(const rt::Executor& back_end, Slot& slot, uint64_t bytes)
         : session_id(slot.session_id), cancel(back_end), slot(&slot), bytes(bytes) {}
-    std::string session_id;  ///< whose files it works with
+    std::string session_id;  ///< the session whose files it uses
     rt::Cancel cancel;
     std::shared_ptr<Progress> progress = std::make_shared<Progress>();
-    Slot* slot;      ///< null once it doesn't count there any more
-    uint64_t bytes;  ///< that it counts for
+    Slot* slot;      ///< null once it has left the slot
+    uint64_t bytes;  ///< its share of the slot
     uint64_t signs_of_life = 0;
     std::chrono::steady_clock::time_point last_sign = std::chrono::steady_clock::now();
   };
   struct Job {
     std::shared_ptr<TransferJob> record;
     QueuedFile file;
-    uint64_t place;  ///< in the order of all jobs
+    uint64_t place;  ///< its position among all jobs
     std::optional<TransferConflict> conflict;
-    std::vector<std::string> siblings;  ///< what its runs wrote to: a lost line may have left them behind
-    std::shared_ptr<Run> run;           ///< null while none is under way
-    bool cut_off = false;               ///< it failed because the line was lost
-    bool folder_was_made = false;       ///< for it: nobody can have left anything there
+    std::vector<std::string> siblings;  ///< temporary files of its runs; a lost connection may leave some
+    std::shared_ptr<Run> run;           ///< null unless it is running
+    bool cut_off = false;               ///< it failed because the connection was lost
+    bool folder_was_made = false;       ///< for this job, so it can't have old temporary files
     bool may_be_there = false;          ///< see Progress
   };
   using SharedJob = std::shared_ptr<Job>;

@@ -3,7 +3,7 @@
 #include "record/record.h"
 #include "sessions/files/page_path.h"
 
-// What pages see of the transfers.
+// The records of transfers for pages.
 namespace vostel::sessions {
 
 enum class JobStatus { queued, running, paused, completed, failed, cancelled, conflict };
@@ -16,10 +16,10 @@ inline bool is_finished(JobStatus status) {
 enum class TransferDirection { upload, download };
 BOOST_DESCRIBE_ENUM(TransferDirection, upload, download)
 
-/// What becomes of a file that is in the way.
+/// What to do if the target exists.
 enum class ConflictPolicy {
   overwrite,
-  overwriteIfNewer,  ///< only when the source was changed later
+  overwriteIfNewer,  ///< only if the source was modified later
   skip,
   rename,  ///< the new file gets another name
   ask,

@@ -14,7 +14,7 @@ using Clock = std::chrono::steady_clock;
 constexpr Log log{"vostel_lib::sftp::watcher"};
 
 constexpr auto quiet = 300ms;        // a program may save in several steps
-constexpr auto shortest_visit = 5s;  // one that ends sooner has handed the file to another
+constexpr auto shortest_visit = 5s;  // a program that ends sooner has passed the file to another one
 constexpr auto longest_look = 10s;
 
 struct WatchChange {
@@ -24,8 +24,8 @@ struct WatchChange {
 BOOST_DESCRIBE_STRUCT(WatchChange, (), (watchId, sessionId, localPath, remotePath))
 
 struct CopySaved : WatchChange {
-  PagePath realPath;  ///< the host's file; another than `remotePath` if that is a link
-  bool hostChanged;   ///< by somebody else, as far as we can tell
+  PagePath realPath;  ///< the host's file; differs from `remotePath` if that is a link
+  bool hostChanged;   ///< by another program or user, as far as is known
 };
 BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))
 
@@ -55,7 +55,7 @@ Task<std::optional<crypto::Digest>> content_on_host(Files& remote, std::string p
   }
 }
 
-/// Whether a host's file holds what a copy does.
+/// Whether a host's file has the same content as its local copy.
 Task<bool> is_on_host(std::shared_ptr<Files> remote, std::string remote_path, EditCopy copy,
                       crypto::Digest content) {
   std::error_code error;
@@ -64,7 +64,8 @@ Task<bool> is_on_host(std::shared_ptr<Files> remote, std::string remote_path, Ed
   co_return co_await content_on_host(*remote, remote_path, found->size) == content;
 }
 
-/// The host's file as it is now, if it is still what `last` says or holds one of these contents.
+/// Returns the attributes of the host's file if its size and time match `last`, or if it has one of these
+/// contents. Otherwise someone else has changed it.
 Task<std::optional<Attributes>> find_ours(std::shared_ptr<Files> remote, std::string path, Attributes last,
                                           std::set<crypto::Digest> contents) {
   auto found = co_await remote->stat(path);
@@ -113,7 +114,7 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
 Task<SftpResult<EditCopy>> WatchedCopies::fetch(std::shared_ptr<Files> remote, std::string session_id,
                                                 std::string remote_path) {
   if (session_id.empty() || session_id.find_first_of("\\/.") != session_id.npos)
-    co_return invalid_input("Invalid SFTP session id");  // it names a folder here
+    co_return invalid_input("Invalid SFTP session id");  // it is used as a folder name
   auto* user = scope_.user_id();
   auto file =
       CO_TRY(co_await rt::on(file_strand(), fetch_edit_copy(std::move(remote), std::move(remote_path),
@@ -131,7 +132,7 @@ WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
   return nullptr;
 }
 
-/// Brings a copy up to date that holds nothing of the user's.
+/// Fetches the host's file again, unless the copy has changes by the user.
 Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote) {
   auto content = co_await content_of(copy->file.path);
   if (content && *content != copy->file.content) co_return SftpResult<void>();
@@ -149,7 +150,7 @@ Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<F
   });
 }
 
-/// Starts a program on a copy, and watches that unless it's watched already: then under a new id.
+/// Opens a copy in a program. Starts watching the copy, under a new id, unless it is already being watched.
 SftpResult<WatchInfo> WatchedCopies::start_program(SharedCopy copy, const std::string& program) {
   if (copy->watched) {
     TRY(launch(copy, program));
@@ -175,7 +176,7 @@ SftpResult<void> WatchedCopies::launch(const SharedCopy& copy, const std::string
   auto started = Program::launch_external_program(program, copy->file.path);
   if (!started) return io_error(std::move(started.error().text));
   copy->programs += 1;
-  rt::spawn(scope_.back_end(), wait_for(*started, copy));  // may last longer than the account stays
+  rt::spawn(scope_.back_end(), wait_for(*started, copy));  // may outlast the account's scope
   return {};
 }
 
@@ -199,7 +200,7 @@ Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
   events_.emit(watching_ended(), copy->info.watchId);
 }
 
-/// Ends, with a last look, when the programs have ended.
+/// Reports saved changes until the programs have ended, and then checks once more.
 Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
   for (bool goes_on = true; goes_on;) {
     goes_on = (co_await copy->programs_ended.run(folder.changed())).has_value();
@@ -215,7 +216,7 @@ Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
   co_return true;
 }
 
-/// Whether the host's file is what we have fetched, or what a page has put there since.
+/// Whether the host's file is still the one that was fetched, or that a page has uploaded since.
 Task<bool> WatchedCopies::is_ours_on_host(SharedCopy copy) {
   auto remote = files_of_(copy->info.sessionId);
   if (!remote) co_return false;
@@ -261,7 +262,7 @@ Task<SftpResult<void>> WatchedCopies::write(std::string watch_id, std::string co
   co_return SftpResult<void>();
 }
 
-/// What has arrived on the host needn't stay here, also when the host can't be asked any more.
+/// Notes that the host has a copy's content: then the copy can be deleted, even without a connection.
 void WatchedCopies::note_upload(const TransferJob& job, const crypto::Digest& content) {
   for (auto& [id, copy] : copies_) {
     auto& file = copy->file;
@@ -314,7 +315,7 @@ Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
     co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
 }
 
-/// Clears up after former sessions: those of a program that was killed, and of accounts before this one.
+/// Cleans up the copies of earlier sessions: of other accounts, and of a run of vostel that was killed.
 Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::string user_id) {
   auto unsaved = co_await rt::run_blocking(
       [copy_folders = std::move(copy_folders)] { return clear_edit_copies(copy_folders); });
@@ -326,9 +327,8 @@ Task<> WatchedCopies::look_through(std::vector<fs::path> copy_folders, std::stri
 }
 
 void WatchedCopies::tell_of_unsaved(const WatchInfo& info) {
-  if (!scope_.is_open()) return;  // the vault's next unlock tells of it
-  unsaved_[info.watchId] = {info.localPath.bytes,
-                            events_.emit_standing(copy_kept(), change_of(info))};
+  if (!scope_.is_open()) return;  // reported when the vault is next unlocked
+  unsaved_[info.watchId] = {info.localPath.bytes, events_.emit_standing(copy_kept(), change_of(info))};
 }
 
 void WatchedCopies::take_over(const std::string& lost_session, const std::string& session_id) {

@@ -19,38 +19,38 @@ struct WatchInfo {
 };
 BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath, programPath))
 
-/// The copies of remote files that programs of this computer work on. Pages hear of each change of a copy by
-/// "sftp://file-watcher-changed" and upload it if they want to; nothing is uploaded from here. It also tells
-/// whether the host's file may have been changed by somebody else meanwhile. When the program has ended they
-/// hear "sftp://file-watcher-stopped".
+/// Local copies of remote files that are open in other programs. Each saved change is sent to pages as
+/// "sftp://file-watcher-changed", which also says whether someone else may have changed the host's file
+/// meanwhile. Uploading it is up to the page. Once the program has ended, "sftp://file-watcher-stopped"
+/// follows.
 ///
-/// A copy is deleted with its session, and when the vault is locked, unless its last change hasn't reached
-/// the host: then it stays, and "sftp://file-watcher-kept" says where, again after each unlock until a page
-/// stops that watch. Goes with the account.
+/// A copy is deleted when its session is closed or the vault is locked, unless it has changes that the host
+/// doesn't have. Then it stays, and "sftp://file-watcher-kept" says where, again after each unlock until a
+/// page stops that watch. Lives as long as the account is open.
 class WatchedCopies {
  public:
-  /// `folder` is for the copies alone.
+  /// `folder` must be used for nothing but the copies.
   WatchedCopies(account::Scope& scope, const desk::Events& events, TransferQueue& transfers, FilesOf files_of,
                 fs::path folder);
 
-  /// Fetches a remote file and starts a program on the copy. A file that is open already keeps its copy, with
-  /// the user's changes if there are any.
+  /// Fetches a remote file and opens the copy in a program. If the file is already open, its copy is used
+  /// again, with the user's changes.
   Task<SftpResult<WatchInfo>> open_with_external(std::shared_ptr<Files> remote, std::string session_id,
                                                  std::string remote_path, std::string program);
 
   std::vector<WatchInfo> of_session(const std::string& session_id) const;
-  std::string session_of(const std::string& watch_id) const;  ///< empty for an unknown one
+  std::string session_of(const std::string& watch_id) const;  ///< empty if unknown
   size_t count() const;
 
-  /// Gives a copy new content, which nobody is told of. An unknown id is fine.
+  /// Replaces the content of a copy without reporting a change. Ignores an unknown id.
   Task<SftpResult<void>> write(std::string watch_id, std::string content);
 
-  /// Ends one watch, or all of a session, and clears up. `remote` tells what has reached the host; null when
-  /// it can't be asked.
+  /// Ends one watch, or all of a session, and deletes the copies unless they have unsaved changes. `remote`
+  /// is used to compare them with the host's files; null if the host can't be reached.
   Task<> stop(std::string watch_id, std::shared_ptr<Files> remote);
   Task<> end_session(std::string session_id, std::shared_ptr<Files> remote);
 
-  /// For a session that takes the place of a lost one.
+  /// Moves the copies of a lost session to the one that replaces it.
   void take_over(const std::string& lost_session, const std::string& session_id);
 
   void close();
@@ -66,11 +66,11 @@ class WatchedCopies {
           programs_ended(back_end) {}
     WatchInfo info;
     EditCopy file;
-    crypto::Digest known;           ///< the content that pages know of
-    std::set<crypto::Digest> ours;  ///< all that pages have known of, and may have put on the host
+    crypto::Digest known;           ///< the last content that was reported to pages
+    std::set<crypto::Digest> ours;  ///< all contents that were reported, and that pages may have uploaded
     bool watched = false;
-    int programs = 0;          ///< that work on it
-    bool handed_over = false;  ///< a program gave it to another one, whose end nobody will know
+    int programs = 0;          ///< running programs that have it open
+    bool handed_over = false;  ///< a program passed it to another one, whose end can't be noticed
     rt::Cancel stop, programs_ended;
   };
   using SharedCopy = std::shared_ptr<Copy>;
@@ -94,12 +94,12 @@ class WatchedCopies {
   const desk::Events& events_;
   FilesOf files_of_;
   fs::path folder_;
-  std::map<std::string, SharedCopy> copies_;  ///< by their watches' ids; also those whose program has ended
+  std::map<std::string, SharedCopy> copies_;  ///< by watch id, including those whose program has ended
   struct Unsaved {
     fs::path path;
     desk::Events::Standing told;
   };
-  std::map<std::string, Unsaved> unsaved_;  ///< of ended sessions, by their watches' ids
+  std::map<std::string, Unsaved> unsaved_;  ///< of ended sessions, by watch id
 };
 
 }  // namespace vostel::sessions

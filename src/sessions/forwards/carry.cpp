@@ -14,10 +14,10 @@ using wire::ssh::Channel;
 
 constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
 
-// A quiet connection needs little memory. One that fills its buffer has more to bring.
+// Idle connections need little memory. The buffer doubles whenever it is filled.
 constexpr size_t first_buffer = 16 * 1024, largest_buffer = 256 * 1024;
 
-/// Ends only when something fails: the server may go on after the program has said its last.
+/// Returns only after a failure: the server may still send data when the program has finished.
 Task<> carry_out(tcp::socket& local, Channel& remote) {
   Bytes buffer(first_buffer);
   for (;;) {

@@ -16,7 +16,8 @@ using boost::system::error_code;
 constexpr Log log{"vostel_lib::ssh::tunnel::listen"};
 constexpr std::chrono::milliseconds probe_limit{500};
 
-/// Binding tells nothing of a program that listens on all addresses, or on the other family's.
+/// Whether a program already listens there. Binding alone doesn't notice one that listens on all addresses,
+/// or on the other address family.
 Task<bool> answers(tcp::endpoint endpoint) {
   tcp::socket socket(co_await asio::this_coro::executor);
   auto connected =
@@ -75,7 +76,8 @@ Task<std::expected<tcp::socket, error_code>> accept(tcp::acceptor& listener) {
 void Forward::stop() {
   error_code ignored;
   for (auto& listener : listeners) {
-    // Closing alone would leave the port taken while a program that is just being started has a copy.
+    // close() alone wouldn't free the port while a program that is just being started has a copy of the
+    // descriptor.
     ::shutdown(listener.native_handle(), SHUT_RDWR);
     listener.close(ignored);
   }

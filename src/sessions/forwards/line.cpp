@@ -13,7 +13,7 @@ using Kind = connect::ConnectError::Kind;
 
 constexpr Log log{"vostel_lib::ssh::tunnel"};
 
-/// Signing in may take a server this much longer than its first answer.
+/// How many times longer a server may take to sign in than to send its first response.
 constexpr int patience_with_sign_in = 5;
 
 }  // namespace
@@ -47,7 +47,7 @@ Task<std::shared_ptr<Connection>> Line::wanted() {
 }
 
 Task<> Line::replace_when_silent(std::shared_ptr<Connection> connection) {
-  // Most programs are served long before the server has to be asked.
+  // Probes the server only after half of the time. Most channels are open long before.
   auto half = pace_.silence_when_wanted / 2;
   do co_await rt::sleep_for(half);
   while (co_await connection->ssh().responds(half));
@@ -59,7 +59,7 @@ Task<> Line::replace_when_silent(std::shared_ptr<Connection> connection) {
 
 Task<bool> Line::keep_up() { co_return (co_await rt::unless(watch_network(), follow())).has_value(); }
 
-/// After a change, what there is may be dead, and what there isn't may be possible.
+/// After a change of the network, an open connection may be dead, and a new one may be possible.
 Task<> Line::watch_network() {
   platform::NetworkWatch network(states_.scope.back_end());
   for (;;) {
@@ -99,7 +99,7 @@ Task<> Line::connect_again() {
   auto wait = 0ms, patience = pace_.silence;
   bool broke_off = false;
   while (!connection_ && state_ == TunnelState::reconnecting) {
-    // A server that ends a sign-in without a word may have refused it, and count.
+    // Keeps the long wait after a server broke off a sign-in without an error: it may count failed attempts.
     if (waiting_ && !broke_off) wait = std::min(wait, pace_.first_wait);
     if (wait > 0ms) co_await rt::within(wait, hurried());
     if (std::exchange(network_changed_, false)) wait = 0ms;
@@ -135,7 +135,8 @@ Task<Line::Attempt> Line::connect(connect::ConnectInput input, connect::Unattend
       error.kind != Kind::connection});
 }
 
-/// Asking for a touch that nobody expects would only teach people to touch whenever it blinks.
+/// Returns an error if signing in needs a touch of a security key. Never asks for one unexpectedly: users
+/// would get used to touching the key whenever it blinks.
 std::optional<std::string> Line::needs_touch(const connect::ConnectInput& input) const {
   auto target = states_.hosts.find(input.hostEntryId);
   auto hops = connect::resolve_jump_chain(states_.hosts.all(), input.hostEntryId);
@@ -161,15 +162,16 @@ Task<bool> Line::next_news() {
   co_return true;
 }
 
-/// Waits for a reason to try at once.
+/// Waits until there is a reason to try again immediately.
 Task<bool> Line::hurried() {
   while (!wanted_ && !network_changed_ && state_ == TunnelState::reconnecting) co_await news_.wait();
   co_return true;
 }
 
-/// Ends when a new attempt is better than the one under way. That is so after a change of the network, and
-/// when a program comes while the server says nothing: it may be back, and hear of us only when we call
-/// again. One that answers gets more time. As each attempt gets more than the last, a slow sign-in ends, too.
+/// Returns when a new attempt has better chances than the current one: after a change of the network, or when
+/// a program is waiting and the server has been silent for `patience`. Such a server may be reachable again,
+/// but only for a new connection. A server that responds gets more time. The caller increases `patience` with
+/// each attempt, so that a slow sign-in succeeds eventually.
 Task<> Line::in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience) {
   auto begin = Clock::now();
   while (!network_changed_ && state_ == TunnelState::reconnecting) {

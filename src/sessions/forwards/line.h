@@ -9,18 +9,20 @@ namespace vostel::sessions {
 enum class TunnelState { connecting, open, reconnecting, lost };
 BOOST_DESCRIBE_ENUM(TunnelState, connecting, open, reconnecting, lost)
 
-/// A connection to a host that comes back by itself. Somebody else makes the first one, with the user at
-/// hand. When that breaks, this makes others without asking anybody: for as long as it takes, or until only
-/// the user could help; then it's lost.
+/// A connection to a host that is restored automatically. The caller opens the first one, which may ask the
+/// user. When it breaks, this class reconnects without questions until it succeeds, or until it would need
+/// the user: then the state is `lost`.
 class Line {
  public:
   struct Pace {
-    /// Between two attempts. While a program waits for a server that doesn't answer, it's always the first.
+    /// The pause between attempts, which grows from the first to the longest value. It stays at the first
+    /// while a program is waiting and the server doesn't respond.
     std::chrono::milliseconds first_wait{1'000}, longest_wait{60'000};
     /// How long the server may be silent after a change of the network before the connection counts as lost.
-    /// The same is the least that an attempt is given.
+    /// Also the minimum time for an attempt to connect.
     std::chrono::milliseconds silence{2'000};
-    /// How long it may be silent while a program waits for it, before that gets a new connection.
+    /// How long the server may be silent while a program waits for a channel, before a new connection is
+    /// opened.
     std::chrono::milliseconds silence_when_wanted{5'000};
   };
   struct States {
@@ -30,7 +32,7 @@ class Line {
     connect::KnownHostsStore& known_hosts;
     connect::Connections& connections;
   };
-  /// `changed` is called whenever state or error have.
+  /// `changed` is called whenever the state or the error has changed.
   Line(States states, Pace pace, std::function<void()> changed)
       : states_(std::move(states)),
         pace_(pace),
@@ -41,19 +43,19 @@ class Line {
   const std::optional<std::string>& error() const { return error_; }
   void set(TunnelState state, std::optional<std::string> error = {});
 
-  /// Says how to connect from the next time on.
+  /// Sets how to connect from the next attempt on.
   void connect_by(connect::ConnectInput input) { input_ = std::move(input); }
   void put(std::shared_ptr<connect::Connection> connection);
   bool is_connected() const { return connection_ != nullptr; }
   std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
 
-  /// Waits for a connection, and hurries its making. Null when only the user could make it.
+  /// Waits for a connection and speeds up the next attempt. Returns null if reconnecting would need the user.
   Task<std::shared_ptr<connect::Connection>> wanted();
-  /// Runs until the server has been silent for too long. Programs that come from then on get a new
-  /// connection; those that use this one keep it, as the server may only have stalled.
+  /// Runs until the server has been silent for too long. From then on, programs get a new connection. Those
+  /// that use this one keep it, as the server may only have stalled.
   Task<> replace_when_silent(std::shared_ptr<connect::Connection> connection);
 
-  /// Runs until it's cancelled.
+  /// Reconnects whenever necessary. Runs until it's cancelled.
   Task<bool> keep_up();
 
  private:
@@ -80,9 +82,9 @@ class Line {
   std::optional<std::string> error_;
   std::shared_ptr<connect::Connection> connection_;
   connect::ConnectInput input_;
-  rt::Signal news_;      ///< anything here has changed
-  int waiting_ = 0;      ///< programs that want the connection
-  bool wanted_ = false;  ///< by another one since the last attempt began
+  rt::Signal news_;      ///< notified of every change here
+  int waiting_ = 0;      ///< programs that wait for the connection
+  bool wanted_ = false;  ///< another program has started to wait since the last attempt began
   bool network_changed_ = false;
 };
 

@@ -13,7 +13,7 @@ using rt::asio::ip::tcp;
 
 constexpr Log log{"vostel_lib::ssh::tunnel"};
 
-/// How long a program's connection waits for one to the host, and then for the host to make its own.
+/// How long a program waits for a connection to the host, and then for the host to connect to the target.
 constexpr auto connection_limit = 15s, channel_limit = 30s;
 
 }  // namespace
@@ -72,11 +72,11 @@ Task<> Tunnel::serve(std::shared_ptr<Forward> forward, tcp::socket local) {
     co_return true;
   };
   co_await forward->stopped.run(serving(*this, *forward, std::move(local)));
-  // The line may have another by now.
+  // The line may have a newer connection by now, and this may be the old one's last user.
   if (connection) (void)co_await leave(std::move(connection));
 }
 
-/// Null when there is none to be had.
+/// Returns null if no channel can be opened.
 Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(
     Forward& forward, const tcp::socket& local, std::shared_ptr<connect::Connection>& connection) {
   auto& spec = forward.spec;
@@ -98,7 +98,7 @@ Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(
       note(forward, {});
       co_return std::move(**channel);
     }
-    // A connection that turns out to be dead is another's turn, as nothing has gone through yet.
+    // The connection was dead. No data has been sent yet, so another connection can be tried.
     if (!ssh.is_open() && Clock::now() < until) continue;
     auto target = vault::address_text(spec.targetHost, spec.targetPort);
     note(forward,

@@ -4,7 +4,7 @@
 
 namespace vostel::sessions {
 
-/// The commands on port forwards.
+/// Adds the commands for port forwards.
 void add_tunnel_commands(desk::Commands& commands);
 
 }  // namespace vostel::sessions

@@ -92,7 +92,7 @@ Result<Tunnels::Sorted> Tunnels::sort(const std::string& host_id,
   return sorted;
 }
 
-/// Has the forwards listen. Those whose port can't be had end among the failed ones.
+/// Opens the forwards' ports. Adds those that can't be opened to `sorted.failed`.
 Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartInput& input, Sorted& sorted,
                                                               Turn turn) {
   auto until_the_ports_are_taken = std::move(turn);
@@ -143,14 +143,15 @@ Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id
   return tunnel;
 }
 
-/// Sees that a host is connected, with the user at hand. Tells whether that was necessary.
+/// Connects to the host unless the tunnel is connected, which may ask the user. Returns whether it had to
+/// connect.
 Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& input) {
   auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
   if (!turn) co_return stopped();
   if (tunnel.line.is_connected()) co_return false;
 
   tunnel.line.set(TunnelState::connecting);
-  // A page knows what a security key wants for it by the same id.
+  // The page uses this id to recognize the requests of a security key.
   auto asker = states_.attempts.register_connection(input, input.connectionId.value_or(new_id()));
   auto connected =
       co_await tunnel.closed().run(states_.line.connections.open({input, connect::Purpose::tunnel}, *asker));
@@ -166,7 +167,7 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
   co_return std::unexpected(Error(error));
 }
 
-/// For as long as a tunnel is open.
+/// Runs for as long as the tunnel is open.
 Task<> Tunnels::run(Place place, std::shared_ptr<Tunnel> tunnel) {
   co_await tunnel->closed().run(tunnel->line.keep_up());
   if (auto connection = tunnel->line.take()) (void)co_await leave(std::move(connection));

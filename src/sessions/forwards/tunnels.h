@@ -6,7 +6,7 @@
 
 namespace vostel::sessions {
 
-/// A tunnel as pages see it.
+/// One forward of a tunnel, for pages.
 struct ForwardRecord {
   std::string id;
   std::optional<std::string> name;
@@ -36,19 +36,19 @@ BOOST_DESCRIBE_STRUCT(FailedForward, (), (id, message, localPort))
 struct TunnelStartInput : connect::ConnectInput {
   static constexpr std::string_view field_order[] = {"hostEntryId", "connectionId", "forwards"};
   record::OrDefault<std::vector<vault::ForwardSpec>> forwards;
-  std::optional<std::string> sessionId;  ///< of a terminal that the forwards are to end with
+  std::optional<std::string> sessionId;  ///< of the terminal with which the forwards end
 };
 BOOST_DESCRIBE_STRUCT(TunnelStartInput, (connect::ConnectInput), (forwards, sessionId))
 
 struct TunnelStartResult {
-  std::vector<TunnelRecord> tunnels;  ///< all there are
+  std::vector<TunnelRecord> tunnels;  ///< all running tunnels
   std::vector<FailedForward> failed;
-  bool opened;  ///< whether the host was connected to for this
+  bool opened;  ///< whether this opened the connection to the host
 };
 BOOST_DESCRIBE_STRUCT(TunnelStartResult, (), (tunnels, failed, opened))
 
-/// The port forwards of all hosts. Goes with the account; every change reaches all windows as
-/// "tunnels-changed", with the list.
+/// The port forwards of all hosts. Lives as long as the account is open. Every change is sent to all windows
+/// as "tunnels-changed", with the whole list.
 class Tunnels {
  public:
   struct States {
@@ -59,19 +59,19 @@ class Tunnels {
   };
   explicit Tunnels(States states, Line::Pace pace = {});
 
-  /// Starts and stops take effect in the order in which they take their turns. Who starts something takes it
-  /// before all checks, so that no later stop misses it.
+  /// Starts and stops take effect in the order in which they take their turns. Take one before any checks for
+  /// a start, so that no later stop misses it.
   using Turn = rt::Mutex::Lock;
   Task<Turn> turn() { return starting_.lock(); }
 
-  /// Starts forwards of a host, or brings those that run up to date, and sees that the host is connected. A
-  /// port that can't be had fails alone. The turn ends when the ports are taken.
+  /// Starts forwards of a host, updates those that run already, and connects to the host if necessary. A port
+  /// that can't be opened fails without affecting the others. The turn ends once the ports are open.
   Task<Result<TunnelStartResult>> start(TunnelStartInput input, Turn turn);
 
-  // Those that don't run are fine. A host's last forward takes the tunnel with it.
+  // These ignore forwards that don't run. Stopping a host's last forward also ends its tunnel.
   Task<> stop(std::string host_id, std::string forward_id);
   Task<> stop_host(std::string host_id);
-  /// Ends the forwards that stuck to this terminal alone.
+  /// Ends the forwards that depended on this terminal alone.
   void session_ended(const std::string& session_id);
 
   std::vector<TunnelRecord> list() const;
@@ -81,11 +81,11 @@ class Tunnels {
   void close();
 
  private:
-  /// What a call wants started, against what runs.
+  /// The forwards of a call, compared with those that run.
   struct Sorted {
-    std::set<std::string> kept;  ///< the ids of those that run already
+    std::set<std::string> kept;  ///< the ids of unchanged forwards that run already
     std::vector<vault::ForwardSpec> to_start;
-    std::map<std::string, std::string> failed;  ///< why, by id
+    std::map<std::string, std::string> failed;  ///< the errors, by id
   };
   Result<Sorted> sort(const std::string& host_id, const std::vector<vault::ForwardSpec>& wanted) const;
   std::shared_ptr<Tunnel> find(const std::string& host_id) const;
@@ -95,14 +95,14 @@ class Tunnels {
   Task<Result<bool>> connect(Tunnel& tunnel, const TunnelStartInput& input);
   Task<> run(Place place, std::shared_ptr<Tunnel> tunnel);
   Task<> stop_with(std::string session_id);
-  /// Ends a tunnel, and forgets it.
+  /// Closes a tunnel and removes it from the list.
   void end(Tunnel& tunnel);
   void tell() const;
 
   States states_;
   Line::Pace pace_;
   std::vector<std::shared_ptr<Tunnel>> tunnels_;
-  rt::Mutex starting_;  ///< so that nobody counts on a port that another one is about to take
+  rt::Mutex starting_;  ///< so that two calls never take the same port
 };
 
 }  // namespace vostel::sessions

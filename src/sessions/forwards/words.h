@@ -4,13 +4,13 @@
 
 #include "wire/ssh/error.h"
 
-/// What the user is told when a forward doesn't work.
+/// The errors of forwards, for the user.
 namespace vostel::sessions {
 
-/// Why a port of this computer can't be listened on.
+/// Describes why a local port can't be opened.
 std::string describe_bind_error(uint16_t port, boost::system::error_code error);
 
-/// Why a server has opened no channel to the target, which is written as "db:5432".
+/// Describes why a server didn't connect to the target, which is written as "db:5432".
 std::string describe_channel_open_error(const wire::ssh::Error& error, std::string_view target);
 
 }  // namespace vostel::sessions

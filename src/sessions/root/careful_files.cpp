@@ -18,7 +18,7 @@ std::string_view folder_of(std::string_view path) {
   return without_slashes(path.substr(0, name_begins(path)));
 }
 
-/// All folders on the way from one to another below it, both included.
+/// Returns all folders on the path from one to another below it, including both.
 std::vector<std::string> steps(const std::string& from, std::string_view below) {
   std::vector<std::string> folders{from + "/."};
   for (size_t end = 0; end < below.size();) {
@@ -30,13 +30,13 @@ std::vector<std::string> steps(const std::string& from, std::string_view below) 
 
 bool is_roots(const Attributes& found) { return found.owner && found.owner->uid == 0; }
 
-/// Whether only root can change what is in a folder.
+/// Whether only root can change the entries of a folder.
 bool is_closed(const Attributes& folder) {
   constexpr uint32_t others_write = 0022;
   return folder.is_directory() && is_roots(folder) && !(*folder.permissions & others_write);
 }
 
-/// Whether only root can put something else in the place of a folder that is in another one.
+/// Whether only root can move or replace `folder`, which is in `above`.
 bool is_firm(const Attributes& folder, const Attributes& above) {
   constexpr uint32_t sticky = 01000;
   if (!folder.is_directory() || !above.is_directory() || !is_roots(above)) return false;
@@ -45,15 +45,16 @@ bool is_firm(const Attributes& folder, const Attributes& above) {
 
 using Clock = std::chrono::steady_clock;
 
-/// What is known of a folder's path.
+/// What is known about a folder's path.
 struct Known {
-  std::string loose;  ///< the last folder on it that an account other than root can move; empty without one
-  std::weak_ptr<const std::string> way = {};  ///< into that one; all below it was seen to be firm
+  std::string loose;  ///< the last folder on the path that other accounts can move
+  std::weak_ptr<const std::string> way =
+      {};  ///< the held way into `loose`; only root can move the folders below it
   Clock::time_point since = Clock::now();
 };
 
-/// What was found out a moment ago, so that not each file of a transfer asks again. What is firm stays so
-/// unless root gives it away. Any thread may use it.
+/// Recent results, so that a transfer doesn't check the same path for each file. A folder that only root can
+/// move stays so unless root changes its owner or permissions. Any thread may use it.
 class Recent {
  public:
   void add(const std::string& folder, Known known) {
@@ -91,7 +92,7 @@ class CarefulFiles final : public Files {
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
     return files_->read(std::move(path), size);
   }
-  /// Only what has a name that nobody else has.
+  /// Safe without a check, since it is only used for files with random names.
   void discard(const std::string& path) override { files_->discard(path); }
 
   Task<FileResult<std::string>> real_path(std::string path) override {
@@ -128,8 +129,8 @@ class CarefulFiles final : public Files {
     co_return co_await files_->create(folder.entry(path), attributes, size);
   }
 
-  // These would follow a link.
-  /// Only where nobody else can put one: a file that something is mounted on can't be replaced.
+  // These two calls would follow a link.
+  /// Needed for mount points, which can't be replaced. Allowed only where no other account can create a link.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
     std::string folder(folder_of(path));
     auto found = CO_TRY(co_await files_->lstat(folder + "/."));
@@ -142,19 +143,20 @@ class CarefulFiles final : public Files {
   }
 
  private:
-  /// A folder that stays what it is for as long as this is kept.
+  /// A folder that can't be swapped for another one while this exists.
   struct Entered {
-    std::string path;  ///< by which it is reached then; empty when its own will do
+    std::string path;  ///< the path by which to reach it; empty if its own path is safe
     SureWay way;
     std::string entry(const std::string& path) const {
       return this->path.empty() ? path : child_path(this->path, name_of(path));
     }
   };
 
-  /// Enters the folder that something is in.
+  /// Returns safe access to the folder that has this entry.
   Task<FileResult<Entered>> enter(std::string path) {
     std::string folder(folder_of(path));
-    // Where a relative path begins, nobody else decides.
+    // A relative path without folders begins in the server's working folder, which no other account can
+    // change.
     if (folder.empty()) co_return Entered();
     auto known = CO_TRY(co_await look_at(folder));
     if (known.loose.empty()) co_return Entered();
@@ -166,7 +168,8 @@ class CarefulFiles final : public Files {
         CO_TRY(co_await check_path(folder));
         co_return Entered();
       }
-      // What was said of the folders below may have been said of others.
+      // The folders below may have been replaced since they were checked. Checks them again through the held
+      // folder.
       if (!below.empty() && co_await last_loose(steps(*way, below)) > 0) {
         way = CO_TRY(co_await folders_->open(folder));
         known.loose = folder;
@@ -189,7 +192,7 @@ class CarefulFiles final : public Files {
     if (CO_TRY(co_await files_->real_path(folder)) != folder) co_return refused(std::string(folder_moved));
     co_return FileResult<void>();
   }
-  /// Fails when the folder's path leads elsewhere already.
+  /// Fails if the folder's path already leads elsewhere.
   Task<FileResult<Known>> look_at(const std::string& folder) {
     if (auto known = recent_.find(folder)) co_return std::move(*known);
     std::string above(folder_of(folder));
@@ -208,8 +211,8 @@ class CarefulFiles final : public Files {
     recent_.add(folder, *known);
     co_return std::move(*known);
   }
-  /// The last folder that an account other than root can move, as an index; 0 when there is none but perhaps
-  /// the first one. What is said of a folder holds if none above it is loose.
+  /// Returns the index of the last folder that accounts other than root can move; 0 if there is none after
+  /// the first. A folder counts as firm only if all folders above it are.
   Task<size_t> last_loose(const std::vector<std::string>& folders) {
     std::vector<FileResult<Attributes>> found(folders.size());
     std::vector<Task<>> questions;

@@ -5,14 +5,14 @@
 
 namespace vostel::sessions {
 
-/// A host's files as root works with them. Other accounts may change folders meanwhile, and put a link where
-/// a folder or a file was, to have root change something else. So nothing is made, moved or removed unless
-/// the folder's path still leads where it says; no file is written over in place; and links to files are
-/// followed only where root has made them.
+/// Returns a host's files, with protection for root against other accounts. They could replace a folder or a
+/// file by a link at any moment, so that root changes something else. So nothing is created, moved or removed
+/// if the folder's path has been redirected; files are not overwritten in place; and links to files are
+/// followed only if root created them.
 ///
-/// Where others could change a folder's path between that look and the change, root works in the folder
-/// itself, through HeldFolders. Hosts without Linux's /proc have none, and there that moment remains. Rights
-/// and whole trees are not changed here but by scripts on the host; see root_scripts.h.
+/// Where another account could redirect the path between the check and the change, root works in the folder
+/// itself, through HeldFolders. That needs Linux's /proc; other hosts are not protected in that moment.
+/// Permissions and whole trees are changed by scripts on the host; see root_scripts.h.
 std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files,
                                       std::shared_ptr<wire::sftp::Client> client);
 

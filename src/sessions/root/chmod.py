@@ -1,5 +1,5 @@
-# Sets the rights of an entry of the working folder, as root: chmod.py NAME SHOWN MODE LISTED_UID
-# After ownership.py. The environment holds the words of enter_folder.sh and chmod_words.sh.
+# Sets the permissions of an entry of the working folder, as root: chmod.py NAME SHOWN MODE LISTED_UID. Runs after
+# ownership.py. The environment has the error texts of enter_folder.sh and chmod_words.sh.
 name, shown, mode, listed_uid = sys.argv[1:]
 
 

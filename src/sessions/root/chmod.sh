@@ -1,8 +1,8 @@
 # shellcheck shell=sh
 # shellcheck disable=SC2154 # vostel_stat sets them
-# Sets the rights of the entry $name of the working folder to $mode, as root, if it still belongs to $listed_uid.
-# After guards.sh and chmod_words.sh. Without Python a file gets them through a hard link in the private folder $q,
-# where nobody can put anything else in its place.
+# Sets the permissions of the entry $name of the working folder to $mode, as root, if it still belongs to $listed_uid.
+# Runs after guards.sh and chmod_words.sh. Without Python, a file is changed through a hard link in the private folder
+# $q, where no other account can replace it.
 : "${name:?}" "${shown:?}" "${mode:?}" "${q:?}" "${python_program:?}" "${missing_tools:?}"
 : "${listed_uid=}" "${is_link:?}" "${is_special:?}" "${owner_changed:?}" "${hard_link_unlisted:?}"
 : "${hard_link_shared_folder:?}" "${foreign_link_shared_folder:?}"

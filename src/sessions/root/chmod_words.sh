@@ -1,5 +1,5 @@
 # shellcheck shell=sh
-# Why root doesn't change the rights of something. Python reads these too.
+# The errors for entries whose permissions root doesn't change. chmod.py uses them too.
 export is_link='Refusing to change the permissions of a symbolic link: '
 export is_special='As root, permissions are changed on files and folders only: '
 export owner_changed="The entry's owner is not the one that was listed: another file may have taken its place. \

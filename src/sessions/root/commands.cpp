@@ -32,8 +32,8 @@ Task<Result<SftpSessionState>> sftp_disable_elevation(const FileSessions& sessio
                                      std::unexpected(std::move(session.error())));
 }
 
-/// Does what the user may do by SFTP, and root only by a script: `as_user(files)`,
-/// `as_root(signed_in_as_root)`.
+/// Makes a change over SFTP with `as_user(files)`, or, while the session shows root's view, with the script
+/// that `as_root(signed_in_as_root)` returns.
 template <class AsUser, class AsRoot>
 Task<SftpResult<void>> change(const FileSessions& sessions, std::string session_id, std::string label,
                               AsUser as_user, AsRoot as_root) {

@@ -4,7 +4,8 @@
 
 namespace vostel::sessions {
 
-/// A host's files as root, and what root must do otherwise than others: deleting and changing rights.
+/// Adds the commands to become root, and those that work differently for root: deleting and changing
+/// permissions.
 void add_root_commands(desk::Commands& commands);
 
 }  // namespace vostel::sessions

@@ -1,4 +1,4 @@
-# Deletes an entry of the working folder with all that is in it, and follows no link: delete.py NAME MISSING_TOOLS
+# Deletes an entry of the working folder with everything in it. Follows no links: delete.py NAME MISSING_TOOLS
 import os
 import shutil
 import stat

@@ -1,6 +1,6 @@
 # shellcheck shell=sh
-# Deletes the entry $name of the working folder with all that is in it, as root. Links go as links, also those that
-# somebody puts in the place of a folder meanwhile. After guards.sh.
+# Deletes the entry $name of the working folder with everything in it, as root. Deletes links, not their targets, even
+# if another account replaces a folder by a link meanwhile. Runs after guards.sh.
 : "${name:?}" "${shown:?}" "${python_program:?}" "${missing_tools:?}"
 
 vostel_walk_ready() {

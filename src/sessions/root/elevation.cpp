@@ -10,7 +10,7 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 using connect::ElevationError;
 
-/// Fails for what the user can't mend by a password.
+/// Returns an outcome if a password may help, and fails otherwise.
 Result<ElevationOutcome> describe(ElevationError error) {
   if (error.kind == ElevationError::Kind::password_required) return PasswordRequired{};
   if (error.kind == ElevationError::Kind::wrong_password) return WrongPassword{};
@@ -18,7 +18,7 @@ Result<ElevationOutcome> describe(ElevationError error) {
   return fail(std::move(error.text));
 }
 
-/// Starts root's server on a connection, which then lasts as long as the server's client.
+/// Starts an SFTP server as root. The returned client keeps the connection alive.
 Task<Result<connect::RootFiles, ElevationError>> open_files(std::shared_ptr<connect::Connection> connection,
                                                             const SecureString* password,
                                                             std::string session_id) {
@@ -44,7 +44,7 @@ Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> ses
   if (state.privilegeMode == PrivilegeMode::elevated) {
     if (!session->root_access()) co_return Elevated{state};
     if (co_await rt::on(file_strand(), session->files()->real_path("/"))) co_return Elevated{state};
-    session->show_as_user();  // root's server has ended
+    session->show_as_user();  // root's SFTP server has ended
   }
   if (!session->connection()) co_return fail("SFTP session " + state.sessionId + " not found");
 

@@ -4,7 +4,7 @@
 
 namespace vostel::sessions {
 
-/// What came of the wish to see a host's files as root.
+/// The outcomes of switching to root.
 struct Elevated {
   static constexpr const char* tag = "elevated";
   SftpSessionState session;
@@ -20,12 +20,12 @@ struct WrongPassword {
 BOOST_DESCRIBE_STRUCT(WrongPassword, (), ())
 using ElevationOutcome = record::Tagged<"status", Elevated, PasswordRequired, WrongPassword>;
 
-/// Has a session show root's view of its host, through sudo or doas. The password is sudo's; it stays with
-/// the session for as long as the view does, since commands on the host need it too.
+/// Switches a session to root's view of its host, through sudo or doas. `password` is for sudo. The session
+/// keeps it until it leaves root's view, since commands on the host need it too.
 Task<Result<ElevationOutcome>> enable_elevation(std::shared_ptr<FileSession> session,
                                                 std::optional<SecureString> password);
 
-/// Goes back to the user's own view. What root has begun still ends.
+/// Returns to the user's own view. Operations that root has begun still complete.
 Task<SftpSessionState> disable_elevation(std::shared_ptr<FileSession> session);
 
 }  // namespace vostel::sessions

@@ -1,6 +1,6 @@
 # shellcheck shell=sh
-# Goes into the folder $parent, unless something on its path leads elsewhere than when it was listed. From here on
-# entries are named as "./name", so that nothing on a path can lead away any more.
+# Enters the folder $parent. Fails if its path leads elsewhere than when it was listed. After this, entries are named as
+# "./name", so that no link in a path can lead elsewhere.
 : "${parent:?}" "${folder_moved:?}"
 export folder_moved # for Python
 

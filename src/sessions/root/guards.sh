@@ -1,10 +1,10 @@
 # shellcheck shell=sh
 # shellcheck disable=SC2034,SC3013 # others use what vostel_stat sets; every shell that hosts have as sh knows -ef
-# What root needs to work safely in folders that other accounts change meanwhile, where there is no Python 3. Needs
-# /proc of Linux.
+# Functions with which root can work safely in folders that other accounts change at the same time, on hosts without
+# Python 3. They need Linux's /proc.
 #
-# The folder at work is held open as descriptor 3, so that it can be recognised wherever it is moved. Each step into
-# a folder proves that it led into the one that was there, and not through a link that has taken its place.
+# The current folder is kept open as descriptor 3, so that it can be recognized even if it is moved. Each step into a
+# folder checks that it led to the folder that was there, and not through a link that has replaced it.
 
 vostel_refuse() { # message status
   printf '%s\n' "$1"
@@ -20,7 +20,7 @@ vostel_foreign_links() {
   [ "$protected" != 1 ]
 }
 
-# Sets st_mode (as ls shows it), st_links, st_uid and st_gid; of a link itself.
+# Sets st_mode (as ls shows it), st_links, st_uid and st_gid. Doesn't follow links.
 vostel_stat() { # path
   set -f
   # shellcheck disable=SC2012,SC2046 # only the first fields matter, and stat is not everywhere
@@ -30,10 +30,10 @@ vostel_stat() { # path
   st_mode=$1 st_links=$2 st_uid=$3 st_gid=$4
 }
 
-# Whether nobody but this account and root is in its own group.
+# Whether the account's own group has no members besides the account and root.
 vostel_private_group() { # gid uid
   awk -F: -v gid="$1" -v uid="$2" '
-    /^[+-]/ { shared = 1 }  # more accounts, from a directory service
+    /^[+-]/ { shared = 1 }  # adds accounts from a directory service
     FILENAME == "/etc/passwd" {
       if ($3 == uid) { if (name != "") shared = 1; name = $1; primary = $4 }
       else if ($4 == gid && $3 != 0) shared = 1
@@ -47,7 +47,7 @@ vostel_private_group() { # gid uid
   ' /etc/passwd /etc/group 2>/dev/null
 }
 
-# Whether only this account and root can change the folder that vostel_stat has looked at.
+# Whether only this account and root can change the folder that was last passed to vostel_stat.
 vostel_only_owner_writes() { # uid
   [ "$st_uid" = "$1" ] || [ "$st_uid" = 0 ] || return 1
   case $st_mode in
@@ -56,7 +56,7 @@ vostel_only_owner_writes() { # uid
   esac
 }
 
-# Holds the working folder. Fails where /proc can't tell.
+# Keeps the working folder open. Fails if /proc can't identify it.
 vostel_anchor() {
   [ -d /proc/self/fd ] && exec 3<. && [ . -ef /proc/self/fd/3 ]
 }
@@ -67,7 +67,7 @@ vostel_led_astray() {
   return 4
 }
 
-# Prints the kind of an entry, as ls shows it, and its inode.
+# Prints the type of an entry, as ls shows it, and its inode.
 vostel_identity() { # path
   set -f
   # shellcheck disable=SC2012,SC2046
@@ -76,7 +76,7 @@ vostel_identity() { # path
   [ $# -ge 2 ] && printf '%.1s %s' "$2" "$1"
 }
 
-# Goes into a folder of the held one and holds it. Returns 2 when there is none, and 4 at a link.
+# Enters a subfolder of the open folder and keeps that open instead. Returns 2 if there is none, and 4 for a link.
 vostel_enter() { # name
   identity=$(vostel_identity "./$1")
   case $identity in
@@ -89,7 +89,7 @@ vostel_enter() { # name
   exec 3<.
 }
 
-# Goes into an empty folder that root has just made for itself.
+# Enters an empty folder that root has just created for itself.
 vostel_enter_private() { # name
   cd -P -- "./$1" 2>/dev/null || return 1
   if vostel_stat . && [ .. -ef /proc/self/fd/3 ] && [ -O . ] && [ -z "$(ls -A .)" ]; then

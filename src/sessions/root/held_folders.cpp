@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 constexpr Log log{"vostel_lib::sftp::elevation"};
 
 constexpr size_t most_at_once = 64;
-constexpr size_t most_held = 256;  // a server may have 1,024 files open, also those that are being written
+constexpr size_t most_held = 256;  // servers can usually open 1,024 files, including those of transfers
 constexpr auto rest = 10s;
 constexpr int most_looks = 20;
 constexpr auto between_looks = 50ms;
@@ -25,8 +25,8 @@ std::unexpected<FileFailure> refused(std::string_view reason) {
 
 }  // namespace
 
-/// Folders that were opened together. Which of the places is whose can't be told, so they are closed together
-/// too.
+/// Folders that were opened together. It isn't known which file descriptor belongs to which of them, so they
+/// are also closed together.
 struct HeldFolders::Opened {
   std::vector<wire::sftp::FileReader> folders;
   Places places;
@@ -88,7 +88,8 @@ Task<FileResult<std::vector<Entry>>> HeldFolders::list_here(Files& files, std::s
   co_return co_await files.list(std::move(folder));
 }
 
-/// Tries it with the root folder, which nobody can move: what fails later is no fault of the host's.
+/// Finds out whether the host supports this. Tests with the root folder, which can't be moved, so a failure
+/// means that it doesn't.
 Task<FileResult<void>> HeldFolders::look_for_ways() {
   auto process = co_await client_->real_path("/proc/self");
   if (!process && process.error().kind != wire::sftp::Failure::Kind::status)
@@ -109,7 +110,7 @@ Task<FileResult<void>> HeldFolders::open_all(std::set<std::string> folders) {
   failures_.clear();
   auto opened = std::make_shared<Opened>();
   auto open_one = [&](const std::string& folder) -> Task<SftpResult<void>> {
-    // With the "." nothing but a folder is opened: a pipe would hold up the whole server.
+    // "/." makes the server fail for everything but folders: opening a pipe would block the whole server.
     auto file = co_await client_->open_reader(folder + "/.");
     if (file)
       opened->folders.push_back(std::move(*file));
@@ -125,11 +126,11 @@ Task<FileResult<void>> HeldFolders::open_all(std::set<std::string> folders) {
   co_return FileResult<void>();
 }
 
-/// Where the server has the folders that have just been opened. They are among all that it has open; when
-/// there are no more than these, it is them.
+/// Finds the server's descriptors of the `count` folders that were just opened. Succeeds only if the server
+/// has exactly that many unknown folders open; then these are the ones.
 Task<FileResult<HeldFolders::Places>> HeldFolders::find_places(size_t count) {
   for (int looks = 0; looks < most_looks; ++looks) {
-    if (looks > 0) co_await rt::sleep_for(between_looks);  // somebody has given up a listing, say
+    if (looks > 0) co_await rt::sleep_for(between_looks);  // a cancelled listing may still be open
     auto places = co_await other_places();
     if (places.size() == count) co_return places;
   }
@@ -137,7 +138,7 @@ Task<FileResult<HeldFolders::Places>> HeldFolders::find_places(size_t count) {
 }
 
 Task<HeldFolders::Places> HeldFolders::other_places() {
-  std::vector<std::shared_ptr<const Opened>> known;  // stay open until we have looked
+  std::vector<std::shared_ptr<const Opened>> known;  // keeps them open until their descriptors were compared
   for (auto& weak : opened_)
     if (auto opened = weak.lock()) known.push_back(std::move(opened));
   std::erase_if(opened_, [](auto& opened) { return opened.expired(); });
@@ -168,7 +169,7 @@ void HeldFolders::keep(std::string folder, SureWay way) {
   if (!std::exchange(closing_unused_, true)) rt::spawn(strand_, close_unused(weak_from_this()));
 }
 
-/// A disk with an open folder can't be taken out.
+/// Closes folders that are no longer used, since a disk with an open folder can't be unmounted.
 Task<> HeldFolders::close_unused(std::weak_ptr<HeldFolders> weak) {
   while (true) {
     co_await rt::sleep_for(rest);

@@ -13,7 +13,8 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 
 constexpr connect::ScriptLimits limits{16 * 1024 * 1024, std::chrono::hours(1)};
 
-/// The status travels in the output: what stands between us and the shell may end with another one.
+/// Prints the command's exit status at the end of the output, since sudo, for example, may exit with another
+/// one.
 constexpr std::string_view frame = R"sh(
 PATH=${{PATH:-/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin}}
 export PATH
@@ -24,7 +25,7 @@ status=$?
 printf '\n{}%s' "$status"
 )sh";
 
-/// Why a command didn't run. `tool` let us in as root, or is empty.
+/// Describes why a command didn't run. `tool` is the program that was used to become root, or empty.
 std::string describe(const connect::RemoteFailure& failure, std::string_view tool) {
   using Kind = connect::RemoteFailure::Kind;
   auto& words = failure.text;

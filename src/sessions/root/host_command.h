@@ -5,22 +5,22 @@
 namespace vostel::sessions {
 
 enum class RunAs {
-  login,    ///< whoever is signed in
-  session,  ///< the same, or root while the session shows root's view
+  login,    ///< the user who is signed in
+  session,  ///< root while the session shows root's view, otherwise the user
 };
 
-/// What a command printed, errors included, and how it ended.
+/// A command's output, including standard error, and its exit status.
 struct HostAnswer {
-  std::string output;  ///< without the line feeds at its end
+  std::string output;  ///< without line feeds at its end
   int32_t status;
 };
 
-/// Has the shell of a session's host run a command. It may take an hour and print 16 MiB. `label` names it in
-/// errors.
+/// Runs a shell command on a session's host, for at most an hour and with at most 16 MiB of output. `label`
+/// names it in errors.
 Task<SftpResult<HostAnswer>> run_on_host(std::shared_ptr<FileSession> session, std::string command,
                                          std::string label, RunAs as = RunAs::session);
 
-/// The same for commands that say on their output what went wrong: fails with that unless the status is 0.
+/// Does the same, and fails with the output as the error unless the exit status is 0.
 Task<SftpResult<std::string>> run_checked_on_host(std::shared_ptr<FileSession> session, std::string command,
                                                   std::string label, RunAs as = RunAs::session);
 

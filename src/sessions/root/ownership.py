@@ -1,7 +1,7 @@
-# Who can put something into a folder. For root, who must not be tricked into working on other files.
+# Functions that tell which accounts can change a folder, so that root can't be tricked into changing other files.
 import sys
 
-sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]  # it holds other people's files
+sys.path[:] = [folder for folder in sys.path if folder not in ('', '.')]  # other accounts may have put modules there
 
 import grp
 import os

@@ -5,12 +5,14 @@
 namespace vostel::sessions {
 namespace {
 
-// Lines go in blocks of this size.
+// Lines are stored and dropped in blocks of this size.
 constexpr size_t block_size = 16 * 1024;
 constexpr size_t most_waiting = 256 * 1024;
-// Where lines are longer on average, too much would wait before the first could go.
+// The bytes that may wait for each passing line, in addition to `most_waiting`. With longer lines, too much
+// would wait before the first one could be dropped.
 constexpr size_t short_line = 512;
-// Each may be switched again by every line.
+// The most sequences to keep of dropped lines, since those of each further line are compared with all of
+// them.
 constexpr size_t most_switched = 64;
 
 }  // namespace
@@ -40,7 +42,7 @@ void Backlog::add(ByteView block) {
   append(begun_, block.subspan(end));
 }
 
-/// What comes next needs all that waits.
+/// Keeps all waiting lines, since the next output may depend on them.
 void Backlog::settle() {
   settle_left_out();
   for (auto& lines : std::exchange(passing_, {})) settle(std::move(lines.text));

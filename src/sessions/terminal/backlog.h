@@ -6,26 +6,27 @@
 
 namespace vostel::sessions {
 
-/// A terminal's output that waits for its page. When more comes than the page can draw, lines are left out
-/// that would have scrolled out of its scroll-back by the end of this: what it shows then is the same.
+/// A terminal's output that is waiting for its page. If more arrives than the page can draw, drops lines that
+/// the output after them would push out of the scroll-back anyway, so that the page ends up showing the same.
 class Backlog {
  public:
-  /// A line that is followed by so many others is gone, wherever on the screen they begin: the pages keep
-  /// 10,000 lines that have scrolled away, and no screen has 600 rows.
+  /// A line that is followed by this many others is no longer in the scroll-back, wherever on the screen they
+  /// begin: pages keep 10,000 lines above the screen, and no screen has 600 rows.
   static constexpr size_t enough_lines = 10'000 + 2 * 600;
   explicit Backlog(size_t lines_that_hide_others = enough_lines)
       : lines_that_hide_others_(lines_that_hide_others) {}
 
-  /// Output that needn't wait goes by. It must be told of all the same, and only while nothing waits.
+  /// Must be called for output that is sent without waiting. That is only allowed while the backlog is empty.
   void pass(ByteView output) { lines_.read(output); }
   void push(ByteView output);
 
   bool empty() const { return bytes_ == 0; }
-  /// Whether more should come. Short lines always may, since old ones go for them.
+  /// Whether more output should be read. Always true after short lines, since old ones can be dropped for new
+  /// ones.
   bool has_room() const;
-  /// Whether some of it may still be left out.
+  /// Whether some of the waiting output may still be dropped.
   bool may_shrink() const { return !passing_.empty(); }
-  /// The oldest output: all, or a little more than `enough` bytes.
+  /// Removes and returns the oldest output: at least `enough` bytes, or everything if there is less.
   Bytes take(size_t enough);
 
   void set_rows(uint32_t rows) { lines_.set_rows(rows); }  ///< of the terminal's screen
@@ -46,10 +47,10 @@ class Backlog {
   size_t lines_that_hide_others_;
   PassingLines lines_;
   // In the order in which they were printed:
-  std::deque<Bytes> settled_;  ///< goes to the page, whatever comes
-  Switched left_out_;          ///< what lines that have been left out have switched
+  std::deque<Bytes> settled_;  ///< will be sent in any case
+  Switched left_out_;          ///< colors and character sets that dropped lines have switched
   std::deque<Lines> passing_;
-  Bytes begun_;  ///< the beginning of a line that may become a passing one
+  Bytes begun_;  ///< an incomplete line that may become a passing one
 
   size_t bytes_ = 0;  ///< of all of them
   size_t count_ = 0;  ///< of the passing lines

@@ -25,7 +25,7 @@ struct Ended {
 BOOST_DESCRIBE_STRUCT(Ended, (), ())
 struct ClosedByHost {
   static constexpr std::string_view tag = "closedByHost";
-  std::string message;  ///< the host's own words, fit to be shown; may be empty
+  std::string message;  ///< the host's own text, safe to show; may be empty
 };
 BOOST_DESCRIBE_STRUCT(ClosedByHost, (), (message))
 struct Other {
@@ -40,19 +40,19 @@ struct RefusedByHost {
 };
 BOOST_DESCRIBE_STRUCT(RefusedByHost, (), (request))
 
-/// Why a session ended that neither its user nor its shell ended.
+/// Why a session ended if neither the user nor the shell ended it.
 using EndReason =
     record::Tagged<"kind", TimedOut, Unreachable, Reset, Ended, ClosedByHost, Other, RefusedByHost>;
 
 EndReason classify_end_reason(const wire::ssh::Error& error);
-/// The same for the user.
+/// Describes the same for the user.
 std::string why_lost(const wire::ssh::Error& error);
 
-/// How a terminal session ended, as its page is told.
+/// How a terminal session ended, for its page.
 struct SessionEnd {
   record::Nullable<uint32_t> exitStatus;
   record::Nullable<EndReason> lost;
-  std::optional<std::string> why;  ///< it was lost, for the user
+  std::optional<std::string> why;  ///< why it was lost, for the user
 };
 BOOST_DESCRIBE_STRUCT(SessionEnd, (), (exitStatus, lost, why))
 

@@ -4,7 +4,7 @@
 
 namespace vostel::sessions {
 
-/// What the user says about logging one session; without a word the settings decide.
+/// The user's choice about logging one session. Without one, the settings decide.
 enum class HostChoice { on, off };
 BOOST_DESCRIBE_ENUM(HostChoice, on, off)
 

@@ -15,7 +15,7 @@ void ssh_session_logs_forbid(SessionLogRegistry& logs, std::vector<std::string> 
   logs.forbid_session_log_teams(std::move(teamIds));
 }
 
-/// The folder of the account that is signed in.
+/// Returns the log folder of the signed-in account.
 Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders, const account::Scope& scope) {
   auto* user_id = scope.user_id();
   if (!user_id) co_return fail("Sign in to change where session logs go.");

@@ -39,7 +39,7 @@ bool may_stand_in_name(UChar32 character) {
          (U_GET_GC_MASK(character) & U_GC_N_MASK);
 }
 
-/// Logs are carried to other systems, some of which can't open files of these names.
+/// Whether some systems reserve this name for a device. Logs may be copied there.
 bool is_device_name(std::string_view name) {
   std::string upper(name);
   for (char& letter : upper)
@@ -105,7 +105,7 @@ std::string log_file_stem(std::string_view label, const std::tm& local_time) {
   name.erase(0, std::min(name.find_first_not_of("-._"), name.size()));
   if (name.size() > longest_label) {
     size_t end = longest_label;
-    while ((name[end] & 0xC0) == 0x80) --end;  // not within a character
+    while ((name[end] & 0xC0) == 0x80) --end;  // don't split a character
     name.resize(end);
   }
   name.resize(name.find_last_not_of("_.") + 1);
@@ -134,7 +134,7 @@ Result<OwnerOnlyFile, OwnerOnlyError> create_owner_only_file(const fs::path& pat
   OwnerOnlyFile created{LogDescriptor(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600)),
                         false};
   if (created.file.get() < 0) return std::unexpected(OwnerOnlyError{errno});
-  // Whether the file system has kept the permissions only the file itself can tell.
+  // Some file systems ignore permissions, so check those that the file has got.
   struct stat status;
   created.is_private = ::fstat(created.file.get(), &status) == 0 && status.st_uid == ::geteuid() &&
                        (status.st_mode & 077) == 0;

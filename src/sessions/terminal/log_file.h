@@ -6,11 +6,11 @@
 
 namespace vostel::sessions {
 
-/// What an error of the system means for a session's log: a sentence for the user, and the system's own
-/// words.
+/// Describes a system error for the user, in terms of the session log. The detail is the system's own text.
 Error log_io_error(int error_number);
 
-/// The name for a log without its ending, as "web_01_prod_2025-03-04_050607" for the label "web 01/prod".
+/// Returns the name for a log without its extension, such as "web_01_prod_2025-03-04_050607" for the label
+/// "web 01/prod".
 std::string log_file_stem(std::string_view label, const std::tm& local_time);
 
 /// A file that is open for writing, or none.
@@ -24,7 +24,7 @@ class LogDescriptor {
   }
   ~LogDescriptor() { close(); }
   int get() const { return fd_; }
-  int close();  ///< gives the error's number, or 0
+  int close();  ///< returns the error number, or 0
 
  private:
   int fd_;
@@ -36,34 +36,34 @@ struct OwnerOnlyFile {
 };
 
 struct OwnerOnlyError {
-  int error_number;  ///< 0: the folder can't keep the file private
+  int error_number;  ///< 0 if the folder can't keep the file private
   operator Error() const;
 };
 
-/// Makes a new file that only the owner can read; an existing name is the error EEXIST. Where the file system
-/// keeps no permissions it fails unless that is allowed.
+/// Creates a file that only the owner can read. Fails with EEXIST if it exists, and on a file system without
+/// permissions unless `allow_unprotected` is true.
 Result<OwnerOnlyFile, OwnerOnlyError> create_owner_only_file(const fs::path& path, bool allow_unprotected);
 
 struct LogLimits {
   uint64_t part_size = 50'000'000;
-  uint64_t free_space = 1 << 30;  ///< less than that on the disk, and no part begins
+  uint64_t free_space = 1 << 30;  ///< no part is started with less than this
 };
 
-/// A log on disk: the bytes of a session and nothing else. When a file has its size, the log goes on in the
-/// next part. Errors are sentences for the user.
+/// A log on disk, which has exactly the bytes of the session's output. When a file reaches its maximum size,
+/// the log continues in another one, the next part. Errors are sentences for the user.
 class LogFile {
  public:
-  /// Makes the first part. When its name is taken, a number tells them apart.
+  /// Creates the first part. If its name is taken, adds a number.
   static Result<LogFile> create(fs::path folder, const std::string& stem, bool allow_unprotected,
                                 LogLimits limits = {});
 
-  /// Writes a piece, which is never cut in two. What is small may wait in memory for flush().
+  /// Writes a piece, and never splits it over two parts. Small pieces may stay in memory until flush().
   Result<void> write(ByteView bytes);
   Result<void> flush();
-  /// The end of the part, after flush(). A disk on the network may tell only now that it is full.
+  /// Closes the current part. Call flush() first. A network disk may report only here that it is full.
   Result<void> close();
 
-  const fs::path& path() const { return path_; }  ///< of the part that is written now
+  const fs::path& path() const { return path_; }  ///< of the current part
   void remove_if_empty();
 
  private:
@@ -79,7 +79,7 @@ class LogFile {
   int part_ = 1;
   fs::path path_;
   LogDescriptor file_;
-  uint64_t size_ = 0;  ///< of this part, with what is in the buffer
+  uint64_t size_ = 0;  ///< of this part, including the buffer
   Bytes buffer_;
 };
 

@@ -23,8 +23,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::session_log::folder"};
 
-/// Makes one folder, for its owner alone. One that is there is used as it is: the logs in it are protected
-/// themselves.
+/// Creates a folder that only its owner can use. Leaves an existing one as it is, since each log has its own
+/// permissions.
 Result<void> make_private_log_folder(const fs::path& path) {
   if (::mkdir(path.c_str(), 0700) != 0) {
     if (errno == EEXIST) return {};
@@ -37,7 +37,7 @@ Result<void> make_private_log_folder(const fs::path& path) {
       "The folder for session logs could not be kept private: the file system does not support permissions");
 }
 
-/// Tries to write there. Gives whether files are private.
+/// Fails unless files can be created there. Returns whether they are private.
 Result<bool> check_log_folder_writable(const fs::path& folder) {
   fs::path probe = folder / (".vostel-check-" + new_id() + ".tmp");
   auto made = create_owner_only_file(probe, true);

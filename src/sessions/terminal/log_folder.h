@@ -5,19 +5,19 @@
 
 namespace vostel::sessions {
 
-/// The folder that session logs go to, as the pages see it.
+/// The folder for session logs, for pages.
 struct SessionLogFolder {
   std::string path;
-  bool custom;    ///< the user has chosen it
-  bool private_;  ///< its file system keeps logs private
+  bool custom;    ///< whether the user has chosen it
+  bool private_;  ///< whether its file system keeps logs private
 };
 BOOST_DESCRIBE_STRUCT(SessionLogFolder, (), (path, custom, private_))
 
 struct StoredLogFolder;
 
-/// Where the session logs of one account go: a folder of its own in our data, until the user chooses another.
-/// The choice is sealed for this account and this device; one that can't be read is an error until the user
-/// chooses again. Waits for the disk: use it on the blocking pool. Errors are sentences for the user.
+/// The folder for the session logs of one account: its own folder in vostel's data, until the user chooses
+/// another. The choice is encrypted for this account and device. If it can't be read, that is an error until
+/// the user chooses again. Blocks: use it on the blocking pool. Errors are sentences for the user.
 class LogFolder {
  public:
   LogFolder(fs::path data_folder, const std::string& user_id, account::DeviceKeys keys);
@@ -28,12 +28,12 @@ class LogFolder {
     fs::path path;
     bool allow_unprotected;  ///< the user has chosen a folder that keeps no permissions
   };
-  /// Sees to it that logs can be written. Only our own folder is made when it's missing.
+  /// Prepares the folder for logs. Creates it only if it is vostel's own.
   Result<Ready> create_log_folder() const;
 
-  /// Takes another folder after a try at writing there.
+  /// Changes to another folder. Fails if files can't be created there.
   Result<SessionLogFolder> choose(const fs::path& folder) const;
-  /// Goes back to our own.
+  /// Changes back to vostel's own folder.
   Result<SessionLogFolder> reset() const;
 
  private:
@@ -58,7 +58,7 @@ class LogFolders {
   account::CachedDeviceKeys& device_keys_;
 };
 
-/// Whether logs can go to a folder at all: a full path to a folder that is there.
+/// Fails unless `path` is the full path of an existing folder.
 Result<void> validate_log_folder(const fs::path& path);
 
 }  // namespace vostel::sessions

@@ -13,7 +13,8 @@ using namespace std::chrono_literals;
 constexpr Log log{"vostel_lib::ssh::session_log"};
 
 constexpr auto time_to_open = 5s;
-// A healthy disk takes a log's last bytes in less. So the end of a log is told before that of its session.
+// How long the end of a session is delayed for its log. A healthy disk needs less, so that pages usually hear
+// of the log's end before the session's.
 constexpr auto time_to_close = 200ms;
 
 const desk::EventOf<SessionLogStatus> session_log_changed("ssh-session-log");
@@ -129,7 +130,7 @@ Task<> SessionLogRegistry::follow(std::shared_ptr<Entry> entry) {
     co_await entry->log->changed().wait();
   }
 
-  // A log that fails over its last bytes has failed, and that's the last word on it.
+  // A log that failed while writing its last bytes stays failed.
   if (!failed_late) {
     status.state = LogState::closed;
     tell(*entry);

@@ -20,17 +20,17 @@ enum class LogState {
 };
 BOOST_DESCRIBE_ENUM(LogState, on, failed, stopped, closed)
 
-/// How the log of one session does, as the pages see it.
+/// The state of one session's log, for pages.
 struct SessionLogStatus {
   std::string sessionId;
   LogState state;
-  record::Nullable<std::string> path;   ///< of the file that is written, or was last
+  record::Nullable<std::string> path;   ///< of the current file, or of the last one
   record::Nullable<std::string> error;  ///< why it failed
 };
 BOOST_DESCRIBE_STRUCT(SessionLogStatus, (), (sessionId, state, path, error))
 
-/// Decides which sessions are logged, and tells the pages ("ssh-session-log") how each log does from its
-/// first byte to its last. Used on the back end's thread.
+/// Decides which sessions are logged, and sends pages each change in the state of a log as "ssh-session-log".
+/// Used on the back end's thread.
 class SessionLogRegistry {
  public:
   struct States {
@@ -45,28 +45,28 @@ class SessionLogRegistry {
     std::string session_id;
     std::string label;                   ///< for the file's name
     std::optional<std::string> team_id;  ///< of the host
-    std::optional<HostChoice> choice;    ///< the user's settings decide where there is none
+    std::optional<HostChoice> choice;    ///< without one, the user's settings decide
     std::vector<std::string> allowed_teams;
-    const account::Scope& scope;  ///< of the account that has connected; outlives the task
+    const account::Scope& scope;  ///< of the account that has connected; must outlive the task
   };
   struct Started {
     SessionLogStatus status;
-    std::shared_ptr<SessionLog> log;  ///< null when it couldn't begin
+    std::shared_ptr<SessionLog> log;  ///< null if it couldn't be created
   };
-  /// Begins a session's log; nothing comes back when it isn't to be logged. Takes 5 seconds at most.
+  /// Starts a session's log. Returns nothing if the session isn't to be logged. Takes at most 5 seconds.
   Task<std::optional<Started>> start(Request request);
 
-  /// Ends the log of a session that has ended, and tells how that went. It doesn't wait long for a slow disk;
-  /// the pages hear the end of such a log when it comes.
+  /// Closes the log of a session that has ended, and sends pages the result. Doesn't wait long for a slow
+  /// disk: then the result follows later.
   Task<> close_session_log_entry(std::string session_id);
 
-  /// In the order of their session ids.
+  /// Returns the states of all logs, in the order of their session ids.
   std::vector<SessionLogStatus> list_session_logs() const;
 
-  /// From now on these teams, and no others, want no logs; what runs of them is stopped.
+  /// Replaces the list of teams that forbid logs, and stops the running logs of these teams.
   void forbid_session_log_teams(std::vector<std::string> team_ids);
 
-  /// Finishes all logs; what takes longer is left behind.
+  /// Closes all logs. Abandons those that take longer than `limit`.
   Task<> close_session_logs_on_quit(std::chrono::steady_clock::duration limit);
 
  private:
@@ -78,8 +78,8 @@ class SessionLogRegistry {
   };
 
   bool allows(const Request& request) const;
-  /// The log of the last session that had this id; null when there is none. What is still being written of
-  /// one before it is finished, but no longer told.
+  /// Returns the log of the last session that had this id, or null. The log of an earlier session with the
+  /// same id is still completed, but its state is no longer sent.
   std::shared_ptr<Entry> latest(const std::string& session_id) const;
   bool is_logged(const std::string& session_id) const;
   Task<Result<std::shared_ptr<SessionLog>>> open(std::string user_id, std::string label);

@@ -10,9 +10,9 @@ namespace vostel::sessions {
 namespace {
 
 constexpr int bracketed_paste = 2004;
-constexpr size_t longest_sequence = 64;  // longer ones switch nothing
+constexpr size_t longest_sequence = 64;  // no longer one switches a mode
 
-/// Modes that change what a terminal shows or sends from then on.
+/// Whether a mode changes what a terminal shows or sends.
 constexpr bool matters(int mode) {
   constexpr std::array modes = {1,    6,    7,    9,    25,   47,   1000, 1002, 1003,
                                 1004, 1005, 1006, 1015, 1016, 1047, 1049, 2004, 2026};
@@ -36,7 +36,7 @@ void TerminalModes::read(ByteView output) {
   constexpr char escape = '\x1b';
   auto text = as_text(output);
   for (size_t at = 0; at < text.size();) {
-    // All output of a terminal passes here, and most of it is text.
+    // Skips text quickly: all of a terminal's output passes here, and most of it is text.
     if (inside_ == Inside::text && (at = text.find(escape, at)) == text.npos) return;
     char sign = text[at++];
     if (sign == escape) {

@@ -8,23 +8,24 @@
 
 namespace vostel::sessions {
 
-/// The modes that a sequence switches, by what stands between its introducer and its last sign: "?1;1049".
+/// Returns the modes that a control sequence switches. Pass it without its introducer and its final
+/// character, such as "?1;1049".
 std::vector<int> modes_in(std::string_view sequence);
 
-/// Whether a mode gives a program a screen of its own.
+/// Whether a mode switches to the alternate screen.
 constexpr bool is_second_screen(int mode) { return mode == 47 || mode == 1047 || mode == 1049; }
 
-/// The modes that programs have switched in a terminal: its second screen, the mouse, bracketed paste, and
-/// the like. Read from its output, in whatever pieces it comes.
+/// The modes that programs have switched in a terminal, such as the alternate screen, mouse reports and
+/// bracketed paste. They are read from its output, which may arrive in pieces of any size.
 class TerminalModes {
  public:
   void read(ByteView output);
 
-  /// Whether something runs besides the shell: it has the second screen, or the shell, which wants pasted
-  /// text in brackets while it waits, has stopped waiting.
+  /// Whether a program runs in the shell: the alternate screen is on, or bracketed paste was turned off.
+  /// Shells turn that on while they wait for a command, and off when they run one.
   bool program_runs() const;
 
-  /// What brings a fresh terminal into the same modes.
+  /// Returns the sequences that set a new terminal to the same modes.
   std::string sequences() const;
 
   bool operator==(const TerminalModes& other) const { return switched_ == other.switched_; }
@@ -35,7 +36,7 @@ class TerminalModes {
   void reset() { switched_.clear(); }
 
   Inside inside_ = Inside::text;
-  std::string sequence_;          ///< between its introducer and its last sign
+  std::string sequence_;          ///< the current one, without its introducer
   std::map<int, bool> switched_;  ///< by number, in the order in which they are restored
 };
 

@@ -11,7 +11,8 @@ using namespace std::chrono_literals;
 
 constexpr auto longest_wait = 2s;
 
-// A page with this much to draw doesn't notice when the next small piece comes a frame later.
+// While a page has more bytes than this to draw, a small piece may be delayed by a frame without being
+// noticed.
 constexpr uint64_t busy = 16 * 1024;
 constexpr size_t small_piece = 16 * 1024;
 constexpr auto a_moment = 8ms;

@@ -4,32 +4,33 @@
 
 namespace vostel::sessions {
 
-/// How far a page is behind with drawing what its terminal has printed. Used on the back end's thread.
+/// Tracks how much of a terminal's output its page has yet to draw, and delays further output accordingly.
+/// Used on the back end's thread.
 class OutputFlow {
  public:
   static constexpr uint64_t window = 1 << 20;
 
   explicit OutputFlow(const rt::Executor& back_end) : changed_(back_end) {}
 
-  /// Counts output that goes to the page. Call it first: the page may be quick.
+  /// Counts output for the page. Call this before sending it, since the page may acknowledge it immediately.
   void sent(size_t bytes);
-  /// The page has drawn so much; 0 is all of it.
+  /// Notes that the page has drawn this many bytes; 0 means all.
   void acknowledge(uint64_t bytes);
 
-  /// Whether the page has so little to draw that it should get more at once, however little that is.
+  /// Whether the page has so little to draw that even a small piece should be sent immediately.
   bool page_is_idle() const;
 
-  /// Gives a page that has more than so many bytes to draw a while for it.
+  /// Waits until the page has at most this many bytes to draw, but no longer than 200 ms.
   Task<> let_page_draw(uint64_t bytes);
 
-  /// Waits until the page should get more. When it has a lot to draw that is after a while, and when it has
-  /// some to draw, what comes in small pieces gets a moment to become larger ones. A page that has never
-  /// acknowledged anything is never waited for.
+  /// Waits until the page should get more output. If it has more than `window` bytes to draw, waits until it
+  /// has fewer. Otherwise, after a small piece, waits for up to 8 ms, so that further small pieces can be
+  /// sent as one. Never waits for a page that hasn't acknowledged anything yet.
   ///
-  /// False when a page that used to acknowledge has stopped.
+  /// Returns false if a page that used to acknowledge output has stopped doing so.
   Task<bool> wait_for_page();
 
-  /// The page doesn't look any more: nothing waits for it from now on.
+  /// Ends all waits, now and later: the page no longer shows the terminal.
   void page_left();
 
  private:

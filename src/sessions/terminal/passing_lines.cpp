@@ -12,8 +12,8 @@ namespace {
 constexpr uint8_t escape = 0x1b, bell = 0x07;
 constexpr size_t longest_sequence = 64;
 
-/// Signs that are printed, or move the cursor along its line or down. The controls from U+0080 to U+009F
-/// begin with C2 in UTF-8, so what follows that must be looked at.
+/// The bytes that only print something, or move the cursor within its line or down. C2 isn't one of them: in
+/// UTF-8 it begins the control characters from U+0080 to U+009F, so the next byte decides.
 constexpr auto harmless = [] {
   std::array<bool, 256> signs{};
   for (size_t sign = 0x20; sign < signs.size(); ++sign) signs[sign] = sign != 0x7f && sign != 0xc2;
@@ -21,8 +21,8 @@ constexpr auto harmless = [] {
   return signs;
 }();
 
-/// How much of the beginning is certainly harmless. All output of a terminal passes here, and most of it is
-/// text: the compiler makes a few instructions of each block.
+/// Returns how many bytes at the beginning are certainly harmless. All of a terminal's output passes here,
+/// and most of it is text, so the loop is written for the compiler to vectorize.
 size_t skip_text(ByteView output) {
   constexpr size_t block = 16;
   size_t skipped = 0;
@@ -41,7 +41,7 @@ bool only(std::string_view signs, std::string_view text) {
   return text.find_first_not_of(signs) == text.npos;
 }
 
-/// Whether "TOP;BOTTOM" are the margins of a screen with so many rows.
+/// Whether the margins "TOP;BOTTOM" include all rows of the screen.
 bool is_whole_screen(std::string_view margins, uint32_t rows) {
   uint32_t top = 0, bottom = 0;
   const char *at = margins.data(), *end = at + margins.size();
@@ -99,7 +99,7 @@ PassingLines::Step PassingLines::step(uint8_t sign) {
     case Inside::sequence:
       return in_sequence(sign);
     case Inside::title:
-      // Cancelled, or ended by a control of two bytes, it may be something else by the next bell.
+      // Other control characters may end or cancel the title. Then the next bell belongs to something else.
       if (sign == bell)
         inside_ = Inside::text;
       else if (!harmless[sign])
@@ -147,13 +147,13 @@ PassingLines::Step PassingLines::end_sequence(uint8_t final) {
   if (final == 'K' && only("012", sequence_)) return Step::goes_on;
   if ((final == 'h' || final == 'l') && std::ranges::any_of(modes_in(sequence_), is_second_screen))
     second_screen_ = final == 'h';
-  // The second screen has margins of its own.
+  // The alternate screen has its own margins.
   if (final == 'r' && only("0123456789;:", sequence_) && !second_screen_)
     scrolls_whole_ = is_whole_screen(sequence_, rows_);
   return Step::row_ends;
 }
 
-/// Where this ends isn't worth knowing: an escape ends everything.
+/// Ignores everything until the next escape, which ends any unknown sequence.
 PassingLines::Step PassingLines::lost() {
   inside_ = Inside::unknown;
   return Step::row_ends;

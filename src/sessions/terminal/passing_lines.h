@@ -7,24 +7,25 @@
 
 namespace vostel::sessions {
 
-/// Finds the lines in a terminal's output that only pass over its screen: text and colours, ended by CR LF.
-/// Once enough others have scrolled after it, nothing tells whether such a line was ever printed, but for
-/// what it has switched. Takes the output in whatever pieces it comes.
+/// Finds "passing lines" in a terminal's output: lines of text and colors, ended by CR LF, that only scroll
+/// over its screen. Once enough other lines have followed, it makes no difference whether such a line was
+/// printed, except for the colors and character sets that it switched. The output may arrive in pieces of any
+/// size.
 ///
-/// All that isn't known to be harmless ends a row of such lines: whatever moves the cursor elsewhere, erases
-/// other lines, asks something, switches modes. While a program has the second screen or lets only a part of
-/// the screen scroll, no line passes.
+/// Everything that isn't known to be harmless ends a row of such lines: what moves the cursor elsewhere,
+/// erases other lines, queries the terminal or switches modes. There are none on the alternate screen, or
+/// while only a part of the screen scrolls.
 class PassingLines {
  public:
-  /// The last row of whole passing lines in a piece. It goes on from the piece before when it begins at 0;
-  /// else nothing that was printed before `begin` belongs to it.
+  /// The last row of complete passing lines in a piece. If `begin` is 0, it continues the row from the
+  /// previous piece. Otherwise the row starts at `begin`.
   struct Row {
     size_t begin, end, count;
     bool operator==(const Row&) const = default;
   };
   Row read(ByteView piece);
 
-  /// The next line belongs to no row: a part of it is elsewhere.
+  /// Ends the row. The current line won't count, as its beginning may already have been sent.
   void end_row() { in_row_ = false; }
   void set_rows(uint32_t rows) { rows_ = rows; }  ///< of the terminal's screen
 
@@ -39,22 +40,22 @@ class PassingLines {
   Step lost();
 
   Inside inside_ = Inside::text;
-  std::string sequence_;  ///< between its introducer and its last sign
+  std::string sequence_;  ///< the current one, without its introducer
   bool in_row_ = true, second_screen_ = false, scrolls_whole_ = true;
   uint32_t rows_ = UINT32_MAX;
 };
 
-/// What passing lines have switched and leave so: colours, and the set of characters.
+/// The colors and character sets that passing lines have switched.
 class Switched {
  public:
   void read(ByteView passing_lines);
   bool empty() const { return sequences_.empty(); }
   size_t count() const { return sequences_.size(); }
-  /// What switches the same. Nothing is switched any more afterwards.
+  /// Returns sequences that switch the same, and forgets them.
   Bytes take();
 
  private:
-  std::vector<std::string> sequences_;  ///< each once, where it came last: that switches the same
+  std::vector<std::string> sequences_;  ///< each only once, in the order of its last use
 };
 
 }  // namespace vostel::sessions

@@ -19,26 +19,26 @@ constexpr std::chrono::seconds longest_wait{30};
 
 }  // namespace
 
-/// What the back end and the log's thread have in common.
+/// The state that the back end and the log's thread share.
 struct SessionLog::Shared {
-  // On the log's thread.
+  // These run on the log's thread.
   void run(std::move_only_function<Result<LogFile>()> open);
   Result<void> write_queue(LogFile& file);
 
   void end_early(std::string reason);
-  /// Wakes who waits on the back end's thread. Needs the guard.
+  /// Wakes tasks that wait on the back end's thread. Call it with `guard` locked.
   void tell() {
     if (changed) rt::asio::post(back_end, [changed = changed] { changed->notify_all(); });
   }
 
-  std::mutex guard;  ///< for all that follows
+  std::mutex guard;  ///< protects all members below
   std::condition_variable news;
   std::deque<Bytes> queue;
   Order order = Order::go_on;
   State state;
   bool room_wanted = false;
   rt::Executor back_end;
-  std::shared_ptr<rt::Signal> changed;  ///< null once nobody is to be woken
+  std::shared_ptr<rt::Signal> changed;  ///< null after let_go()
 };
 
 SessionLog::SessionLog(const rt::Executor& back_end, std::move_only_function<Result<LogFile>()> open)
@@ -49,7 +49,7 @@ SessionLog::SessionLog(const rt::Executor& back_end, std::move_only_function<Res
     std::thread thread(
         [shared = shared_, open = std::move(open)]() mutable { shared->run(std::move(open)); });
     pthread_setname_np(thread.native_handle(), "session-log");
-    thread.detach();  // a disk may never answer
+    thread.detach();  // the disk may never respond
   } catch (const std::system_error& error) {
     shared_->state = {{}, log_io_error(error.code().value()).text, true};
   }

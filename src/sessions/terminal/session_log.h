@@ -10,14 +10,14 @@
 
 namespace vostel::sessions {
 
-/// A terminal session's output on its way to its log. A thread of its own opens the log's files and writes
-/// them, so a disk that hangs holds up the log and nothing else:
+/// Writes a terminal session's output to its log. Opens and writes the files on a thread of its own, so that
+/// a disk that hangs blocks nothing but the log:
 ///
 ///     SessionLog log(back_end, [] { return LogFile::create(...); });
 ///     while (log.state().file.empty()) co_await log.changed().wait();
 ///     bool goes_on = co_await log.write(output);
 ///
-/// Dropping it finishes it. Used on the back end's thread.
+/// Destroying it finishes the log. Used on the back end's thread.
 class SessionLog {
  public:
   /// `open` runs on the log's thread.
@@ -26,25 +26,25 @@ class SessionLog {
   ~SessionLog();
 
   struct State {
-    fs::path file;                       ///< the part that is written; empty until the first one is open
+    fs::path file;                       ///< the current part; empty until the first one is open
     std::optional<std::string> failure;  ///< why the log ends early, for the user
     bool done = false;                   ///< all files are closed and the thread is gone
   };
   State state() const;
-  /// Wakes when state() may have changed.
+  /// Notified when state() may have changed.
   rt::Signal& changed() { return *changed_; }
 
-  /// Hands output over, after a wait of at most 30 seconds when the disk is slow. False when the log takes no
-  /// more, now or ever.
+  /// Queues output for the log. If the disk is slow, waits for up to 30 seconds. Returns false if the log
+  /// accepts no more output.
   Task<bool> write(Bytes output);
-  /// The same without any wait, for the end of a session.
+  /// Does the same without waiting, for the end of a session.
   bool write_at_end(Bytes output);
 
-  void finish();   ///< writes what it has, and ends
-  void stop();     ///< ends without writing what it hasn't written yet
-  void discard();  ///< stops, and leaves no file that is empty
+  void finish();   ///< writes the queued output and ends
+  void stop();     ///< ends without writing the queued output
+  void discard();  ///< stops, and removes the file if it is empty
 
-  /// From now on nothing here touches the back end's thread, whatever the log's thread still does.
+  /// Ends all use of the back end's thread, even if the log's thread is still running.
   void let_go();
 
  private:

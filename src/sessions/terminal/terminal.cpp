@@ -62,7 +62,7 @@ Task<Result<void>> Terminal::resize(uint32_t columns, uint32_t rows) {
 Task<> Terminal::repaint() {
   auto rows = rows_;
   (void)co_await resize(columns_, rows + 1);
-  // Two changes at once are none to a program that looks only then.
+  // If both changes came together, the program would find the size unchanged and not redraw.
   co_await rt::sleep_for(std::chrono::milliseconds(100));
   (void)co_await resize(columns_, rows_ == rows + 1 ? rows : rows_);
 }

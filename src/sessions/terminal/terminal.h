@@ -16,16 +16,17 @@ class OutputHistory {
  public:
   static constexpr size_t most_bytes = 8 << 20;
 
-  /// Takes a piece, and drops the oldest ones that are too much. The newest always stays.
+  /// Adds a piece, and drops the oldest ones beyond `most_bytes`. Always keeps the newest.
   void push(Bytes chunk);
   const std::deque<Bytes>& chunks() const { return chunks_; }
   void clear();
 
-  /// What draws the terminal anew: all of it that can still be seen, after the modes in which that began.
+  /// Returns the output that redraws the terminal: first the modes in which the history begins, then the
+  /// history without lines that can no longer be seen.
   Bytes whole() const;
-  bool is_cut() const { return is_cut_; }                ///< whether something has been dropped
-  const TerminalModes& modes() const { return modes_; }  ///< now
-  /// Whether what the program shows may have been dropped: the prompt after clear(), or a part of a full
+  bool is_cut() const { return is_cut_; }                ///< whether old output has been dropped
+  const TerminalModes& modes() const { return modes_; }  ///< the current ones
+  /// Whether something that the program shows may be missing: the prompt after clear(), or a part of a full
   /// screen. Only the program can draw it again.
   bool lacks_screen() const { return is_cleared_ || (is_cut_ && modes_.program_runs()); }
 
@@ -48,7 +49,7 @@ class Terminal final : public Session {
         backlog_changed_(back_end),
         closed_(back_end) {}
 
-  /// Null once it has ended. Who uses it beyond the next wait keeps a copy.
+  /// Null once the session has ended. Keep a copy to use it across a wait.
   const std::shared_ptr<connect::Connection>& connection() const { return connection_; }
   wire::ssh::Channel& shell() const { return *shell_; }
 
@@ -57,17 +58,17 @@ class Terminal final : public Session {
   Backlog& backlog() { return backlog_; }
   rt::Signal& backlog_changed() { return backlog_changed_; }
 
-  /// What is typed and how large the terminal is reach the shell in the order of the calls. The errors have
-  /// no words yet on what was tried.
+  /// Input and size changes reach the shell in the order of the calls. The errors don't say yet what was
+  /// tried.
   Task<Result<void>> write(SecretBytes data);
   Task<Result<void>> resize(uint32_t columns, uint32_t rows);
-  /// Has a program with the whole screen paint it again: it does that when the size changes.
+  /// Makes a full-screen program redraw its screen, by changing the terminal's size for a moment.
   Task<> repaint();
 
-  /// Thrown when this side ends the session: what still goes on in it gives up.
+  /// Cancelled when the session is closed on this side, to stop all that still runs for it.
   const rt::Cancel& closed() const { return closed_; }
   void close() override;
-  /// Closes it, and takes leave of the host unless somebody else uses the connection too.
+  /// Closes the session, and its connection too unless something else uses that.
   Task<Result<void>> disconnect();
 
  private:

@@ -30,7 +30,7 @@ std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
   return fail(ErrorKind::cancelled, "Connection cancelled");
 }
 
-/// Connects and opens a shell, as long as nobody cancels it.
+/// Connects and opens a shell, unless the user cancels it.
 Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGate& updates,
                                                       connect::Connections& connections,
                                                       connect::PageAsker& asker,
@@ -79,7 +79,7 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
   auto terminal = CO_TRY(std::move(opened));
   Connected connected{asker->id(), place.id(), {}};
   asker.reset();
-  // A shell may end at once. So its session is open before anybody looks at its output.
+  // The shell may end immediately, so the session must be open before its output is read.
   CO_TRY(place.open(terminal));
   auto log_started = co_await start_log(logs, scope, std::move(host), input, place.id());
   terminals.run(std::move(place), std::move(terminal), log_started ? log_started->log : nullptr);
@@ -90,7 +90,7 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
   co_return record::to_text(connected);
 }
 
-/// What a page hears when its terminal takes nothing more.
+/// Turns a terminal's error into the one that its page gets.
 Result<void> channel_error(std::string_view tried, Result<void> result) {
   if (result) return result;
   return fail("Channel error: Failed to " + std::string(tried) + ": " + result.error().text);
@@ -124,14 +124,14 @@ Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std:
   if (!terminal) co_return fail("SSH session '" + sessionId + "' not found.");
   log.info("[SessionManager] remove_session: Removing SSH session {}", sessionId);
   auto left = co_await terminal->disconnect();
-  // Who has heard of the end may use the id again.
+  // The page may use the id again as soon as this command has returned.
   co_await rt::within(longest_farewell, id_given_back(sessions, sessionId));
   if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
   co_return Result<void>();
 }
 
-/// As the answer, or as the event "ssh-history-ID" in the same row as the output: then nothing that is
-/// printed meanwhile comes twice or is left out.
+/// Returns a session's history. With `asEvent`, sends it as the event "ssh-history-ID" instead, in order with
+/// the events for new output: so nothing that is printed meanwhile is sent twice or left out.
 Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk::Events& events,
                                                desk::Desk& desk, Sessions& sessions, Terminals& terminals,
                                                desk::Caller caller, std::string sessionId,
@@ -140,7 +140,7 @@ Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk
   if (!asEvent.value_or(false)) return history;
   auto terminal = sessions.find<Terminal>(sessionId);
   if (terminal) terminals.send_backlog(sessionId, *terminal);
-  // Before the page can say so itself, more may have been printed.
+  // Subscribes the page to new output now: before it can do so itself, more may be printed.
   desk.listen(caller.window, "ssh-data-" + sessionId);
   events.emit_bytes_to(caller.window, history_of(sessionId), history.output->whole());
   if (terminal && terminal->history().lacks_screen())

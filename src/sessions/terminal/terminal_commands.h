@@ -4,7 +4,7 @@
 
 namespace vostel::sessions {
 
-/// Opening terminals and working in them, and their logs.
+/// Adds the commands for terminals and their logs.
 void add_terminal_commands(desk::Commands& commands);
 
 void add_log_commands(desk::Commands& commands);

@@ -16,16 +16,18 @@ constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::s
 
 constexpr size_t most_ended = 8;
 
-// What waits for a page goes to it in pieces of about this size.
+// Waiting output is sent to a page in pieces of about this size.
 constexpr size_t piece_size = 64 * 1024;
 
-// So much keeps a page busy. With more, who ends a flood waits longer until that is seen. Where old lines may
-// still be left out, it gets less: of the shortest lines, a piece takes 60 ms.
+// The bytes that keep a page busy. With more, a user who stops a flood of output would wait longer until the
+// page shows that. While old lines may still be dropped, a page gets only one piece at a time, which takes it
+// 60 ms if the lines are very short.
 constexpr uint64_t plenty = 4 * piece_size;
 
-/// What a shell has told of its end. That news may overtake output on a slow line, some hosts leave a part of
-/// it out, and a program that the shell has left behind may keep the terminal open. So more is waited for,
-/// but not in silence, and not for ever.
+/// The messages with which a host reports the end of a shell. They may arrive before the last output, some
+/// hosts leave some of them out, and a background program may keep the terminal open. So after the first of
+/// them, the terminal waits for the rest: until there was no message for 1 second, and for at most 10
+/// seconds.
 class ShellEnd {
  public:
   bool begun() const { return begun_at_.has_value(); }
@@ -33,7 +35,7 @@ class ShellEnd {
     return begun() && ((output_ended_ && (status_ || signalled_)) || time_left() <= Clock::duration::zero());
   }
   Clock::duration time_left() const {
-    // Without a terminal the shell still runs, and may need a while for its one sentence.
+    // If the host refused the terminal, the shell still runs, and may take a while to print why.
     auto silence = shell_runs_ ? longest_wait : longest_silence;
     return std::min(heard_at_ + silence, *begun_at_ + longest_wait) - Clock::now();
   }
@@ -79,7 +81,7 @@ const desk::EventOf<record::Nullable<SessionEnd>> disconnected("ssh-disconnected
 const desk::EventOf<Bytes> output_of("ssh-data-");
 const desk::EventOf<std::set<std::string>> running("ssh-sessions-running");
 
-/// Output of a program without a terminal, as the terminal would have passed it on.
+/// Adds the carriage returns that a terminal would have added to a program's output.
 Bytes with_line_starts(ByteView output) {
   Bytes lines;
   for (uint8_t byte : output) {
@@ -99,7 +101,7 @@ Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::s
   const std::string& id = place.id();
   for (auto& watcher : watchers_)
     if (watcher.began) watcher.began(id);
-  // Nothing comes back when this side has ended the session.
+  // `end` is empty if the session was closed on this side.
   auto reading = rt::unless(feed_page(id, *terminal), pump(id, *terminal, std::move(log)));
   auto end = (co_await terminal->closed().run(std::move(reading))).value_or(std::nullopt);
   send_backlog(id, *terminal);
@@ -144,7 +146,7 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     }
     if (std::holds_alternative<wire::ssh::ChannelClosed>(**event)) break;
     end.note(**event);
-    // A shell without a terminal is of no use to the user. At the end of its input it exits.
+    // The user can't work in a shell without a terminal. Closing its input makes it exit.
     if (std::holds_alternative<wire::ssh::RequestRefused>(**event)) co_await shell.finish_writing();
     auto* output = std::get_if<wire::ssh::Output>(&**event);
     if (!output) continue;
@@ -156,7 +158,7 @@ Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& termin
     for (auto& watcher : watchers_)
       if (watcher.printed) watcher.printed(session_id, output->bytes);
     print(session_id, terminal, std::move(output->bytes));
-    // There may be more already. Whoever prints without end would leave nobody else a turn.
+    // Lets other tasks run, even if a program prints without end and more output is already here.
     co_await rt::asio::post(rt::asio::use_awaitable);
     if (!feed) continue;
     bool goes_on =

@@ -15,17 +15,17 @@ namespace vostel::test {
 
 namespace fs = std::filesystem;
 
-/// A member as somebody may have made it up.
+/// A member of a crafted archive.
 struct Member {
   std::string path;
   unsigned type = AE_IFREG;
   std::string target = {};     ///< of a link
-  std::string hard_link = {};  ///< to a member, or to what the archive claims to be one
+  std::string hard_link = {};  ///< the target of a hard link, which may be outside the archive
   unsigned rights = 0644;
 };
 
-/// Writes an archive without any of the care that programs take; by the ending of its name. False when the
-/// format has no such members.
+/// Writes an archive without the usual safety checks. The extension decides the format. Returns false if the
+/// format doesn't support one of the members.
 inline bool make_archive(const fs::path& path, const std::vector<Member>& members) {
   std::unique_ptr<archive, int (*)(archive*)> writer(archive_write_new(), archive_write_free);
   if (path.extension() == ".zip") {
@@ -52,7 +52,8 @@ inline bool make_archive(const fs::path& path, const std::vector<Member>& member
   return true;
 }
 
-/// Archives that want to write into this folder, or to leave something dangerous, by what they try.
+/// Archives that try to write to the folder `outside`, or to create something dangerous, by the kind of
+/// attempt.
 inline std::map<std::string, std::vector<Member>> hostile_archives(const std::string& outside) {
   return {
       {"absolute", {{outside + "/new"}}},
@@ -71,7 +72,7 @@ inline std::map<std::string, std::vector<Member>> hostile_archives(const std::st
   };
 }
 
-/// What is in a tree, to compare: rights, target or content by path.
+/// Returns the entries of a tree for comparison: permissions and content, or the target of a link, by path.
 inline std::map<std::string, std::string> contents(const fs::path& root) {
   std::map<std::string, std::string> all;
   for (auto& entry : fs::recursive_directory_iterator(root)) {
@@ -87,7 +88,7 @@ inline std::map<std::string, std::string> contents(const fs::path& root) {
   return all;
 }
 
-/// A folder of many small files, with names of all kinds.
+/// Creates a folder with many small files and some unusual names.
 inline void make_tree(const fs::path& root, int files) {
   for (int i = 0; i < files; ++i) {
     auto folder = root / ("folder " + std::to_string(i % 10)) / std::to_string(i % 7);

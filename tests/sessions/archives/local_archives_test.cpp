@@ -1,4 +1,4 @@
-// Archives of this computer, as a page works with them.
+// Archives on this computer, through the commands that pages use.
 #include "archives.h"
 #include "sessions/archives/archive_names.h"
 #include "support/backend.h"
@@ -26,7 +26,7 @@ class LocalArchives : public testing::Test {
   test::TempFolder folder;
 };
 
-TEST_F(LocalArchives, GiveBackWhatWentIn) {
+TEST_F(LocalArchives, RestoreTheSameFilesWhenExtracted) {
   test::make_tree(folder / "tree", 300);
   for (auto [format, file] : {std::pair("zip", "a.zip"), std::pair("tar.gz", "a.tar.gz")}) {
     create("a", format);
@@ -41,7 +41,7 @@ TEST_F(LocalArchives, GiveBackWhatWentIn) {
   }
 }
 
-TEST_F(LocalArchives, SpellOutWhatAZipCantTell) {
+TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {
   fs::create_directory(folder / "tree");
   std::ofstream(folder / "tree/caf\xc3\xa9 \xff\xc3(") << "x";
   create("a", "zip");
@@ -49,7 +49,7 @@ TEST_F(LocalArchives, SpellOutWhatAZipCantTell) {
   EXPECT_TRUE(fs::exists(folder / "new/folder/tree/caf\xc3\xa9 \\xff\\xc3("));
 }
 
-TEST_F(LocalArchives, HoldNoFileThatWasCutOffMeanwhile) {
+TEST_F(LocalArchives, FailWhenAFileIsTruncatedWhilePacking) {
   fs::create_directory(folder / "tree");
   std::string text(40'000'000, ' ');
   for (size_t i = 0; i < text.size(); ++i) text[i] = char(i * i >> 7);
@@ -70,7 +70,7 @@ TEST_F(LocalArchives, HoldNoFileThatWasCutOffMeanwhile) {
   EXPECT_FALSE(fs::exists(folder / "a.tar.gz"));
 }
 
-TEST_F(LocalArchives, NeverReplaceAFile) {
+TEST_F(LocalArchives, OverwriteNothingAndLeaveNothingWhenCreatingFails) {
   test::make_tree(folder / "tree", 1);
   std::ofstream(folder / "a.zip") << "mine";
   EXPECT_EQ(backend.error_of("local_create_archive", {{"baseDir", folder.path().string()},
@@ -86,7 +86,7 @@ TEST_F(LocalArchives, NeverReplaceAFile) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2) << "something was left behind";
 }
 
-TEST_F(LocalArchives, WriteNowhereElse) {
+TEST_F(LocalArchives, NeverWriteOutsideTheDestination) {
   fs::create_directory(folder / "outside");
   std::ofstream(folder / "outside/file") << "kept";
   auto before = contents(folder / "outside");
@@ -105,7 +105,7 @@ TEST_F(LocalArchives, WriteNowhereElse) {
     }
 }
 
-TEST(ArchiveNames, TellTheKind) {
+TEST(ArchiveNames, AreCheckedAndDetermineTheKind) {
   using sessions::archive_kind, sessions::validate_archive_name, sessions::ArchiveFormat;
   EXPECT_EQ(archive_kind("/a/B.TGZ/").value().name, "tgz");
   EXPECT_EQ(archive_kind("x.tar.bz2").value().name, "tar.bz2");

@@ -1,4 +1,4 @@
-// Archives of a host, as a page works with them, on hosts that have different tools.
+// Archives on hosts with different tools, through the commands that pages use.
 #include "sessions/archives/remote_archives.h"
 
 #include "../root/private_host.h"
@@ -29,7 +29,7 @@ class RemoteArchives : public testing::Test {
   json::object extraction(std::string archive) {
     return with({{"archivePath", home + "/" + archive}, {"destinationDir", home + "/new/folder"}});
   }
-  /// Packs the tree "tree" and compares what comes out again. What `left_out` is in it doesn't.
+  /// Packs the folder "tree", extracts it again and compares the two.
   void go_round(std::string format) {
     SCOPED_TRACE(format);
     std::string archive = "it's [1]." + format;
@@ -58,7 +58,7 @@ class RemoteArchives : public testing::Test {
   std::string home;
 };
 
-TEST_F(RemoteArchives, GiveBackWhatWentIn) {
+TEST_F(RemoteArchives, RestoreTheSameFilesWhenExtracted) {
   open();
   make_sources();
   go_round("tar.gz");
@@ -68,7 +68,7 @@ TEST_F(RemoteArchives, GiveBackWhatWentIn) {
             "Invalid input: Select at least one item to archive.");
 }
 
-TEST_F(RemoteArchives, NameWhatIsMissingForRootAndOthersAlike) {
+TEST_F(RemoteArchives, NameAMissingSourceForRootAndOtherUsers) {
   std::vector<std::optional<uid_t>> accounts{std::nullopt};
   if (getuid() == 0) accounts.push_back(65534);
   for (auto account : accounts) {
@@ -79,7 +79,7 @@ TEST_F(RemoteArchives, NameWhatIsMissingForRootAndOthersAlike) {
   }
 }
 
-TEST_F(RemoteArchives, ReportWhatAShellSaysWithoutTheLineOfTheScript) {
+TEST_F(RemoteArchives, ReportShellErrorsWithoutScriptLineNumbers) {
   open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
   auto impossible = creation({"version"}, "a", "tar.gz");
   impossible["baseDir"] = "/proc";
@@ -87,7 +87,7 @@ TEST_F(RemoteArchives, ReportWhatAShellSaysWithoutTheLineOfTheScript) {
               testing::MatchesRegex("Filesystem error: [^:]*\\./\\.vostel-archive-.*"));
 }
 
-TEST_F(RemoteArchives, NeedNoPythonAsRoot) {
+TEST_F(RemoteArchives, CanBeCreatedAsRootWithoutPython) {
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   host.emplace();
   host->cover("/dev/null", "/usr/bin/python3");
@@ -98,7 +98,7 @@ TEST_F(RemoteArchives, NeedNoPythonAsRoot) {
   go_round("tar.gz");
 }
 
-TEST_F(RemoteArchives, HoldNothingThatOthersMayHaveLinkedThereForRoot) {
+TEST_F(RemoteArchives, LeaveOutHardLinksInSharedFoldersWhenSignedInAsRoot) {
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   open();
   for (auto folder : {"tree/shared", "tree/closed"}) {
@@ -120,7 +120,7 @@ TEST_F(RemoteArchives, HoldNothingThatOthersMayHaveLinkedThereForRoot) {
   }
 }
 
-TEST_F(RemoteArchives, LeaveOutWhatTheAccountMayHaveLinkedForRoot) {
+TEST_F(RemoteArchives, LeaveOutHardLinksInTheUsersFoldersWhenElevated) {
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   constexpr uid_t alice = 5001;
   host.emplace();
@@ -151,7 +151,7 @@ TEST_F(RemoteArchives, LeaveOutWhatTheAccountMayHaveLinkedForRoot) {
   }
 }
 
-TEST_F(RemoteArchives, GoNowhereElseWhenTheirNameIsTakenMeanwhile) {
+TEST_F(RemoteArchives, FailWhenTheirNameIsTakenWhilePacking) {
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   for (bool as_root : {false, true})
     for (std::string take : {"ln -s outside", "mkdir"}) {
@@ -173,10 +173,10 @@ TEST_F(RemoteArchives, GoNowhereElseWhenTheirNameIsTakenMeanwhile) {
     }
 }
 
-TEST_F(RemoteArchives, AreFilesAndNothingThatWaitsForEver) {
+TEST_F(RemoteArchives, FailForPipesAndMissingFilesInsteadOfBlocking) {
   open();
   ASSERT_EQ(mkfifo((home + "/pipe.tar").c_str(), 0600), 0);
-  std::ofstream(home + "/a.zip.zip");  // which unzip would take for a.zip
+  std::ofstream(home + "/a.zip.zip");  // which unzip would open instead of a missing a.zip
   for (auto command : {"sftp_list_archive_contents", "sftp_extract_archive"}) {
     EXPECT_EQ(page->backend.error_of(command, extraction("pipe.tar")),
               "Filesystem error: Not a regular file: " + home + "/pipe.tar");
@@ -185,7 +185,7 @@ TEST_F(RemoteArchives, AreFilesAndNothingThatWaitsForEver) {
   }
 }
 
-TEST_F(RemoteArchives, ListTheirMembersAndNoWarnings) {
+TEST_F(RemoteArchives, ListTheirMembersWithoutToolWarnings) {
   if (test::PrivateHost::is_possible()) host.emplace();
   open();
   auto list = [&](std::string archive) {
@@ -223,8 +223,8 @@ TEST_F(RemoteArchives, ListTheirMembersAndNoWarnings) {
   }
 }
 
-/// Root would make folders behind a link that somebody has put there.
-TEST_F(RemoteArchives, MakeNoFolderElsewhereForRoot) {
+/// Another account may have put a link into the destination's path.
+TEST_F(RemoteArchives, CreateNoFoldersBehindLinksAsRoot) {
   if (getuid() != 0) GTEST_SKIP() << "needs root";
   open();
   test::make_archive(home + "/a.tar.gz", {{"file"}});
@@ -239,10 +239,10 @@ TEST_F(RemoteArchives, MakeNoFolderElsewhereForRoot) {
   EXPECT_TRUE(fs::exists(home + "/new/folder/folder/file"));
 }
 
-TEST_F(RemoteArchives, LeaveNothingWhenTheyAreBroken) {
+TEST_F(RemoteArchives, LeaveNothingBehindWhenABrokenOneIsExtracted) {
   open(getuid() == 0 ? std::optional<uid_t>(65534) : std::nullopt);
   std::vector<test::Member> members{{"closed", AE_IFDIR, "", "", 0500}, {"closed/file"}};
-  // More names than one command takes.
+  // More names than fit into one command.
   for (int i = 0; i < 10'000; ++i) members.push_back({std::string(240, 'x') + std::to_string(i)});
   test::make_archive(home + "/a.tar.gz", members);
   fs::resize_file(home + "/a.tar.gz", fs::file_size(home + "/a.tar.gz") - 100);
@@ -250,10 +250,10 @@ TEST_F(RemoteArchives, LeaveNothingWhenTheyAreBroken) {
   EXPECT_FALSE(fs::exists(home + "/new/folder"));
 }
 
-/// Unpacks all hostile archives by what the host has.
+/// Extracts all hostile archives with each tool that a host may have.
 class HostileArchives : public RemoteArchives, public testing::WithParamInterface<const char*> {};
 
-TEST_P(HostileArchives, WriteNowhereElse) {
+TEST_P(HostileArchives, CantWriteOutsideTheDestination) {
   std::string tool = GetParam();
   if (!test::PrivateHost::is_possible()) GTEST_SKIP() << "needs root and mounts of its own";
   host.emplace();
@@ -282,7 +282,7 @@ INSTANTIATE_TEST_SUITE_P(Tools, HostileArchives,
                          testing::Values("tar", "busybox", "unzip", "busybox_unzip", "python"),
                          [](auto& info) { return std::string(info.param); });
 
-TEST(ArchiveProbe, SaysWhatAHostCanDo) {
+TEST(ArchiveProbe, DerivesCapabilitiesFromTheHostsTools) {
   using sessions::parse_archive_probe;
   auto found =
       parse_archive_probe("tar = 1 \r\ngzip=1\nzip=0\nzip=1\nunzip=01\npython=1\nuid=+7\nuid=1000\n", false);

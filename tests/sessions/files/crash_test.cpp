@@ -1,4 +1,5 @@
-// Whatever ends an overwriting transfer, and when: the target is the whole old file or the whole new one.
+// However and whenever a transfer that overwrites a file is interrupted, the target must be the complete old
+// or the complete new file.
 #include <sys/resource.h>
 
 #include <csignal>
@@ -12,9 +13,9 @@ namespace {
 using enum JobStatus;
 
 constexpr size_t size = 700'000;
-constexpr int rounds = 10;  // for each way to end; --gtest_repeat does more
+constexpr int rounds = 10;  // per test; use --gtest_repeat for more
 
-/// Two files that differ in every byte, and never in their lengths.
+/// Two contents of the same length that differ in every byte.
 const std::string contents[] = {std::string(size, 'a'), std::string(size, 'b')};
 
 bool is_whole(const std::string& content) { return content == contents[0] || content == contents[1]; }
@@ -32,7 +33,7 @@ class CrashTest : public TransferTest {
   std::minstd_rand random{std::random_device{}()};
 };
 
-TEST_F(CrashTest, OfTheServer) {
+TEST_F(CrashTest, KeepsTheOldOrNewFileWhenTheServerIsKilled) {
   int cut_short = 0;
   for (int round = 0; round < rounds; ++round) {
     auto id = upload(std::to_string(round % 2), "target", ConflictPolicy::overwrite);
@@ -42,7 +43,7 @@ TEST_F(CrashTest, OfTheServer) {
     cut_short += finished(id).status == failed;
     EXPECT_TRUE(is_whole(read_text(there("target")))) << round;
 
-    // A retry clears away what the server couldn't.
+    // A retry removes the temporary file that the killed server left.
     start_server(openssh);
     sessions["s"] = remote;
     if (job(id).status == failed) {
@@ -56,7 +57,8 @@ TEST_F(CrashTest, OfTheServer) {
   EXPECT_GT(cut_short, 0);
 }
 
-/// Copies both ways without an end; another test starts this in a process of its own and kills that.
+/// Transfers files both ways forever. KeepsTheOldOrNewFileWhenTheProgramIsKilled runs this in another process
+/// and kills it.
 TEST_F(CrashTest, DISABLED_Victim) {
   std::string folder = std::getenv("VICTIM_FOLDER");
   for (int round = 0;; ++round) {
@@ -66,13 +68,13 @@ TEST_F(CrashTest, DISABLED_Victim) {
         queue.add("s", TransferDirection::download, {folder + "/down", source}, ConflictPolicy::overwrite);
     finished(up);
     finished(down);
-    write_text(folder + "/ready", "");  // from now on anything may happen
+    write_text(folder + "/ready", "");  // from now on this process may be killed
   }
 }
 
-TEST_F(CrashTest, OfTheProgramItself) {
+TEST_F(CrashTest, KeepsTheOldOrNewFileWhenTheProgramIsKilled) {
   for (auto* name : {"VICTIM_FOLDER", "TMPDIR"}) setenv(name, here("victim").c_str(), 1);
-  // The victim isn't one of this run's pieces.
+  // The victim must not inherit this run's sharding and output settings.
   for (auto* name : {"GTEST_TOTAL_SHARDS", "GTEST_SHARD_INDEX", "GTEST_OUTPUT"}) unsetenv(name);
   fs::create_directory(here("victim"));
   for (int round = 0; round < rounds / 3; ++round) {
@@ -84,22 +86,22 @@ TEST_F(CrashTest, OfTheProgramItself) {
     while (!fs::exists(here("victim/ready"))) std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 100'000));
     kill(victim.process(), SIGKILL);
-    std::this_thread::sleep_for(5ms);  // its server carries out what it has heard
+    std::this_thread::sleep_for(5ms);  // its server still carries out the last requests
     for (std::string name : {"up", "down"}) EXPECT_TRUE(is_whole(read_text(here("victim/" + name)))) << name;
   }
   unsetenv("TMPDIR");
 }
 
-/// Files can't get longer than this many bytes, for this process or for another one.
+/// Limits the size of files that a process can write; 0 stands for this process.
 void limit_files(pid_t process, uint64_t bytes) {
   signal(SIGXFSZ, SIG_IGN);
   rlimit limit{bytes, RLIM_INFINITY};
   if (prlimit(process, RLIMIT_FSIZE, &limit, nullptr) != 0) throw std::runtime_error("no limit for the test");
 }
 
-TEST_F(CrashTest, OfADiskThatIsFull) {
+TEST_F(CrashTest, KeepsTheOldFileWhenTheDiskIsFull) {
   signal(SIGXFSZ, SIG_IGN);
-  start_server(openssh);  // which inherits that
+  start_server(openssh);  // which inherits the ignored signal
   sessions["s"] = remote;
   for (int round = 0; round < rounds; ++round)
     for (bool uploads : {true, false}) {

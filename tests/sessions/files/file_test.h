@@ -20,7 +20,7 @@ using test::must;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Servers that differ in what they can do.
+/// SFTP servers that support different extensions.
 struct ServerKind {
   std::vector<std::string> command;
 };
@@ -40,7 +40,7 @@ inline std::vector<std::string> names_in(const fs::path& folder) {
   return names;
 }
 
-/// Two folders: one of this computer, and one that a real SFTP server shows.
+/// Two folders: a local one, and one that is accessed through a real SFTP server.
 class FileTest : public test::CommandTest {
  protected:
   explicit FileTest(const ServerKind& kind = openssh) { start_server(kind); }
@@ -51,7 +51,7 @@ class FileTest : public test::CommandTest {
     remote = std::make_shared<RemoteFiles>(run(wire::sftp::Client::start(std::move(stream))).value());
   }
 
-  /// Runs a task where files may be worked with.
+  /// Runs a task on a file_strand().
   template <class T>
   T with_files(Task<T> task) {
     return run(rt::on(file_strand(), std::move(task)));
@@ -65,7 +65,7 @@ class FileTest : public test::CommandTest {
   std::shared_ptr<Files> remote;
 };
 
-/// The same with a transfer queue and the session "s".
+/// Adds a transfer queue with the session "s".
 class TransferTest : public FileTest {
  protected:
   explicit TransferTest(const ServerKind& kind = openssh, std::chrono::seconds longest_standstill = 60s)
@@ -87,7 +87,7 @@ class TransferTest : public FileTest {
         if (job.jobId == id) return job;
     throw std::runtime_error("no such job");
   }
-  /// Waits until a job has one of these states, and gives it.
+  /// Waits until a job has one of these states, and returns it.
   TransferJob wait_for(const std::string& id, std::initializer_list<JobStatus> wanted) {
     while (std::ranges::find(wanted, job(id).status) == wanted.end()) context.run_one();
     return job(id);
@@ -101,7 +101,7 @@ class TransferTest : public FileTest {
   std::vector<desk::Event> events_sent;
   desk::Events events{[this](desk::Event event) { events_sent.push_back(std::move(event)); }};
   std::map<std::string, std::shared_ptr<Files>> sessions{{"s", remote}};
-  std::set<std::string> lost;  ///< sessions without a line
+  std::set<std::string> lost;  ///< sessions that have lost their connection
   TransferQueue queue{{.back_end = context.get_executor(),
                        .events = events,
                        .spawn = [this](Task<> task) { rt::spawn(context.get_executor(), std::move(task)); },

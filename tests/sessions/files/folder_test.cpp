@@ -1,4 +1,4 @@
-// Whole folders on their way, and the names in them.
+// Transfers of whole folders.
 #include <unistd.h>
 
 #include "file_test.h"
@@ -9,7 +9,7 @@ namespace {
 
 using enum JobStatus;
 
-/// Every file and folder below a folder, with what the files hold.
+/// Returns every file and folder below a folder, with the files' content.
 std::map<std::string, std::string> tree(const fs::path& root) {
   std::map<std::string, std::string> found;
   for (auto& entry : fs::recursive_directory_iterator(root))
@@ -19,7 +19,7 @@ std::map<std::string, std::string> tree(const fs::path& root) {
 
 class FolderTest : public TransferTest {
  protected:
-  /// Queues a folder, waits for its files and gives the errors.
+  /// Queues a folder, waits for its files and returns the errors.
   std::vector<std::string> copy(Task<SftpResult<FolderTransfer>> preparation) {
     auto folder = with_files(std::move(preparation));
     if (!folder) return {folder.error().text()};
@@ -45,7 +45,7 @@ class FolderTest : public TransferTest {
     }(queue, std::move(folder)));
   }
 
-  /// Waits until nothing moves any more.
+  /// Waits until no job is queued or running.
   void settle() {
     auto moves = [](auto& job) { return job.status == queued || job.status == running; };
     while (std::ranges::any_of(queue.jobs("s"), moves)) context.run_one();
@@ -54,7 +54,7 @@ class FolderTest : public TransferTest {
   TransferBatch last;
 };
 
-TEST_F(FolderTest, StopsAndGoesOnAsAWhole) {
+TEST_F(FolderTest, PausesCancelsAndRetriesAllItsFiles) {
   fs::create_directory(here("many"));
   for (int i = 0; i < 40; ++i) write_text(here("many/" + std::to_string(i)), "content");
   auto folder =
@@ -79,7 +79,7 @@ TEST_F(FolderTest, StopsAndGoesOnAsAWhole) {
   EXPECT_EQ(tree(here("many")), tree(there("many")));
 }
 
-TEST_F(FolderTest, NamesThatHurtComeBackAsTheyWere) {
+TEST_F(FolderTest, KeepsUnusualNamesAndDeepFolders) {
   std::string deep = "deep";
   for (int level = 0; level < 59; ++level) deep += "/" + std::to_string(level);
   fs::create_directories(here("all/" + deep));
@@ -101,7 +101,7 @@ TEST_F(FolderTest, NamesThatHurtComeBackAsTheyWere) {
   EXPECT_THAT(download_folder("all", "back"), IsEmpty());
   EXPECT_EQ(tree(here("back")), tree(here("all")));
 
-  // Once more over what is there now.
+  // Upload again over the existing files.
   write_text(here("all/-rf"), "changed");
   EXPECT_THAT(upload_folder("all", "all"), IsEmpty());
   for (auto& job : queue.jobs("s"))
@@ -137,7 +137,7 @@ TEST_F(FolderTest, GivesOnlyNewFoldersThePermissionsOfTheirSource) {
   }
 }
 
-TEST_F(FolderTest, LinksNeverLeadAway) {
+TEST_F(FolderTest, NeverWritesThroughLinksOrUploadsThem) {
   write_text(there("outside"), "secret");
   fs::create_directories(there("folder/sub"));
   write_text(there("folder/file"), "content");
@@ -166,7 +166,7 @@ TEST_F(FolderTest, LinksNeverLeadAway) {
       ElementsAre("Invalid input: Refusing to download through a symbolic link: " + here("linked/sub")));
 }
 
-TEST_F(FolderTest, FolderOnTheWayThatBecomesALink) {
+TEST_F(FolderTest, FailsWhenATargetFolderIsReplacedByALink) {
   fs::create_directories(there("folder/sub"));
   write_text(there("folder/sub/file"), "content");
   auto folder = must(with_files(
@@ -181,7 +181,7 @@ TEST_F(FolderTest, FolderOnTheWayThatBecomesALink) {
   EXPECT_THAT(names_in(here("elsewhere")), IsEmpty());
 }
 
-/// A host that doesn't let us in everywhere.
+/// A host on which the user can't read everything.
 class StrangersHost : public FolderTest {
  protected:
   StrangersHost() {
@@ -191,7 +191,7 @@ class StrangersHost : public FolderTest {
   }
 };
 
-TEST_F(StrangersHost, PartThatCantBeReadComesLater) {
+TEST_F(StrangersHost, DownloadsUnreadablePartsWhenRetried) {
   fs::create_directories(there("folder/locked/deep"));
   write_text(there("folder/file"), "content");
   write_text(there("folder/locked/deep/file"), "hidden");
@@ -215,7 +215,7 @@ TEST_F(StrangersHost, PartThatCantBeReadComesLater) {
   EXPECT_EQ(std::ranges::count(queue.jobs("s"), completed, &TransferJob::status), 4);
 }
 
-/// This computer's files, but for a folder that can't be read.
+/// This computer's files, with one folder that can't be read.
 struct WithLockedFolder : LocalFiles {
   std::string locked;
   Task<FileResult<std::vector<Entry>>> list(std::string folder) override {
@@ -225,7 +225,7 @@ struct WithLockedFolder : LocalFiles {
   }
 };
 
-TEST_F(FolderTest, PartThatCantBeReadIsSentLater) {
+TEST_F(FolderTest, UploadsUnreadablePartsWhenRetried) {
   fs::create_directories(here("folder/locked"));
   write_text(here("folder/file"), "content");
   write_text(here("folder/locked/file"), "hidden");
@@ -242,7 +242,7 @@ TEST_F(FolderTest, PartThatCantBeReadIsSentLater) {
   EXPECT_EQ(tree(there("folder")), tree(here("folder")));
 }
 
-TEST_F(FolderTest, WhatCantBeAFolder) {
+TEST_F(FolderTest, FailsForFilesAndInvalidDestinations) {
   write_text(here("file"), "");
   write_text(there("file"), "");
   fs::create_directory(here("folder"));

@@ -27,7 +27,7 @@ struct Host {
   }
 };
 
-TEST(HostChecksum, KnowsAFileThatGrows) {
+TEST(HostChecksum, ComputesTheChecksumOfAGrowingFile) {
   rt::run([]() -> Task<> {
     Host host;
     auto shell = std::make_shared<ChecksumShell>(co_await host.connect());

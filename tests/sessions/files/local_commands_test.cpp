@@ -1,4 +1,4 @@
-// This computer's files as pages work with them.
+// This computer's files, through the commands that pages use.
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -64,7 +64,7 @@ TEST_F(LocalCommands, ChangeAndListAFolder) {
   EXPECT_EQ(backend.call("local_get_drives").at(0), (json::object{{"name", "/"}, {"path", "/"}}));
 }
 
-TEST_F(LocalCommands, NamesStayAsTheyAre) {
+TEST_F(LocalCommands, KeepTrailingSpacesAndRejectNulInNames) {
   backend.call("local_create_file", {{"path", at("notes")}});
   backend.call("local_create_file", {{"path", at("notes ")}});
   backend.call("local_delete", {{"path", at("notes ")}});
@@ -74,13 +74,13 @@ TEST_F(LocalCommands, NamesStayAsTheyAre) {
   EXPECT_TRUE(fs::exists(at("notes")));
 }
 
-TEST(PagePath, HasOneTextForEachName) {
+TEST(PagePath, ConvertsEveryNameToOneTextAndBack) {
   std::pair<std::string_view, std::string_view> cases[] = {
       {"plain", "plain"},
       {"\xc3\xa9\xf0\x9f\x98\x80", "\xc3\xa9\xf0\x9f\x98\x80"},
       {"a\xff", "a\U0010FFFF"},
       {"\xc3", "\U0010FFC3"},
-      {"\xed\xa0\x80", "\U0010FFED\U0010FFA0\U0010FF80"},  // half of a pair, which UTF-8 doesn't have
+      {"\xed\xa0\x80", "\U0010FFED\U0010FFA0\U0010FF80"},  // half of a surrogate pair, invalid in UTF-8
       {"\U0010FFFF", "\U0010FFF4\U0010FF8F\U0010FFBF\U0010FFBF"},
       {"\U0010FF2F", "\U0010FF2F"},
   };
@@ -96,7 +96,7 @@ TEST(PagePath, HasOneTextForEachName) {
       }
 }
 
-TEST(Names, GetNumbersBeforeTheirEndings) {
+TEST(Names, GetNumbersBeforeTheirExtensions) {
   std::string long_name = std::string(251, 'x') + ".txt";
   std::pair<std::string, std::string> cases[] = {{"report.tar.gz", "report.tar (2).gz"},
                                                  {".bashrc", ".bashrc (2)"},

@@ -1,4 +1,4 @@
-// Which job runs when.
+// The order in which jobs run.
 #include <csignal>
 
 #include "file_test.h"
@@ -8,7 +8,7 @@ namespace {
 
 using enum JobStatus;
 
-/// The server doesn't move, so whatever runs goes on running.
+/// The server is stopped, so that running jobs never end.
 class QueueTest : public TransferTest {
  protected:
   explicit QueueTest(std::chrono::seconds longest_standstill = 60s)
@@ -43,7 +43,7 @@ class QueueTest : public TransferTest {
   int next_ = 0;
 };
 
-TEST_F(QueueTest, ASessionGivesASlotToOneThatWaits) {
+TEST_F(QueueTest, GivesASlotToAnotherSessionThatWaits) {
   auto a = add("s", large), b = add("s", large), c = add("s", large), d = add("other", large);
   EXPECT_THAT(statuses({a, b, c, d}), ElementsAre(running, running, queued, queued));
   must(queue.cancel(b));
@@ -55,14 +55,14 @@ TEST_F(QueueTest, ASessionGivesASlotToOneThatWaits) {
   EXPECT_THAT(statuses({a, b, c, d}), ElementsAre(queued, cancelled, running, running));
 }
 
-TEST_F(QueueTest, SmallFilesShareASlot) {
+TEST_F(QueueTest, RunsManySmallFilesInOneSlot) {
   for (int i = 0; i < 300; ++i) add("s", 4096);
   EXPECT_EQ(count_running("s"), 300);
   for (int i = 0; i < 300; ++i) add("s", 4096);
   EXPECT_EQ(count_running("s"), 512);
 }
 
-TEST_F(QueueTest, SmallFilesAreNotTooMuchTogether) {
+TEST_F(QueueTest, LimitsTheTotalSizeOfFilesInOneSlot) {
   auto first = add("s", small_file / 2), second = add("s", small_file / 2 + 1), third = add("s", 1),
        fourth = add("s", large), fifth = add("s", 1);
   EXPECT_THAT(statuses({first, second, third, fourth, fifth}),
@@ -73,7 +73,7 @@ struct ImpatientQueue : QueueTest {
   ImpatientQueue() : QueueTest(1s) {}
 };
 
-TEST_F(ImpatientQueue, EndsAStandstill) {
+TEST_F(ImpatientQueue, FailsATransferWithoutProgress) {
   auto stuck = add("s", large);
   auto failed_job = finished(stuck);
   EXPECT_EQ(failed_job.errorMessage, "IO error: Transfer stalled: no progress for 1 seconds");
@@ -83,7 +83,7 @@ TEST_F(ImpatientQueue, EndsAStandstill) {
   EXPECT_EQ(finished(stuck).status, completed);
 }
 
-TEST_F(QueueTest, SaysTheSameWhenTheClientGivesUpFirst) {
+TEST_F(QueueTest, ReportsAStalledTransferWhenTheClientTimesOutFirst) {
   auto stream = std::make_unique<test::ProcessStream>(openssh.command);
   pid_t other_server = stream->process();
   auto client = run(wire::sftp::Client::start(std::move(stream), {.answer_limit = 1s})).value();
@@ -94,7 +94,7 @@ TEST_F(QueueTest, SaysTheSameWhenTheClientGivesUpFirst) {
   kill(other_server, SIGCONT);
 }
 
-TEST_F(QueueTest, ASessionTakesItsJobsAlong) {
+TEST_F(QueueTest, FailsASessionsJobsWhenTheSessionEnds) {
   auto a = add("s", large), b = add("s", 1), c = add("s", 1), d = add("other", 1);
   must(queue.pause(c));
   run([](TransferQueue& queue) -> Task<bool> {
@@ -109,8 +109,8 @@ TEST_F(QueueTest, ASessionTakesItsJobsAlong) {
   EXPECT_FALSE(queue.retry(a));
 }
 
-/// All changes of a job in their order, as its own events tell them.
-TEST_F(TransferTest, PagesHearOfEveryChange) {
+/// Collects a job's own events, in their order.
+TEST_F(TransferTest, SendsPagesEveryChangeOfAJob) {
   write_text(here("file"), "12345");
   auto id = upload("file", "file");
   finished(id);

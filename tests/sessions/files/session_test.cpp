@@ -1,4 +1,4 @@
-// File sessions as a page uses them, on a real server.
+// File sessions on a real server, through the commands that pages use.
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -21,7 +21,7 @@ struct FileSessionsPage : testing::Test, test::TerminalPage {
   std::string home() const { return fs::canonical(server.home()); }
 };
 
-TEST_F(FileSessionsPage, WorkWithAHostsFiles) {
+TEST_F(FileSessionsPage, ListsAndChangesAHostsFiles) {
   auto state = open();
   std::string id(state.at("sessionId").as_string());
   EXPECT_EQ(state.at("remoteHome").as_string(), home());
@@ -63,7 +63,7 @@ TEST_F(FileSessionsPage, WorkWithAHostsFiles) {
             "Failed to close SFTP session: Not found: SFTP session " + id);
 }
 
-TEST_F(FileSessionsPage, BeginWhereTheirTerminalStands) {
+TEST_F(FileSessionsPage, StartsInTheTerminalsWorkingFolder) {
   connect("s1");
   fs::create_directory(home() + "/where we are");
   backend.wait(type("s1", "cd 'where we are'; echo rea''dy\r"));
@@ -74,12 +74,12 @@ TEST_F(FileSessionsPage, BeginWhereTheirTerminalStands) {
   EXPECT_EQ(backend.call("sftp_get_session_state", {{"sessionId", state.at("sessionId")}}).as_string(),
             home() + "/where we are");
 
-  // Each of the two goes on without the other.
+  // The file session works without the terminal.
   backend.call("ssh_disconnect", {{"sessionId", "s1"}});
   backend.call("sftp_list_dir", {{"sessionId", state.at("sessionId")}, {"path", "."}});
 }
 
-TEST_F(FileSessionsPage, LeaveNothingHalfDoneWhenTheAccountGoes) {
+TEST_F(FileSessionsPage, RemovesUnfinishedUploadsWhenTheUserSignsOut) {
   auto state = open();
   std::string file = server.home() / "large";
   fs::create_directory(server.home() / "target");
@@ -94,7 +94,7 @@ TEST_F(FileSessionsPage, LeaveNothingHalfDoneWhenTheAccountGoes) {
   EXPECT_TRUE(fs::is_empty(server.home() / "target"));
 }
 
-TEST_F(FileSessionsPage, TransfersGoOnOverANewLine) {
+TEST_F(FileSessionsPage, ContinuesTransfersAfterReconnecting) {
   std::string file = server.home() / "large";
   std::ofstream(file).close();
   fs::resize_file(file, 30'000'000);
@@ -118,8 +118,8 @@ TEST_F(FileSessionsPage, TransfersGoOnOverANewLine) {
   EXPECT_EQ(jobs.at(0).at("jobId").as_string(), id);
 }
 
-/// It opens its files at once, but a command waits for its shell.
-TEST_F(FileSessionsPage, AreCancelledWhileTheirHostIsSlow) {
+/// The SFTP server starts immediately, but the shell for commands hangs.
+TEST_F(FileSessionsPage, CanBeCancelledWhileTheHostIsSlow) {
   std::ofstream(server.home() / ".bashrc") << "touch begun; sleep 60";
   auto opening = backend.begin(
       "sftp_open_session", {{"input", {{"hostEntryId", "box"}, {"connectionId", "c"}, {"sessionId", "f"}}}});
@@ -130,16 +130,16 @@ TEST_F(FileSessionsPage, AreCancelledWhileTheirHostIsSlow) {
   EXPECT_THAT(opened.error().text, HasSubstr("Connection cancelled"));
 }
 
-/// A server that gives nobody a shell.
+/// A server that allows SFTP but no shell.
 struct FilesOnly : FileSessionsPage {
   FilesOnly() : FileSessionsPage("ForceCommand internal-sftp") {}
 };
 
-TEST_F(FilesOnly, AreEnough) {
+TEST_F(FilesOnly, OpensAndUploadsWithoutAShell) {
   auto begin = std::chrono::steady_clock::now();
   auto state = open();
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(4));
-  EXPECT_EQ(state.at("privilegeMode"), "standard");  // alice isn't root, whoever runs this
+  EXPECT_EQ(state.at("privilegeMode"), "standard");  // guessed from the user name
   std::string file = server.home() / "large";
   std::ofstream(file) << std::string(3'000'000, 'x');
   auto job = backend.call(

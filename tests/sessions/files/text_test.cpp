@@ -1,4 +1,4 @@
-// The built-in editor's files, on both sides.
+// The built-in editor's files, on this computer and on hosts.
 #include <sys/stat.h>
 
 #include "file_test.h"
@@ -22,7 +22,7 @@ class TextTest : public FileTest, public testing::WithParamInterface<bool> {
 };
 INSTANTIATE_TEST_SUITE_P(, TextTest, testing::Bool());
 
-TEST_P(TextTest, OnlyTextIsRead) {
+TEST_P(TextTest, ReadsOnlyTextOfLimitedSize) {
   constexpr size_t MiB = 1024 * 1024;
   std::string long_text(5 * MiB, 'x'), late_zero(9000, 'x');
   late_zero[8192] = 0;
@@ -50,7 +50,7 @@ TEST_P(TextTest, OnlyTextIsRead) {
   EXPECT_EQ(read("pipe"), "Invalid input: Not a regular file");
 }
 
-TEST_P(TextTest, ASaveChangesNothingButTheText) {
+TEST_P(TextTest, KeepsLinksAndPermissionsWhenSaving) {
   write_text(there("file"), "old");
   chmod(there("file").c_str(), 0640);
   fs::create_directory(there("folder"));

@@ -1,4 +1,4 @@
-// What becomes of single files on their way.
+// Transfers of single files.
 #include <sys/stat.h>
 
 #include <random>
@@ -27,7 +27,7 @@ class AnyServer : public TransferTest, public testing::WithParamInterface<Server
 };
 INSTANTIATE_TEST_SUITE_P(, AnyServer, testing::Values(openssh, without_posix_rename, greenend));
 
-TEST_P(AnyServer, FilesOfAllSizesTravelBothWays) {
+TEST_P(AnyServer, TransfersFilesOfAllSizesBothWays) {
   for (size_t size : {0, 1, 32'768, 131'072, 3'000'000}) {
     SCOPED_TRACE(size);
     std::string text = text_of(size);
@@ -49,7 +49,7 @@ TEST_P(AnyServer, FilesOfAllSizesTravelBothWays) {
   EXPECT_THAT(names_in(there()), IsEmpty());
 }
 
-/// Uploads while what has arrived is read back, and tells whether the checksum is that of what was sent.
+/// Uploads a text and reads it back at the same time. Returns whether the checksum is right.
 Task<bool> reads_back_while_it_writes(std::shared_ptr<wire::sftp::Client> client, std::string path,
                                       std::string text) {
   auto file = must(co_await client->open_writer(path, wire::sftp::Write::create));
@@ -63,13 +63,13 @@ Task<bool> reads_back_while_it_writes(std::shared_ptr<wire::sftp::Client> client
   co_return co_await early.finish(progress) == crypto::sha256(as_bytes(text));
 }
 
-TEST_F(TransferTest, ChecksWhatHasArrivedWhileTheRestIsOnItsWay) {
+TEST_F(TransferTest, ReadsBackAnUploadWhileItIsBeingSent) {
   auto stream = std::make_unique<test::ProcessStream>(openssh.command);
   auto client = run(wire::sftp::Client::start(std::move(stream))).value();
   EXPECT_TRUE(with_files(reads_back_while_it_writes(client, there("file"), text_of(25'000'000))));
 }
 
-TEST_P(AnyServer, WhatIsReplacedLeavesItsRights) {
+TEST_P(AnyServer, KeepsThePermissionsOfAReplacedFile) {
   write_text(here("new"), "new");
   for (uint32_t mode : {0600u, 0755u, 0444u}) {
     write_text(there("old"), "old");
@@ -97,10 +97,10 @@ TEST_P(AnyServer, GivesACopyThePermissionsOfItsSource) {
   }
 }
 
-TEST_F(TransferTest, APolicyDecidesWhatIsInTheWay) {
+TEST_F(TransferTest, AppliesTheConflictPolicyToExistingFiles) {
   struct Case {
     ConflictPolicy policy;
-    int newer;  ///< by how many seconds the source is
+    int newer;  ///< how many seconds the source is newer than the target
     std::vector<std::string> expected;
   } cases[] = {
       {ConflictPolicy::overwrite, -9, {"a.tar.gz=new"}},
@@ -129,7 +129,7 @@ TEST_F(TransferTest, APolicyDecidesWhatIsInTheWay) {
     }
 }
 
-TEST_F(TransferTest, AConflictWaitsForItsAnswer) {
+TEST_F(TransferTest, WaitsForTheUserToResolveAConflict) {
   write_text(here("file"), "new one");
   write_text(there("file"), "old");
   auto id = upload("file", "file");
@@ -146,7 +146,7 @@ TEST_F(TransferTest, AConflictWaitsForItsAnswer) {
   EXPECT_EQ(read_text(there("file")), "new one");
 }
 
-TEST_F(TransferTest, WhatIsNoFileIsRefused) {
+TEST_F(TransferTest, RefusesLinksFoldersAndPipes) {
   write_text(here("file"), "new");
   write_text(there("secret"), "old");
   for (auto& side : {here(), there()}) {
@@ -174,8 +174,8 @@ TEST_F(TransferTest, WhatIsNoFileIsRefused) {
   EXPECT_FALSE(fs::exists(there("new")) || fs::exists(here("new")));
 }
 
-/// The account may change, and its connections go, while a file is on its way.
-TEST_F(TransferTest, ClosingClearsTheHostUp) {
+/// The user may sign out during an upload, which closes the connections.
+TEST_F(TransferTest, RemovesAnUnfinishedUploadWhenTheQueueCloses) {
   write_text(here("file"), text_of(20'000'000));
   auto id = upload("file", "file");
   while (job(id).transferredBytes == 0) context.run_one();
@@ -186,8 +186,8 @@ TEST_F(TransferTest, ClosingClearsTheHostUp) {
   EXPECT_THAT(names_in(there()), IsEmpty());
 }
 
-/// Where the user may make no file beside the old one, that is written over.
-TEST_F(TransferTest, AClosedFolderIsNoObstacle) {
+/// If the user can't create files in the folder, the old file is overwritten in place.
+TEST_F(TransferTest, OverwritesInPlaceWhenTheFolderIsReadOnly) {
   write_text(here("file"), "new");
   write_text(there("file"), "something old");
   if (getuid() == 0) {
@@ -205,7 +205,7 @@ TEST_F(TransferTest, AClosedFolderIsNoObstacle) {
   chmod(there().c_str(), 0755);
 }
 
-TEST_P(AnyServer, WritesOverAFileThatSomethingIsMountedOn) {
+TEST_P(AnyServer, OverwritesAMountPointInPlace) {
   write_text(here("file"), "new");
   write_text(there("file"), "something old");
   std::string mount = "mount --bind \"$0\" \"$0\" && exec \"$@\"";
@@ -221,7 +221,7 @@ TEST_P(AnyServer, WritesOverAFileThatSomethingIsMountedOn) {
   EXPECT_THAT(names_in(there()), ElementsAre("file"));
 }
 
-/// A host with a file that can't be replaced, and a disk that fails while that is written over.
+/// A host with a file that can't be replaced, and a disk that fails while the file is being overwritten.
 class FailingDisk final : public LocalFiles {
  public:
   Task<FileResult<void>> replace(std::string, std::string) override { co_return failed(); }
@@ -243,7 +243,7 @@ class FailingDisk final : public LocalFiles {
   };
 };
 
-TEST_F(TransferTest, KeepsTheNewVersionWhenWritingOverTheOldOneFails) {
+TEST_F(TransferTest, KeepsTheNewVersionWhenOverwritingInPlaceFails) {
   write_text(here("file"), "new");
   write_text(there("file"), "old");
   sessions["s"] = std::make_shared<FailingDisk>();
@@ -253,15 +253,15 @@ TEST_F(TransferTest, KeepsTheNewVersionWhenWritingOverTheOldOneFails) {
   EXPECT_EQ(read_text(there(kept)), "new");
 }
 
-/// Its old owner can't be given it back, but all others may do with it what they could before.
-TEST_F(TransferTest, ASharedFileStaysWithItsGroup) {
+/// The file can't keep its owner, but everyone else must have the same access as before.
+TEST_F(TransferTest, KeepsTheGroupOfASharedFile) {
   if (getuid() != 0) GTEST_SKIP() << "requires root, for other accounts";
   constexpr uid_t owner = 1, other = 2;
   constexpr gid_t team = 3, others_own = 2;
   start_server({{"setpriv", "--reuid=2", "--regid=2", "--groups=3", "/usr/lib/openssh/sftp-server"}});
   sessions["s"] = remote;
   write_text(here("file"), "new");
-  for (auto group : {others_own, team})  // which a new file gets by itself
+  for (auto group : {others_own, team})  // the group that new files get
     for (uint32_t mode : {0640u, 0664u}) {
       write_text(there("file"), "old");
       ASSERT_EQ(chown(there().c_str(), other, group), 0);
@@ -278,7 +278,7 @@ TEST_F(TransferTest, ASharedFileStaysWithItsGroup) {
     }
 }
 
-/// Cuts a file off as soon as something of it has been read, as some programs do with their logs.
+/// Truncates a file after the first bytes were read, as some programs do with their logs.
 class CutOff final : public LocalFiles {
  public:
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override {
@@ -299,7 +299,7 @@ class CutOff final : public LocalFiles {
   };
 };
 
-TEST_F(TransferTest, AFileCutOffOnItsWayReplacesNothing) {
+TEST_F(TransferTest, KeepsTheOldFileWhenTheSourceIsTruncated) {
   write_text(here("file"), text_of(300'000));
   write_text(there("file"), "old");
   QueuedFile file{
@@ -312,7 +312,7 @@ TEST_F(TransferTest, AFileCutOffOnItsWayReplacesNothing) {
   EXPECT_EQ(fs::file_size(there("file")), 10);
 }
 
-TEST_F(TransferTest, ManyFindANameOfTheirOwnAtOnce) {
+TEST_F(TransferTest, GivesSimultaneousCopiesDifferentNames) {
   write_text(here("file"), "new");
   sessions["other"] = remote;
   std::vector<std::string> ids;
@@ -325,8 +325,8 @@ TEST_F(TransferTest, ManyFindANameOfTheirOwnAtOnce) {
   EXPECT_EQ(names_in(there()).size(), ids.size());
 }
 
-/// Whose size was told long ago, or is always told as 0.
-TEST_F(FileTest, AGrownFileIsStillReadInLargePieces) {
+/// The expected size may be outdated, or always 0.
+TEST_F(FileTest, ReadsAFileThatHasGrownInLargePieces) {
   struct Growing final : Source {
     explicit Growing(int& reads) : reads(reads) {}
     Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
@@ -348,7 +348,7 @@ TEST_F(FileTest, AGrownFileIsStillReadInLargePieces) {
   EXPECT_LT(reads, 20);
 }
 
-TEST_F(TransferTest, StoppingLeavesTheOldFile) {
+TEST_F(TransferTest, KeepsTheOldFileWhenPausedOrCancelled) {
   write_text(here("file"), text_of(20'000'000));
   write_text(there("file"), "old");
   auto id = upload("file", "file", ConflictPolicy::overwrite);
@@ -368,7 +368,7 @@ TEST_F(TransferTest, StoppingLeavesTheOldFile) {
   wait_until_under_way();
   EXPECT_TRUE(queue.cancel(id));
   EXPECT_EQ(finished(id).status, cancelled);
-  EXPECT_TRUE(with_files(remote->stat(there("file"))));  // what was asked for before is done by now
+  EXPECT_TRUE(with_files(remote->stat(there("file"))));  // answered after all earlier requests
   EXPECT_THAT(names_in(there()), ElementsAre("file"));
   EXPECT_EQ(read_text(there("file")), "old");
   EXPECT_TRUE(queue.retry(id));
@@ -376,7 +376,7 @@ TEST_F(TransferTest, StoppingLeavesTheOldFile) {
   EXPECT_TRUE(read_text(there("file")) == read_text(here("file")));
 }
 
-TEST_F(TransferTest, GoesOnOverANewLine) {
+TEST_F(TransferTest, RestartsFailedJobsAfterReconnecting) {
   write_text(here("file"), "content");
   kill(server, SIGKILL);
   auto failed_job = upload("file", "file"), paused_job = upload("file", "other");
@@ -393,7 +393,7 @@ TEST_F(TransferTest, GoesOnOverANewLine) {
   EXPECT_THAT(queue.jobs("s"), IsEmpty());
 }
 
-/// A host whose line is lost as soon as something has been done there, so that nobody hears of that.
+/// A host whose connection is lost right after a step was carried out, before the result arrives.
 class LostAfter final : public LocalFiles {
  public:
   enum Step { comparing, placing, writing_in_place };
@@ -437,7 +437,7 @@ class LostAfter final : public LocalFiles {
   bool lost_ = false;
 };
 
-TEST_F(TransferTest, NobodyIsAskedAboutWhatTheJobItselfHasBrought) {
+TEST_F(TransferTest, ReportsNoConflictWithItsOwnFileAfterALostConnection) {
   using enum ConflictPolicy;
   struct Case {
     LostAfter::Step step;
@@ -472,7 +472,7 @@ TEST_F(TransferTest, NobodyIsAskedAboutWhatTheJobItselfHasBrought) {
   }
 }
 
-TEST_F(TransferTest, SomebodyElsesFileIsInTheWayAfterALostLineToo) {
+TEST_F(TransferTest, ReportsAConflictWithAnotherFileAfterALostConnection) {
   write_text(here("file"), "content");
   write_text(there("file"), "another");
   Transfer transfer{.from = std::make_shared<LocalFiles>(),
@@ -486,7 +486,7 @@ TEST_F(TransferTest, SomebodyElsesFileIsInTheWayAfterALostLineToo) {
   EXPECT_TRUE(std::holds_alternative<InTheWay>(with_files(run_transfer(transfer, progress))));
 }
 
-TEST_F(TransferTest, ClearsAwayWhatAKilledProgramHasLeft) {
+TEST_F(TransferTest, RemovesOldTemporaryFilesOfAKilledProgram) {
   auto left = [&](std::string_view kind, std::chrono::hours age) {
     auto path = sibling_of(there("file"));
     path.replace(path.size() - 4, 4, kind);

@@ -1,4 +1,4 @@
-// Remote files in programs of this computer.
+// Remote files that are open in local programs.
 #include <gmock/gmock.h>
 
 #include <fstream>
@@ -19,7 +19,7 @@ struct WatchedCopiesPage : testing::Test, test::TerminalPage {
   void write(const fs::path& path, std::string_view text) { std::ofstream(path) << text; }
   std::string read(const fs::path& path) { return std::string(as_text(read_file(path).value_or(Bytes()))); }
 
-  /// A program that does this with the file that it's given, as "$1".
+  /// Creates a program that runs this script with the file as "$1".
   std::string program(std::string_view script) {
     static int last = 0;
     fs::path path = server.home() / ("program" + std::to_string(++last));
@@ -46,37 +46,38 @@ struct WatchedCopiesPage : testing::Test, test::TerminalPage {
   void unlock() {
     backend.call("km_local_vault_unlock", {{"input", {{"userId", user_id}, {"password", ""}}}});
     backend.call("sftp_list_file_watchers",
-                 {{"sessionId", session}});  // a vault's states begin with their first use
+                 {{"sessionId", session}});  // a vault's states are created when they are first used
   }
   std::string changed() {
     return std::string(backend.next_payload("sftp://file-watcher-changed").at("localPath").as_string());
   }
 };
 
-TEST_F(WatchedCopiesPage, EverySaveIsHeardOf) {
+TEST_F(WatchedCopiesPage, ReportsEverySave) {
   write(remote, "old");
-  // Programs save by writing, by renaming, and shortly after each other. This one then hands over and ends.
+  // Programs save by writing or by renaming, sometimes twice in quick succession. This one does all of that
+  // and ends.
   auto info =
       open(program("echo one > \"$1\"; sleep 1; echo two > \"$1.new\"; mv \"$1.new\" \"$1\"; sleep 0.1; "
                    "echo three > \"$1\""));
   fs::path copy(std::string(info.at("localPath").as_string()));
   EXPECT_EQ(copy.filename(), "notes_ 1.txt");
   EXPECT_EQ(fs::status(copy.parent_path().parent_path()).permissions(), fs::perms::owner_all);
-  // On a busy machine saves that belong together may come far apart, and are told one by one.
+  // On a busy machine, saves in quick succession may be reported one by one.
   auto hear_of = [&](std::string_view content) {
     do EXPECT_EQ(changed(), copy);
     while (read(copy) != content && !HasFailure());
   };
   hear_of("three\n");
 
-  // What the page writes itself is no news; what comes right after it is.
+  // Changes by the page itself are not reported, but one right after them is.
   json::object watch{{"watchId", info.at("watchId")}};
   backend.call("sftp_write_watched_file", {{"watchId", info.at("watchId")}, {"content", "ours"}});
   std::this_thread::sleep_for(50ms);
   write(copy, "the user's");
   hear_of("the user's");
 
-  // Opened again, the file keeps what the host doesn't have.
+  // When the file is opened again, unsaved changes stay.
   EXPECT_EQ(open(program("")).at("watchId"), info.at("watchId"));
   EXPECT_EQ(read(copy), "the user's");
   backend.call("sftp_close_session", {{"sessionId", session}});
@@ -84,7 +85,7 @@ TEST_F(WatchedCopiesPage, EverySaveIsHeardOf) {
   EXPECT_EQ(read(copy), "the user's");
 }
 
-TEST_F(WatchedCopiesPage, WhatTheHostHasIsClearedAway) {
+TEST_F(WatchedCopiesPage, DeletesCopiesWithoutUnsavedChanges) {
   write(remote, "old");
   auto info = open(program("echo new > \"$1\""));
   fs::path copy(std::string(info.at("localPath").as_string()));
@@ -98,7 +99,7 @@ TEST_F(WatchedCopiesPage, WhatTheHostHasIsClearedAway) {
   backend.call("sftp_stop_file_watcher", {{"watchId", info.at("watchId")}});
 }
 
-TEST_F(WatchedCopiesPage, LockingTheVaultLeavesOnlyUnsavedChanges) {
+TEST_F(WatchedCopiesPage, KeepsOnlyUnsavedChangesWhenTheVaultIsLocked) {
   write(remote, "old");
   write(remote + ".conf", "old");
   open(program("echo new > \"$1\""));
@@ -116,7 +117,7 @@ TEST_F(WatchedCopiesPage, LockingTheVaultLeavesOnlyUnsavedChanges) {
     auto kept = backend.next_payload("sftp://file-watcher-kept");
     EXPECT_EQ(kept.at("localPath").as_string(), unsaved.string());
     EXPECT_EQ(kept.at("remotePath").as_string(), remote);
-    // From then on it is the user's own.
+    // After this, vostel leaves the copy to the user.
     if (restarts) backend.call("sftp_stop_file_watcher", {{"watchId", kept.at("watchId")}});
   }
   EXPECT_FALSE(fs::exists(fs::path(std::string(saved.at("localPath").as_string())).parent_path()));
@@ -139,7 +140,7 @@ TEST_F(WatchedCopiesPage, SavesThroughALink) {
   EXPECT_TRUE(fs::is_symlink(remote));
 }
 
-TEST_F(WatchedCopiesPage, WatchesOnlyWhatAProgramHasOpened) {
+TEST_F(WatchedCopiesPage, WatchesOnlyFilesThatAProgramHasOpened) {
   write(remote, "text");
   json::object of_session{{"sessionId", session}};
   json::object wish{{"sessionId", session}, {"remotePath", remote}, {"programPath", "/no/program"}};
@@ -154,7 +155,7 @@ TEST_F(WatchedCopiesPage, WatchesOnlyWhatAProgramHasOpened) {
   EXPECT_EQ(second.at("localPath"), first.at("localPath"));
 }
 
-TEST_F(WatchedCopiesPage, SomebodyElsesChangeOnTheHostIsToldOf) {
+TEST_F(WatchedCopiesPage, ReportsWhenSomeoneElseChangedTheHostsFile) {
   write(remote, "old");
   fs::path copy(std::string(open(program("sleep 60")).at("localPath").as_string()));
   auto host_changed_before = [&](std::string_view save) {
@@ -168,7 +169,7 @@ TEST_F(WatchedCopiesPage, SomebodyElsesChangeOnTheHostIsToldOf) {
   EXPECT_TRUE(host_changed_before("third"));
 }
 
-TEST_F(WatchedCopiesPage, WhatCantBeOpened) {
+TEST_F(WatchedCopiesPage, ExplainsWhyAFileCantBeOpened) {
   write(remote, "text");
   auto error_of = [&](const std::string& path, const std::string& program) {
     return backend.error_of("sftp_open_with_external",

@@ -15,7 +15,7 @@ using namespace connect;
 using rt::asio::ip::tcp;
 using testing::StartsWith;
 
-/// Tunnels whose connections break, with all waits shortened.
+/// Tunnels whose connections break, with shorter waits.
 class Comebacks : public Road {
  public:
   Comebacks() {
@@ -61,8 +61,8 @@ class Comebacks : public Road {
     }(*this, wanted));
   }
 
-  /// A program's connection to the forward's port. No program that the test starts may get a copy of it, as
-  /// it would stay open then.
+  /// Opens a program's connection to the forward's port. Child processes must not inherit it, as they would
+  /// keep it open.
   Task<tcp::socket> connect_program() {
     tcp::socket socket(back_end, tcp::v4());
     ::fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC);
@@ -71,7 +71,7 @@ class Comebacks : public Road {
     co_return socket;
   }
 
-  /// What a program hears that connects to the forward's port and says something.
+  /// Connects to the forward's port, sends a line and returns the response.
   Task<std::string> ask(std::string text) {
     constexpr auto as_result = rt::asio::as_tuple(rt::asio::use_awaitable);
     auto socket = co_await connect_program();
@@ -88,7 +88,7 @@ class Comebacks : public Road {
     }(pause, std::move(act)));
   }
 
-  // Whoever brings an unknown key waits long for an answer.
+  // Makes the server respond slowly to unknown keys.
   Sshd server{
       {.config = fmt::format("AuthorizedKeysCommand /bin/sleep 5\nAuthorizedKeysCommandUser {}", Sshd::user),
        .authorized_keys = user_key()}};
@@ -97,18 +97,18 @@ class Comebacks : public Road {
   uint16_t port = tcp::acceptor(back_end, {rt::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
 };
 
-TEST_F(Comebacks, FollowTheServer) {
+TEST_F(Comebacks, ReconnectWhenTheServerIsBack) {
   EXPECT_EQ(run(ask("1")), "1\n");
   network.stop();
   EXPECT_THAT(wait_for(TunnelState::reconnecting), StartsWith("\"reconnecting\""));
-  // A program that comes now waits, and is served as soon as that is possible.
+  // A program that connects now waits, and is served as soon as the server is back.
   later(300ms, [&] { network.start(); });
   EXPECT_EQ(run(ask("2")), "2\n");
   EXPECT_EQ(state(), "\"open\" null");
 }
 
-/// However long the server has been away, and however many programs have tried in vain.
-TEST_F(Comebacks, ServeAProgramThatWaits) {
+/// Even after a long outage with many connections that weren't served.
+TEST_F(Comebacks, ServeAWaitingProgramAfterManyFailedAttempts) {
   network.stop();
   wait_for(TunnelState::reconnecting);
   auto answer = run([](Comebacks& test) -> Task<std::string> {
@@ -124,7 +124,7 @@ TEST_F(Comebacks, ServeAProgramThatWaits) {
   EXPECT_EQ(answer, "1\n");
 }
 
-TEST_F(Comebacks, GiveUpASignInThatHangs) {
+TEST_F(Comebacks, AbandonASignInThatHangs) {
   test::make_key(folder / "unknown");
   add_key("unknown", folder / "unknown");
   auto changed = host("box", network.port());
@@ -140,14 +140,14 @@ TEST_F(Comebacks, GiveUpASignInThatHangs) {
   EXPECT_EQ(run(ask("1")), "1\n");
 }
 
-TEST_F(Comebacks, NoticeASilentLine) {
+TEST_F(Comebacks, ReplaceASilentConnection) {
   network.pull();
   later(500ms, [&] { network.plug(); });
   EXPECT_EQ(run(ask("1")), "1\n");
 }
 
-TEST_F(Comebacks, GiveANewcomerAnotherLineWhileTheServerStalls) {
-  EXPECT_EQ(run(ask("0")), "0\n");  // so that the server was there a moment ago
+TEST_F(Comebacks, UseANewConnectionForNewProgramsWhileTheServerStalls) {
+  EXPECT_EQ(run(ask("0")), "0\n");  // so that the server has just responded
   auto answers = run([](Comebacks& test) -> Task<std::string> {
     auto running = co_await test.connect_program();
     auto say = [&](std::string text) -> Task<std::string> {
@@ -164,7 +164,7 @@ TEST_F(Comebacks, GiveANewcomerAnotherLineWhileTheServerStalls) {
     co_return answers += co_await say("after\n");
   }(*this));
   EXPECT_EQ(answers, "before\nnewcomer\nafter\n");
-  // The old line ends with the last program that needed it.
+  // The old connection closes with the last program that uses it.
   EXPECT_EQ(run([](Sshd& server) -> Task<size_t> {
               for (int tries = 0; tries < 500 && server.connections() > 1; ++tries)
                 co_await rt::sleep_for(10ms);
@@ -173,7 +173,7 @@ TEST_F(Comebacks, GiveANewcomerAnotherLineWhileTheServerStalls) {
             1);
 }
 
-TEST_F(Comebacks, SignInAsTheLastStartWanted) {
+TEST_F(Comebacks, SignInWithTheIdentityOfTheLastStart) {
   add_identity("me", {.username = Sshd::user, .ssh_key_id = "user"});
   TunnelStartInput input;
   input.hostEntryId = "box";
@@ -184,9 +184,9 @@ TEST_F(Comebacks, SignInAsTheLastStartWanted) {
               testing::HasSubstr("Your identity for \\\"box\\\" is not approved"));
 }
 
-/// What ends the attempts, since only the user can help. A refused password sent again and again would lock
-/// the account.
-TEST_F(Comebacks, EndWhereOnlyTheUserCanHelp) {
+/// Reconnecting must stop after these errors. Sending a rejected password again and again, for example, could
+/// lock the account.
+TEST_F(Comebacks, StopWhenOnlyTheUserCanHelp) {
   struct Case {
     std::function<void(vault::SshHost&)> change;
     std::string expected;

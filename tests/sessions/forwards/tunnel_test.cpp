@@ -11,7 +11,7 @@
 #include "support/relay.h"
 #include "support/terminal_page.h"
 
-/// Port forwards as a page and the user's programs use them, on real servers.
+/// Port forwards over real servers, through the commands that pages use.
 namespace vostel {
 namespace {
 
@@ -23,7 +23,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-/// A program of this computer, as it talks through a forward.
+/// A local program that uses a forward.
 class Program {
  public:
   explicit Program(uint16_t port, bool v6 = false) {
@@ -36,14 +36,14 @@ class Program {
     timeval limit{.tv_sec = 20, .tv_usec = 0};
     setsockopt(socket_.native_handle(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
   }
-  /// Sends a line and gives the answer's; "" when the connection has ended.
+  /// Sends a line and returns the line of the response, or "" if the connection has ended.
   std::string ask(std::string line) {
     if (!error_) write(socket_, boost::asio::buffer(line + "\n"), error_);
     return read();
   }
   std::string read() {
     std::string answer;
-    // A program that ends meanwhile interrupts the wait.
+    // A child process that ends interrupts the wait.
     while (!error_ || error_ == boost::asio::error::interrupted) {
       read_until(socket_, boost::asio::dynamic_buffer(answer), '\n', error_);
       if (!error_) break;
@@ -58,7 +58,7 @@ class Program {
   boost::system::error_code error_;
 };
 
-/// A port that nobody listens on.
+/// Returns an unused port.
 uint16_t free_port() {
   boost::asio::io_context context;
   return tcp::acceptor(context, {boost::asio::ip::address_v4::loopback(), 0}).local_endpoint().port();
@@ -88,7 +88,7 @@ class Tunnels : public testing::Test, protected test::TerminalPage {
     }
     return text;
   }
-  /// Waits for an event that tells of this state.
+  /// Waits until state() returns this.
   void wait_for(std::string_view wanted) {
     for (auto until = std::chrono::steady_clock::now() + 20s; std::chrono::steady_clock::now() < until;) {
       if (state() == wanted) return;
@@ -97,12 +97,12 @@ class Tunnels : public testing::Test, protected test::TerminalPage {
     ADD_FAILURE() << "no " << wanted << ", but " << state();
   }
 
-  /// Answers each line with itself behind "you said ", and says "bye" at the end.
+  /// Answers each line with "you said " and the line, and the end of the input with "bye".
   test::Inetd echo{{"/bin/bash", "-c", "while read -r line; do echo \"you said $line\"; done; echo bye"}};
   uint16_t port = free_port(), other_port = free_port();
 };
 
-TEST_F(Tunnels, CarryEachDirectionToItsEnd) {
+TEST_F(Tunnels, ForwardBothDirectionsUntilTheyAreStopped) {
   auto started = start("box", {forward("a", port, echo.port())});
   EXPECT_EQ(started.at("opened"), true);
   EXPECT_EQ(started.at("failed"), json::array());
@@ -118,7 +118,7 @@ TEST_F(Tunnels, CarryEachDirectionToItsEnd) {
     EXPECT_EQ(program.read(), "bye");
     EXPECT_EQ(program.read(), "");
   }
-  // What runs already stays as it is.
+  // Starting a running forward again doesn't interrupt it.
   Program program(port);
   EXPECT_EQ(program.ask("1"), "you said 1");
   EXPECT_EQ(start("box", {forward("a", port, echo.port())}).at("opened"), false);
@@ -130,7 +130,7 @@ TEST_F(Tunnels, CarryEachDirectionToItsEnd) {
   EXPECT_EQ(Program(port).ask("4"), "");
 }
 
-TEST_F(Tunnels, FailPortByPort) {
+TEST_F(Tunnels, FailOnlyForPortsThatCantBeOpened) {
   add_host("second", server.port());
   start("box", {forward("a", port, echo.port())});
   auto started = start("second", {forward("x", port, 1), forward("y", echo.port(), 1)});
@@ -143,7 +143,7 @@ TEST_F(Tunnels, FailPortByPort) {
                                      echo.port())));
   EXPECT_EQ(state(), "box open a");
 
-  // The same id with another target takes the port over.
+  // A forward with the same id but another target replaces the first one.
   started = start("box", {forward("a", port, 1), forward("b", other_port, echo.port())});
   EXPECT_EQ(started.at("failed"), json::array());
   EXPECT_EQ(Program(port).ask("x"), "");
@@ -162,7 +162,7 @@ TEST_F(Tunnels, FailPortByPort) {
   EXPECT_EQ(state(), "box open a b");
 }
 
-TEST_F(Tunnels, LeaveNothingBehindWhenTheyCannotStart) {
+TEST_F(Tunnels, FreeTheirPortsWhenTheyCantStart) {
   add_host("stranger", server.port(), {{"username", "nobody"}});
   EXPECT_THAT(backend.error_of("tunnel_start", to("stranger", {forward("a", port, 1)})),
               StartsWith("Failed to connect: Authentication failed: "));
@@ -181,7 +181,7 @@ TEST_F(Tunnels, LeaveNothingBehindWhenTheyCannotStart) {
   start("box", {forward("a", port, echo.port())});  // the port is free
 }
 
-TEST_F(Tunnels, EndWithAStopThatFollowsAtOnce) {
+TEST_F(Tunnels, CanBeStoppedWhileTheyStart) {
   for (json::object more : {json::object{{"forwardId", "a"}}, {}}) {
     auto starting = backend.begin("tunnel_start", to("box", {forward("a", port, echo.port())}));
     more["hostEntryId"] = "box";
@@ -205,9 +205,9 @@ TEST_F(Tunnels, EndWithTheirLastTerminal) {
             "SSH session 's1' not found.");
 }
 
-TEST_F(Tunnels, EndWithATerminalThatEndsMeanwhile) {
+TEST_F(Tunnels, EndWhenTheirTerminalClosesWhileTheyStart) {
   connect("s1");
-  // A program that hangs: it takes no more connections, and refuses none.
+  // A program that hangs: its port neither accepts nor refuses connections.
   boost::asio::io_context context;
   tcp::acceptor hung(context, {boost::asio::ip::address_v4::loopback(), 0}, false);
   hung.listen(0);
@@ -224,7 +224,7 @@ TEST_F(Tunnels, EndWithATerminalThatEndsMeanwhile) {
   EXPECT_EQ(state(), "");
 }
 
-TEST_F(Tunnels, GoWithTheAccount) {
+TEST_F(Tunnels, CloseWhenTheUserSignsOut) {
   EXPECT_EQ(backend.call("tunnel_confirm_close"), true);
   start("box", {forward("a", port, echo.port())});
   EXPECT_EQ(backend.call("tunnel_confirm_close"), false) << "the last window would take the tunnel with it";
@@ -237,8 +237,7 @@ TEST_F(Tunnels, GoWithTheAccount) {
   EXPECT_EQ(state(), "");
 }
 
-/// A Redis server, and a client of it that stays. The package of its tools brings the server under another
-/// name.
+/// A Redis server. The package with Redis' tools has it under another name.
 struct Redis {
   uint16_t port = free_port();
   test::ProcessStream server{
@@ -279,7 +278,7 @@ TEST_F(Tunnels, ServeADatabaseBehindTwoJumpHosts) {
   wait_for("db reconnecting a");
   last.start();
   auto begun = std::chrono::steady_clock::now();
-  client.tell("get visits");  // tells the client that its connection is gone
+  client.tell("get visits");  // makes the client notice that its connection is lost
   EXPECT_EQ(client.ask("incr visits"), "3\n");
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 2s);
   EXPECT_EQ(state(), "db open a");

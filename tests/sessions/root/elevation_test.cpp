@@ -1,4 +1,4 @@
-// A page that sees a host's files as root, through real sudo and doas.
+// Switching a file session to root, with real sudo and doas.
 #include <gmock/gmock.h>
 
 #include "private_host.h"
@@ -47,7 +47,7 @@ class RootView : public testing::Test {
   std::string error_of(std::string name, json::object more = {}) {
     return page->backend.error_of(std::move(name), with(std::move(more)));
   }
-  /// "elevated by sudo", another outcome, or the error.
+  /// Switches to root. Returns "elevated by sudo", another outcome or the error.
   std::string elevate(std::optional<std::string> password = {}) {
     json::object arguments = with();
     if (password) arguments["password"] = *password;
@@ -66,7 +66,7 @@ class RootView : public testing::Test {
   std::string home;
 };
 
-TEST_F(RootView, WritesOverAMountedFileOnlyWhereNobodyElseCanChangeIt) {
+TEST_F(RootView, OverwritesMountPointsOnlyInFoldersOfRoot) {
   allow_without_password();
   EXPECT_EQ(elevate(), "elevated by sudo");
   test::TempFolder folder;
@@ -104,11 +104,11 @@ TEST_F(RootView, LeavesNoCopyOfAnUploadedFileWhenTheVaultIsLocked) {
   while (status.at("status") == "running");
   EXPECT_EQ(content("/etc/secret"), "new\n");
   page->backend.call("km_logout");
-  page->backend.restart();  // which waits until all is cleared up
+  page->backend.restart();  // which waits until the copies are deleted
   EXPECT_FALSE(fs::exists(copy.parent_path()));
 }
 
-TEST_F(RootView, OpensAsTheHostAllows) {
+TEST_F(RootView, FollowsTheHostsSudoAndDoasRules) {
   const std::string secret = fs::canonical("/root");
   struct Rule {
     const char *sudoers, *doas;
@@ -141,7 +141,7 @@ TEST_F(RootView, OpensAsTheHostAllows) {
   EXPECT_EQ(elevate(), "Neither sudo nor doas is installed on this host.");
 }
 
-TEST_F(RootView, ChangesWhatBelongsToRoot) {
+TEST_F(RootView, ChangesRootsFilesButFollowsNoLinksOfOthers) {
   host->write("sudoers", "Defaults use_pty, timestamp_timeout=0\nalice ALL=(ALL) ALL\n");
   std::ofstream(home + "/roots") << "old";
   fs::permissions(home + "/roots", fs::perms(0600));
@@ -159,7 +159,7 @@ TEST_F(RootView, ChangesWhatBelongsToRoot) {
   EXPECT_THAT(error_of("sftp_chmod", {{"path", home + "/roots"}, {"mode", 0666}, {"listedUid", alice}}),
               HasSubstr("Failed to change permissions: IO error: The entry's owner is not the one"));
 
-  // Links of others lead root nowhere.
+  // Root follows no links that other accounts created.
   fs::create_directory(home + "/elsewhere");
   std::ofstream(home + "/elsewhere/file") << "kept";
   fs::create_symlink(home + "/elsewhere/file", home + "/link");
@@ -191,13 +191,13 @@ TEST_F(RootView, ChangesWhatBelongsToRoot) {
   EXPECT_THAT(error_of("sftp_delete", {{"path", "//"}}),
               HasSubstr("Refusing to delete the remote root directory."));
 
-  // The password that let us in may be another one by now.
+  // The user's password may have changed since.
   host->write("shadow", "alice:*:19000:0:99999:7:::\n");
   EXPECT_THAT(error_of("sftp_delete", {{"path", home + "/roots"}}),
               HasSubstr("sudo no longer accepts the password this session was elevated with."));
 }
 
-TEST_F(RootView, IsNotLedElsewhereByWhoSwapsAFolderForALink) {
+TEST_F(RootView, ChangesNothingElsewhereWhenAFolderIsSwappedForALink) {
   allow_without_password();
   ASSERT_EQ(elevate(), "elevated by sudo");
   fs::path folder = home + "/folder", link = home + "/link", outside = home + "/outside";
@@ -227,7 +227,7 @@ TEST_F(RootView, IsNotLedElsewhereByWhoSwapsAFolderForALink) {
   EXPECT_EQ(content(real), "new");
 }
 
-TEST_F(RootView, SavesWhereTheHostHoldsNoFolders) {
+TEST_F(RootView, SavesOnHostsWithoutProc) {
   allow_without_password();
   ASSERT_EQ(elevate(), "elevated by sudo");
   fs::create_directory(home + "/folder");
@@ -238,7 +238,7 @@ TEST_F(RootView, SavesWhereTheHostHoldsNoFolders) {
   EXPECT_EQ(content(home + "/folder/file"), "new");
 }
 
-TEST_F(RootView, WorksWhereThereIsOnlyBusybox) {
+TEST_F(RootView, WorksOnHostsWithOnlyBusybox) {
   allow_without_password();
   host->cover("/bin/busybox", "/bin/sh");
   host->cover("/bin/busybox", "/usr/bin/rm");
@@ -252,8 +252,8 @@ TEST_F(RootView, WorksWhereThereIsOnlyBusybox) {
   EXPECT_FALSE(fs::exists(home + "/tree"));
 }
 
-/// Beside a terminal, and with eight commands at once.
-TEST_F(RootView, WorksHoweverFewSessionsAConnectionMayHave) {
+/// With a terminal on the same connection and eight commands at once.
+TEST_F(RootView, WorksWithAnyLimitOfSessionsPerConnection) {
   host->write("sudoers", "alice ALL=(ALL) ALL\n");
   struct Limit {
     int sessions;
@@ -279,7 +279,7 @@ TEST_F(RootView, WorksHoweverFewSessionsAConnectionMayHave) {
   }
 }
 
-TEST_F(RootView, GoesToNoOtherServerForMoreSessions) {
+TEST_F(RootView, RefusesAnotherServerWhenItNeedsMoreSessions) {
   allow_without_password();
   start_page("MaxSessions 2");
   page->connect("terminal");
@@ -293,7 +293,7 @@ TEST_F(RootView, GoesToNoOtherServerForMoreSessions) {
       HasSubstr("Another connection is needed. Failed to connect: The host now leads to another server"));
 }
 
-TEST_F(RootView, OpensAgainWhenRootsServerHasEnded) {
+TEST_F(RootView, ReopensWhenRootsServerHasEnded) {
   allow_without_password();
   host->write("short-sudo", "#!/bin/sh\nshift 2\nexec timeout 0.5 \"$@\"\n", 0755);
   host->cover("/etc/short-sudo", "/usr/bin/sudo");

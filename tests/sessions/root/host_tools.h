@@ -9,8 +9,8 @@
 
 namespace vostel::test {
 
-/// A folder of programs for a shell's PATH: these of the system, and of busybox those that are named
-/// "busybox/NAME".
+/// A folder for a shell's PATH with these of the system's programs. "busybox/NAME" stands for busybox's
+/// version.
 class Tools {
  public:
   explicit Tools(const std::vector<std::string>& names) {
@@ -31,7 +31,7 @@ struct Printed {
   int status;
 };
 
-/// Runs a script as a host would: by this shell, with these tools alone.
+/// Runs a script as a host would: in this shell, with only the tools in `path`.
 inline Printed run_shell(std::vector<std::string> shell, const std::string& path, const std::string& script) {
   TempFolder folder;
   std::ofstream(folder / "script") << script;

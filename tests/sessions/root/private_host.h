@@ -8,11 +8,11 @@
 
 namespace vostel::test {
 
-/// Makes this process see an /etc of its own, with accounts and rules of the test's choice, and programs
-/// missing or replaced: real sudo and doas work by them, and nothing of the system is changed. Needs root.
+/// Gives this process its own /etc, with the test's accounts and rules, and hides or replaces programs. Real
+/// sudo and doas use them, and the system isn't changed. Needs root.
 class PrivateHost {
  public:
-  /// Whether the system lets us. What is started from now on sees the same.
+  /// Whether the system allows this. Processes that are started after this call see the same files.
   static bool is_possible() {
     static bool possible =
         geteuid() == 0 && !unshare(CLONE_NEWNS) && !mount("", "/", nullptr, MS_REC | MS_PRIVATE, nullptr);
@@ -36,7 +36,7 @@ class PrivateHost {
     auto hash = run_program({"openssl", "passwd", "-6", "secret"});
     hash.pop_back();
     append("shadow", "alice:" + hash + ":19000:0:99999:7:::\n");
-    // Without the two seconds that a wrong password costs.
+    // Without the delay of two seconds after a wrong password.
     write("pam.d/sudo", "auth required pam_unix.so nodelay\naccount required pam_unix.so\n");
   }
 
@@ -46,7 +46,7 @@ class PrivateHost {
     chmod((etc_ / name).c_str(), mode);
   }
 
-  /// Shows something else in the place of a file, /dev/null for nothing.
+  /// Replaces a file by `with`; use /dev/null to hide it.
   void cover(const std::filesystem::path& with, const std::string& path) {
     auto real = std::filesystem::canonical(path);
     if (mount(with.c_str(), real.c_str(), nullptr, MS_BIND, nullptr))

@@ -1,4 +1,4 @@
-// What root's scripts do on a host, with the tools that different hosts have.
+// The scripts that run as root, with the tools that different hosts have.
 #include "sessions/root/root_scripts.h"
 
 #include <gmock/gmock.h>
@@ -17,7 +17,7 @@ using test::Printed;
 using test::run_shell;
 using testing::HasSubstr;
 
-/// Whose folder root works in.
+/// The owner of the folder in which root works.
 constexpr uid_t alice = 5001;
 
 const std::vector<std::string> basics{"uname", "grep", "awk", "cat"};
@@ -25,7 +25,7 @@ std::vector<std::string> with_basics(std::vector<std::string> names) {
   names.insert(names.end(), basics.begin(), basics.end());
   return names;
 }
-/// Hosts by what they have for deleting and for changing rights, and by their shell.
+/// Hosts with different shells, and with different tools for deleting and for changing permissions.
 struct Host {
   const char* name;
   std::vector<std::string> tools, shell;
@@ -77,7 +77,7 @@ class RootScripts : public testing::TestWithParam<Host> {
   fs::path folder = fs::canonical(top.path()) / "folder", outside = fs::canonical(top.path()) / "outside";
 };
 
-TEST_P(RootScripts, DeleteLinksAndTreesButNothingBehindLinks) {
+TEST_P(RootScripts, DeleteTreesAndLinksButNotTheLinksTargets) {
   make_file(outside / "kept");
   make_folder(folder / "tree/ deep er/-f");
   make_file(folder / "tree/ deep er/.hidden");
@@ -94,7 +94,7 @@ TEST_P(RootScripts, DeleteLinksAndTreesButNothingBehindLinks) {
             "No such file or directory: " + (folder / "none").string() + "\n");
 }
 
-TEST_P(RootScripts, RefuseFoldersThatHaveBecomeLinks) {
+TEST_P(RootScripts, RefuseFoldersThatWereReplacedByLinks) {
   make_file(outside / "kept");
   fs::create_symlink(outside, folder / "sub");
   for (auto& done : {remove(folder / "sub/kept"), chmod(folder / "sub/kept", 0777)}) {
@@ -104,7 +104,7 @@ TEST_P(RootScripts, RefuseFoldersThatHaveBecomeLinks) {
   EXPECT_EQ(rights(outside / "kept"), 0640);
 }
 
-TEST_P(RootScripts, ChangeTheNineBitsOfWhatWasListed) {
+TEST_P(RootScripts, ChangeOnlyPermissionsOfListedEntries) {
   make_file(folder / "it's\n");
   make_folder(folder / "sub");
   EXPECT_EQ(chmod(folder / "it's\n", 04755).output, "");
@@ -134,7 +134,7 @@ TEST_P(RootScripts, ChangeTheNineBitsOfWhatWasListed) {
     EXPECT_EQ(done.status, status) << name;
     EXPECT_THAT(done.output, HasSubstr(words));
   }
-  // Nobody else could have made that link, unless the folder is everybody's.
+  // Only root and alice could have created that link, unless other accounts can change the folder.
   EXPECT_EQ(chmod(folder / "linked", 0600).output, "");
   EXPECT_EQ(rights(folder / "twice"), 0600);
   fs::permissions(folder, fs::perms(0777));
@@ -144,7 +144,7 @@ TEST_P(RootScripts, ChangeTheNineBitsOfWhatWasListed) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 7) << "something was left behind";
 }
 
-TEST_P(RootScripts, AreNotLedElsewhereByWhoSwapsFilesForLinks) {
+TEST_P(RootScripts, ChangeNothingElsewhereWhenFilesAreSwappedForLinks) {
   make_file(outside / "file", 0);
   make_folder(outside / "sub", 0);
   make_file(outside / "sub/file", 0);
@@ -173,22 +173,22 @@ TEST_P(RootScripts, AreNotLedElsewhereByWhoSwapsFilesForLinks) {
 INSTANTIATE_TEST_SUITE_P(Hosts, RootScripts, testing::ValuesIn(hosts),
                          [](auto& info) { return std::string(info.param.name); });
 
-TEST(RootScripts, TellWhatAHostLacks) {
+TEST(RootScripts, ReportMissingTools) {
   test::Tools tools({"grep", "uname"});
   auto refused = run_shell({"/bin/dash"}, tools.path(), must(delete_as_root("/usr/bin", true)));
   EXPECT_EQ(refused.status, 3);
   EXPECT_THAT(refused.output, HasSubstr("You are signed in as root, so there is no root to drop"));
 }
 
-TEST(RootScripts, TakePlainPathsOnly) {
+TEST(RootScripts, AcceptOnlyAbsolutePathsWithoutDots) {
   EXPECT_EQ(parse_root_path("/a//b/").value().parent, "/a");
   EXPECT_EQ(parse_root_path("/a//b/").value().name, "b");
   EXPECT_EQ(parse_root_path("/x").value().parent, "/");
   for (auto path : {"", "x", "/", "//", "/a/../b", "/a/."}) EXPECT_FALSE(parse_root_path(path)) << path;
 }
 
-TEST(RootScripts, ArePlainShell) {
-  // Together, as they run.
+TEST(RootScripts, PassShellcheck) {
+  // Checked together, as they run together.
   auto folder = fs::path(VOSTEL_SOURCE_DIR) / "src/sessions";
   std::vector<std::string> command{"shellcheck"};
   for (auto part : {"root", "archives"})

@@ -11,7 +11,7 @@
 
 namespace vostel::test {
 
-/// An account that puts a link in the place of an entry and takes it away again, as fast as it goes.
+/// An account that keeps swapping an entry for a link and back, as fast as possible.
 class Swapper {
  public:
   Swapper(uid_t account, const std::filesystem::path& entry, const std::filesystem::path& link) {

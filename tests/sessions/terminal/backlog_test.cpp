@@ -17,7 +17,7 @@ namespace {
 constexpr uint32_t columns = 20, rows = 6;
 constexpr size_t scroll_back = 30;
 
-/// Prints as programs do: many lines, and now and then something else.
+/// Prints like real programs: many lines, and sometimes other control sequences.
 class Printer {
  public:
   explicit Printer(unsigned seed) : random_(seed) {}
@@ -110,8 +110,8 @@ class Printer {
   std::minstd_rand random_;
 };
 
-// What a page draws is compared by the library that it draws with.
-TEST(Backlog, LeavesOutWhatNobodyCanSeeInTheEnd) {
+// Compares the final screens with the library that draws terminals in pages.
+TEST(Backlog, DropsOnlyLinesThatDontAffectTheFinalScreen) {
   json::array outputs;
   size_t printed = 0, drawn = 0;
   for (unsigned seed = 1; seed <= 100; ++seed) {
@@ -144,7 +144,7 @@ TEST(Backlog, LeavesOutWhatNobodyCanSeeInTheEnd) {
   EXPECT_EQ(test::run_program({"node", VOSTEL_SOURCE_DIR "/tests/sessions/terminal/screens.mjs", file}), "");
 }
 
-TEST(Backlog, HasRoomAsLongAsOldLinesCanGo) {
+TEST(Backlog, HasRoomWhileOldLinesCanBeDropped) {
   Backlog lines, letters;
   std::string line = std::string(100, 'x') + "\r\n", many(200'000, 'x');
   for (size_t i = 0; i < 50'000; ++i) lines.push(as_bytes(line));
@@ -158,7 +158,7 @@ TEST(Backlog, HasRoomAsLongAsOldLinesCanGo) {
   EXPECT_TRUE(letters.empty());
 }
 
-TEST(Backlog, MayShrinkFromItsFirstLinesOn) {
+TEST(Backlog, CanDropLinesFromTheFirstOutputOn) {
   Backlog backlog;
   backlog.push(as_bytes("the end of a line\r\nline\r\n"));
   EXPECT_TRUE(backlog.may_shrink());

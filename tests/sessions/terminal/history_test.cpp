@@ -7,7 +7,7 @@ namespace {
 
 size_t size_of(const OutputHistory& history) { return history.whole().size(); }
 
-TEST(OutputHistory, KeepsTheNewest) {
+TEST(OutputHistory, KeepsTheNewestOutput) {
   OutputHistory history;
   history.push(Bytes(OutputHistory::most_bytes + 1));
   EXPECT_EQ(size_of(history), OutputHistory::most_bytes + 1);
@@ -16,7 +16,7 @@ TEST(OutputHistory, KeepsTheNewest) {
 }
 
 // Some programs print a few bytes at a time.
-TEST(OutputHistory, KeepsAsMuchOfSmallPieces) {
+TEST(OutputHistory, KeepsTheSameAmountOfOutputInSmallPieces) {
   OutputHistory history;
   history.push(to_bytes("\x1b[?1049h\x1b[?1000h"));
   Bytes piece(100, 'x');

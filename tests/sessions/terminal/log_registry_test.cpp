@@ -6,7 +6,7 @@
 
 #include "support/road.h"
 
-/// Which sessions are logged, and what the pages hear of it.
+/// Which sessions are logged, and which states are sent to pages.
 namespace vostel::sessions {
 namespace {
 
@@ -33,7 +33,7 @@ struct LogRegistry : Road {
       co_return true;
     }());
   }
-  /// The states that the pages have heard since the last call, as "s1 on".
+  /// Returns the states that were sent to pages since the last call, such as "s1 on".
   std::vector<std::string> heard() {
     std::vector<std::string> states;
     for (auto& status : take("ssh-session-log"))
@@ -43,7 +43,7 @@ struct LogRegistry : Road {
   }
 };
 
-TEST_F(LogRegistry, ObeysTheTeams) {
+TEST_F(LogRegistry, LogsOnlyHostsOfTeamsThatAllowIt) {
   EXPECT_FALSE(start("s0", "t1", {"t2"})) << "not known to allow it";
   auto log = start("s1", "t1")->log;
   start("s2", "t2");
@@ -64,7 +64,7 @@ TEST_F(LogRegistry, ObeysTheTeams) {
   EXPECT_TRUE(logs.list_session_logs().empty());
 }
 
-TEST_F(LogRegistry, BeginsAnewWhileTheLogOfAFormerSessionCloses) {
+TEST_F(LogRegistry, StartsALogWhileThePreviousOneWithTheSameIdCloses) {
   start("s1");
   rt::spawn(back_end, logs.close_session_log_entry("s1"));
   EXPECT_TRUE(start("s1"));
@@ -73,7 +73,7 @@ TEST_F(LogRegistry, BeginsAnewWhileTheLogOfAFormerSessionCloses) {
   EXPECT_THAT(heard(), ElementsAre("s1 closed"));
 }
 
-TEST_F(LogRegistry, SaysWhyASessionHasNoLog) {
+TEST_F(LogRegistry, ReportsWhyASessionHasNoLog) {
   auto context = must(run(folders.log_folder_context("u1")));
   fs::create_directory(folder / "chosen");
   must(context.choose(folder / "chosen"));
@@ -87,10 +87,10 @@ TEST_F(LogRegistry, SaysWhyASessionHasNoLog) {
   EXPECT_TRUE(heard().empty());
 }
 
-TEST_F(LogRegistry, DoesntCallALogClosedThatFailedOverItsLastBytes) {
+TEST_F(LogRegistry, ReportsFailureWhenTheLastBytesCantBeWritten) {
   auto log = start("s1")->log;
   heard();
-  // A file may not grow past the limit, as on a full disk.
+  // Limits the size of files, to fail as on a full disk.
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit before;
   ::getrlimit(RLIMIT_FSIZE, &before);

@@ -15,7 +15,7 @@ using testing::HasSubstr;
 
 std::string text_of(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
 
-TEST(LogFileStem, IsFitForAnySystem) {
+TEST(LogFileStem, IsAValidFileNameOnEverySystem) {
   std::tm time{.tm_sec = 7, .tm_min = 6, .tm_hour = 5, .tm_mday = 4, .tm_mon = 2, .tm_year = 125};
   std::string long_name(100, 'a'), accents = std::string(79, 'a') + "é";
   struct Case {
@@ -46,7 +46,7 @@ struct SessionLogs : testing::Test {
   fs::path path(std::string_view name) { return folder / name; }
 };
 
-TEST_F(SessionLogs, GoOnInTheNextPart) {
+TEST_F(SessionLogs, ContinueInANewPartWhenOneIsFull) {
   must(write_file(path("s.log"), as_bytes("somebody else's")));
   auto log = must(LogFile::create(folder.path(), "s", false, {.part_size = 10, .free_space = 0}));
   for (std::string_view piece : {"12345", "67890", "a", "longer than a part", "b"})
@@ -65,12 +65,12 @@ TEST_F(SessionLogs, GoOnInTheNextPart) {
             "The folder for session logs is gone.");
 }
 
-TEST_F(SessionLogs, TakeAllUntilTheyEnd) {
+TEST_F(SessionLogs, WriteAllOutputUntilTheyAreFinished) {
   rt::run([](fs::path folder) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     auto open = [folder] { return LogFile::create(folder, "s", false, {.free_space = 0}); };
     {
-      // Far more than may wait at once.
+      // Many more pieces than can be queued at once.
       SessionLog log(executor, open);
       std::string all;
       for (int i = 0; i < 1000; i++) {
@@ -91,7 +91,7 @@ TEST_F(SessionLogs, TakeAllUntilTheyEnd) {
   }(folder.path()));
 }
 
-TEST_F(SessionLogs, DontHoldUpASessionWhenTheDiskHangs) {
+TEST_F(SessionLogs, DontBlockTheSessionWhenTheDiskHangs) {
   std::promise<void> disk_answers;
   rt::run([](fs::path folder, std::future<void> answer) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
@@ -140,7 +140,7 @@ TEST_F(LogFolders, BelongToOneAccountOnOneDevice) {
   EXPECT_EQ(must(of("u1").reset()).path, own.path.string());
 }
 
-TEST_F(LogFolders, MustBeFoldersThatCanBeWritten) {
+TEST_F(LogFolders, MustExistAndBeWritable) {
   must(write_file(path("file"), {}));
   struct Case {
     std::string path, error;

@@ -8,8 +8,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// How long output has to wait after pieces of these sizes, when the page acknowledges `acknowledged` bytes
-/// in the meantime.
+/// Returns how long output waits after pieces of these sizes, while the page acknowledges `acknowledged`
+/// bytes.
 std::chrono::steady_clock::duration wait_after(std::vector<size_t> pieces, std::optional<uint64_t> first,
                                                std::optional<uint64_t> acknowledged = {}) {
   return rt::run([](std::vector<size_t> pieces, std::optional<uint64_t> first,
@@ -43,7 +43,7 @@ TEST(OutputFlow, WaitsForAPageThatIsBehind) {
   EXPECT_LT(wait_after({window, window}, 0, 0), 1s) << "0 stands for all";
 }
 
-TEST(OutputFlow, LetsSmallPiecesGrowWhileThePageDraws) {
+TEST(OutputFlow, DelaysSmallPiecesWhileThePageIsDrawing) {
   auto shortest_wait_after = [](std::vector<size_t> pieces) {
     auto shortest = 1000ms + 0ns;
     for (int i = 0; i < 10; i++) shortest = std::min(shortest, wait_after(pieces, 0) + 0ns);

@@ -5,7 +5,7 @@
 namespace vostel::sessions {
 namespace {
 
-TEST(PassingLines, AreTextThatOnlyScrolls) {
+TEST(PassingLines, AreOnlyCompleteLinesThatScrollTheScreen) {
   struct {
     std::string_view what, before, output;
     PassingLines::Row row;
@@ -47,7 +47,7 @@ TEST(PassingLines, AreTextThatOnlyScrolls) {
   }
 }
 
-TEST(Switched, KeepsWhatCountsInTheEnd) {
+TEST(Switched, KeepsOnlySequencesThatStillHaveAnEffect) {
   std::pair<std::string_view, std::string_view> cases[] = {
       {"one\r\n", ""},
       {"\x1b[31mone\x1b[K\x1b[39m\r\n\x1b[31mtwo\x1b[39m\r\n", "\x1b[31m\x1b[39m"},

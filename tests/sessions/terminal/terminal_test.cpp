@@ -7,7 +7,7 @@
 #include "support/must.h"
 #include "support/terminal_page.h"
 
-/// Terminals as a page uses them, on a real server.
+/// Terminals on a real server, through the commands that pages use.
 namespace vostel {
 namespace {
 
@@ -18,7 +18,7 @@ struct Terminals : testing::Test, test::TerminalPage {
   using TerminalPage::TerminalPage;
 };
 
-TEST_F(Terminals, LastFromTheFirstKeyToTheExit) {
+TEST_F(Terminals, RunAShellUntilItExits) {
   EXPECT_EQ(connect("s1"),
             (json::object{{"connectionId", "c-s1"}, {"sessionId", "s1"}, {"sessionLog", nullptr}}));
   EXPECT_EQ(backend.error_of("ssh_connect_with_vault_entry", to_box("s1")),
@@ -49,7 +49,7 @@ TEST_F(Terminals, LastFromTheFirstKeyToTheExit) {
     EXPECT_EQ(backend.error_of(command, session), "SSH session 's1' not found.");
 }
 
-TEST_F(Terminals, AreCancelledFromTheirFirstMoment) {
+TEST_F(Terminals, CanBeCancelledImmediately) {
   auto connecting = backend.begin("ssh_connect_with_vault_entry", to_box("s1"));
   backend.call("ssh_cancel_connection", {{"connectionId", "c-s1"}});
   EXPECT_EQ(backend.wait(connecting).error().text, "Connection cancelled");
@@ -57,8 +57,8 @@ TEST_F(Terminals, AreCancelledFromTheirFirstMoment) {
   connect("s1");
 }
 
-TEST(Terminal, HoldsUpNobodyWhoQuits) {
-  // A busy machine may take long once. An end that waits for a terminal always does.
+TEST(Terminal, DoesntDelayQuitting) {
+  // One slow attempt may be due to a busy machine. If quitting waits for the terminal, all are slow.
   std::chrono::steady_clock::duration taken = 1h;
   for (int attempt = 0; attempt < 4 && taken >= 1s; ++attempt) {
     test::TerminalPage page;
@@ -72,7 +72,8 @@ TEST(Terminal, HoldsUpNobodyWhoQuits) {
   EXPECT_LT(taken, 1s);
 }
 
-/// A key in whose passphrase most work is put that is allowed: half a minute, and nobody can stop it.
+/// Returns a key with the highest number of rounds that is allowed: decrypting it takes half a minute and
+/// can't be interrupted.
 std::string key_of_much_work(const fs::path& folder) {
   test::run_program({"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "x", "-f", folder / "slow"});
   std::string text(as_text(test::must(read_file(folder / "slow"))));
@@ -85,7 +86,7 @@ std::string key_of_much_work(const fs::path& folder) {
   return text.substr(0, begin) + to_base64(key) + "\n" + text.substr(end);
 }
 
-TEST_F(Terminals, HoldUpNobodyWhoQuitsWhileTheirKeyIsRead) {
+TEST_F(Terminals, DontDelayQuittingWhileTheirKeyIsDecrypted) {
   test::TempFolder folder;
   backend.call("vm_load_key_entry",
                {{"encryptedEntry", backend.seal(user_id, "slow",
@@ -106,9 +107,9 @@ TEST_F(Terminals, HoldUpNobodyWhoQuitsWhileTheirKeyIsRead) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 15s);
 }
 
-TEST_F(Terminals, TakeKeysAndSizesInTheirOrder) {
+TEST_F(Terminals, SendInputAndSizesInOrder) {
   connect("s1");
-  // The program prints each size that it finds when it has read a line.
+  // The program prints the terminal's size after each line that it reads.
   backend.wait(type("s1", "echo rea''dy; while read line; do echo \"<$line $(stty size)>\"; done\r"));
   read_until("s1", "ready\r\n");
   for (int i = 1; i <= 50; i++) {
@@ -127,7 +128,7 @@ TEST_F(Terminals, TakeKeysAndSizesInTheirOrder) {
   EXPECT_EQ(end_of("s1"), nullptr);
 }
 
-TEST_F(Terminals, GiveASlowPageAllThatWasPrinted) {
+TEST_F(Terminals, SendASlowPageAllOutput) {
   connect("s1");
   constexpr size_t count = 3'000'000;
   backend.wait(type("s1", "stty -echo; head -c 3000000 /dev/zero | tr '\\0' x; exit\r"));
@@ -142,7 +143,7 @@ TEST_F(Terminals, GiveASlowPageAllThatWasPrinted) {
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 0}, {"lost", nullptr}}));
 }
 
-TEST_F(Terminals, GiveAPageThatIsBehindTheEndOfAFlood) {
+TEST_F(Terminals, SkipLinesThatScrollAwayWhenThePageIsBehind) {
   connect("s1");
   backend.call("ssh_ack_output", {{"sessionId", "s1"}, {"bytes", 0}});
   backend.wait(type("s1", "PS1=; seq 300000; exit\r"));
@@ -154,8 +155,8 @@ TEST_F(Terminals, GiveAPageThatIsBehindTheEndOfAFlood) {
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 0}, {"lost", nullptr}}));
 }
 
-// Whoever begins to watch a terminal gets what it has printed, and then goes on from there.
-TEST_F(Terminals, AreDrawnAnew) {
+// A window that opens a running terminal gets its history, and then exactly the output that follows.
+TEST_F(Terminals, SendTheirHistoryBeforeNewOutput) {
   connect("s1");
   backend.wait(type("s1", "PS1=; echo bef''ore; read line; echo af''ter; read line\r"));
   read_until("s1", "before\r\n");
@@ -168,7 +169,7 @@ TEST_F(Terminals, AreDrawnAnew) {
   EXPECT_EQ(read_until("s1", "after\r\n"), "\r\nafter\r\n");
 }
 
-TEST_F(Terminals, HaveTheirShellDrawThePromptAnewAfterTheyWereCleared) {
+TEST_F(Terminals, RedrawThePromptAfterTheirHistoryWasCleared) {
   connect("s1");
   backend.wait(type("s1", "exec bash --norc\rPS1='now''> '\r"));
   read_until("s1", "now> ");
@@ -177,7 +178,7 @@ TEST_F(Terminals, HaveTheirShellDrawThePromptAnewAfterTheyWereCleared) {
   EXPECT_THAT(read_until("s1", "now> "), HasSubstr("now> "));
 }
 
-TEST_F(Terminals, TellWhenProgramsRun) {
+TEST_F(Terminals, ReportWhenProgramsStartAndEnd) {
   connect("s1");
   type("s1", "printf '\\033[?1049h'; read line; printf '\\033[?1049l'; exit\r");
   EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array{"s1"});
@@ -185,7 +186,7 @@ TEST_F(Terminals, TellWhenProgramsRun) {
   EXPECT_EQ(backend.next_payload("ssh-sessions-running"), json::array());
 }
 
-TEST_F(Terminals, TellWhyTheyWereLost) {
+TEST_F(Terminals, ReportWhyTheConnectionWasLost) {
   connect("s1");
   connect("s2");
   server.drop_connections();
@@ -224,7 +225,7 @@ TEST_F(Terminals, AreLoggedByteForByte) {
   EXPECT_EQ(backend.desk().take_record(), std::vector{"open file://" + path.parent_path().string()});
 }
 
-TEST_F(Terminals, LeaveWholeLogsBehindAtTheEndOfTheProgram) {
+TEST_F(Terminals, CompleteTheirLogsWhenTheProgramQuits) {
   auto log = connect("s1", {{"sessionLog", "on"}}).at("sessionLog");
   backend.wait(type("s1", "echo la''st; sleep 100\r"));
   read_until("s1", "last");
@@ -234,14 +235,14 @@ TEST_F(Terminals, LeaveWholeLogsBehindAtTheEndOfTheProgram) {
   EXPECT_THAT(as_text(test::must(read_file(std::string(log.at("path").as_string())))), HasSubstr("last"));
 }
 
-TEST_F(Terminals, EndWithTheirShellWhateverItLeavesBehind) {
+TEST_F(Terminals, EndWithTheirShellDespiteBackgroundPrograms) {
   connect("s1");
   type("s1", "sleep 100 & exit 2\r");
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 2}, {"lost", nullptr}}));
 }
 
-/// A page that has stopped drawing must not hold up what ends its terminal.
-TEST_F(Terminals, AreClosedAtOnceWhenNobodyDraws) {
+/// A page that has stopped drawing must not delay closing its terminal.
+TEST_F(Terminals, CloseImmediatelyWhenThePageHasStoppedDrawing) {
   connect("s1");
   backend.call("ssh_ack_output", {{"sessionId", "s1"}, {"bytes", 0}});
   backend.wait(type("s1", "yes\r"));
@@ -252,15 +253,15 @@ TEST_F(Terminals, AreClosedAtOnceWhenNobodyDraws) {
   EXPECT_LT(std::chrono::steady_clock::now() - begun, 2s);
 }
 
-/// Who has heard that a session has ended can use its id again, with a log of its own.
-TEST_F(Terminals, GiveTheirIdsBackWhenTheyEnd) {
+/// Once a session has ended, its id can be used again, with a new log.
+TEST_F(Terminals, ReleaseTheirIdsWhenTheyEnd) {
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(connect("s1", {{"sessionLog", "on"}}).at("sessionLog").at("state"), "on");
     backend.call("ssh_disconnect", {{"sessionId", "s1"}});
   }
 }
 
-TEST_F(Terminals, ArePutOnRecordWhereTheUserWants) {
+TEST_F(Terminals, AreLoggedInTheFolderThatTheUserChose) {
   auto own = backend.call("session_log_folder");
   EXPECT_EQ(backend.call("session_log_choose_folder"), nullptr) << "the user changed their mind";
   fs::path chosen = backend.folder() / "my logs";
@@ -280,7 +281,7 @@ struct TerminalsOfAShortShell : Terminals {
   TerminalsOfAShortShell() : Terminals("ForceCommand exit 7") {}
 };
 
-TEST_F(TerminalsOfAShortShell, AreNotLeftOver) {
+TEST_F(TerminalsOfAShortShell, EndWhenTheShellExitsImmediately) {
   connect("s1");
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 7}, {"lost", nullptr}}));
   EXPECT_EQ(backend.wait(type("s1", "x")).error().text,
@@ -291,7 +292,7 @@ struct TerminalsInALocale : Terminals {
   TerminalsInALocale() : Terminals((setenv("LC_TEST", "green", true), "AcceptEnv LC_*")) {}
 };
 
-TEST_F(TerminalsInALocale, TakeItToTheHost) {
+TEST_F(TerminalsInALocale, SendLocaleVariablesToTheHost) {
   connect("s1");
   type("s1", "echo \"<$LC_TEST>\"\r");
   read_until("s1", "<green>");
@@ -302,7 +303,7 @@ struct TerminalsWithoutTerminal : Terminals {
       : Terminals("PermitTTY no\nForceCommand cat; sleep 2; printf 'No\\nshell\\n'; exit 1") {}
 };
 
-TEST_F(TerminalsWithoutTerminal, EndWithWhatTheHostSaysAndWhatItRefused) {
+TEST_F(TerminalsWithoutTerminal, ReportTheHostsMessageAndTheRefusedRequest) {
   connect("s1");
   EXPECT_EQ(read_until("s1", "shell\r\n"), "No\r\nshell\r\n");
   EXPECT_EQ(end_of("s1"), (json::object{{"exitStatus", 1},
@@ -317,7 +318,7 @@ TEST(Terminal, EndsWhenTheHostRefusesTheShell) {
     rlimit before;
     NoProcesses() {
       ::getrlimit(RLIMIT_NPROC, &before);
-      rlimit one{1, before.rlim_max};  // the one that asks for others
+      rlimit one{1, before.rlim_max};  // the server's own process, which can't start others
       ::setrlimit(RLIMIT_NPROC, &one);
     }
     ~NoProcesses() { ::setrlimit(RLIMIT_NPROC, &before); }
