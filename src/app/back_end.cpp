@@ -64,7 +64,7 @@ account::Service service_of(std::string_view identifier) {
 
 }  // namespace
 
-/// What lives as long as the program, in the order in which they may know each other.
+/// The states that live as long as the program, in the order of their dependencies.
 struct BackEnd::States {
   explicit States(Surroundings given, const rt::Executor& executor)
       : surroundings(std::move(given)),
@@ -94,7 +94,7 @@ struct BackEnd::States {
         [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
   }
 
-  /// What goes with an account, in the order in which a switch closes it.
+  /// Creates the states that live as long as the account is open, in the order in which they will be closed.
   void make_account_states(account::Scope& scope) {
     settings::Settings settings(files.settings());
     auto& sessions = scope.make<sessions::Sessions>(scope);
@@ -225,11 +225,12 @@ BackEnd::BackEnd(Surroundings surroundings) {
 BackEnd::~BackEnd() {
   rt::spawn(loop_.executor(), end());
   thread_.join();
-  // Tasks hold on to the states, so they go first. Work that can't be ended keeps both.
+  // Tasks use the states, so they are destroyed first. If some work can't be ended, the states are never
+  // destroyed.
   if (!loop_.drop_tasks()) states_.release();
 }
 
-/// What must be done before the program ends.
+/// Completes what must be done before the program ends.
 Task<> BackEnd::end() {
   ending_.cancel();
   states_->hid_worker.close();

@@ -23,18 +23,18 @@ namespace vostel::app {
 /// own.
 class BackEnd {
  public:
-  /// What surrounds it; tests bring their own.
+  /// What it needs from the rest of the program. Tests pass their own.
   struct Surroundings {
     std::string identifier;  ///< of this build
     std::string version;
-    fs::path program = {};             ///< the file that runs
+    fs::path program = {};             ///< the running program's file
     update::Publisher publisher = {};  ///< of its releases
     std::vector<std::string> link_schemes;
     platform::Folders folders;
     std::shared_ptr<platform::SecretStore> secrets;
     std::shared_ptr<desk::Desk> desk;
     desk::WindowSpec main_window;
-    desk::Events::Deliver deliver;  ///< where events go
+    desk::Events::Deliver deliver;  ///< receives all events
     platform::HttpsClient::Options https = {};
     people::KnownLogs key_logs = service_logs();
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
@@ -43,19 +43,19 @@ class BackEnd {
   };
   explicit BackEnd(Surroundings surroundings);
 
-  /// Ends what runs, as far as it ends in time, and the thread.
+  /// Ends the thread. Waits for unfinished work, but only briefly.
   ~BackEnd();
 
-  /// Takes what a start of the program was called with, this one or a later one. May be called from any
-  /// thread.
+  /// Passes on the arguments of a start of the program: its own, or a later one while it is running. May be
+  /// called from any thread.
   void started(std::vector<std::string> arguments);
 
-  /// Hands a page's call over and returns at once; calls begin in the order in which they came. The answer
-  /// comes on the back end's thread, unless the back end ends first. May be called from any thread.
+  /// Queues a page's call and returns immediately. Calls begin in the order in which they were made. `answer`
+  /// is called on the back end's thread, unless the back end ends first. May be called from any thread.
   void call(desk::Caller caller, std::string name, SecureString arguments,
             std::function<void(desk::Answer)> answer);
 
-  /// The commands for pages, and who may call them.
+  /// Returns the commands for pages, and the windows that may call them.
   std::map<std::string, desk::Windows> commands() const { return commands_.list(); }
   std::map<std::string, desk::CommandShape> command_shapes() const { return commands_.shapes(); }
 

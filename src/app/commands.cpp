@@ -14,7 +14,7 @@
 
 namespace vostel::app {
 
-/// What a restart would cut off.
+/// The activities that a restart would interrupt.
 struct RuntimeActivitySnapshot {
   size_t activeSshSessions = 0, activeSftpSessions = 0, activeSftpJobs = 0, activeSftpWatchers = 0,
          activeTunnels = 0;
@@ -25,7 +25,7 @@ BOOST_DESCRIBE_STRUCT(RuntimeActivitySnapshot, (),
 
 namespace {
 
-/// A whole number of bytes that a page may ask for at once.
+/// A number of bytes that a page requests. Reading it fails if it is too large.
 struct ByteCount {
   static constexpr std::string_view typescript = "number";
   uint64_t value;
@@ -58,7 +58,7 @@ RuntimeActivitySnapshot update_get_runtime_activity_snapshot(const sessions::Ses
 
 std::string version(const update::Program& program) { return program.version; }
 
-/// Ends the program as usual, and starts what lies in its file then.
+/// Quits the program normally and starts its file again, which may be another version by then.
 void restart(desk::Desk& desk) { desk.quit(restart_code); }
 
 }  // namespace

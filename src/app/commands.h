@@ -4,8 +4,8 @@
 
 namespace vostel::app {
 
-/// The commands that belong to no subsystem: facts about this machine, random bytes, and what is going on in
-/// the whole program.
+/// Adds the commands that belong to no subsystem: facts about this computer, random bytes, and the activities
+/// of the whole program.
 void add_commands(desk::Commands& commands);
 
 }  // namespace vostel::app

@@ -14,7 +14,7 @@ std::string name_of(uid_t user) {
   return account ? account->pw_name : std::to_string(user);
 }
 
-/// Nothing when it's ours, or not there.
+/// Returns the owner if it's another user. Empty if the path doesn't exist.
 std::optional<uid_t> other_owner(const fs::path& path) {
   struct stat status;
   if (::stat(path.c_str(), &status) != 0 || status.st_uid == ::geteuid()) return {};

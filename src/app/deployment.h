@@ -2,14 +2,14 @@
 
 #include <string_view>
 
-/// What belongs to whoever runs the service and publishes releases. Addresses have no slash at their end.
+/// The settings of those who run the service and publish releases. Addresses have no slash at their end.
 namespace vostel::app {
 
 inline constexpr char production_api[] = "https://api.vostel.invalid";
 inline constexpr char staging_api[] = "https://api.staging.vostel.invalid";
 
-/// The key-transparency log of each, by the 64 hexadecimal digits of its VRF key. As long as there are none
-/// its accounts have no log. Epochs are certified for the domain.
+/// The key-transparency log of each service. `vrf_key` has 64 hexadecimal digits; while it is empty, the
+/// service's accounts have no log. Epochs are certified for `domain`.
 struct ServiceLog {
   std::string_view origin, vrf_key, domain;
 };
@@ -17,7 +17,7 @@ inline constexpr ServiceLog key_logs[] = {{production_api, "", ""}, {staging_api
 static_assert(key_logs[0].vrf_key.empty() || !key_logs[0].domain.empty(),
               "without a domain nobody vouches for what the log shows");
 
-// See update/program.h. A build without these keys takes no updates.
+// See update/program.h. A build without these keys accepts no updates.
 inline constexpr char updater_key[] = "";
 inline constexpr char manifest_keys[] = "";
 

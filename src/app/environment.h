@@ -10,7 +10,7 @@
 
 namespace vostel::app {
 
-/// The deployment that this build talks to, as its pages see it.
+/// The deployment that this build uses, for pages.
 struct Environment {
   std::string environment;
   std::string apiUrl;
@@ -20,16 +20,16 @@ struct Environment {
 };
 BOOST_DESCRIBE_STRUCT(Environment, (), (environment, apiUrl, releaseApiUrl, buildChannel, deeplinkScheme))
 
-/// What the build's identifier stands for; nothing for one that isn't ours.
+/// Returns the deployment for a build's identifier, or nothing if the identifier is unknown.
 std::optional<Environment> environment_of(std::string_view identifier);
 
 /// The key-transparency logs of all deployments.
 people::KnownLogs service_logs();
 
-/// Who makes the releases of the build with this identifier.
+/// Returns the publisher of the releases for the build with this identifier.
 update::Publisher publisher_of(std::string_view identifier);
 
-/// Gives every page the environment as a frozen global, or null.
+/// Returns the script that defines the environment, or null, as a frozen global in every page.
 std::string environment_script(const std::optional<Environment>& environment);
 
 /// The name under which the credential store keeps this build's record.

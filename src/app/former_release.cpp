@@ -15,7 +15,7 @@ GtkWidget* open_notice(const std::string& text) {
   gtk_window_set_position(GTK_WINDOW(window), GTK_WIN_POS_CENTER);
   gtk_window_set_resizable(GTK_WINDOW(window), false);
   gtk_container_set_border_width(GTK_CONTAINER(window), 24);
-  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_true), nullptr);  // it closes by itself
+  g_signal_connect(window, "delete-event", G_CALLBACK(gtk_true), nullptr);  // the user can't close it
 
   auto* row = gtk_box_new(GTK_ORIENTATION_HORIZONTAL, 16);
   auto* spinner = gtk_spinner_new();
@@ -27,7 +27,7 @@ GtkWidget* open_notice(const std::string& text) {
   return window;
 }
 
-/// Does some work on a thread of its own while a sentence stands on the screen.
+/// Runs `work` on another thread, and shows a text until it has ended.
 void tell_while(const std::string& text, const std::function<void()>& work) {
   if (!desk::open_display()) return work();
   auto* window = open_notice(text);

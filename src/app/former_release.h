@@ -5,9 +5,9 @@
 
 namespace vostel::app {
 
-/// Comes first in every start: when this release didn't get going three times, fetches the former one. True
-/// when that lies in the program's place, which must then start again. Meanwhile a small window says what is
-/// going on, where there is a display.
+/// Must be called first at every start. If this release has failed to start three times, downloads the
+/// previous one and replaces the program's file by it. Returns true if that succeeded: then the program must
+/// start again. If there is a display, a small window shows what is happening.
 bool take_former_release(const update::Program& program, platform::HttpsClient::Options https = {});
 
 }  // namespace vostel::app

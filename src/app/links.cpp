@@ -17,7 +17,7 @@ void DeepLinks::started(const std::vector<std::string>& arguments) {
 }
 
 namespace {
-/// A list, since a system may hand over several links at once; null when there was none.
+/// Returns a list, since some systems pass several links at once; null if there was none.
 std::optional<std::vector<std::string>> get_current(DeepLinks& links) {
   return links.current().transform([](auto& link) { return std::vector{link}; });
 }

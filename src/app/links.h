@@ -9,13 +9,14 @@
 
 namespace vostel::app {
 
-/// The link with which the program was started last, for the page to follow.
+/// The last link with which the program was started, for the page to open.
 class DeepLinks {
  public:
   DeepLinks(const desk::Events& events, std::vector<std::string> schemes)
       : events_(events), schemes_(std::move(schemes)) {}
 
-  /// What a start was called with. Only one argument alone, a link of one of our schemes, counts.
+  /// Takes the arguments of a start. Ignores them unless there is exactly one, which must be a link with one
+  /// of the program's schemes.
   void started(const std::vector<std::string>& arguments);
 
   const std::optional<std::string>& current() const { return current_; }

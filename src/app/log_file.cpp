@@ -26,8 +26,8 @@ class LevelWord final : public spdlog::custom_flag_formatter {
   std::unique_ptr<custom_flag_formatter> clone() const override { return std::make_unique<LevelWord>(); }
 };
 
-/// The message as valid text without line ends and the like: what a server says must not pass for lines of
-/// ours.
+/// Writes the message as valid text without line feeds and other control characters, so that text from a
+/// server can't look like lines of this log.
 class OneLine final : public spdlog::custom_flag_formatter {
   void format(const spdlog::details::log_msg& line, const std::tm&, spdlog::memory_buf_t& out) override {
     for (char c : valid_text({line.payload.data(), line.payload.size()}))
@@ -42,7 +42,7 @@ std::unique_ptr<spdlog::formatter> line_format() {
   return format;
 }
 
-/// One file that begins anew, empty and under the same name, before it would grow too large.
+/// A log file that is replaced by an empty one of the same name before it gets too large.
 class LogFile final : public spdlog::sinks::base_sink<std::mutex> {
  public:
   static std::shared_ptr<LogFile> open(const fs::path& path) {
@@ -130,7 +130,7 @@ void prune_old_logs(const fs::path& folder, std::string_view current_file) {
     return fs::symlink_status(path, unreadable).type() != fs::file_type::regular ||
            !name.starts_with("vostel_") || !name.ends_with(".log") || name == current_file;
   });
-  // Their names carry the time at which they began.
+  // Sorted by name, which has the time of the run: the oldest come first.
   for (auto& old : std::span(logs).first(logs.size() - std::min(logs.size(), logs_kept))) {
     std::error_code failed;
     if (!fs::remove(old, failed) && failed)

@@ -7,17 +7,18 @@
 
 namespace vostel::app {
 
-/// "error", "warn", "debug" or "trace" in any case; everything else, and nothing, means info.
+/// Parses "error", "warn", "debug" or "trace", in uppercase or lowercase. Everything else, and null, means
+/// info.
 Log::Level log_level(const char* setting);
 
-/// The name of this run's log file, made of the local time.
+/// Returns the name of this run's log file, which has the local time.
 std::string log_file_name(std::chrono::system_clock::time_point start);
 
-/// Sends all log lines to standard output and to a file in `folder`. A file that can't be written is warned
-/// about; the program goes on without it.
+/// Sends all log lines to standard output and to a file in `folder`. If the file can't be written, logs a
+/// warning and continues without it.
 void set_up_log(Log::Level level, const fs::path& folder, const std::string& file_name);
 
-/// Deletes the logs of earlier runs but for the nine newest.
+/// Deletes the logs of earlier runs, except the nine newest.
 void prune_old_logs(const fs::path& folder, std::string_view current_file);
 
 }  // namespace vostel::app

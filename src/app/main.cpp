@@ -33,21 +33,23 @@ void register_links(const desk::ApplicationContext& context) {
       log_to.warn("[Setup] Failed to register deep-link schemes: {}", done.error().text);
 }
 
-/// Ends the process at once. Some threads live on until then, and may be using what static destructors would
-/// take away.
+/// Ends the process without running static destructors: other threads are still running and may use what
+/// those would destroy.
 [[noreturn]] void leave(int code) {
   std::fflush(nullptr);
   std::_Exit(code);
 }
 
-/// What the desktop has given this start, under Wayland or X11. Our own window finds it by itself.
+/// Returns the id that the desktop assigned to this start, on Wayland or X11. It is for an instance that is
+/// already running; a window of this process uses it automatically.
 std::string startup_id() {
   for (auto* name : {"XDG_ACTIVATION_TOKEN", "DESKTOP_STARTUP_ID"})
     if (auto* id = std::getenv(name)) return id;
   return {};
 }
 
-/// What opens the pages, and the vault behind them, to others.
+/// Removes browser engine settings with which other programs could access the pages, and through them the
+/// vault.
 void forget_engine_settings() {
   for (auto* name : {"WEBKIT_INSPECTOR_SERVER", "WEBKIT_INSPECTOR_HTTP_SERVER",
                      "WEBKIT_DISABLE_SANDBOX_THIS_IS_DANGEROUS"})
@@ -65,16 +67,16 @@ constexpr std::string_view help =
     "\n"
     "VOSTEL_LOG sets how much is logged: error, warn, info, debug or trace.\n";
 
-/// What is asked of the program on its command line, and needs no window. Nothing for all else.
+/// Returns the output for options that need no window, or nothing for other arguments.
 std::optional<std::string> answer_to(const std::vector<std::string>& arguments, std::string_view version) {
   if (arguments == std::vector<std::string>{"--version"}) return fmt::format("vostel {}\n", version);
   if (arguments == std::vector<std::string>{"--help"}) return std::string(help);
   return {};
 }
 
-/// The program from its start to its end. Gives the exit code, or restart_code.
+/// Runs the program. Returns its exit code, or restart_code.
 int run(const fs::path& file, std::vector<std::string> arguments) {
-  // A WebDriver starts the program with this word, and several of them may run at once.
+  // WebDriver starts the program with this option. Then several instances may run at the same time.
   bool automation = std::erase(arguments, "--automation") != 0;
   if (!automation) forget_engine_settings();
 
@@ -99,7 +101,8 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
     if (!instance) return 0;
   }
 
-  // A copy of the program that isn't the desktop's, for example, would write the same files.
+  // SingleInstance doesn't find an instance with another runtime folder, such as one that was started outside
+  // of the desktop. It would write the same files.
   auto data = FolderLock::take(folders.data);
   if (!data) {
     app::tell_failed_start(
@@ -127,7 +130,8 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
     leave(failed_start);
   }
   std::shared_ptr<desk::GtkDesk> windows = std::move(*desk);
-  // The page's processes take longer to start than the back end, which is there before the page can call.
+  // Opened before the back end is created, since the page's processes start more slowly: the back end is
+  // ready before the page's first call.
   if (auto opened = windows->open(context.main_window); !opened) {
     std::cerr << opened.error().text << '\n';
     leave(failed_start);
@@ -152,7 +156,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
   });
   back_end.started(arguments);
 
-  // What the page needn't wait for.
+  // The page doesn't need to wait for this.
   boost::asio::post(rt::blocking_pool(), [=] {
     app::prune_old_logs(folders.logs, log_file);
     if (!automation) register_links(context);

@@ -16,10 +16,10 @@
 namespace vostel::app {
 namespace {
 
-/// Ends all connections, but closes nothing: other threads still run, and some of their libraries end the
-/// process when a descriptor of theirs is gone.
+/// Shuts down all connections but closes no descriptors: other threads are still running, and some libraries
+/// abort the process if their descriptors are closed.
 void hang_up() {
-  std::signal(SIGPIPE, [](int) {});  // not ignored: so would it be in the next program
+  std::signal(SIGPIPE, [](int) {});  // not SIG_IGN, which the next program would inherit
   int nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
   for (auto& entry : fs::directory_iterator("/proc/self/fd")) {
     int descriptor = std::stoi(entry.path().filename());
@@ -30,7 +30,7 @@ void hang_up() {
     if (fs::is_fifo(entry.status(closed_meanwhile)))
       ::dup3(nothing, descriptor, O_CLOEXEC);
     else if (::getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &size) == 0)
-      ::shutdown(descriptor, SHUT_RDWR);  // but for those that listen: who waits there would see a fault
+      ::shutdown(descriptor, SHUT_RDWR);  // not listening sockets: waiting threads would get an error
   }
 }
 
@@ -42,12 +42,13 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
   for (auto& argument : arguments) words.push_back(argument.data());
   words.push_back(nullptr);
   std::fflush(nullptr);
-  // The engine's processes end when their connections do, and nobody else would take note of it.
+  // The browser engine's processes end with their connections. Wait for them here, since the next program
+  // won't.
   hang_up();
   for (int waits = 0; waits < 100 && ::waitpid(-1, nullptr, WNOHANG) >= 0; ++waits)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
-  desk::allow_core_dumps(0);  // or the next start would take our limit for the user's
+  desk::allow_core_dumps(0);  // otherwise the next start would take our limit for the user's
   ::execv(file.c_str(), words.data());
   std::perror("vostel could not restart");
   std::_Exit(1);

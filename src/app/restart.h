@@ -7,10 +7,10 @@
 
 namespace vostel::app {
 
-/// With this exit code the window loop asks for another start. No process can end with it.
+/// The window loop returns this to request a restart. It can't be a process's exit code.
 inline constexpr int restart_code = 256;
 
-/// Puts the program that lies in `file` now in the place of this process, whatever still runs in it.
+/// Replaces this process by the program that is now in `file`, even while other threads are running.
 [[noreturn]] void start_again(const fs::path& file, std::vector<std::string> arguments);
 
 }  // namespace vostel::app

@@ -67,7 +67,7 @@ void show_files(sessions::FileSessions& files, workspace::Workspace& workspace) 
   auto failed = [&workspace](auto& id, auto& why) { workspace.session_changed(id, error, failure(why)); };
   auto began = [&workspace](const sessions::SftpSessionState& state) {
     workspace.session_changed(state.sessionId, connected, [&](auto& tab, auto& metadata) {
-      if (tab.sftpSessionId != state.sessionId) return;  // an editor's
+      if (tab.sftpSessionId != state.sessionId) return;  // an editor's tab
       metadata.remoteHome = sessions::to_page(state.remoteHome.bytes);
       metadata.username = state.username;
       metadata.privilegeMode = std::string(record::name_of(state.privilegeMode));
@@ -89,7 +89,8 @@ ShownAccount::ShownAccount(account::Scope& scope, account::KeyManagerState& keys
 
 void ShownAccount::close() {
   if (!signed_in_) return;
-  // Who comes next is known in a moment. A page that is signing somebody in mustn't lose what it knows.
+  // Waits until the next account is known, if there is one. A page that is signing in must not lose its
+  // state.
   boost::asio::post(scope_.back_end(), [&keys = keys_, &windows = windows_] {
     if (keys.session() || !keys.pending_export_keys().empty())
       windows.forget_account();

@@ -7,13 +7,14 @@
 
 namespace vostel::app {
 
-/// What tabs must know of the sessions of whoever is signed in.
+/// Returns what tabs need to know about the sessions of the current account.
 workspace::Sessions shown_sessions(account::KeyManagerState& keys);
 
-/// Tells the tabs of file sessions how these fare.
+/// Updates tabs whenever the state of their file session changes.
 void show_files(sessions::FileSessions& files, workspace::Workspace& workspace);
 
-/// Goes with an account: tells its tabs how its sessions fare, and takes along what the windows show of it.
+/// Updates an account's tabs whenever the state of their terminal changes, and clears the windows when the
+/// account is closed. Belongs to one account and is closed with it.
 class ShownAccount {
  public:
   ShownAccount(account::Scope& scope, account::KeyManagerState& keys, sessions::Terminals& terminals,

@@ -10,7 +10,7 @@
 namespace vostel {
 namespace {
 
-TEST(BackEnd, AnswersAndKeepsSettings) {
+TEST(BackEnd, AnswersCommandsAndSavesSettings) {
   test::Backend backend;
   EXPECT_TRUE(backend.call("system_os_label").is_string());
   EXPECT_EQ(backend.call("generate_random_bytes", {{"length", 3}}).as_array().size(), 3u);
@@ -27,8 +27,8 @@ TEST(BackEnd, AnswersAndKeepsSettings) {
             "There is no store with this name.");
 }
 
-/// Which commands there are for pages, and which of them the pages of detached windows may call too.
-TEST(BackEnd, HasTheCommandsThatPagesKnow) {
+/// permissions.txt lists the commands for pages, and whether the pages of detached windows may call them.
+TEST(BackEnd, HasExactlyTheListedCommands) {
   std::map<std::string, desk::Windows> expected;
   std::istringstream table{
       std::string(as_text(read_file(VOSTEL_SOURCE_DIR "/tests/app/permissions.txt").value()))};
@@ -37,12 +37,12 @@ TEST(BackEnd, HasTheCommandsThatPagesKnow) {
 
   test::Backend backend;
   auto commands = backend.commands();
-  // The others are operations of the windows themselves.
+  // The list doesn't have the commands with a dot in their name.
   std::erase_if(commands, [](auto& command) { return command.first.contains('.'); });
   EXPECT_EQ(commands, expected);
 }
 
-TEST(BackEnd, KnowsWhatARestartWouldCutOff) {
+TEST(BackEnd, CountsSessionsThatARestartWouldInterrupt) {
   test::TerminalPage page;
   auto terminals = [&] {
     return page.backend.call("update_get_runtime_activity_snapshot").at("activeSshSessions");
@@ -54,8 +54,8 @@ TEST(BackEnd, KnowsWhatARestartWouldCutOff) {
   EXPECT_THAT(page.backend.desk().take_record(), testing::Contains("quit 256"));
 }
 
-/// As on a network drive whose server is gone.
-TEST(BackEnd, EndsWhateverHangs) {
+/// Blocked calls, as on a network drive whose server no longer responds.
+TEST(BackEnd, EndsInTimeWhileCallsAreBlocked) {
   using namespace std::chrono_literals;
   std::chrono::steady_clock::time_point begin;
   {
@@ -68,7 +68,7 @@ TEST(BackEnd, EndsWhateverHangs) {
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
 }
 
-TEST(BackEnd, TellsThePagesOfALinkOfOurs) {
+TEST(BackEnd, SendsPagesOnlyLinksWithItsOwnScheme) {
   test::Backend backend;
   EXPECT_EQ(backend.call("deep-link.get_current"), nullptr);
   backend.start_again({"other:x"});

@@ -13,15 +13,16 @@ namespace {
 
 using record::Type;
 
-/// Writes the types of commands, events and records as pages see them.
+/// Writes the TypeScript types of commands, events and records.
 ///
-/// A record that pages send may leave keys out which the back end always writes. One that goes both ways and
-/// differs in that has two forms, the sent one with "Input" behind its name.
+/// Records that pages send may omit keys that the back end always writes. A record that is sent both ways and
+/// differs in that has two types; the name of the one that pages send ends with "Input".
 class TypeScript {
  public:
   std::string write(const std::map<std::string, desk::CommandShape>& commands,
                     std::vector<const desk::KnownEvent*> events) {
-    // First what is sent and what is given, then their text: a record's name depends on both.
+    // First collects in which ways each record is sent, then writes the text: a record's name depends on
+    // that.
     std::string written;
     for (bool collecting : {true, false}) {
       collecting_ = collecting;
@@ -66,7 +67,7 @@ class TypeScript {
     return name.substr(name.rfind(':') + 1);
   }
 
-  /// Types of different folders may have the same name: then the folder's goes before it.
+  /// Types in different folders may have the same name. Then the folder's name is put before it.
   std::string name_of(const Type& type, Way way) {
     auto name = short_name(type);
     for (auto& [other, ways] : ways_)
@@ -81,11 +82,11 @@ class TypeScript {
     return way == Way::sent && differs(type) ? name + "Input" : name;
   }
 
-  /// Whether a record goes both ways and has a form for each.
+  /// Whether a record is sent both ways and needs a type for each.
   bool differs(const Type& type) {
     if (collecting_ || ways_[&type].size() < 2) return false;
     auto [known, is_new] =
-        differs_.try_emplace(&type, false);  // as long as it isn't known, for one within itself
+        differs_.try_emplace(&type, false);  // assumed for now, in case the record contains itself
     if (is_new) differs_[&type] = body(type, Way::sent) != body(type, Way::given);
     return differs_[&type];
   }
@@ -106,7 +107,7 @@ class TypeScript {
     if (!type.typescript.empty() || type.form == Type::choice || type.form == Type::record) {
       if (!collecting_) return name_of(type, way);
       bool is_new = ways_[&type].insert(way).second;
-      if (is_new && type.typescript.empty()) body(type, way);  // what it holds
+      if (is_new && type.typescript.empty()) body(type, way);  // collects its members
       return {};
     }
     switch (type.form) {
@@ -172,8 +173,8 @@ class TypeScript {
   std::map<const Type*, bool> differs_;
 };
 
-/// Pages are checked against this file, so it must say what the back end does.
-TEST(Contract, IsWhatPagesAreCheckedAgainst) {
+/// Pages are type-checked against this file, so it must match the back end.
+TEST(Contract, MatchesTheCommittedTypeScriptFile) {
   constexpr auto file = VOSTEL_SOURCE_DIR "/front/src/backend/contract.ts";
   test::Backend backend;
   auto written =

@@ -18,12 +18,12 @@ std::string problem_with(const fs::path& folder) {
   return open ? "" : open.error().text;
 }
 
-TEST(DataFolder, IsNobodyElses) {
+TEST(DataFolder, MustBelongToTheUser) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
   test::TempFolder home;
   auto* user = ::getpwnam("nobody");
   EXPECT_EQ(::chmod(home.path().c_str(), 0755), 0);
-  EXPECT_EQ(problem_with(home / "share/vostel"), "");  // as root, at home
+  EXPECT_EQ(problem_with(home / "share/vostel"), "");  // as root, in root's own folder
   test::must(write_file(home / "share/vostel/settings", {}));
 
   struct AsUser {

@@ -7,10 +7,11 @@
 namespace vostel {
 namespace {
 
-// src/floors.txt says who may know whom: a folder includes from itself and from the floors above it.
-TEST(Floors, NobodyIncludesFromBelow) {
+// src/floors.txt lists all folders in the order of their dependencies. Each may include files from itself and
+// from the folders above it in the list.
+TEST(Floors, FoldersIncludeOnlyFromThoseAboveThem) {
   const fs::path root = fs::path(VOSTEL_SOURCE_DIR) / "src";
-  std::map<std::string, size_t> floors{{"front", 0}};  // the built pages know nobody
+  std::map<std::string, size_t> floors{{"front", 0}};  // the built pages include nothing
   std::istringstream names{std::string(as_text(read_file(root / "floors.txt").value()))};
   for (std::string name; std::getline(names, name);) floors.emplace(name, floors.size());
 

@@ -13,7 +13,7 @@ namespace {
 using test::must;
 using testing::HasSubstr;
 
-/// A program that was started from its file, and is talked to as a page does.
+/// Starts a program from its file and calls its commands, as a page does.
 class Running {
  public:
   explicit Running(const fs::path& file) : process_({file.native()}) {}
@@ -30,7 +30,7 @@ class Running {
     }
   }
   void kill() { ::kill(process_.process(), SIGKILL); }
-  /// Ends it as its user would.
+  /// Quits the program normally.
   void end() {
     rt::run(process_.finish_writing());
     std::array<uint8_t, 4096> rest;
@@ -96,7 +96,7 @@ class FormerRelease : public testing::Test {
   test::ReleaseService service;
 };
 
-TEST_F(FormerRelease, ComesBackWhenThreeStartsEndedEarly) {
+TEST_F(FormerRelease, IsRestoredAfterThreeFailedStarts) {
   auto old_release = release("1.2.0");
   must(write_file(file, as_bytes(old_release), 0755));
   std::vector<json::value> vaults;

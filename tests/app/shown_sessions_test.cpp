@@ -14,7 +14,7 @@ struct ShownSessions : testing::Test, test::TerminalPage {
   ShownSessions() {
     for (auto label : {"main", "detached-w"}) EXPECT_TRUE(backend.desk().open({.label = label}));
   }
-  /// A terminal in a tab that its page takes for a connecting one.
+  /// Opens a terminal, and then a tab for it that its page still considers to be connecting.
   json::value open_tab(std::string session) {
     connect(session);
     return backend.call("session_create_tab", {{"config",
@@ -27,7 +27,7 @@ struct ShownSessions : testing::Test, test::TerminalPage {
   }
 };
 
-TEST_F(ShownSessions, GiveTheirTabsTheirStatus) {
+TEST_F(ShownSessions, UpdateTheStatusOfTheirTabs) {
   EXPECT_EQ(open_tab("s1").at("status"), "connected");
   type("s1", "exit\r");
   EXPECT_EQ(backend.next_payload("session-tab-updated").at("tab").at("status"), "disconnected");
@@ -36,7 +36,7 @@ TEST_F(ShownSessions, GiveTheirTabsTheirStatus) {
   EXPECT_EQ(late.at("status"), "disconnected");
 }
 
-TEST_F(ShownSessions, TellTheirTabsWhatWentWrong) {
+TEST_F(ShownSessions, ShowErrorsInTheirTabs) {
   auto tab = [&] { return backend.next_payload("session-tab-updated").at("tab"); };
   open_tab("s1");
   server.drop_connections();
@@ -63,7 +63,7 @@ TEST_F(ShownSessions, TellTheirTabsWhatWentWrong) {
   EXPECT_EQ(failed.at("metadata").at("errorMessage"), json::value(answer.error().text));
   EXPECT_EQ(failed.at("metadata").at("errorKind"), "secretMissing");
 
-  // The sentence of a file session is another one.
+  // File sessions have another error text, but the same kind of error.
   backend.call("session_update_tab",
                {{"tabId", "tab-s1"}, {"updates", {{"sshSessionId", "s3"}, {"status", "connecting"}}}});
   tab();
@@ -73,7 +73,7 @@ TEST_F(ShownSessions, TellTheirTabsWhatWentWrong) {
   EXPECT_EQ(tab().at("metadata").at("errorKind"), "secretMissing");
 }
 
-TEST_F(ShownSessions, EndWithTheirWindow) {
+TEST_F(ShownSessions, EndWhenTheirWindowCloses) {
   open_tab("s1");
   type("s1", "printf '\\033[?1049h'; sleep 100\r");
   backend.next_event("ssh-sessions-running");
@@ -85,7 +85,7 @@ TEST_F(ShownSessions, EndWithTheirWindow) {
                        "[Close, Cancel]"));
 }
 
-TEST_F(ShownSessions, AreNotOpenedForAWindowThatHasGone) {
+TEST_F(ShownSessions, StopConnectingWhenTheirWindowCloses) {
   test::Inetd silent({"/bin/sleep", "60"});
   add_host("silent", silent.port());
   for (json::object tab : {json::object{{"tabType", "ssh"}, {"sshSessionId", "s1"}},
@@ -102,7 +102,7 @@ TEST_F(ShownSessions, AreNotOpenedForAWindowThatHasGone) {
   EXPECT_THAT(backend.wait(files).error().text, testing::EndsWith("Connection cancelled"));
 }
 
-TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
+TEST_F(ShownSessions, ShowTheStateOfFileSessionsInTheirTabs) {
   backend.call("session_create_tab", {{"config",
                                        {{"id", "tab"},
                                         {"title", "box"},
@@ -121,7 +121,7 @@ TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
   server.drop_connections();
   auto lost = tab();
   EXPECT_EQ(lost.at("status"), "error");
-  // The network tells it in one way or another.
+  // The exact text depends on how the network reports the loss.
   EXPECT_THAT(std::string(lost.at("metadata").at("errorMessage").as_string()), testing::EndsWith("."));
   EXPECT_EQ(lost.at("metadata").at("currentDirectory"), "/tmp");
 
@@ -148,7 +148,7 @@ TEST_F(ShownSessions, OfFilesTellWhenTheyAreLost) {
   while (server.connections() > 0) std::this_thread::sleep_for(5ms);
 }
 
-TEST_F(ShownSessions, AreForgottenWhenTheVaultIsLocked) {
+TEST_F(ShownSessions, CloseTheirTabsWhenTheVaultIsLocked) {
   open_tab("s1");
   backend.call("km_logout");
   EXPECT_EQ(backend.next_payload("session-tab-closed").at("tabId"), "tab-s1");
@@ -156,7 +156,7 @@ TEST_F(ShownSessions, AreForgottenWhenTheVaultIsLocked) {
   EXPECT_THAT(backend.desk().take_record(),
               IsSupersetOf({"main: restart /?locked=1", "detached-w: destroy"}));
 
-  // A page that is signing somebody else in goes on.
+  // A page that is signing in to another vault isn't restarted.
   backend.call("km_local_vault_create", {{"input", {{"password", ""}}}});
   backend.call("pending_export_key_store", {{"flowId", "f"}, {"exportKey", "k"}});
   backend.call("km_logout", {{"keepExportKeyFlowId", "f"}});

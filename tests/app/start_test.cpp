@@ -10,7 +10,7 @@
 namespace vostel::app {
 namespace {
 
-TEST(Environment, FollowsTheWholeIdentifier) {
+TEST(Environment, DependsOnTheWholeIdentifier) {
   auto script = [](std::string_view identifier) { return environment_script(environment_of(identifier)); };
   EXPECT_NE(script("com.corvane.vostel").find(R"("buildChannel":null,"deeplinkScheme":"vostel"})"),
             std::string::npos);
@@ -21,13 +21,13 @@ TEST(Environment, FollowsTheWholeIdentifier) {
   EXPECT_EQ(credential_name("org.other"), "org.other.vault");
 }
 
-TEST(Log, LevelIsOneOfFourWordsOrInfo) {
+TEST(Log, UsesLevelInfoForUnknownSettings) {
   EXPECT_EQ(log_level("DEBUG"), Log::Level::debug);
   for (auto other : {"verbose", "warning", ""}) EXPECT_EQ(log_level(other), Log::Level::info);
   EXPECT_EQ(log_level(nullptr), Log::Level::info);
 }
 
-TEST(Log, KeepsTheNineNewestBesideItsOwn) {
+TEST(Log, KeepsTheNineNewestLogsOfEarlierRuns) {
   test::TempFolder folder;
   auto name = [](int day) { return fmt::format("vostel_2026-01-{:02}_00-00-00.log", day); };
   for (int day = 1; day <= 13; ++day) ASSERT_TRUE(write_file(folder / name(day), {}));
@@ -39,7 +39,7 @@ TEST(Log, KeepsTheNineNewestBesideItsOwn) {
   EXPECT_TRUE(fs::exists(folder / "Vostel_0.log"));
 }
 
-TEST(Log, WritesOneLineForEachRecordAndSurvivesWithoutAFolder) {
+TEST(Log, WritesOneLinePerMessageAndWorksWithoutAFolder) {
   test::TempFolder folder;
   auto name = log_file_name(std::chrono::system_clock::now());
   set_up_log(Log::Level::info, folder / "logs", name);
