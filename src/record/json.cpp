@@ -14,8 +14,7 @@ namespace vostel::record {
 namespace {
 
 class WipingResource final : public json::memory_resource {
-  // The library frees some blocks with another alignment than it asked for; none needs more than the usual
-  // one.
+  // The library frees some blocks with another alignment than it requested. None needs more than the default.
   void* do_allocate(size_t size, size_t) override { return ::operator new(size); }
   void do_deallocate(void* memory, size_t size, size_t) override {
     explicit_bzero(memory, size);
@@ -24,13 +23,13 @@ class WipingResource final : public json::memory_resource {
   bool do_is_equal(const json::memory_resource& other) const noexcept override { return this == &other; }
 };
 
-// What the parser puts together on its way is as secret as what comes of it.
+// The parser's working memory, wiped because it may have the same secrets as the result.
 struct Buffer {
   unsigned char memory[4096];
   ~Buffer() { explicit_bzero(memory, sizeof memory); }
 };
 
-/// Builds the value of a text. The library's own builder reads one in ten long fractions imprecisely.
+/// Builds the value of a text. The library's own builder loses precision in one of ten long fractions.
 class Builder {
  public:
   static constexpr size_t max_object_size = json::object::max_size();
@@ -44,7 +43,7 @@ class Builder {
     stack_.reset(std::move(storage));
   }
   json::value release() { return stack_.release(); }
-  const char* fault = nullptr;  ///< where the parser has no words for it
+  const char* fault = nullptr;  ///< an error of our own, which the parser can't describe
 
   bool on_document_begin(Code&) { return true; }
   bool on_document_end(Code&) { return true; }
@@ -74,9 +73,9 @@ class Builder {
   bool on_int64(int64_t number, json::string_view, Code&) { return stack_.push_int64(number), true; }
   bool on_uint64(uint64_t number, json::string_view, Code&) { return stack_.push_uint64(number), true; }
   bool on_double(double roughly, json::string_view text, Code& error) {
-    // Written again, it would be no JSON.
+    // JSON can't represent infinity, so it couldn't be written again.
     if (std::isinf(roughly)) return refuse("number out of range", error);
-    double number = 0;  // also for one that is too small
+    double number = 0;  // stays 0 if the number is too small
     std::from_chars(text.begin(), text.end(), number);
     return stack_.push_double(number), true;
   }
@@ -94,7 +93,7 @@ class Builder {
 
   json::value_stack stack_;
   bool unique_keys_;
-  std::vector<std::set<std::string, std::less<>>> open_;  ///< the keys of the objects around
+  std::vector<std::set<std::string, std::less<>>> open_;  ///< the keys of all enclosing objects
   std::string key_;
 };
 

@@ -11,20 +11,20 @@ namespace json = boost::json;
 
 namespace record {
 
-/// Memory for JSON that may hold secrets: everything is wiped when it is given back.
+/// Returns storage for JSON that may have secrets in it. Its memory is wiped when it is freed.
 json::storage_ptr wiped_storage();
 
-/// Parses what a page or a peer sent. A key written twice keeps its last value. The error never quotes the
+/// Parses JSON from a page or a peer. If a key is repeated, its last value counts. The error never quotes the
 /// text.
 Result<json::value> parse(std::string_view text, json::storage_ptr storage = {});
 
-/// Parses what this program once wrote to disk: keys written twice are an error too.
+/// Parses JSON that this program wrote to disk. Fails if a key is repeated.
 Result<json::value> parse_strict(std::string_view text, json::storage_ptr storage = {});
 
-/// "a string", "an integer", …: how messages name the kind of a value without showing it.
+/// Returns the kind of a value for messages that must not show the value itself, such as "a string".
 std::string_view kind_name(const json::value& value);
 
-/// Sorts the members of all objects in it by the bytes of their keys.
+/// Returns a copy in which the members of all objects are sorted by the bytes of their keys.
 json::value sorted(const json::value& value);
 
 }  // namespace record

@@ -7,7 +7,8 @@
 namespace vostel::record {
 namespace {
 
-/// What was met in place of what was expected. Never the value itself: it may be a secret in the wrong place.
+/// Returns the type of an unexpected value for errors. They never show the value itself, which may be a
+/// secret.
 std::string_view met(const json::value& value) {
   switch (value.kind()) {
     case json::kind::null:
@@ -63,7 +64,7 @@ std::string one_of(std::span<const Named> all, std::string_view Named::* name) {
   return (all.size() > 2 ? "one of " : "") + names;
 }
 
-/// By its text, or as `{"text": null}`.
+/// Finds a choice that is written as its text or as `{"text": null}`.
 Result<const Choice*> find_choice(const Type& type, const json::value& from) {
   auto* object = from.if_object();
   bool in_object = object && object->size() == 1 && object->begin()->value().is_null();
@@ -75,8 +76,8 @@ Result<const Choice*> find_choice(const Type& type, const json::value& from) {
   return &*found;
 }
 
-/// A record may come as the list of its values, in the order of its fields. Those that may be missing may be
-/// left off at the end.
+/// Converts a list of a record's values, in the order of its fields, to an object. Optional values may be
+/// left out at the end.
 Result<json::object> with_keys(const Type& type, std::span<const json::value> values) {
   auto& fields = type.fields;
   if (values.size() > fields.size())
@@ -93,7 +94,8 @@ Result<json::object> with_keys(const Type& type, std::span<const json::value> va
 }
 
 Result<void> read_fields(const Type& type, const json::object& object, void* to) {
-  // A stream would be read in the order of the keys and end at the first fault; only then are keys missed.
+  // Reports the fault whose key comes first in alphabetical order, and missing keys only if there is no other
+  // fault.
   std::string_view faulty;
   std::optional<Error> fault;
   auto note = [&](std::string_view key, Error error) {
@@ -189,7 +191,8 @@ json::value write_tagged(const Type& type, size_t index, const void* from) {
 template <class T>
 Result<void> read_plain(const Type&, const json::value& from, void* to) {
   auto& place = *static_cast<T*>(to);
-  // An assignment would copy out of memory that gets wiped.
+  // Copy construction keeps the storage of the source, which may be wiped when it is freed. Assignment
+  // wouldn't.
   auto copy = [&](const auto& value) {
     std::destroy_at(&place);
     std::construct_at(&place, value);

@@ -15,7 +15,7 @@
 #include "base/secret.h"
 #include "record/json.h"
 
-/// JSON to structs and back. A record is a plain struct, described once:
+/// Converts JSON to structs and back. A record is a plain struct that is described once:
 ///
 ///     struct RemoteEntry {
 ///       std::string name;
@@ -24,9 +24,9 @@
 ///     };
 ///     BOOST_DESCRIBE_STRUCT(RemoteEntry, (), (name, size, owner))
 ///
-/// Reading compares keys exactly, skips unknown ones, and names the first required key that is missing. A
-/// list of the values in the order of the fields is a record, too. Numbers must be integers within the
-/// member's width.
+/// Reading compares keys exactly, ignores unknown ones, and reports the first required key that is missing.
+/// It also accepts a list of the values in the order of the fields. Numbers must be integers that fit into
+/// the member.
 ///
 /// | member                     | read from                       | written as                          |
 /// |----------------------------|---------------------------------|-------------------------------------|
@@ -39,22 +39,22 @@
 /// | a described enum           | its name, or `{"name": null}`   | the name                            |
 /// | `Tagged<"kind", A, B>`     | an object whose `kind` names it | the same                            |
 ///
-/// A member whose key is a word of C++ ends with an underscore, which the key does not have. The texts of an
-/// enum may also come from `texts_of(Enum)`, in the order of the enumerators. A struct with
-/// `static constexpr bool refuses_unknown_keys = true` does that. Inherited members come first, unless
-/// `static constexpr std::string_view field_order[]` names those that do. A type with its own form has
-/// `static Result<T> from_json(const json::value&)` and `json::value to_json() const`, and says in
-/// `static constexpr std::string_view typescript` what pages take it for.
+/// If a key is a C++ keyword, the member's name has an additional underscore at its end. The texts of an enum
+/// may also come from `texts_of(Enum)`, in the order of the enumerators. A struct with
+/// `static constexpr bool refuses_unknown_keys = true` rejects unknown keys. Inherited members come first,
+/// unless `static constexpr std::string_view field_order[]` lists the first keys. A type with a JSON form of
+/// its own has `static Result<T> from_json(const json::value&)` and `json::value to_json() const`, and its
+/// TypeScript type in `static constexpr std::string_view typescript`.
 namespace vostel::record {
 
-/// Written as null when it is empty, where optional is left out.
+/// Written as null if it is empty. A std::optional is left out instead.
 template <class T>
 struct Nullable : std::optional<T> {
   using std::optional<T>::optional;
   Nullable(std::optional<T> value) : std::optional<T>(std::move(value)) {}
 };
 
-/// Takes a missing key as the default value.
+/// Has the default value if the key is missing.
 template <class T, auto Default = 0>
 struct OrDefault {
   using Value = T;
@@ -78,8 +78,8 @@ struct Literal {
   constexpr operator std::string_view() const { return {text, N - 1}; }
 };
 
-/// One of several structs, told apart by the text under `Key` in the same object. Each alternative names its
-/// own: `static constexpr std::string_view tag = "current";`
+/// One of several structs. The text under `Key` in the same object says which one. Each alternative defines
+/// its text: `static constexpr std::string_view tag = "current";`
 template <Literal Key, class... Alternatives>
 struct Tagged : std::variant<Alternatives...> {
   static constexpr std::string_view key = Key;
@@ -102,26 +102,26 @@ struct Choice {
   const Type* type = nullptr;  ///< of the alternative
 };
 
-/// What reading and writing must know of a C++ type. What they do is compiled once, and goes by these tables.
+/// Describes a C++ type for reading and writing. Their code is compiled only once and uses these tables.
 struct Type {
   enum Form { plain, list, map, optional, nullable, or_default, choice, record, tagged };
 
   const std::type_info* id;
   Form form = plain;
-  /// Reads into a value that was just made.
+  /// Reads into a value that was just constructed.
   Result<void> (*read)(const Type& type, const json::value& from, void* to) = no_reading;
   json::value (*write)(const Type& type, const void* from) = no_writing;
-  const Type* item = nullptr;            ///< in a list, a map, or what may be missing
+  const Type* item = nullptr;            ///< of a list, a map or an optional value
   std::span<const Field> fields = {};    ///< of a record
   std::span<const Choice> choices = {};  ///< of an enum or a Tagged
   std::string_view tag = {};             ///< the key that tells alternatives apart
-  std::string_view typescript = {};      ///< what pages take it for, where it has a form of its own
+  std::string_view typescript = {};      ///< its type in pages, if it has a JSON form of its own
   bool refuses_unknown_keys = false;
 
   bool may_miss() const { return form == optional || form == nullable || form == or_default; }
 
  private:
-  // A type that only goes the other way.
+  // For types that can only be written, or only be read.
   static Result<void> no_reading(const Type& type, const json::value&, void*);
   static json::value no_writing(const Type& type, const void*);
 };
@@ -315,7 +315,7 @@ consteval auto fields_in_order() {
     auto place = fields.begin();
     for (std::string_view key : T::field_order) {
       auto found = std::ranges::find(place, fields.end(), key, &Field::key);
-      std::rotate(place++, found, found + 1);  // a name that is no member's does not compile
+      std::rotate(place++, found, found + 1);  // doesn't compile if there is no such member
     }
   }
   return fields;

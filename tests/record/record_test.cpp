@@ -52,7 +52,7 @@ std::string error_of(std::string_view text) {
   return read ? "" : read.error().text;
 }
 
-TEST(Record, GoesBothWays) {
+TEST(Record, WritesTheSameJsonThatItHasRead) {
   auto text = R"({"name":"a","small":255,"inner":{"count":-1},"tags":["x"],"on":false,"color":"default"})";
   auto record = from_json<Outer>(parse(text).value());
   ASSERT_TRUE(record) << record.error().text;
@@ -65,7 +65,7 @@ TEST(Record, GoesBothWays) {
   EXPECT_EQ(to_text(*least), R"({"name":"a","small":1,"inner":null,"tags":[],"on":true,"color":"red"})");
 }
 
-TEST(Record, NamesWhatIsWrong) {
+TEST(Record, ReportsWhichFieldIsWrongOrMissing) {
   EXPECT_EQ(error_of<Outer>("{}"), "missing field `name`");
   EXPECT_EQ(error_of<Outer>(R"({"small":1})"), "missing field `name`");
   EXPECT_EQ(error_of<Outer>(R"({"name":"a","small":1})"), "missing field `color`");
@@ -79,7 +79,7 @@ TEST(Record, NamesWhatIsWrong) {
     EXPECT_NE(error_of<uint8_t>(number), "") << number;
 }
 
-TEST(Record, TagsTellAlternativesApart) {
+TEST(Record, ChoosesAnAlternativeByItsTag) {
   auto proof = from_json<Proof>(parse(R"({"kind":"key","key":[1,2]})").value());
   ASSERT_TRUE(proof);
   EXPECT_EQ(std::get<ByKey>(*proof).key, (Bytes{1, 2}));
@@ -96,7 +96,7 @@ struct Derived : Inner {
 };
 BOOST_DESCRIBE_STRUCT(Derived, (Inner), (id, flag))
 
-TEST(Record, ComesAsAListOfItsValuesToo) {
+TEST(Record, CanBeReadFromAListOfItsValues) {
   struct Case {
     std::string_view list, object;
   };
@@ -120,7 +120,7 @@ TEST(Record, ComesAsAListOfItsValuesToo) {
   EXPECT_EQ(error_of<Color>(R"("blue")"), "unknown variant, expected `red` or `default`");
 }
 
-/// Entries are written again with numbers that nobody has touched.
+/// Saving a vault entry must not change numbers that the user didn't edit.
 TEST(Json, KeepsNumbersExactly) {
   std::mt19937_64 random(1);
   for (int i = 0; i < 5000; ++i) {
@@ -137,7 +137,7 @@ TEST(Json, KeepsNumbersExactly) {
   for (auto text : {"", "1 2", "[1", R"({"a" 1})", "nul"}) EXPECT_FALSE(parse(text)) << text;
 }
 
-TEST(Json, FilesAreReadStrictly) {
+TEST(Json, RejectsRepeatedKeysInFiles) {
   EXPECT_EQ(parse(R"({"a":1,"a":2})")->at("a"), 2);
   EXPECT_FALSE(parse_strict(R"({"a":1,"a":2})"));
   EXPECT_FALSE(parse_strict(R"([{"b":{"a":1,"a":2}}])"));
