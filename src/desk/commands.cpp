@@ -36,7 +36,7 @@ void Commands::add(std::string name, Command command) {
 
 Task<Answer> Commands::run(const Command& command, Caller caller, const std::string& name,
                            const json::value& payload) const {
-  // A command that waits still uses them.
+  // Kept until the command has ended, even if the current states are replaced meanwhile.
   auto states = current_ ? current_() : nullptr;
   std::vector<void*> parameters;
   std::vector<std::unique_ptr<void, void (*)(void*)>> arguments;
@@ -77,13 +77,13 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
   auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
     auto answer = co_await run(found->second, std::move(caller), name, payload);
-    // What servers and files say needn't be text, and would break the page's JSON.
+    // Text from servers and files may be invalid UTF-8, which would break the page's JSON.
     auto& text = answer ? *answer : answer.error().text;
     text = valid_text(std::move(text));
     co_return answer;
   } catch (const std::exception& error) {
     if (cancelled()) throw;
-    // A page would wait for ever for an answer that never comes.
+    // Every call needs an answer, or the page would wait for it forever.
     log.error("[Commands] {}: ended by an exception: {}", name, error.what());
   } catch (...) {
     if (cancelled()) throw;

@@ -13,7 +13,7 @@
 
 namespace vostel::desk {
 
-/// The window whose page made a call. A command that must know it takes one by value.
+/// The window whose page called a command. Commands that need it take a Caller by value.
 struct Caller {
   std::string window;
 };
@@ -21,15 +21,15 @@ struct Caller {
 /// The windows whose pages may call a command: the main one, or the detached ones too.
 enum Windows { main_window, all_windows };
 
-/// States that come and go together. They live as long as somebody holds them.
+/// States that are created and destroyed together. They live until the last pointer to them is gone.
 class States {
  public:
   virtual ~States() = default;
-  /// Null when there is none of this type.
+  /// Returns null if there is no state of this type.
   virtual void* find(const std::type_info& type) = 0;
 };
 
-/// What a page gets back: its result as JSON text, or an error without its detail.
+/// The answer that a page gets: a command's result as JSON text, or an error without its detail.
 using Answer = Result<std::string>;
 
 namespace detail {
@@ -44,7 +44,7 @@ inline constexpr bool is_result = false;
 template <class T, class E>
 inline constexpr bool is_result<std::expected<T, E>> = true;
 
-/// What a page gets of a command's result.
+/// The type that pages get for a command's return type.
 template <class T>
 struct Given {
   using type = T;
@@ -73,7 +73,7 @@ Answer to_answer(const T& result) {
 
 Task<Answer> at_once(Answer answer);
 
-/// One for each type of result, and not for each command.
+/// A template over the result type only, so that it isn't compiled for each command.
 template <class T>
 Task<Answer> later(Task<T> task) {
   if constexpr (std::is_void_v<T>) {
@@ -90,7 +90,7 @@ extern template Task<Answer> later(Task<Result<std::string>>);
 
 }  // namespace detail
 
-/// A command as pages see it.
+/// The types of a command's arguments and result.
 struct CommandShape {
   std::vector<std::pair<std::string, const record::Type*>> arguments;
   const record::Type* result;
@@ -98,25 +98,26 @@ struct CommandShape {
 
 /// The commands that pages may call by name, and the shared states that they work on.
 ///
-/// A command is a function that carries the command's name. What it takes by reference is a shared state,
-/// found by its type; what it takes by value is an argument, read from the payload under its key. It gives a
-/// T, a Result<T>, or a Task of either:
+/// A command is a function of the same name. Its parameters by reference are shared states, found by their
+/// type. Its parameters by value are arguments, read from the payload by their keys. It returns a T, a
+/// Result<T>, or a Task of either:
 ///
 ///     Task<Result<std::vector<RemoteEntry>>> sftp_list_dir(SftpSessionManager& sftp, std::string sessionId,
 ///                                                          std::string path);
 ///     commands.add("sftp_list_dir", all_windows, sftp_list_dir, {"sessionId", "path"});
 ///
-/// Everything here runs on the back end's thread, but for may_call().
+/// Everything except may_call() runs on the back end's thread.
 class Commands {
  public:
-  /// Makes a state known by its type; it must outlive all calls. One state for each type.
+  /// Shares a state with the commands, which find it by its type. It must outlive all calls. There can be
+  /// only one state of each type.
   template <class State>
   void share(State& state) {
     states_.emplace(typeid(State), &state);
   }
 
-  /// For states that are replaced while the program runs: a call gets those that `current` gives when it
-  /// begins, and holds them until it has ended.
+  /// Shares states that are replaced while the program runs. A call uses those that `current` returns when it
+  /// begins, and keeps them alive until it has ended.
   void share_current(std::function<std::shared_ptr<States>()> current) { current_ = std::move(current); }
 
   template <class R, class... Parameters>
@@ -130,15 +131,16 @@ class Commands {
                           &record::type<typename detail::Given<R>::type>});
   }
 
-  /// Whether there is such a command for the page of this window. Any thread may ask once all are added.
+  /// Whether this command exists and the page of this window may call it. May be called from any thread once
+  /// all commands have been added.
   bool may_call(std::string_view window, std::string_view name) const;
 
-  /// The commands and who may call them.
+  /// Returns the commands, and the windows that may call them.
   std::map<std::string, Windows> list() const;
   std::map<std::string, CommandShape> shapes() const;
 
-  /// Runs a command to its end and always answers, whatever happens inside. Whether this caller may call it
-  /// has been decided before.
+  /// Runs a command. Always returns an answer, even if the command throws. Doesn't check whether the caller
+  /// may call it; see may_call().
   Task<Answer> call(Caller caller, std::string name, json::value payload) const;
 
  private:
@@ -146,7 +148,7 @@ class Commands {
     enum { state, caller, argument } kind;
     const std::type_info* type = nullptr;  ///< of a state
     const record::Type* record = nullptr;  ///< of an argument
-    void* (*make)() = nullptr;             ///< an argument to read into
+    void* (*make)() = nullptr;             ///< creates an argument to read into
     void (*remove)(void* argument) = nullptr;
   };
   using Function = void (*)();
@@ -155,7 +157,7 @@ class Commands {
     std::vector<std::string> keys;
     std::vector<Parameter> parameters;
     Function function;
-    /// Calls it with what the pointers lead to. Arguments are moved away before this returns.
+    /// Calls the function with these parameters. Moves the arguments out of them before it returns.
     Task<Answer> (*run)(Function function, void* const* parameters);
     const record::Type* result;
   };

@@ -12,9 +12,9 @@
 
 namespace vostel::desk {
 
-/// What the back end tells its pages.
+/// An event that the back end sends to its pages.
 struct Event {
-  std::optional<std::string> window;  ///< the label of the one window that gets it, or none for all
+  std::optional<std::string> window;  ///< the label of the only window that gets it; empty for all windows
   std::string name;
   std::variant<std::string, Bytes> payload;  ///< JSON text, or bytes that reach the page as a Uint8Array
   bool may_fall_out = false;                 ///< see Events::emit_bytes()
@@ -22,13 +22,14 @@ struct Event {
   std::shared_ptr<void> untaken = {};              ///< see Events::emit_watched()
 };
 
-/// One of the back end's own events, or one for each object: then its name ends with "-", and the id follows.
+/// One of the back end's own events. If its name ends with "-", there is one for each object, whose id
+/// follows.
 class KnownEvent {
  public:
   std::string_view name() const { return name_; }
   const record::Type& payload() const { return payload_; }  ///< bytes reach pages as a Uint8Array
 
-  /// All that this program has.
+  /// Returns all events that this program defines.
   static const std::vector<const KnownEvent*>& all() { return list(); }
 
  protected:
@@ -49,7 +50,7 @@ struct EventName {
   std::string text;
 };
 
-/// An event with the type of what it carries, defined once, outside of functions:
+/// An event with the type of its payload. Define each one once, outside of functions:
 ///
 ///     const desk::EventOf<SessionEnd> disconnected("ssh-disconnected-");
 ///     events.emit(disconnected(session_id), end);
@@ -60,8 +61,8 @@ class EventOf : public KnownEvent {
   EventName<T> operator()(std::string_view id = {}) const { return {std::string(name()).append(id)}; }
 };
 
-/// Sends events to the pages, in the order of the calls. Names as plain text are for what is only passed on.
-/// Used on the back end's thread; what is delivered where and when is the window system's part.
+/// Sends events to pages, in the order of the calls. Use a plain string as the name only to pass on an event
+/// from elsewhere. Used on the back end's thread; `deliver` decides when and where each event arrives.
 class Events {
  public:
   using Deliver = std::function<void(Event)>;
@@ -75,7 +76,8 @@ class Events {
   void emit_to(std::string window, std::string name, const T& payload) const {
     deliver_({std::move(window), std::move(name), valid_text(record::to_text(payload))});
   }
-  /// The result expires once no page has to take the event any more: who sends much waits for that.
+  /// The result expires once the page has received the event, or is gone. Wait for that before sending more
+  /// if there is much to send.
   template <class T>
   [[nodiscard]] std::weak_ptr<void> emit_watched(std::string window, std::string name,
                                                  const T& payload) const {
@@ -86,8 +88,8 @@ class Events {
               .untaken = untaken});
     return untaken;
   }
-  /// What stays true for a while, like a question that waits for its answer. As long as the result is kept,
-  /// pages that begin to listen get it too.
+  /// Keeps an event standing, for something that stays true for a while, such as a question that waits for
+  /// its answer. While this pointer is kept, pages that start to listen later also get the event.
   using Standing = std::shared_ptr<void>;
   template <class T>
   [[nodiscard]] Standing emit_standing(std::string name, const T& payload) const {
@@ -96,7 +98,7 @@ class Events {
     return standing;
   }
 
-  // The same for the back end's own events.
+  // The same functions for the back end's own events.
   template <class T>
   void emit(EventName<T> event, const std::type_identity_t<T>& payload) const {
     emit(std::move(event.text), payload);
@@ -121,12 +123,12 @@ class Events {
     emit_bytes_to(std::move(window), std::move(event.text), std::move(payload));
   }
 
-  /// For what is too much for JSON, like terminal output. A page that doesn't read isn't kept waiting with
-  /// all of it: an empty payload tells it that from there on some fell out.
+  /// Sends data that is too large for JSON, such as terminal output. If a page doesn't keep up, some of it is
+  /// dropped, and an empty payload tells the page where.
   void emit_bytes(std::string name, Bytes payload) const {
     deliver_({std::nullopt, std::move(name), std::move(payload), true});
   }
-  /// To one window, and whole.
+  /// Sends data to one window. None of it is dropped.
   void emit_bytes_to(std::string window, std::string name, Bytes payload) const {
     deliver_({std::move(window), std::move(name), std::move(payload)});
   }

@@ -26,7 +26,7 @@ Task<> throws() {
   co_return;
 }
 
-TEST(Commands, AnswerWhateverHappens) {
+TEST(Commands, AlwaysAnswerEvenAfterExceptions) {
   Store store;
   Commands commands;
   commands.share(store);
@@ -70,8 +70,8 @@ TEST(Commands, KeepTheKindOfAnError) {
   EXPECT_EQ(rt::run(commands.call({"main"}, "open", {})).error().kind, ErrorKind::keyMissing);
 }
 
-/// What servers and files say needn't be text.
-TEST(Commands, AnswerInValidText) {
+/// Text from servers and files may be invalid UTF-8.
+TEST(Commands, AnswerInValidUtf8) {
   Commands commands;
   commands.add(
       "comment", all_windows, +[] {
@@ -84,7 +84,7 @@ TEST(Commands, AnswerInValidText) {
   EXPECT_EQ(rt::run(commands.call({"main"}, "refuse", {})).error().text, "no \uFFFD");
 }
 
-TEST(Commands, KnowWhoMayCallThem) {
+TEST(Commands, CanOnlyBeCalledFromTheirWindows) {
   Commands commands;
   commands.add("who", all_windows, who);
   commands.add("throws", main_window, throws);
@@ -104,8 +104,8 @@ TEST(Commands, KnowWhoMayCallThem) {
     EXPECT_EQ(commands.may_call(window, name), allowed) << window << " " << name;
 }
 
-/// A call that began before its states were replaced works on with the old ones.
-TEST(Commands, KeepTheStatesThatTheyBeganWith) {
+/// A call that began before the states were replaced continues with the old ones.
+TEST(Commands, KeepTheirStatesWhenThoseAreReplaced) {
   struct Changing : States {
     void* find(const std::type_info& type) override { return type == typeid(Store) ? &store : nullptr; }
     Store store;
