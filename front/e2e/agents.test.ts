@@ -7,7 +7,7 @@ import { Sshd } from "./sshd"
 import { connect, createVault, password } from "./vault"
 import { freePort } from "./wait"
 
-/** An agent, with the configuration that the page has shown. */
+/** An agent that connects with the configuration from the page. */
 class Agent {
   private readonly client = new Client({ name: "test", version: "1" })
 
@@ -16,7 +16,7 @@ class Agent {
     await this.client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }))
   }
 
-  /** Gives what a tool says in the end, however long its user thinks. */
+  /** Calls a tool and returns its final result, however long the user takes to answer a request. */
   async use(name: string, args: Record<string, unknown>): Promise<string> {
     const { content } = await this.client.callTool({ name, arguments: args })
     const { text } = (content as { text: string }[])[0]!
@@ -28,7 +28,7 @@ class Agent {
   }
 }
 
-/** Turns agents on, on the page that shows, and gives one an access key. */
+/** Turns agents on, on the agents page, and connects one with a new access key. */
 async function letIn(app: App): Promise<Agent> {
   await app.run("await __VOSTEL__.invoke('agents_set_port', { port: args[0] })", await freePort())
   await app.press("Let AI agents use shared hosts")
@@ -44,7 +44,7 @@ async function letIn(app: App): Promise<Agent> {
   return agent
 }
 
-test("a password for an agent's terminal is asked for in the agent's name", async () => {
+test("the password prompt for an agent's terminal names the agent", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -66,7 +66,7 @@ test("a password for an agent's terminal is asked for in the agent's name", asyn
   expect(await opening).toMatch(/password/i)
 })
 
-test("an agent runs what its user allows, and nothing while the vault is locked", async () => {
+test("an agent runs only what the user allows, and nothing while the vault is locked", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -95,7 +95,7 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
 
   const denied = agent.run("id\u200b")
   await app.sees("Contains 1 invisible character")
-  await app.strike([keys.control, keys.shift, "a"], keys.enter) // too soon to be meant
+  await app.strike([keys.control, keys.shift, "a"], keys.enter) // ignored: too soon after the request appeared
   await new Promise((resolve) => setTimeout(resolve, 600))
   await app.strike([keys.control, keys.shift, "a"], keys.enter)
   expect(await denied).toBe("The user denied this in vostel.")
@@ -109,7 +109,7 @@ test("an agent runs what its user allows, and nothing while the vault is locked"
   await app.sees(/hostname\s+allowed\s[^]*hostname\s+approved\s[^]*id.*\s+denied\s[^]*df \/\s+approved/)
 
   const { terminal_id } = JSON.parse(await agent.use("open_terminal", { server: "127.0.0.1" }))
-  await app.sees("Activity") // the user stays where they are
+  await app.sees("Activity") // the agent's terminal doesn't take the focus
   await app.strike([keys.alt, "2"])
   await app.sees("Laptop is using this terminal")
 

@@ -6,9 +6,9 @@ import { join, resolve } from "node:path"
 import { freePort, until } from "./wait"
 
 export const program = process.env.VOSTEL ?? resolve(import.meta.dirname, "../../build/release/vostel")
-const elementKey = "element-6066-11e4-a52e-4f735466cecf" // WebDriver's name for a reference to an element
+const elementKey = "element-6066-11e4-a52e-4f735466cecf" // the key under which WebDriver returns an element's id
 
-/** Keys that aren't characters, as WebDriver writes them. */
+/** WebDriver's codes for keys that aren't characters. */
 export const keys = {
   enter: "\uE007",
   escape: "\uE00C",
@@ -26,22 +26,22 @@ export const keys = {
 } as const
 
 interface Options {
-  /** Of the display. */
+  /** The size of the display. */
   size?: string
-  /** What is started in vostel's place. */
+  /** The program to start instead of vostel. */
   binary?: string
   env?: Record<string, string>
 }
 
 /**
- * vostel in a real window, on a display and in a home folder of its own, used as a person would:
+ * vostel in a real window, with its own display and home folder, used as a person would use it:
  *
  *     await using app = await App.start()
  *     await app.type("Password", "correct horse")
  *     await app.press("Unlock")
  *     await app.sees("No hosts yet")
  *
- * What isn't there yet is waited for.
+ * Each call waits until what it needs is on the page.
  */
 export class App {
   private processes: ChildProcess[] = []
@@ -78,21 +78,21 @@ export class App {
     await this.command("POST", `/element/${await this.find(named(name, clickable))}/click`, {})
   }
 
-  /** Answers a question: nobody can in its first half second. */
+  /** Answers a question. Waits first, since questions ignore answers for half a second. */
   async answer(name: string) {
     const button = await this.find(named(name, clickable))
     await new Promise((resolve) => setTimeout(resolve, 600))
     await this.command("POST", `/element/${button}/click`, {})
   }
 
-  /** Writes into the field with this label, in place of what was there. */
+  /** Replaces the text in the field with this label. */
   async type(label: string, text: string) {
     const field = await this.find(named(label, "self::input or self::textarea"))
     await this.command("POST", `/element/${field}/clear`, {})
     await this.command("POST", `/element/${field}/value`, { text })
   }
 
-  /** Puts the text into the field with this label by way of the clipboard: for what nobody types. */
+  /** Pastes a text into the field with this label, for texts that users wouldn't type. */
   async paste(label: string, text: string) {
     await this.run("await __VOSTEL__.invoke('clipboard-manager.write_text', { text: args[0] })", text)
     const field = await this.find(named(label, "self::input or self::textarea"))
@@ -106,7 +106,7 @@ export class App {
     await this.command("POST", `/element/${found}/click`, {})
   }
 
-  /** Strikes keys, wherever the focus is. Keys in an inner list are held together: `[keys.control, "t"]`. */
+  /** Presses keys, wherever the focus is. Keys in an inner list are held together: `[keys.control, "t"]`. */
   async strike(...strokes: (string | string[])[]) {
     const actions = strokes.flatMap((stroke) => {
       if (typeof stroke === "string")
@@ -122,12 +122,12 @@ export class App {
     await this.command("POST", "/actions", { actions: [{ type: "key", id: "keyboard", actions }] })
   }
 
-  /** Uses the real pointer and keyboard of the display: see `man xdotool`. */
+  /** Uses the display's real pointer and keyboard; see `man xdotool`. */
   xdotool(...args: (string | number)[]) {
     execFileSync("xdotool", args.map(String), { env: { ...process.env, DISPLAY: this.display } })
   }
 
-  /** Waits until the text stands somewhere on the page. */
+  /** Waits until the text is on the page. */
   async sees(text: string | RegExp) {
     await until(`${text} never came; the page says:`, async () => {
       const page = await this.text()
@@ -135,7 +135,7 @@ export class App {
     })
   }
 
-  /** Goes on in a detached window, by its id, or in the main one. */
+  /** Switches to the detached window with this id, or to the main window. */
   async turnTo(window: string | null) {
     await until("there is no such window", async () => {
       const handles: string[] = await this.command("GET", "/window/handles")
@@ -148,11 +148,11 @@ export class App {
     })
   }
 
-  /** Has the page drawn anew. What comes after this finds the new one. */
+  /** Reloads the page, and waits until the new one is there. */
   async reload() {
     await this.run("window.isOld = true; location.reload()")
     await until("the page wasn't drawn anew", async () => ({
-      done: await this.run("return !window.isOld").catch(() => false), // it has gone while it was asked
+      done: await this.run("return !window.isOld").catch(() => false), // the old page may be gone before it responds
       state: "",
     }))
   }
@@ -161,7 +161,7 @@ export class App {
     return this.run("return document.body?.innerText ?? ''")
   }
 
-  /** Runs the body of an async function in the page and gives what it returns. */
+  /** Runs the body of an async function in the page and returns its result. */
   async run<T>(body: string, ...args: unknown[]): Promise<T> {
     const script = `const [done, ...args] = [...arguments].reverse()
       ;(async (...args) => { ${body} })(...args.reverse())
@@ -265,7 +265,7 @@ export class App {
 const clickable =
   "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch' or @type='radio' or @type='checkbox'"
 
-/** Elements of a kind with a name, which is their text, their own label, or a label around them. */
+/** Returns the XPath of elements with this name: their text, their own label or a label around them. */
 function named(name: string, kind: string) {
   const text = name.includes('"') ? `'${name}'` : `"${name}"`
   return `//*[${kind}][normalize-space()=${text} or @aria-label=${text} or ancestor::label[normalize-space()=${text}

@@ -8,21 +8,21 @@ import { createVault, password } from "./vault"
 
 const backupPassword = "battery staple"
 
-/** Answers the system's dialogue that asks for a file. */
+/** Enters a path into the system's file dialog. */
 function chooseFile(app: App, title: string, path: string) {
   app.xdotool("search", "--sync", "--name", `^${title}$`, "windowfocus", "--sync")
-  // The first key opens the field, which misses some of those that follow. More slashes mean the same.
+  // The first key opens the field, which misses some of the next ones. Additional slashes do no harm.
   app.xdotool("type", "--delay", 20, `//////${path}`)
   app.xdotool("key", "--delay", 50, "Return")
 }
 
-/** The page that hears these keys ends with the vault, so it can't say that it has. */
+/** Locks the vault. That ends the page, which may then not confirm the keys. */
 async function lock(app: App) {
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
   await app.press("Switch vault")
 }
 
-/** Panels close when what is in them has been saved. */
+/** Waits until the panel has closed, which it does once everything is saved. */
 const panelClosed =
   "while (document.querySelector('.panel')) await new Promise((resolve) => setTimeout(resolve, 10))"
 
@@ -31,7 +31,7 @@ async function save(app: App) {
   await app.run(panelClosed)
 }
 
-/** Makes a host, and in a folder another one that is reached through it. */
+/** Creates a host, and in a folder another one that uses the first as its jump host. */
 async function makeHosts(app: App, server: Sshd) {
   await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
   await app.choose("Sign in with", "Key")
@@ -59,7 +59,7 @@ async function makeHosts(app: App, server: Sshd) {
   await app.press("Stop")
 }
 
-test.concurrent("a backup brings hosts into another vault, with their folders, keys and ways", async () => {
+test.concurrent("a backup restores hosts in another vault with their folders, keys and routes", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -88,7 +88,7 @@ test.concurrent("a backup brings hosts into another vault, with their folders, k
   await app.press("Restore")
   await app.sees(/Office\s+1 host/)
 
-  // A second time there is nothing new in it.
+  // Restoring it again adds nothing.
   await app.strike([keys.control, ","])
   await app.press("Restore from file")
   chooseFile(app, "Choose backup", join(folder, files[0]!))
@@ -106,7 +106,7 @@ test.concurrent("a backup brings hosts into another vault, with their folders, k
   await app.sees(/[$#]\s*$/)
 })
 
-test.concurrent("an entry that can't be opened is shown, and backups go on once it's deleted", async () => {
+test.concurrent("an unreadable entry is shown, and backups work again once it's deleted", async () => {
   await using app = await App.start()
   await createVault(app)
   await app.type("Address", "root@web-1")
@@ -127,14 +127,14 @@ test.concurrent("an entry that can't be opened is shown, and backups go on once 
   await app.sees("The vault has an unreadable host.")
   await app.press("Delete unreadable host")
   await app.sees("Delete unreadable host?")
-  await new Promise((resolve) => setTimeout(resolve, 600)) // nobody can answer sooner
+  await new Promise((resolve) => setTimeout(resolve, 600)) // answers are ignored until then
   await app.strike(keys.tab, keys.enter)
   await app.sees(/today at \d\d:\d\d/)
   await app.press("Hosts")
   await app.sees("No hosts yet")
 })
 
-test.concurrent("a computer that is full of vaults lets one go to whoever knows its password", async () => {
+test.concurrent("with the maximum number of vaults, one can be deleted with its password", async () => {
   await using app = await App.start()
   await app.type("Name", "First")
   await createVault(app)

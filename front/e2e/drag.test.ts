@@ -8,7 +8,7 @@ import { until } from "./wait"
 
 type Point = [x: number, y: number]
 
-/** The titles of the tabs in each window; a split one has a plus. */
+/** Returns the titles of the tabs in each window. Split tabs have a plus. */
 const tabs = (app: App) =>
   app.run<Record<string, string[]>>(`
     const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")
@@ -22,7 +22,9 @@ const become = (app: App, wanted: Record<string, string[]>) =>
     return { done: state === JSON.stringify(wanted), state }
   })
 
-/** Drags with the real pointer, by way of some points. A window that has just come needs a moment before. */
+/**
+ * Drags with the real pointer along these points. Waits first, since a new window isn't ready immediately.
+ */
 async function drag(app: App, ...way: Point[]) {
   app.xdotool("sleep", 0.7)
   for (const [index, [x, y]] of way.entries()) {
@@ -32,13 +34,13 @@ async function drag(app: App, ...way: Point[]) {
   app.xdotool("sleep", 0.3, "mouseup", 1)
 }
 
-/** Types with the real keyboard, into whatever has it. */
+/** Types with the real keyboard, wherever the focus is. */
 function type(app: App, text: string) {
   app.xdotool("type", "--delay", 10, text)
   app.xdotool("key", "Return")
 }
 
-test("a tab is torn off, dropped back into the strip and beside another, and nothing of it is lost", async () => {
+test("a tab keeps its terminal when it is detached, dropped back into the strip and split", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1900x1100" })
   const manager = spawn("openbox", { env: { ...process.env, DISPLAY: app.display }, stdio: "ignore" })
@@ -62,7 +64,7 @@ test("a tab is torn off, dropped back into the strip and beside another, and not
     await drag(app, [x, y], [x + 8, y], [x + 30, y - 60], [300, 50])
     await become(app, { other: [last], main: [last] })
 
-    // The other window has one tab, so it's dragged as a whole. Its tab is under the pointer.
+    // The other window has only one tab, so the whole window is dragged, with its tab under the pointer.
     await drag(app, [300, 50], [310, 50], [400, 100], [x, y - 20], [x, y], [x + 2, y])
     await become(app, { main: [last, last] })
     await app.sees("42 things")
@@ -72,7 +74,8 @@ test("a tab is torn off, dropped back into the strip and beside another, and not
     await become(app, { main: [`${last}+`] })
     await app.sees("42 things")
 
-    // From a window of its own into a pane: it has the keyboard there. What is typed before that window shows is for it.
+    // Detach the tab and drop it into a pane, which must get the focus. Text typed before the new window is
+    // visible must reach the tab.
     app.xdotool("key", "ctrl+shift+n")
     type(app, "place=dropped")
     await become(app, { other: [last], main: [last] })
@@ -86,7 +89,7 @@ test("a tab is torn off, dropped back into the strip and beside another, and not
     await become(app, { main: [`${last}+`] })
     await app.sees("it was dropped")
 
-    // Joined again from its own window, as its menu does: the main one draws the tab before it has the keyboard.
+    // Move the tab back as its window's menu does: the main window draws the tab before it gets the focus.
     await app.strike([keys.control, keys.shift, "n"])
     await become(app, { other: [last], main: [last] })
     app.xdotool("sleep", 0.7, "mousemove", 300, 300, "click", 1, "sleep", 0.3)

@@ -7,7 +7,7 @@ import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
 import { until } from "./wait"
 
-/** Opens a file of the server in a tab, as its list does. */
+/** Opens a file on the server in a tab, as the file list does. */
 const edit = (app: App, path: string) =>
   app.run(
     `
@@ -26,7 +26,7 @@ const edit = (app: App, path: string) =>
     path,
   )
 
-test("what is typed is lost neither with its page nor to another version on the host", async () => {
+test("unsaved text survives a reload and a change of the file on the host", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -39,7 +39,7 @@ test("what is typed is lost neither with its page nor to another version on the 
   await app.sees(/[$#]\s*$/)
   await app.strike([keys.alt, "2"])
   await app.sees("os.exit")
-  await app.strike(keys.enter) // where the cursor was left
+  await app.strike(keys.enter) // at the old cursor position
   await app.sees("unsaved")
 
   writeFileSync(path, "# Theirs\r\n")

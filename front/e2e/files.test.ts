@@ -11,7 +11,7 @@ import { until } from "./wait"
 const becomes = (what: string, is: () => boolean) =>
   until(`${what} didn't happen`, async () => ({ done: is(), state: "" }))
 
-test.concurrent("a host's files, from the folder where its terminal stands", async () => {
+test.concurrent("the file list opens in the terminal's folder and changes the host's files", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   const shop = join(server.folder, "shop")
@@ -45,7 +45,7 @@ test.concurrent("a host's files, from the folder where its terminal stands", asy
   await app.sees("current → releases/42")
 
   await app.strike("notes", keys.f2)
-  await app.strike("read me", keys.enter) // in place of what stands before the ending
+  await app.strike("read me", keys.enter) // replaces the name without its extension
   await app.sees("read me.txt")
   expect(readdirSync(shop)).toContain("read me.txt")
 

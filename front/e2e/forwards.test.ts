@@ -6,7 +6,7 @@ import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
 import { freePort } from "./wait"
 
-test("a service behind a host answers here, also after the host was away, and once its new key is trusted", async () => {
+test("a port forward works again after the host was down, and once its new host key is trusted", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   const there = await freePort()

@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { App, keys } from "./app"
 import { createVault, password } from "./vault"
 
-test("what somebody types in home stays until they are done, and Enter takes no password away", async () => {
+test("unsaved input is kept on the home pages, and Enter doesn't remove the vault's password", async () => {
   await using app = await App.start()
   await createVault(app)
 
@@ -18,7 +18,7 @@ test("what somebody types in home stays until they are done, and Enter takes no 
   const notes = () => app.run("return document.querySelector('.panel textarea')?.value")
   await expect.poll(notes, { timeout: 5000 }).toBe("Never reboot it")
 
-  // The panel goes along with the list, unless something was typed in it.
+  // The panel shows the selected host, unless it has unsaved input.
   await app.press("New host")
   await app.type("Address", "root@db-1")
   await app.press("Save")
@@ -35,7 +35,7 @@ test("what somebody types in home stays until they are done, and Enter takes no 
   await expect.poll(first, { timeout: 5000 }).toBe("true")
   expect(await title()).toBe("web-1.example.org")
 
-  // The same line finds it again.
+  // The command that connects to a host also finds it.
   await app.strike(keys.escape)
   await app.type("Find a host", "ssh -p 22 deploy@web-1.example.org")
   await app.sees(/^web-1\.example\.org$/m)
@@ -50,7 +50,7 @@ test("what somebody types in home stays until they are done, and Enter takes no 
   await app.type("Password", password)
 })
 
-test("a new recovery key stays on the screen until the user has answered", async () => {
+test("a new recovery key stays on the screen until the user has saved it", async () => {
   await using app = await App.start()
   await createVault(app)
   await app.press("Settings")

@@ -8,7 +8,7 @@ const home = [keys.control, keys.shift, "h"]
 const system = /^(debian|ubuntu|linux)$/m
 const trust = "Trust the host key of shop"
 
-test("another identity signs in to a host, whose key is new again once it was forgotten", async () => {
+test("a host accepts another identity, and its host key must be trusted again once forgotten", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -45,7 +45,7 @@ test("another identity signs in to a host, whose key is new again once it was fo
   await app.strike("echo $((6 * 7)) things", [keys.enter])
   await app.sees("42 things")
 
-  // What the shell shows after this is its prompt alone, also on a page that is drawn anew.
+  // After this, only the prompt is left, even if the page is reloaded.
   await app.press("Menu")
   await app.press("Clear terminal")
   await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("42 things")

@@ -7,7 +7,7 @@ import { App, keys } from "./app"
 import { Sshd } from "./sshd"
 import { createVault } from "./vault"
 
-test("a configuration is taken over with its jump host and its encrypted key, connects, and is given back", async () => {
+test("an OpenSSH configuration with a jump host and an encrypted key can be imported, used and exported", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   const folder = join(app.home, ".ssh")
@@ -20,7 +20,7 @@ test("a configuration is taken over with its jump host and its encrypted key, co
     "  HostName 127.0.0.1",
     `  Port ${server.port}`,
     `  User ${server.user}`,
-    "  IdentityFile ~/.ssh/id_old", // the server doesn't accept it any more
+    "  IdentityFile ~/.ssh/id_old", // no longer accepted by the server
     "  IdentityFile ~/.ssh/id_work",
     "Host inside",
     "  HostName localhost",
@@ -29,7 +29,7 @@ test("a configuration is taken over with its jump host and its encrypted key, co
     "Host *.internal",
     "  User nobody",
   ]
-  // The first value counts, so the second block is told first.
+  // The first value counts, so the more specific block comes first.
   writeFileSync(join(folder, "config"), [...config.slice(6), ...config.slice(0, 6)].join("\n"))
 
   await createVault(app)

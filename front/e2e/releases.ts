@@ -13,7 +13,7 @@ interface Release {
   file: string
 }
 
-/** Whoever makes releases: their keys, and the service that hands the releases out. */
+/** A publisher of releases: its signing keys, and the service from which vostel downloads the releases. */
 export class Releases {
   readonly folder = mkdtempSync(join(tmpdir(), "vostel-releases-"))
   private readonly manifestKey = generateKeyPairSync("ed25519")
@@ -41,7 +41,7 @@ export class Releases {
     return releases
   }
 
-  /** What a program for tests must know to take these releases. */
+  /** The environment in which vostel-for-tests accepts these releases. */
   get env(): Record<string, string> {
     const key = this.manifestKey.publicKey.export({ type: "spki", format: "der" }).subarray(-32)
     return {

@@ -6,7 +6,7 @@ import { join } from "node:path"
 
 import { freePort, until } from "./wait"
 
-/** A real OpenSSH server on this computer, which lets the one who runs the tests in with a key of its own. */
+/** A real OpenSSH server on this computer. The user who runs the tests can sign in with `key`. */
 export class Sshd {
   readonly user = userInfo().username
   readonly folder = mkdtempSync(join(tmpdir(), "vostel-sshd-"))
@@ -24,14 +24,14 @@ export class Sshd {
     return server
   }
 
-  /** Starts the server anew, with another host key. */
+  /** Restarts the server with a new host key. */
   async restart() {
     await this.stop()
     this.keygen("host")
     await this.serve()
   }
 
-  /** Starts the server, as it was before it was stopped. */
+  /** Starts the server with the same host key as before. */
   async serve() {
     if (process.getuid!() === 0) mkdirSync("/run/sshd", { recursive: true })
     const options = [
@@ -43,7 +43,7 @@ export class Sshd {
       "PasswordAuthentication no",
       "PidFile none",
       "PrintMotd no",
-      // What the user's own shell does at its start may take long, and is nobody's business here.
+      // Skips the startup files of the user's own shell, which may be slow.
       `SetEnv HOME=${this.folder}`,
       "Subsystem sftp internal-sftp",
     ]
@@ -52,17 +52,17 @@ export class Sshd {
     await until("sshd doesn't listen", async () => ({ done: await this.listens(), state: "" }))
   }
 
-  /** Cuts all connections. */
+  /** Breaks all connections. */
   drop() {
     cut(processesBelow(this.server!.pid!))
   }
 
   async [Symbol.asyncDispose]() {
     await this.stop()
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 20 }) // its shells may still write
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 20 }) // shells may still be writing there
   }
 
-  /** Ends the server. Its connections go on unless they are cut. */
+  /** Stops the server. Its connections stay open unless `cut` is true. */
   async stop({ cut: andConnections = false } = {}) {
     const server = this.server
     if (!server) return
@@ -88,7 +88,7 @@ export class Sshd {
   }
 }
 
-/** Every process that a process has started, and theirs: an ordinary user's connection consists of several. */
+/** Returns all descendants of a process: an ordinary user's connection has several processes. */
 function processesBelow(pid: number) {
   const all = execFileSync("ps", ["-eo", "ppid=,pid="], { encoding: "utf8" }).trim().split("\n")
   const found = [pid]
@@ -105,6 +105,6 @@ function cut(processes: number[]) {
     try {
       process.kill(pid, "SIGKILL")
     } catch {
-      // It has ended with the one before it.
+      // It ended together with the previous one.
     }
 }

@@ -7,7 +7,7 @@ import { Sshd } from "./sshd"
 import { connect, createVault, password } from "./vault"
 import { until } from "./wait"
 
-test.concurrent("from the first start to a shell, but not to a host whose key has changed", async () => {
+test.concurrent("a new vault connects to a host, and warns when the host key has changed", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -26,7 +26,7 @@ test.concurrent("from the first start to a shell, but not to a host whose key ha
   await app.sees("User rejected the new fingerprint")
 })
 
-test.concurrent("a vault opens with its password, and without it only with the recovery words", async () => {
+test.concurrent("a vault opens only with its password or its recovery key", async () => {
   await using app = await App.start()
   const words = await createVault(app)
   await app.type("Address", "root@web-1.example.com")
@@ -41,7 +41,7 @@ test.concurrent("a vault opens with its password, and without it only with the r
   await app.press("Unlock")
   await app.sees("root@web-1.example.com")
 
-  // The page that hears these keys ends with the vault, so it can't say that it has.
+  // Locking the vault ends the page, which may then not confirm the keys.
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
   await app.press("Forgot password?")
   await app.paste("24 words", words)
@@ -52,10 +52,11 @@ test.concurrent("a vault opens with its password, and without it only with the r
   expect(await app.text()).not.toContain("Unlock")
 })
 
-test.concurrent("a page that is drawn anew has its terminal back", async () => {
+test.concurrent("a reloaded page restores its terminal", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  // A key that the keyboard hasn't got, xdotool adds for a moment only, and a busy window looks later.
+  // xdotool adds missing keys to the layout only for a moment, too short for a busy window. This layout has
+  // them all.
   execFileSync("setxkbmap", ["-display", app.display, "us", "intl"])
   await createVault(app)
   await connect(app, server)
@@ -75,13 +76,13 @@ test.concurrent("a page that is drawn anew has its terminal back", async () => {
   await app.sees("still here é.")
 })
 
-test.concurrent("what an input method composes reaches the host once, however fast it comes", async () => {
+test.concurrent("text from an input method reaches the host exactly once, even if typed fast", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
   await connect(app, server)
 
-  await app.restart({ GTK_IM_MODULE: "viqr" }) // GTK's own, for Vietnamese
+  await app.restart({ GTK_IM_MODULE: "viqr" }) // GTK's built-in input method for Vietnamese
   await app.sees("Unlock")
   const type = (text: string) => {
     app.xdotool("type", "--delay", 2, text)
@@ -96,11 +97,11 @@ test.concurrent("what an input method composes reaches the host once, however fa
   type("tie^'ng Vie^.t, Vie^.t Nam.")
   await until("the host never got it", async () => {
     const state = await app.text()
-    return { done: state.split("tiếng Việt, Việt Nam.").length === 3, state } // typed, and given back
+    return { done: state.split("tiếng Việt, Việt Nam.").length === 3, state } // once typed and once printed by cat
   })
 })
 
-test.concurrent("of more than anybody can draw the end is there, as far as one can scroll back", async () => {
+test.concurrent("after a flood of output, the last 10,000 lines are in the scroll-back", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -116,7 +117,7 @@ test.concurrent("of more than anybody can draw the end is there, as far as one c
   expect(oldest).toBeLessThan(990_000)
 })
 
-test.concurrent("a terminal that was resized while it was hidden still shows what comes", async () => {
+test.concurrent("a terminal that was resized while it was hidden still shows new output", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -139,7 +140,7 @@ test.concurrent("a terminal that was resized while it was hidden still shows wha
 })
 
 test.concurrent(
-  "what is typed is for where one is going, and not for a question that comes meanwhile",
+  "typed text goes to a tab that is just being opened, but not into a prompt that appears meanwhile",
   async () => {
     await using server = await Sshd.start()
     await using app = await App.start()
@@ -158,7 +159,7 @@ test.concurrent(
     app.xdotool("mousemove", 500, 600, "click", 1, "key", "Return")
     app.xdotool("type", "--delay", 100, "a command that takes its time")
     expect(await field()).toBe("")
-    await app.run("await new Promise((resolve) => setTimeout(resolve, 1000))") // of the page's own time
+    await app.run("await new Promise((resolve) => setTimeout(resolve, 1000))") // measured by the page's own clock
     app.xdotool("type", "secret")
     await becomes("secret")
 

@@ -12,7 +12,7 @@ import { until } from "./wait"
 const differences = (one: string, other: string) =>
   spawnSync("diff", ["-rq", one, other], { encoding: "utf8" }).stdout
 
-/** Opens the files of a host in a folder there, beside the home folder of this computer. */
+/** Opens a folder on the host, beside this computer's home folder. */
 async function openFiles(app: App, server: Sshd, folder: string) {
   await createVault(app)
   await connect(app, server)
@@ -20,7 +20,7 @@ async function openFiles(app: App, server: Sshd, folder: string) {
   await app.strike([keys.control, keys.shift, "o"])
 }
 
-test.concurrent("a folder travels up, over a lost line too, and down again as it was", async () => {
+test.concurrent("a folder is uploaded despite a lost connection, and downloaded unchanged", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   const images = join(app.home, "images")
@@ -35,12 +35,12 @@ test.concurrent("a folder travels up, over a lost line too, and down again as it
 
   await openFiles(app, server, server.folder)
   await app.sees(/images[^]*images/)
-  await app.strike(keys.tab, "images", keys.f5, keys.f5) // in haste
+  await app.strike(keys.tab, "images", keys.f5, keys.f5) // twice, as impatient users do
   await app.strike([keys.control, "j"])
   await app.press("Pause")
   await app.press("Resume")
   server.drop()
-  await app.strike(keys.escape) // the queue lies over the lists
+  await app.strike(keys.escape) // the list of transfers covers the file lists
   await app.press("Reconnect")
   await app.press("1 conflict")
   await app.press("Replace")
@@ -55,7 +55,7 @@ test.concurrent("a folder travels up, over a lost line too, and down again as it
   expect(differences(images, join(app.home, "again/images"))).toBe("")
 })
 
-test.concurrent("what a program saves reaches the host, unless somebody has been there", async () => {
+test.concurrent("changes saved in a program are uploaded, unless the host's file has changed", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   const notes = join(server.folder, "notes.txt")

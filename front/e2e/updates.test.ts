@@ -9,11 +9,11 @@ import { Releases } from "./releases"
 import { createVault } from "./vault"
 import { until } from "./wait"
 
-test.concurrent("a new release is looked for, told about, installed and started", async () => {
+test.concurrent("a new release is found, described, installed and started", async () => {
   await using releases = await Releases.start()
   const binary = join(releases.folder, "running")
   copyFileSync(`${program}-for-tests`, binary)
-  // With these settings a thread watches files, as it does for many input methods, until the very end.
+  // With these settings, as with many input methods, a thread watches files until the process ends.
   const env = { ...releases.env, GSETTINGS_BACKEND: "keyfile" }
   await using app = await App.start({ binary, env })
   await createVault(app)
@@ -34,12 +34,12 @@ test.concurrent("a new release is looked for, told about, installed and started"
   `)
   expect(state).toMatchObject({ currentVersion: version, pendingUpdate: { installScheduled: false } })
 
-  await app.press("Restart to update").catch(() => {}) // the page may be gone before it can say that it was pressed
+  await app.press("Restart to update").catch(() => {}) // the page may be gone before it confirms the click
   await until("the new release never started", async () => ({ done: existsSync(started), state: "" }))
   expect(readFileSync(binary, "utf8")).toBe(file)
   const kept = (name: string) =>
     JSON.parse(readFileSync(join(app.home, ".local/share/com.corvane.vostel", name), "utf8"))
-  expect(kept("updates/confirmed-good.json")).toEqual({ version }) // its pages said that they work
+  expect(kept("updates/confirmed-good.json")).toEqual({ version }) // the page has reported that it works
   expect(kept("update-state.local.json").updateState).toMatchObject({
     pendingUpdate: { targetVersion: "99.0.0", installScheduled: true },
     lastConfirmedGoodVersion: version,
@@ -48,7 +48,7 @@ test.concurrent("a new release is looked for, told about, installed and started"
   })
 })
 
-test.concurrent("a program that takes no updates only says what it is", async () => {
+test.concurrent("a build without updates shows only its version", async () => {
   await using app = await App.start()
   await createVault(app)
   await app.strike([keys.control, ","])
@@ -57,13 +57,13 @@ test.concurrent("a program that takes no updates only says what it is", async ()
   await app.sees(`Version\n${await app.run("return __VOSTEL__.invoke('app.version')")}`)
 })
 
-test("the program says its version and how it’s used without a display", () => {
+test("--version and --help work without a display", () => {
   const run = (argument: string) => spawnSync(program, [argument], { env: {}, encoding: "utf8" }).stdout
   expect(run("--version")).toMatch(/^vostel \d+\.\d+\.\d+\S*\n$/)
   expect(run("--help")).toContain("Usage: vostel")
 })
 
-test("a start without a display isn’t held against the release", () => {
+test("a start without a display isn’t counted as a failed start of the release", () => {
   const home = mkdtempSync(join(tmpdir(), "vostel-e2e-"))
   const env = { PATH: process.env.PATH, HOME: home, DBUS_SESSION_BUS_ADDRESS: "disabled:" }
   const { stderr } = spawnSync(program, { env, encoding: "utf8" })

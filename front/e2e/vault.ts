@@ -3,7 +3,7 @@ import type { Sshd } from "./sshd"
 
 export const password = "correct horse battery"
 
-/** Makes a vault on a new computer and gives its recovery words. */
+/** Creates a vault in a new home folder and returns the words of its recovery key. */
 export async function createVault(app: App): Promise<string> {
   await app.type("Password", password)
   await app.type("Confirm", password)
@@ -17,7 +17,7 @@ export async function createVault(app: App): Promise<string> {
   return words
 }
 
-/** Makes a host of the server and opens a terminal on it. */
+/** Creates a host for the server and opens a terminal on it. */
 export async function connect(app: App, server: Sshd) {
   await app.type("Address", `${server.user}@127.0.0.1:${server.port}`)
   await app.choose("Sign in with", "Key")

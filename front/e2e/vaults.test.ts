@@ -25,7 +25,7 @@ test("a vault whose key is missing opens once the key is back", async () => {
   await app.sees("Personal is locked")
 })
 
-test("a notice over the first page gives the keyboard back to the password", async () => {
+test("closing a notice on the first page returns the focus to the password field", async () => {
   // Damages the database before its second start.
   const folder = mkdtempSync(join(tmpdir(), "vostel-damage-"))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -38,7 +38,7 @@ test("a notice over the first page gives the keyboard back to the password", asy
   await createVault(app)
   await app.restart()
   await app.sees("The vault database was damaged")
-  await new Promise((resolve) => setTimeout(resolve, 600)) // nobody can answer in its first half second
+  await new Promise((resolve) => setTimeout(resolve, 600)) // answers are ignored for half a second
   await app.strike([keys.enter])
   await until("the notice stays", async () => {
     const text = await app.text()

@@ -1,9 +1,9 @@
 import { createServer } from "node:net"
 
-/** Seconds. Other tests run at the same time, and computers are slow at times. */
+/** In seconds. Long, since other tests run at the same time and the computer may be busy. */
 const patience = 40
 
-/** Asks again and again until it's done. */
+/** Calls `ask` repeatedly until it returns a result in `done`. */
 export async function until<T>(complaint: string, ask: () => Promise<{ done: T; state: string }>) {
   const end = Date.now() + patience * 1000
   for (;;) {

@@ -7,7 +7,7 @@ import { App, keys } from "./app"
 import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
 
-test("the page reaches the back end, and only its commands", async () => {
+test("the page can call the back end's commands and no others", async () => {
   await using app = await App.start()
   expect(await app.run("return __VOSTEL__.invoke('system_os_label')")).toContain("Debian")
   expect(await app.run("return Object.isFrozen(__VOSTEL_ENVIRONMENT__)")).toBe(true)
@@ -15,14 +15,14 @@ test("the page reaches the back end, and only its commands", async () => {
   await expect(refused).rejects.toThrow("Command format_disk not allowed by ACL")
 })
 
-test("a page can be seen also where text is composed in the oldest way", async () => {
+test("pages are visible with the XIM input method", async () => {
   await using app = await App.start({ env: { GTK_IM_MODULE: "xim" } })
   const countColours = () =>
     Number(execFileSync("import", ["-display", app.display, "-window", "root", "-format", "%k", "info:-"]))
   await expect.poll(countColours, { timeout: 10_000, interval: 300 }).toBeGreaterThan(50)
 })
 
-test("a host that is edited for a terminal in another window connects there, and the keyboard is there too", async () => {
+test("editing a host for another window's terminal reconnects that terminal and gives it the focus", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1500x900" })
   const manager = spawn("openbox", { env: { ...process.env, DISPLAY: app.display }, stdio: "ignore" })
@@ -55,7 +55,7 @@ test("a host that is edited for a terminal in another window connects there, and
   }
 })
 
-test("keys that a press of the pointer overtakes are for the pane that had the keyboard, also when it's torn off", async () => {
+test("keys typed before a click reach the pane that had the focus, even if its tab is detached", async () => {
   await using server = await Sshd.start()
   await using app = await App.start({ size: "1900x1100" })
   const manager = spawn("openbox", { env: { ...process.env, DISPLAY: app.display }, stdio: "ignore" })
@@ -81,7 +81,7 @@ test("keys that a press of the pointer overtakes are for the pane that had the k
     `)
     const type = (text: string) => app.xdotool("type", "--delay", 10, text)
     const click = (tab: [number, number]) => app.xdotool("mousemove", ...tab, "click", 1)
-    // A key comes only when the page has done with the one before; the pointer doesn't wait.
+    // Keys wait until the page has processed the previous one; clicks don't. So keep the page busy.
     await app.run(
       "setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })",
     )

@@ -7,17 +7,17 @@ import { Sshd } from "./sshd"
 import { connect, createVault } from "./vault"
 import { until } from "./wait"
 
-/** What a hostile host may print, as `printf` writes it. */
+/** Output that a hostile host may print, as arguments for `printf`. */
 const output = [
   ...[..."STLMIZb"].map((final) => `x\\033[2147483647${final}`),
-  "\\033[99999S%.0s\\033[99999T%.0s", // as often as `printf` gets arguments
+  "\\033[99999S%.0s\\033[99999T%.0s", // repeated for each argument of `printf`
   "\\033c%.0s",
   "e%.0s\\314\\201%.0s\\314\\201%.0s",
   "%.0s" + "\\314\\201".repeat(40),
   "\\033]4;1;#123456\\a%.0s",
 ]
 
-test.concurrent("whatever a host prints, the window answers", async () => {
+test.concurrent("the window stays responsive whatever a host prints", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -56,20 +56,20 @@ test.concurrent("the middle button pastes the selection, and not the clipboard",
   expect(await app.text()).not.toContain("PRIVATE")
 })
 
-test.concurrent("what is typed or pasted goes to what one sees", async () => {
+test.concurrent("typed and pasted text goes only to the visible tab or field", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
   await connect(app, server) // by way of the clipboard, which still holds the private key
 
-  // Tab stays in the field, with another shell beside it.
+  // Tab moves within the search field, even with another shell beside it.
   await app.strike([keys.control, keys.shift, "r"])
   await app.sees(/[$#]\s[^]*[$#]\s*$/)
   await app.strike([keys.control, keys.shift, "f"], keys.tab, keys.tab, keys.tab, "here")
   expect(await app.run("return document.querySelector('.find input').value")).toBe("here")
   await app.strike(keys.escape)
 
-  // The middle button closes a tab and pastes nothing into the other one.
+  // The middle button closes a tab, and pastes nothing into the other one.
   await app.strike([keys.control, keys.shift, "t"])
   await app.sees("New tab")
   await app.strike([keys.alt, "1"])
@@ -87,7 +87,7 @@ test.concurrent("what is typed or pasted goes to what one sees", async () => {
   expect(await app.text()).not.toMatch(/PRIVATE|Paste|possibilities/)
 })
 
-test.concurrent("what is pasted is text, and several lines are shown first", async () => {
+test.concurrent("pasting removes control characters, and asks before several lines", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
   await createVault(app)
@@ -107,20 +107,20 @@ test.concurrent("what is pasted is text, and several lines are shown first", asy
   await app.sees(/^cat hears\n/m)
   await paste("one\x03\x9b\ntwo")
   await app.sees("Paste 2 lines?")
-  await app.strike(keys.enter) // too soon to be meant
+  await app.strike(keys.enter) // ignored: too soon after the question appeared
   await app.sees("Paste 2 lines?")
   await app.answer("Paste")
   await app.sees(/one\s+two/)
   expect(await app.text()).not.toMatch(/one\^C/)
 })
 
-/** The oldest process that draws pages: the one of the first window. */
+/** Returns the oldest process that draws pages, which belongs to the first window. */
 function pageProcess({ home }: App): number {
   const read = (pid: string, file: string) => {
     try {
       return readFileSync(`/proc/${pid}/${file}`, "utf8")
     } catch {
-      return "" // it has ended meanwhile
+      return "" // the process has ended meanwhile
     }
   }
   const pids = readdirSync("/proc").filter(
@@ -130,7 +130,7 @@ function pageProcess({ home }: App): number {
 }
 
 test.concurrent(
-  "of a line that is typed while the page's process ends, the host gets no loose end",
+  "when the page's process ends while a line is typed, the host gets only the beginning of that line",
   async () => {
     await using server = await Sshd.start()
     await using app = await App.start()
@@ -140,7 +140,7 @@ test.concurrent(
     await app.strike(`clear; echo cat hears; cat > ${file}`, [keys.enter])
     await app.sees(/^cat hears\n/m)
 
-    // The WebDriver has no page after this.
+    // WebDriver can't reach the page after this.
     const line = "abcdefghijklmnopqrstuvwxyzABCDEFGHIJ"
     app.xdotool("type", "--delay", 20, line.slice(0, 9))
     process.kill(pageProcess(app), "SIGKILL")
