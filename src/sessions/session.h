@@ -52,7 +52,7 @@ class Place {
   std::shared_ptr<Entry> entry_;  ///< null once moved from
 };
 
-/// All sessions by id. Lives as long as the account is open.
+/// All sessions by id. Belongs to one account and is closed with it.
 ///
 ///     auto place = CO_TRY(sessions.take(id));
 ///     auto terminal = std::make_shared<Terminal>(…);   // connects, which takes its time

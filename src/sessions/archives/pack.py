@@ -1,5 +1,5 @@
-# Packs entries of the working folder: pack.py zip|tar_gz ARCHIVE SESSION_UID NAME... Python 2 runs it too, without
-# SESSION_UID. Runs after ownership.py.
+# Packs entries of the working folder: pack.py zip|tar_gz ARCHIVE SESSION_UID NAME...
+# Python 2 runs it too, without SESSION_UID. Runs after ownership.py.
 #
 # Links are stored as links; devices, pipes and sockets are left out. With SESSION_UID this runs as root for that
 # account, in folders that other accounts may change at the same time: folders are entered one by one and never through

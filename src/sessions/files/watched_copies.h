@@ -26,7 +26,7 @@ BOOST_DESCRIBE_STRUCT(WatchInfo, (), (watchId, sessionId, remotePath, localPath,
 ///
 /// A copy is deleted when its session is closed or the vault is locked, unless it has changes that the host
 /// doesn't have. Then it stays, and "sftp://file-watcher-kept" says where, again after each unlock until a
-/// page stops that watch. Lives as long as the account is open.
+/// page stops that watch. Belongs to one account and is closed with it.
 class WatchedCopies {
  public:
   /// `folder` must be used for nothing but the copies.

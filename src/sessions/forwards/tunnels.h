@@ -47,8 +47,8 @@ struct TunnelStartResult {
 };
 BOOST_DESCRIBE_STRUCT(TunnelStartResult, (), (tunnels, failed, opened))
 
-/// The port forwards of all hosts. Lives as long as the account is open. Every change is sent to all windows
-/// as "tunnels-changed", with the whole list.
+/// The port forwards of all hosts. Belongs to one account and is closed with it. Every change is sent to all
+/// windows as "tunnels-changed", with the whole list.
 class Tunnels {
  public:
   struct States {

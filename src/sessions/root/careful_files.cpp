@@ -47,9 +47,8 @@ using Clock = std::chrono::steady_clock;
 
 /// What is known about a folder's path.
 struct Known {
-  std::string loose;  ///< the last folder on the path that other accounts can move
-  std::weak_ptr<const std::string> way =
-      {};  ///< the held way into `loose`; only root can move the folders below it
+  std::string loose;                          ///< the last folder on the path that other accounts can move
+  std::weak_ptr<const std::string> way = {};  ///< into `loose`; only root can move the folders below that
   Clock::time_point since = Clock::now();
 };
 

@@ -63,7 +63,7 @@ class SessionLogRegistry {
   /// Returns the states of all logs, in the order of their session ids.
   std::vector<SessionLogStatus> list_session_logs() const;
 
-  /// Replaces the list of teams that forbid logs, and stops the running logs of these teams.
+  /// Replaces the list of teams that forbid logs, and stops the running logs of these teams' hosts.
   void forbid_session_log_teams(std::vector<std::string> team_ids);
 
   /// Closes all logs. Abandons those that take longer than `limit`.

@@ -10,7 +10,7 @@ namespace vostel::sessions {
 namespace {
 
 constexpr int bracketed_paste = 2004;
-constexpr size_t longest_sequence = 64;  // no longer one switches a mode
+constexpr size_t longest_sequence = 64;  // longer ones switch nothing
 
 /// Whether a mode changes what a terminal shows or sends.
 constexpr bool matters(int mode) {

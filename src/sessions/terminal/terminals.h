@@ -15,7 +15,7 @@ struct SessionHistory {
 };
 
 /// Sends the output of open terminals to their pages, histories and logs. Keeps the histories of the last few
-/// terminals that ended without being closed by the user. Lives as long as the account is open.
+/// terminals that ended without being closed by the user. Belongs to one account and is closed with it.
 ///
 /// A shell's output reaches the page as "ssh-data-ID", its end as "ssh-disconnected-ID".
 /// "ssh-sessions-running" lists the terminals in which a program runs.
