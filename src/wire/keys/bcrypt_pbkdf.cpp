@@ -12,8 +12,8 @@
 namespace vostel::wire {
 namespace {
 
-/// A file's key takes two blocks of output, each one long chain of dependent look-ups: worked out side by
-/// side, they take hardly longer than one.
+/// A file's key takes two blocks of output, each one long chain of dependent look-ups: computed side by side,
+/// they take hardly longer than one.
 constexpr size_t lanes = 2;
 template <class T>
 using Lanes = std::array<T, lanes>;
@@ -59,7 +59,7 @@ struct Work {
     }
   }
 
-  /// Stirs a key into each state, then replaces all of the state by its own encryption of the salt.
+  /// Mixes a key into each state, then replaces all of the state by its own encryption of the salt.
   void expand(const Lanes<const Words*>& keys, const Lanes<const Words*>& salt) {
     for (size_t lane = 0; lane < lanes; ++lane)
       for (size_t i = 0; i < 18; ++i) states[lane][i] ^= (*keys[lane])[i % 16];
@@ -130,7 +130,7 @@ SecretBytes bcrypt_pbkdf(std::string_view passphrase, ByteView salt, uint32_t ro
     }
   }
 
-  // The blocks are dealt out in turns: byte 0 of each, then byte 1 of each, and so on.
+  // The output interleaves the blocks: byte 0 of each, then byte 1 of each, and so on.
   size_t stride = (size + sizeof(Block) - 1) / sizeof(Block);
   SecretBytes key{Bytes(size)};
   for (size_t i = 0; i < size; ++i) key.data()[i] = sums.data()[i % stride * sizeof(Block) + i / stride];

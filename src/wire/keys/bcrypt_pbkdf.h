@@ -6,8 +6,8 @@
 
 namespace vostel::wire {
 
-/// The derivation that protects OpenSSH's private key files: PBKDF2's shape around a bcrypt made of Blowfish
-/// and SHA-512. Gives `size` bytes, at most 64; each round costs a few milliseconds.
+/// The derivation that protects OpenSSH's private key files: PBKDF2 with a bcrypt variant (Blowfish and
+/// SHA-512) as its hash. Returns `size` bytes, at most 64; each round costs a few milliseconds.
 SecretBytes bcrypt_pbkdf(std::string_view passphrase, ByteView salt, uint32_t rounds, size_t size);
 
 }  // namespace vostel::wire

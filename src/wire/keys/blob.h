@@ -7,8 +7,8 @@
 
 namespace vostel::wire {
 
-/// Reads SSH's binary forms (RFC 4251, section 5) from bytes that somebody else wrote. A read past the end
-/// gives zeros and empty views and is remembered: read a whole message, then ask `ok()` or `at_end()` once.
+/// Reads SSH's binary forms (RFC 4251, section 5) from untrusted bytes. A read past the end returns zeros or
+/// an empty view and is remembered: read a whole message, then check `ok()` or `at_end()` once.
 class BlobReader {
  public:
   explicit BlobReader(ByteView bytes) : rest_(bytes) {}
@@ -17,7 +17,7 @@ class BlobReader {
   uint32_t u32();
   uint64_t u64();
   bool boolean() { return u8() != 0; }
-  ByteView string();  ///< a view into the bytes given
+  ByteView string();  ///< a view into the reader's bytes
   std::string_view text() { return as_text(string()); }
   ByteView mpint();              ///< a number's magnitude without leading zeros; a negative one is an error
   ByteView bytes(size_t count);  ///< without a length in front

@@ -11,8 +11,8 @@ using Kind = KeyError::Kind;
 
 auto damaged() { return fail(Kind::malformed, "The certificate is damaged."); }
 
-/// "sk-ssh-ed25519-cert-v01@openssh.com" certifies a "sk-ssh-ed25519@openssh.com", without "sk-" both names
-/// end earlier.
+/// "sk-ssh-ed25519-cert-v01@openssh.com" certifies a "sk-ssh-ed25519@openssh.com" key. Names without "sk-"
+/// have no domain: "ssh-ed25519-cert-v01@openssh.com" certifies "ssh-ed25519".
 const KeyKind* certified_kind(std::string_view algorithm) {
   constexpr std::string_view suffix = "-cert-v01@openssh.com", domain = "@openssh.com";
   if (!algorithm.ends_with(suffix)) return nullptr;
@@ -21,7 +21,7 @@ const KeyKind* certified_kind(std::string_view algorithm) {
   return kind ? kind : find_key_kind(name.append(domain));
 }
 
-/// Every part of a public key has its length in front, so the key can be lifted out without being understood.
+/// Every part of a public key has its length in front, so the key can be copied without parsing it.
 Bytes take_key(BlobReader& reader, const KeyKind& kind) {
   int parts = kind.type == KeyType::dsa ? 4 : kind.is_ed25519() ? 1 : 2;
   Bytes blob;
@@ -58,7 +58,7 @@ Result<Certificate, KeyError> Certificate::from_blob(ByteView blob, std::string 
   const KeyKind* kind = certified_kind(algorithm);
   if (!kind) return fail(Kind::unsupported, "This is not an OpenSSH certificate of a known type.");
 
-  reader.string();  // a random number, so that the authority never signs what somebody chose
+  reader.string();  // a random number, so that nobody else determines all of what the authority signs
   Bytes key = take_key(reader, *kind);
   uint64_t serial = reader.u64();
   uint32_t role = reader.u32();
@@ -97,7 +97,7 @@ Result<Certificate, KeyError> Certificate::from_line(std::string_view line) {
 
 bool Certificate::signed_by_authority() const {
   std::string_view by = BlobReader(signature).text();
-  if (by == "ssh-rsa") return false;  // on SHA-1: two certificates can be made that share one signature
+  if (by == "ssh-rsa") return false;  // SHA-1: two certificates can share one signature
   return authority.verify(by, ByteView(blob).first(blob.size() - signature.size() - 4), signature);
 }
 

@@ -8,8 +8,8 @@
 
 namespace vostel::wire {
 
-/// Decrypts all of `data`, padding included. Nothing comes of data that isn't whole blocks, a key or a
-/// starting vector too short, or, where the cipher has one, a wrong tag.
+/// Decrypts all of `data`, padding included. Returns nothing if the data isn't a whole number of blocks, the
+/// key or the initialization vector is too short, or the tag of an authenticated cipher is wrong.
 std::optional<SecretBytes> decrypt(const EVP_CIPHER* cipher, ByteView key, ByteView iv, ByteView data,
                                    ByteView tag = {});
 

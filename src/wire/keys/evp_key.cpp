@@ -5,7 +5,7 @@
 namespace vostel::wire {
 namespace {
 
-/// Numbers made so are wiped, also where OpenSSL copies them, and computed with in constant time.
+/// Creates a number for secrets: OpenSSL wipes it and its copies, and computes with it in constant time.
 Number secret_number() {
   Number number(BN_secure_new());
   BN_set_flags(number.get(), BN_FLG_CONSTTIME);
@@ -32,14 +32,15 @@ EvpKey build(const char* type, OSSL_PARAM_BLD* builder, int selection) {
   return own(key);
 }
 
-/// The rest of an RSA private key, worked out from what defines it.
+/// The rest of an RSA private key, computed from its defining numbers.
 struct RsaNumbers {
   Number d, p, q, d_p = secret_number(), d_q = secret_number(), inverse = secret_number();
 
   explicit RsaNumbers(const RsaSecret& secret)
       : d(secret_number(secret.d)), p(secret_number(secret.p)), q(secret_number(secret.q)) {}
 
-  /// Whether they belong to the public numbers; a signature by ones that don't could give the secret away.
+  /// Computes them, and returns whether they belong to the public numbers. If they don't, a signature could
+  /// reveal the secret.
   bool complete(const BIGNUM* n, const BIGNUM* e) {
     NumberContext context(BN_CTX_secure_new());
     Number product = secret_number(), less = secret_number();
@@ -67,7 +68,7 @@ EvpKey ed25519_private_key(ByteView seed) {
 }
 
 EvpKey ecdsa_key(const KeyKind& kind, ByteView point, ByteView secret) {
-  // OpenSSL also takes compressed points and the one at infinity, which SSH doesn't have.
+  // OpenSSL also accepts compressed points and the point at infinity, which SSH doesn't allow.
   if (point.size() != 1 + 2 * size_t((kind.bits + 7) / 8) || point[0] != 4) return {};
 
   ParamBuilder builder(OSSL_PARAM_BLD_new());

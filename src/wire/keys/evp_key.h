@@ -6,7 +6,7 @@
 
 namespace vostel::wire {
 
-/// OpenSSL's keys from the numbers that SSH writes. All give nothing when the numbers make no sound key.
+/// OpenSSL's keys from the numbers that SSH writes. All return an empty key if the numbers aren't valid.
 
 EvpKey ed25519_public_key(ByteView point);
 EvpKey ed25519_private_key(ByteView seed);

@@ -4,15 +4,15 @@
 
 namespace vostel::wire {
 
-/// Why a key, a certificate or a signature could not be had. Callers tell the kinds apart; the text is a
-/// sentence that a user may read.
+/// Why a key or certificate couldn't be read, or a signature couldn't be made. Callers decide by the kind;
+/// the text is a sentence for the user.
 struct KeyError {
   enum class Kind {
-    malformed,          ///< no key at all, or a damaged one
-    unsupported,        ///< a sound key, of a kind that can't be used here
+    malformed,          ///< not a key, or a damaged one
+    unsupported,        ///< a valid key of a type that isn't supported
     passphrase_needed,  ///< encrypted, and no passphrase given
-    wrong_passphrase,   ///< or damaged where encrypted: no format tells the two apart
-    too_costly,         ///< asks for more memory or work than a key may
+    wrong_passphrase,   ///< or the encrypted part is damaged: no format distinguishes the two
+    too_costly,         ///< its derivation requires more memory or time than allowed
   };
   Kind kind;
   std::string text;

@@ -18,7 +18,7 @@ using Kind = KeyError::Kind;
 struct PemKind {
   std::string_view label;
   KeyFormat format;
-  std::string_view algorithm;  ///< none where it depends on the key
+  std::string_view algorithm;  ///< empty where it depends on the key
 };
 constexpr PemKind pem_kinds[] = {
     {"RSA PRIVATE KEY", KeyFormat::pem_rsa, "ssh-rsa"},

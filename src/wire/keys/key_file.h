@@ -10,34 +10,34 @@
 
 namespace vostel::wire {
 
-/// The private key formats that people bring along.
+/// The private key formats that can be read.
 enum class KeyFormat { open_ssh, ppk_v2, ppk_v3, pem_rsa, pem_dsa, pem_ec };
 std::string_view name_of(KeyFormat format);  ///< as the enumerator is written: "open_ssh"
 
 struct DetectedKey {
   KeyFormat format;
   bool encrypted;                        ///< so reading it needs a passphrase
-  std::optional<std::string> algorithm;  ///< "ssh-ed25519"; nothing where only the decrypted key tells
+  std::optional<std::string> algorithm;  ///< "ssh-ed25519"; empty if only the decrypted key contains it
 };
 
-/// Tells what a private key text is. Quick: nothing is derived or decrypted.
+/// Detects the format of a private key text. Fast: it derives and decrypts nothing.
 Result<DetectedKey, KeyError> detect_format(std::string_view text);
 
-/// Reads a private key text of any format above; DSA keys are refused. White space around it, line ends of
-/// any system and, but for PuTTY's files, lines joined by copying do no harm. The passphrase is ignored when
-/// the key isn't encrypted.
+/// Reads a private key text of any format above; DSA keys are refused. Accepts white space around it, line
+/// ends of any system and, except in PuTTY's files, lines that were joined by copying. The passphrase is
+/// ignored when the key isn't encrypted.
 ///
-/// Deriving may take half a minute, and 1 GiB of memory, when the text asks for it; nothing above that is
-/// begun.
+/// The derivation takes up to half a minute and 1 GiB of memory, as the text requires. A text that requires
+/// more fails before any work is done.
 Result<PrivateKey, KeyError> parse_private_key(std::string_view text,
                                                std::optional<std::string_view> passphrase = {});
 
-/// The public half that an OpenSSH private key text shows without its passphrase. The comment is there only
-/// when the key isn't encrypted.
+/// The public key, which an OpenSSH private key text contains unencrypted. It has its comment only if the key
+/// isn't encrypted.
 Result<PublicKey, KeyError> public_key_of_openssh(std::string_view text);
 
-/// How much work reading the key will be, in rounds of OpenSSH's derivation or what takes about as long; 0
-/// when nothing must be derived. Cheap, and good for any text.
+/// Estimates the work of reading the key, in rounds of OpenSSH's derivation; 0 if nothing must be derived.
+/// Fast, and accepts any text.
 uint64_t key_kdf_cost(std::string_view text, bool has_passphrase);
 
 /// The "Name: value" lines of a PuTTY key file in their order; other lines are left out.
@@ -48,8 +48,8 @@ struct KeyPair {
   PublicKey public_key;
 };
 
-/// Makes a pair of the type "ed25519" or "rsa", in any case of letters; the private key is encrypted unless
-/// the passphrase is empty. RSA takes seconds.
+/// Generates a pair of the type "ed25519" or "rsa", in upper or lower case; the private key is encrypted
+/// unless the passphrase is empty. RSA takes seconds.
 Result<KeyPair, KeyError> generate_keypair(std::string_view type, std::string comment,
                                            std::string_view passphrase);
 
@@ -58,11 +58,11 @@ struct ImportedKey : KeyPair {
     SecureString text;
     KeyFormat format;
   };
-  std::optional<Original> original;  ///< when the key came in another format than OpenSSH's
+  std::optional<Original> original;  ///< set if the key's format wasn't OpenSSH's
 };
 
-/// Reads a key as `parse_private_key` does and gives it in OpenSSH's format. An encrypted key stays encrypted
-/// with its passphrase.
+/// Reads a key as `parse_private_key` does and returns it in OpenSSH's format. An encrypted key stays
+/// encrypted with its passphrase.
 Result<ImportedKey, KeyError> import_key(std::string_view text, std::optional<std::string_view> passphrase);
 
 }  // namespace vostel::wire

@@ -4,11 +4,11 @@
 
 namespace vostel::wire {
 
-/// What sets one type of key apart from the others.
+/// The properties of a type of key.
 struct KeyKind {
   KeyType type;
   std::string_view algorithm, family;
-  unsigned bits = 256;                  ///< not of RSA and DSA, where each key has its own
+  unsigned bits = 256;                  ///< not for RSA and DSA, where it differs from key to key
   std::string_view curve = {};          ///< of ECDSA, as SSH names it
   const char* openssl_curve = nullptr;  ///< the same, as OpenSSL names it
 

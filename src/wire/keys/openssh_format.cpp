@@ -19,7 +19,8 @@ using Kind = KeyError::Kind;
 
 constexpr std::string_view magic("openssh-key-v1\0", 15);
 
-/// OpenSSH writes 16 to 24 rounds, careful people a few hundred; this many take about half a minute.
+/// OpenSSH writes 16 to 24 rounds by default, and some users choose a few hundred. This many take about half
+/// a minute.
 constexpr uint32_t most_rounds = 8192;
 constexpr uint32_t written_rounds = 24;
 
@@ -60,7 +61,8 @@ Result<PrivateKey, KeyError> read_private_section(BlobReader reader, ByteView pu
   const KeyKind* kind = find_key_kind(reader.text());
   if (!kind) return fail(Kind::unsupported, "Keys of this type are not supported.");
 
-  // Most of the public key stands here again; what counts is that the secret belongs to the one outside.
+  // This section repeats most of the public key. The copy is ignored: what matters is that the secret belongs
+  // to the public key outside, which join() checks.
   PrivateKeyParts::Secret secret;
   SecurityKeyHandle handle;
   if (kind->type == KeyType::rsa) {
@@ -163,7 +165,7 @@ SecureString PrivateKey::to_openssh(std::string_view passphrase) const {
   bool encrypt = !passphrase.empty();
 
   size_t handle_size = security_key_ ? security_key_->key_handle.size() : 0;
-  Bytes section;  // with room for everything: a buffer that grows leaves copies behind
+  Bytes section;  // reserves room for everything: a growing buffer would leave copies of the secret
   section.reserve(8 * public_key_.blob().size() + comment.size() + handle_size + 1024);
   BlobWriter writer(section);
   auto check = random_array<4>();

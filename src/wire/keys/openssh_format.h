@@ -7,8 +7,8 @@
 
 namespace vostel::wire {
 
-/// OpenSSH's private key container: the public key in clear, the private one perhaps encrypted. Its views
-/// point into the bytes it was read from.
+/// OpenSSH's private key container: the public key in the clear, the private key possibly encrypted. Its
+/// views point into the bytes it was read from.
 struct OpenSshContainer {
   static constexpr std::string_view label = "OPENSSH PRIVATE KEY";
 

@@ -17,7 +17,7 @@ struct FreedBy {
   }
 };
 
-/// OpenSSL's objects, given back (and wiped, where they hold secrets) when they go out of scope.
+/// OpenSSL's objects, freed (and wiped, if they hold secrets) when they go out of scope.
 using Number = std::unique_ptr<BIGNUM, FreedBy<BN_clear_free>>;
 using NumberContext = std::unique_ptr<BN_CTX, FreedBy<BN_CTX_free>>;
 using CipherContext = std::unique_ptr<EVP_CIPHER_CTX, FreedBy<EVP_CIPHER_CTX_free>>;

@@ -27,7 +27,7 @@ Result<SecretBytes, KeyError> decrypt_body(const Armor& armor, std::string_view 
   auto iv = from_hex(armor.dek_info.substr(std::min(comma + 1, armor.dek_info.size())));
   if (!iv || iv->size() != size_t(EVP_CIPHER_get_iv_length(cipher->second()))) return damaged();
 
-  // The first 8 bytes of the starting vector are the salt too.
+  // The first 8 bytes of the initialization vector are also the salt.
   SecretBytes key{Bytes(EVP_MAX_KEY_LENGTH)};
   EVP_BytesToKey(cipher->second(), EVP_md5(), iv->data(), as_bytes(passphrase).data(), int(passphrase.size()),
                  1, key.data(), nullptr);
@@ -48,7 +48,7 @@ Result<PrivateKey, KeyError> read_pem_key(const Armor& armor, std::optional<std:
     der = decrypted = TRY(decrypt_body(armor, *passphrase));
   }
 
-  // What stands behind the key, as the cipher's padding does, isn't looked at.
+  // Bytes after the key, such as the cipher's padding, are ignored.
   const uint8_t* at = der.data();
   EvpKey key = own(d2i_PrivateKey(type, nullptr, &at, long(der.size())));
   if (!key || EVP_PKEY_get_base_id(key.get()) != type) return encrypted ? wrong_passphrase() : damaged();

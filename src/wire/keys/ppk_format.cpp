@@ -27,13 +27,13 @@ std::string_view without_end_blanks(std::string_view text) {
   return text.substr(0, text.find_last_not_of(" \t") + 1);
 }
 
-/// Takes a file apart line by line; everything stands in a fixed order. A line that isn't the expected one
-/// gives an empty value and is remembered.
+/// Reads a file line by line, in its fixed order. A line other than the expected one returns an empty value
+/// and is remembered.
 class Lines {
  public:
   explicit Lines(std::string_view text) : rest_(text) {}
 
-  /// Blanks come to line ends on the way, by mail for example. Only the comment may end with some of its own.
+  /// Mail programs and the like may add blanks at line ends. Only the comment may end with blanks of its own.
   std::string_view value(std::string_view name) { return without_end_blanks(text(name)); }
 
   std::string_view text(std::string_view name) {
@@ -82,7 +82,7 @@ class Lines {
   bool ok_ = true;
 };
 
-/// What the passphrase gives: for the cipher and for the check sum.
+/// The keys derived from the passphrase, for the cipher and for the MAC.
 struct Keys {
   static constexpr size_t cipher_size = 32, iv_size = 16, mac_size = 32;
   SecretBytes bytes{Bytes(cipher_size + iv_size + mac_size)};
@@ -149,7 +149,7 @@ Result<Keys, KeyError> derive_v3(const PpkFile::Derivation& how, std::string_vie
   return keys;
 }
 
-/// The check sum covers everything that the file says, the private key in clear.
+/// The MAC covers the whole content of the file, with the private key unencrypted.
 Bytes mac_of(const PpkFile& file, std::string_view comment, ByteView private_key, ByteView key) {
   Bytes covered;
   covered.reserve(file.algorithm.size() + file.encryption.size() + comment.size() + file.public_key.size() +
@@ -169,7 +169,7 @@ Bytes mac_of(const PpkFile& file, std::string_view comment, ByteView private_key
 
 Result<PrivateKey, KeyError> read_private_key(PublicKey public_key, BlobReader reader) {
   if (public_key.type() == KeyType::ed25519) {
-    // Written as a number from its lowest byte on, so zeros at its end may be missing.
+    // Written as a little-endian number, so zeros at its end may be missing.
     SecretBytes seed{Bytes(32)};
     ByteView written = reader.string();
     if (!reader.ok() || written.size() > seed.size()) return damaged();
@@ -239,7 +239,7 @@ Result<PrivateKey, KeyError> PpkFile::open(std::optional<std::string_view> passp
   auto holds = [&](std::string_view comment) {
     return equal_in_constant_time(mac_of(*this, comment, plain, keys.mac()), mac);
   };
-  // Of the blanks at its end some may be the comment's own.
+  // Some of the blanks at its end may belong to the comment: try with fewer and fewer of them.
   std::string_view left = comment;
   while (!holds(left) && (left.ends_with(' ') || left.ends_with('\t'))) left.remove_suffix(1);
   if (!holds(left)) return encrypted() ? wrong_passphrase() : damaged();

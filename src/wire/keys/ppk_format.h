@@ -15,7 +15,7 @@ struct PpkFile {
   std::string_view algorithm, encryption, comment;
   Bytes public_key;
 
-  /// Of an encrypted file of version 3.
+  /// Only in encrypted files of version 3.
   struct Derivation {
     std::string_view flavour;  ///< "Argon2id", "Argon2i" or "Argon2d"
     uint64_t memory;           ///< in KiB
@@ -24,7 +24,7 @@ struct PpkFile {
   };
   std::optional<Derivation> derivation;
 
-  SecretBytes private_key;  ///< perhaps encrypted
+  SecretBytes private_key;  ///< possibly encrypted
   Bytes mac;
 
   bool encrypted() const { return encryption != "none"; }

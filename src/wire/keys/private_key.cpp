@@ -20,7 +20,7 @@ Bytes ed25519_point(EVP_PKEY* key) {
   return point;
 }
 
-/// The uncompressed form, whichever the key was read from.
+/// The public point in uncompressed form, regardless of the form in which it was read.
 Bytes ecdsa_point(EVP_PKEY* key, const KeyKind& kind) {
   size_t size = (kind.bits + 7) / 8;
   Bytes point{4};

@@ -5,7 +5,7 @@
 
 namespace vostel::wire {
 
-// What every format may have to say.
+// Errors that all formats share.
 inline auto needs_passphrase() {
   return fail(KeyError::Kind::passphrase_needed, "This key is encrypted. Please provide the passphrase.");
 }
@@ -14,7 +14,7 @@ inline auto damaged() { return fail(KeyError::Kind::malformed, "The private key 
 
 /// What the file formats build private keys with.
 struct PrivateKeyParts {
-  /// What a format holds beside the public key.
+  /// What a format contains in addition to the public key.
   struct Secret {
     ByteView d;               ///< for Ed25519 the seed
     ByteView p = {}, q = {};  ///< of RSA only

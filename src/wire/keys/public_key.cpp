@@ -27,7 +27,7 @@ constexpr KeyKind kinds[] = {
 
 constexpr std::string_view rsa_signatures[] = {"rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"};
 
-/// A security key signs its own words about the data, not the data.
+/// What a security key signs: a digest of the data, together with its own flags and counter.
 Bytes said_by_security_key(std::string_view application, ByteView flags_and_counter, ByteView data) {
   std::array<uint8_t, SHA256_DIGEST_LENGTH> digest;
   Bytes said;
@@ -51,7 +51,7 @@ struct PublicKey::Key {
   Bytes blob;
   unsigned bits;
   std::string application;
-  EvpKey evp;  ///< none for DSA
+  EvpKey evp;  ///< empty for DSA
 };
 
 Result<PublicKey, KeyError> PublicKey::from_blob(ByteView blob, std::string comment) {

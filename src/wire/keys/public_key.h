@@ -18,7 +18,7 @@ enum class KeyType { ed25519, rsa, ecdsa_p256, ecdsa_p384, ecdsa_p521, sk_ed2551
 /// cheap and may be used from any thread.
 class PublicKey {
  public:
-  /// Reads the binary form that travels in SSH messages. All of it must be the key.
+  /// Reads the binary form that SSH messages use. The blob must contain nothing else.
   static Result<PublicKey, KeyError> from_blob(ByteView blob, std::string comment = {});
   /// Reads a line as in a `.pub` file: type, base64, and perhaps a comment.
   static Result<PublicKey, KeyError> from_line(std::string_view line);
@@ -27,9 +27,9 @@ class PublicKey {
   std::string_view algorithm() const;  ///< the type as SSH names it: "ssh-ed25519"
   std::string_view family()
       const;              ///< "ed25519", "rsa", "ecdsa", "sk-ed25519", "sk-ecdsa", or "unknown" for DSA
-  unsigned bits() const;  ///< the size that people know the key by: 256, 3072, 521
+  unsigned bits() const;  ///< the size by which the key is known: 256, 3072, 521
   bool on_security_key() const { return type() == KeyType::sk_ed25519 || type() == KeyType::sk_ecdsa_p256; }
-  const std::string& application() const;  ///< what a security key knows the key by ("ssh:"); else empty
+  const std::string& application() const;  ///< of keys on security keys ("ssh:"); else empty
 
   const Bytes& blob() const;
   const std::string& comment() const { return comment_; }
@@ -41,11 +41,11 @@ class PublicKey {
   std::span<const std::string_view> signature_algorithms() const;
 
   /// Whether `signature`, a signature blob (RFC 4253, section 6.6), is this key's over `data` by that
-  /// algorithm. Of a security key's signature the flags and the counter are covered, but what they say is not
-  /// judged.
+  /// algorithm. For a security key's signature, the flags and the counter are verified as part of the
+  /// signature, but their values aren't checked.
   [[nodiscard]] bool verify(std::string_view algorithm, ByteView data, ByteView signature) const;
 
-  /// The same key, whatever the comments.
+  /// Compares only the keys, not their comments.
   friend bool operator==(const PublicKey& a, const PublicKey& b) { return a.blob() == b.blob(); }
 
  private:

@@ -41,7 +41,7 @@ Bytes magnitude(const BIGNUM* number) {
   return bytes;
 }
 
-/// SSH writes the two numbers of an ECDSA signature as mpints, OpenSSL takes and gives them in DER.
+/// SSH writes the two numbers of an ECDSA signature as mpints, OpenSSL reads and writes them in DER.
 Bytes ecdsa_from_der(ByteView der) {
   const uint8_t* at = der.data();
   EcdsaSignature pair(d2i_ECDSA_SIG(nullptr, &at, long(der.size())));

@@ -8,11 +8,12 @@
 
 namespace vostel::wire {
 
-/// Signs by one of SSH's algorithms and gives the signature blob; empty when the key and the algorithm don't
-/// go together.
+/// Signs with one of SSH's algorithms and returns the signature blob; empty if the algorithm doesn't fit the
+/// key.
 Bytes sign(EVP_PKEY* key, std::string_view algorithm, ByteView data);
 
-/// Checks what stands behind the name in a signature blob. Good for security keys too, given what they sign.
+/// Checks the part of a signature blob that follows the algorithm's name. For security keys, `data` must be
+/// what the device signed.
 bool verify(EVP_PKEY* key, std::string_view algorithm, ByteView data, ByteView signature);
 
 }  // namespace vostel::wire

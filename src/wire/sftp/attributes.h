@@ -7,7 +7,8 @@
 
 namespace vostel::wire::sftp {
 
-/// What a server tells about a file, and what it is asked to change: only the members that are set travel.
+/// A file's attributes, as a server reports them or is asked to change them. Only members that are set are
+/// sent.
 struct Attributes {
   struct Owner {
     uint32_t uid, gid;
@@ -21,7 +22,7 @@ struct Attributes {
 
   std::optional<uint64_t> size;
   std::optional<Owner> owner;
-  std::optional<uint32_t> permissions;  ///< with the bits that tell the type, as in `st_mode`
+  std::optional<uint32_t> permissions;  ///< with the bits for the type, as in `st_mode`
   std::optional<Times> times;
 
   bool is_directory() const { return has_type(0040000); }
@@ -37,10 +38,10 @@ struct Attributes {
 struct Entry {
   std::string name;
   Attributes attributes;
-  std::optional<std::string> owner = {};  ///< by name, where the server tells it
+  std::optional<std::string> owner = {};  ///< by name, if the server sends it
 };
 
-/// The room on a file system, as statvfs(3) tells it.
+/// The space on a file system, as statvfs(3) reports it.
 struct FileSystem {
   uint64_t block_size, fragment_size;
   uint64_t blocks, free_blocks, available_blocks;  ///< in fragments

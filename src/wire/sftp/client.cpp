@@ -20,7 +20,7 @@ constexpr Extension hardlink{"hardlink@openssh.com", "1", &Offer::hardlink};
 constexpr Extension statvfs{"statvfs@openssh.com", "2", &Offer::statvfs};
 constexpr Extension expand_path{"expand-path@openssh.com", "1", &Offer::expand_path};
 
-/// The server's greeting: pairs of an extension's name and its version.
+/// The server's version packet: pairs of an extension's name and its version.
 Result<Offer, Failure> read_offer(const Packet& packet, Offer offer) {
   auto in = TRY(read_body(packet, Type::version));
   while (in.left() > 0) {
@@ -32,13 +32,13 @@ Result<Offer, Failure> read_offer(const Packet& packet, Offer offer) {
   return offer;
 }
 
-/// A limit of 0 says nothing.
+/// A limit of 0 means that the server doesn't state one.
 Result<Offer, Failure> read_limits(const Packet& packet, Offer offer) {
   auto in = TRY(read_body(packet, Type::extended_reply));
   uint64_t longest_packet = in.u64(), read = in.u64(), write = in.u64(), handles = in.u64();
   if (!in.ok()) return std::unexpected(Failure{Failure::Kind::unexpected});
   if (longest_packet) offer.longest_packet = std::min(offer.longest_packet, longest_packet);
-  // What stands around a file's bytes in a packet must fit too.
+  // A packet needs room for its header fields beside the file's bytes.
   uint64_t content = offer.longest_packet - std::min<uint64_t>(offer.longest_packet / 2, 1024);
   if (read) offer.longest_read = read;
   if (write) offer.longest_write = write;
@@ -115,7 +115,7 @@ Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write ho
   auto handle = co_await open(session_, with_paths(Type::open, path, flags[size_t(how)], attributes));
   FileWriter writer(CO_TRY(std::move(handle)), how == Write::append);
   if (how == Write::append) {
-    // Some servers write where they are told even then.
+    // Some servers use the request's offset even for a file opened for appending.
     auto known = co_await writer.stat();
     if (known && known->size) writer.behind_->begin_at(*known->size);
   }

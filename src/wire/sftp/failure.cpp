@@ -9,7 +9,7 @@ std::string_view name_of(Status status) {
       "Bad message", "No connection", "Connection lost", "Operation unsupported",
   };
   auto number = uint32_t(status);
-  return number < std::size(names) ? names[number] : "Failure";  // later versions of the protocol have more
+  return number < std::size(names) ? names[number] : "Failure";  // later versions of the protocol define more
 }
 
 }  // namespace

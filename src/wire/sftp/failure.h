@@ -6,7 +6,7 @@
 
 namespace vostel::wire::sftp {
 
-/// What a server says to a request, with the numbers of the protocol.
+/// The status of a request, with the protocol's numbers.
 enum class Status : uint32_t {
   ok,
   eof,
@@ -22,13 +22,13 @@ enum class Status : uint32_t {
 /// Why a call to the SFTP client failed.
 struct Failure {
   enum class Kind {
-    status,      ///< the server refused; `status` and `message` are its own
+    status,      ///< the server refused the request with `status` and `message`
     timed_out,   ///< the server stayed silent for too long; the client can still be used
-    unexpected,  ///< the server's answer makes no sense for this request
-    limit,       ///< more than the server allows, so nothing was sent
-    bad_path,    ///< no path can have a NUL, and servers end the session at one, so nothing was sent
-    no_file,     ///< the answer holds no name where there should be one
-    channel,     ///< the channel itself is gone, and the client with it
+    unexpected,  ///< the answer doesn't fit the request
+    limit,       ///< exceeds the server's limits, so nothing was sent
+    bad_path,    ///< the path contains a NUL, for which servers end the session, so nothing was sent
+    no_file,     ///< the answer contains no name where one is required
+    channel,     ///< the channel has ended, and the client with it
   };
   Kind kind;
   std::string message;
@@ -36,7 +36,7 @@ struct Failure {
 
   bool is(Status which) const { return kind == Kind::status && status == which; }
 
-  /// For people: "No such file: No such file" is the status and then the server's own words.
+  /// For the user: the status, then the server's message, as in "No such file: No such file".
   std::string text() const;
   operator Error() const { return {text(), {}}; }
 };

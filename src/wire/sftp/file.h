@@ -13,7 +13,7 @@ class Handle;
 class ReadAhead;
 class WriteBehind;
 
-/// What can be done with any open file. Dropping the file closes it.
+/// An open file. Dropping it closes the file.
 class File {
  public:
   Task<Result<Attributes, Failure>> stat() const;
@@ -26,13 +26,13 @@ class File {
   std::shared_ptr<Handle> handle_;
 };
 
-/// Reads a file from front to back. From the first read on, what follows is under way before it is
-/// asked for: as much as the line carries in a moment, at most 4 MiB. One task at a time uses it.
+/// Reads a file from front to back. From the first read on, it requests the following bytes in advance: as
+/// many as the network carries in a moment, at most 4 MiB. Only one task at a time may use it.
 class FileReader : public File {
  public:
   FileReader() = default;  ///< no file; a place to move one to
 
-  /// Waits for bytes and gives how many came, at most as many as fit; 0 at the end of the file.
+  /// Waits for bytes and returns their number; 0 at the end of the file.
   Task<Result<size_t, Failure>> read(std::span<uint8_t> into);
 
   /// The next read begins this many bytes from the start.
@@ -45,31 +45,31 @@ class FileReader : public File {
   std::shared_ptr<ReadAhead> ahead_;
 };
 
-/// Writes a file from front to back. One task at a time uses it.
+/// Writes a file from front to back. Only one task at a time may use it.
 class FileWriter : public File {
  public:
   FileWriter() = default;  ///< no file; a place to move one to
 
-  /// Takes the bytes over and sends them; waits only while more is unanswered than the line carries in a
-  /// moment, at most 4 MiB. When the server refuses a write later, all calls after that fail with its answer.
+  /// Copies the bytes and sends them. Waits only while more bytes are unanswered than the network carries in
+  /// a moment, at most 4 MiB. If the server refuses a write later, all calls after that fail with its answer.
   Task<Result<void, Failure>> write(ByteView bytes);
 
-  /// How many bytes it has taken over.
+  /// How many bytes write() has accepted.
   uint64_t written() const;
 
-  /// The most that may not have been answered yet; all before it is there.
+  /// The most bytes that may be unanswered. The server has written everything before them.
   static constexpr uint64_t most_unanswered = 4 * 1024 * 1024;
 
   /// Reads a part of what has been written so far. Only for a file that was opened with Write::create.
   FileReader read_back(uint64_t begin, uint64_t end) const;
 
-  /// Ends when every write has been answered.
+  /// Waits until every write has been answered.
   Task<Result<void, Failure>> settle();
 
-  /// Ends when every write has been answered and, if the server can tell, the file is on its disk.
+  /// Waits until every write has been answered and, if the server supports fsync, the file is on its disk.
   Task<Result<void, Failure>> flush();
 
-  /// Ends when every write has been answered and the file is closed. Nothing can be called after it.
+  /// Waits until every write has been answered and the file is closed. Call nothing else afterwards.
   Task<Result<void, Failure>> close();
 
  private:

@@ -6,10 +6,9 @@
 
 namespace vostel::wire::sftp {
 
-/// How much of all files may be under way on a line that somebody types on. Each answer tells how long it
-/// took through the queue that we have made ourselves; the line stays full, and the queue so short that
-/// nobody notices it. A line of our own needs none of this: there, others on the way would only take our
-/// place.
+/// Limits the file data in flight on a connection that also carries a terminal. The time to each answer shows
+/// how long our own data queues in the network. The limit keeps the network busy, and that queue at about 40
+/// ms. A connection that only carries files doesn't need this: there it would only give way to other traffic.
 class LightLoad {
  public:
   using Duration = std::chrono::steady_clock::duration;
@@ -17,16 +16,16 @@ class LightLoad {
   uint64_t window() const { return window_; }
   uint32_t longest_piece() const { return uint32_t(std::max(window_ / 8, shortest_piece)); }
 
-  /// Says how long an answer took with `under_way` bytes in the queue, its own among them.
+  /// Records how long an answer took with `under_way` bytes in flight, including its own.
   void answered(uint64_t under_way, Duration took) {
     quickest_ = std::min(quickest_, took);
     if (took < quickest_ + longest_queue) {
-      // Only who fills the window learns something about a larger one.
+      // Only a well-filled window shows whether a larger one would do.
       if (under_way * 2 > window_) window_ = std::min(window_ + window_ / 8, largest_window);
     } else if (window_ > smallest_window) {
       window_ = std::max(window_ - window_ / 16, smallest_window);
     } else {
-      quickest_ = took;  // that isn't our doing: the line has become longer
+      quickest_ = took;  // not caused by our data: the network's latency has grown
     }
   }
 

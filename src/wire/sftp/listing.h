@@ -4,8 +4,8 @@
 
 namespace vostel::wire::sftp {
 
-/// Reads an open directory to its end. Servers give about a hundred names at a time, so several pages are
-/// asked for at once: a distant folder of thousands opens in a few round trips.
+/// Reads an open directory to its end. Servers send about a hundred names at a time, so several pages are
+/// requested at once: a distant folder with thousands of files opens in a few round trips.
 class Listing : public std::enable_shared_from_this<Listing> {
  public:
   static Task<Result<std::vector<Entry>, Failure>> read(std::shared_ptr<Handle> directory, size_t enough);

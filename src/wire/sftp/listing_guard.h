@@ -7,17 +7,18 @@
 namespace vostel::wire::sftp {
 
 /// Counts what a server sends about one open directory, so that a hostile server or a folder of millions of
-/// files can't fill the memory.
+/// files can't exhaust the memory.
 class ListingGuard {
  public:
   static constexpr uint64_t most_entries = 100'000 + 2;  ///< with "." and ".."
   static constexpr uint64_t most_bytes = 64 * 1024 * 1024;
   static constexpr uint64_t most_replies = 4'096;
 
-  /// What the failure of a listing that was ended says; a server's own failure never does.
+  /// The message of the failure when a limit is exceeded. A failure from the server never has it.
   static constexpr std::string_view message = "vostel: directory listing too large";
 
-  /// Asked about each answer before it is kept. False for the one that crosses a limit and for all after it.
+  /// Called for each answer before it is stored. Returns false for the one that exceeds a limit and for all
+  /// after it.
   bool admits(const PacketReader::Start& answer);
 
  private:

@@ -6,13 +6,13 @@
 
 namespace vostel::wire::sftp {
 
-/// How much of a file is under way at once, and in how large pieces. Both grow while answers come soon, which
-/// keeps a fast line full. Over a slow line they stay small: whoever shares it need not wait long for his own
-/// answer, and no piece takes longer than the patience with the server lasts.
+/// How much of a file is in flight at once, and in pieces of which size. Both grow while answers arrive
+/// quickly, which keeps a fast network busy. On a slow one they stay small, so that other requests don't wait
+/// long for their answers, and no piece takes longer than the time limit for an answer.
 class Pace {
  public:
   using Duration = std::chrono::steady_clock::duration;
-  // Twice what an SSH channel lets through at a time, so that it never runs dry while answers change threads.
+  // Twice an SSH channel's window, so that the channel always has data while answers pass between threads.
   static constexpr uint64_t largest_window = 4 * 1024 * 1024;
 
   /// `longest_piece` is the server's limit.
@@ -22,7 +22,7 @@ class Pace {
   uint64_t window() const { return window_; }
   uint32_t piece() const { return uint32_t(piece_); }
 
-  /// Says how long the answer to a piece took.
+  /// Records how long the answer to a piece took.
   void answered(uint64_t size, Duration took) {
     if (took < soon) {
       piece_ = std::min(2 * piece_, longest_piece_);
@@ -32,11 +32,11 @@ class Pace {
     }
   }
 
-  /// The server gives less at a time than it promised.
+  /// Called when the server returns less than a piece at a time.
   void shorten_pieces() { piece_ = longest_piece_ = std::min(piece_, first_piece); }
 
  private:
-  static constexpr uint64_t first_piece = 32 * 1024;  // which every server takes
+  static constexpr uint64_t first_piece = 32 * 1024;  // which every server accepts
   static constexpr uint64_t best_piece = 128 * 1024;
   static constexpr uint64_t smallest_window = 256 * 1024;
   static constexpr Duration soon = std::chrono::seconds(1), late = std::chrono::seconds(2);

@@ -31,7 +31,7 @@ Attributes get_attributes(BlobReader& in) {
   return value;
 }
 
-/// The owner's name in a line of "ls -l". The protocol recommends that form and promises nothing.
+/// The owner's name in a line of "ls -l". The protocol recommends that form but doesn't require it.
 std::optional<std::string> owner_in(std::string_view line) {
   auto next_word = [&] {
     line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
@@ -70,7 +70,7 @@ Result<void, Failure> read_ok(const Packet& packet) {
   auto status = Status(in.u32());
   if (packet.type != Type::status || !in.ok()) return unexpected_packet();
   if (status == Status::ok) return {};
-  std::string message(in.text());  // some servers end after the number
+  std::string message(in.text());  // some servers omit everything after the number
   return std::unexpected(Failure{Failure::Kind::status, std::move(message), status});
 }
 

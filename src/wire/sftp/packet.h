@@ -58,13 +58,13 @@ inline void put(BlobWriter& out, uint32_t value) { out.u32(value); }
 inline void put(BlobWriter& out, uint64_t value) { out.u64(value); }
 void put(BlobWriter& out, const Attributes& value);
 
-/// How much a field needs at most.
+/// The most bytes that a field needs.
 inline size_t room_for(ByteView value) { return value.size() + 4; }
 inline size_t room_for(std::string_view value) { return value.size() + 4; }
 inline size_t room_for(uint64_t) { return 8; }
 inline size_t room_for(const Attributes&) { return 32; }
 
-/// A request with these fields; `seal` must give it its length and id before it travels.
+/// A request with these fields; `seal` must add its length and id before it is sent.
 template <class... Fields>
 Bytes packet_in(Bytes buffer, Type type, const Fields&... fields) {
   buffer.clear();
@@ -81,7 +81,7 @@ Bytes packet(Type type, const Fields&... fields) {
 }
 void seal(Bytes& packet, uint32_t id);
 
-/// Bytes in a buffer that they share with others and keep alive.
+/// Bytes in a shared buffer, which they keep alive.
 struct Slice {
   std::shared_ptr<const uint8_t[]> owner;
   ByteView bytes;
@@ -94,7 +94,7 @@ struct Packet {
   Slice body;
 };
 
-/// Each gives what an answer holds, or the failure that it tells of, or Kind::unexpected.
+/// Each returns the content of an answer, the failure that the server reports, or Kind::unexpected.
 Result<void, Failure> read_ok(const Packet& packet);
 Result<std::string, Failure> read_handle(const Packet& packet);
 Result<Attributes, Failure> read_attributes(const Packet& packet);
@@ -103,7 +103,7 @@ Result<std::vector<Entry>, Failure> read_entries(const Packet& packet);
 Result<std::string, Failure> read_one_name(const Packet& packet);
 Result<FileSystem, Failure> read_file_system(const Packet& packet);
 
-/// The body of an answer of this type; for those that hold more than the functions above know.
+/// The body of an answer of this type, for content that the functions above don't read.
 Result<BlobReader, Failure> read_body(const Packet& packet, Type type);
 
 }  // namespace vostel::wire::sftp

@@ -6,8 +6,8 @@
 
 namespace vostel::wire::sftp {
 
-/// Cuts what a server sends into packets. It asks about each packet as soon as its start is there, so that
-/// what nobody wants never takes memory.
+/// Splits a server's bytes into packets. It asks whether a packet is wanted as soon as its start has arrived,
+/// so that unwanted ones never use memory.
 class PacketReader {
  public:
   static constexpr uint32_t largest_packet = 4 * 1024 * 1024;
@@ -17,18 +17,18 @@ class PacketReader {
     uint32_t length;  ///< of all that follows the length itself
     Type type;
     uint32_t id;
-    uint32_t names;  ///< how many a name packet announces; otherwise 0
+    uint32_t names;  ///< the number that a name packet announces; otherwise 0
   };
 
   explicit PacketReader(std::function<bool(const Start&)> wanted) : wanted_(std::move(wanted)) {}
 
-  /// Where the next bytes go. The more are `expected`, the larger it is.
+  /// Where to put the next bytes. The more are `expected`, the larger it is.
   std::span<uint8_t> space(size_t expected);
-  /// Says how many bytes have come there.
+  /// Reports how many bytes were put there.
   void filled(size_t count) { end_ += count; }
 
-  /// The next whole packet, if there is one. An error is a sentence about a server that breaks the protocol;
-  /// nothing after it can be read.
+  /// The next whole packet, if there is one. An error is a sentence that says how the server broke the
+  /// protocol; nothing after it can be read.
   Result<std::optional<Packet>, std::string> next();
 
  private:
@@ -39,7 +39,7 @@ class PacketReader {
   std::shared_ptr<uint8_t[]> free_block(size_t size);
 
   std::function<bool(const Start&)> wanted_;
-  std::vector<std::shared_ptr<uint8_t[]>> busy_blocks_;  ///< go round while much comes in
+  std::vector<std::shared_ptr<uint8_t[]>> busy_blocks_;  ///< reused while much data arrives
   std::shared_ptr<uint8_t[]> block_;
   size_t block_size_ = 0, begin_ = 0, end_ = 0;
   size_t packet_size_ = 0;  ///< of a wanted packet that has begun to arrive

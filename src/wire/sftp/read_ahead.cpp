@@ -59,8 +59,8 @@ void ReadAhead::ask_ahead() {
   auto [position, stop] = std::pair(position_, stop_.offset);
   lock.unlock();
 
-  if (position > size_) size_ = unknown;  // it grows while we read
-  // One piece is asked for beyond the known size: its answer says that the file has not grown.
+  if (position > size_) size_ = unknown;  // the file is growing
+  // One piece is requested beyond the known size: its answer shows whether the file has grown.
   while (asked_ < stop && asked_ <= size_ && asked_ + pace_.piece() <= position + pace_.window()) {
     uint32_t piece = std::min(pace_.piece(), handle_->session()->longest_piece());
     ask(asked_, piece);
@@ -68,12 +68,12 @@ void ReadAhead::ask_ahead() {
   }
 }
 
-/// Travels ahead of the first reads. Who knows the size need not ask where a short file ends.
+/// Sent before the first reads. With the size known, no reads past the end of a short file are needed.
 void ReadAhead::ask_size() {
   auto answered = [weak = weak_from_this()](Result<Packet, Failure> answer) {
     auto self = weak.lock();
     if (!self) return;
-    // Devices and what the kernel makes up as it is read have no size that means anything.
+    // The size of devices, and of files that the kernel generates (/proc), is meaningless.
     auto attributes = answer ? read_attributes(*answer) : std::unexpected(answer.error());
     if (attributes && attributes->is_regular() && attributes->size > 0) self->size_ = *attributes->size;
     self->ask_ahead();

@@ -7,11 +7,11 @@
 
 namespace vostel::wire::sftp {
 
-/// Asks for the next pieces of a file before its reader does, and puts the answers in order. The reader takes
-/// what has arrived without a detour over the strand.
+/// Requests the next pieces of a file before its reader needs them, and puts the answers in order. The reader
+/// gets what has arrived without switching to the strand.
 class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
  public:
-  /// Asks the server for the file's size unless it's told.
+  /// Asks the server for the file's size unless `size` is set.
   ReadAhead(std::shared_ptr<Handle> handle, uint64_t offset, std::optional<uint64_t> size = {});
 
   static Task<Result<size_t, Failure>> read(std::shared_ptr<ReadAhead> self, std::span<uint8_t> into);
@@ -30,9 +30,9 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   void answered(uint64_t offset, uint32_t length, Result<Slice, Failure> data);
 
   std::shared_ptr<Handle> handle_;
-  Slice current_;  ///< what is left of the piece that the reader has begun
+  Slice current_;  ///< the unread rest of the current piece
 
-  std::mutex guard_;   // over the next three
+  std::mutex guard_;   // guards the next three
   uint64_t position_;  ///< where the piece after `current_` begins
   std::map<uint64_t, Slice> arrived_;
   struct {
@@ -42,10 +42,10 @@ class ReadAhead : public std::enable_shared_from_this<ReadAhead> {
   Bell arrival_;
 
   // Used on the strand only.
-  uint64_t asked_;  ///< up to where the file has been asked for
+  uint64_t asked_;  ///< the file has been requested up to here
   Pace pace_;
   uint64_t size_;
-  bool knows_size_;  ///< or has asked for it
+  bool knows_size_;  ///< or has requested it
 };
 
 }  // namespace vostel::wire::sftp

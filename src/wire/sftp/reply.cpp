@@ -5,7 +5,7 @@
 namespace vostel::wire::sftp {
 
 Task<> Bell::wait() {
-  // The task may be dropped with its context. Nobody must ring there after that.
+  // The task may be destroyed together with its executor. After that, ring() must not post to it.
   struct Awake {
     Bell& bell;
     ~Awake() {

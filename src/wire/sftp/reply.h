@@ -7,21 +7,21 @@
 
 namespace vostel::wire::sftp {
 
-/// Wakes one task from any thread. Being woken is a hint: the task looks again at what it waits for.
+/// Wakes one task from any thread. It may wake without need, so the task must check its condition again.
 class Bell {
  public:
-  /// Waits until somebody rings, or not at all when somebody has since the last wait.
+  /// Waits for a call of ring(). Returns at once if there was one since the last wait.
   Task<> wait();
   void ring();
 
  private:
   std::mutex guard_;
   bool rung_ = false;
-  std::shared_ptr<rt::Signal> sleeper_;  ///< of the task that waits; it lives on `executor_`
+  std::shared_ptr<rt::Signal> sleeper_;  ///< of the waiting task, which runs on `executor_`
   rt::Executor executor_;
 };
 
-/// A value that one task waits for and another thread gives. Only the first one given counts.
+/// A value that one task waits for and another thread sets. Only the first one set counts.
 template <class T>
 class Reply {
  public:

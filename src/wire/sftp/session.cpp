@@ -9,7 +9,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 // Packets that are queued together are written together, up to this size. Copying them costs less than the
-// changes of thread that each write to the stream may take.
+// thread switches that each write to the stream may need.
 constexpr size_t joined_packets = 1024 * 1024;
 
 constexpr size_t small_packet = 4 * 1024;
@@ -21,7 +21,7 @@ uint64_t load_of(const Request& request) {
   return type_of(request.packet) == Type::write ? request.packet.size() : request.content;
 }
 
-/// The name of the open file that a request is about.
+/// The handle of the open file that a request is about.
 ByteView handle_in(ByteView packet) { return BlobReader(packet.subspan(packet_start)).string(); }
 
 void refuse(Request& request, Failure why) {
@@ -83,7 +83,8 @@ void Session::send_held() {
   }
 }
 
-/// Who closes a file wants nothing more of it. Its name may soon be another file's.
+/// Drops the held requests for a file that is being closed. The server may soon reuse its handle for another
+/// file.
 void Session::forget_held(ByteView close_packet) {
   auto is_of_file = [&](const Request& request) {
     return std::ranges::equal(handle_in(request.packet), handle_in(close_packet));
@@ -111,7 +112,7 @@ void Session::send_now(Request request) {
   outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
   queued_.ring();
 
-  // An answer to an id that nobody waits for is dropped as it arrives.
+  // An answer whose id isn't waiting is dropped as it arrives.
   if (request.answered) {
     expected_content_ += request.content;
     waiting_syncs_ += request.is_sync;
@@ -142,7 +143,7 @@ Task<> Session::write(std::shared_ptr<Session> self) {
     }
     auto written = co_await self->stream_->write(joined.empty() ? first.bytes : joined);
     if (!written) self->end(channel_failure(written.error().reason));
-    if (first.bytes.size() < small_packet) joined = {};  // no upload goes on that would need the memory again
+    if (first.bytes.size() < small_packet) joined = {};  // no upload is running that would reuse the memory
     first.recycle();
   }
 }
@@ -192,7 +193,7 @@ void Session::answer(Place place, Result<Packet, Failure> answer) {
   }
   expected_content_ -= request.content;
   waiting_syncs_ -= request.is_sync;
-  if (request.is_sync) silence_.cancel();  // what waits beside it is due earlier now
+  if (request.is_sync) silence_.cancel();  // the requests that wait beside it now have a shorter limit
   if ((type == Type::open || type == Type::opendir) && !(answer && answer->type == Type::handle))
     --open_handles_;
   request.answered(std::move(answer));
@@ -220,7 +221,7 @@ Task<> Session::watch(std::shared_ptr<Session> self) {
 }
 
 Clock::duration Session::patience_with(const Waiting& waiting) const {
-  // While a disk is being synced the server may answer nobody else either.
+  // While the server syncs its disk, it may not answer other requests either.
   if (waiting_syncs_) return patience_.sync;
   return waiting.type == Type::read || waiting.type == Type::write ? patience_.content : patience_.answer;
 }

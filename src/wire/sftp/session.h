@@ -11,8 +11,8 @@
 
 namespace vostel::wire::sftp {
 
-/// What a server allows and what it can do beyond the protocol. Without the extension that tells them, the
-/// limits are those that every server keeps.
+/// A server's limits and extensions. The defaults are limits that every server supports, for servers that
+/// don't report their own.
 struct Offer {
   uint64_t longest_packet = 256 * 1024;
   uint64_t longest_read = 32 * 1024, longest_write = 32 * 1024;  ///< bytes of a file in one request
@@ -21,12 +21,12 @@ struct Offer {
        expand_path = false;
 };
 
-/// How long the server may be silent while a request waits, counted from the last byte that came from it.
+/// How long the server may stay silent while a request waits, counted from the last byte received.
 struct Patience {
   std::chrono::steady_clock::duration answer, content, sync;
 };
 
-/// Buffers that go round instead of being made anew for each packet.
+/// Buffers that are reused instead of allocated for each packet.
 class Buffers {
  public:
   Bytes take() {
@@ -46,42 +46,42 @@ class Buffers {
   std::vector<Bytes> spare_;
 };
 
-/// One request on its way.
+/// A request, from its call until its answer.
 struct Request {
-  /// Called on the strand. When the server is silent for too long this gets that failure, and the answer too
-  /// should it come after all.
+  /// Called on the strand. If the server is silent for too long, this is called with that failure, and again
+  /// with the answer if it still arrives.
   using Answered = std::move_only_function<void(Result<Packet, Failure>)>;
 
   Bytes packet;                           ///< not sealed yet
-  Answered answered = {};                 ///< none when nobody cares
+  Answered answered = {};                 ///< empty if the answer is to be ignored
   std::shared_ptr<Buffers> buffers = {};  ///< where the packet's memory goes once it has been sent
-  uint32_t content = 0;                   ///< the bytes of a file that it asks for
+  uint32_t content = 0;                   ///< the number of a file's bytes that it requests
   std::shared_ptr<ListingGuard> listing;  ///< for the pages of a directory
-  bool is_sync = false;                   ///< takes as long as a disk does
-  bool has_bad_path = false;              ///< and is refused here
+  bool is_sync = false;                   ///< may take as long as a disk needs
+  bool has_bad_path = false;              ///< so it fails without being sent
 };
 
-/// The traffic with one SFTP server: requests go out in the order in which they were sent, and each answer
-/// finds who waits for it.
+/// The traffic with one SFTP server: requests go out in the order in which they were sent, and each answer is
+/// passed to its request's callback.
 class Session : public std::enable_shared_from_this<Session> {
  public:
-  /// With a light load, the contents of files wait here for their turn.
+  /// With a `load`, requests that move file contents wait here until its window has room.
   Session(std::unique_ptr<ByteStream> stream, rt::Executor strand, Patience patience,
           std::optional<LightLoad> load = {});
 
   // From any thread.
   void start();
   void post(Request request);
-  /// Ends all waits with this reason and closes the stream.
+  /// Ends all pending calls with this reason and closes the stream.
   void close(Failure reason);
   bool is_open() const { return open_; }
-  /// Waits on the strand until this side or the other has ended it.
+  /// Waits on the strand until either side has ended the session.
   static Task<> ended(std::shared_ptr<Session> self);
 
   const rt::Executor& strand() const { return strand_; }
   /// Known once the client has started.
   const Offer& offer() const { return offer_; }
-  /// A longer piece of a file would hold the line up for others.
+  /// The largest piece of a file that doesn't delay other traffic too long.
   uint32_t longest_piece() const { return longest_piece_; }
 
   // On the strand.
@@ -125,7 +125,7 @@ class Session : public std::enable_shared_from_this<Session> {
   std::optional<LightLoad> load_;
   uint64_t load_under_way_ = 0;
   std::atomic<uint32_t> longest_piece_ = UINT32_MAX;
-  std::deque<Request> held_;  ///< what brings or takes content, until the load is light enough
+  std::deque<Request> held_;  ///< requests that move file contents, until the window has room
   size_t waiting_syncs_ = 0;
   uint64_t open_handles_ = 0;
   std::chrono::steady_clock::time_point last_heard_;
@@ -142,8 +142,8 @@ class Session : public std::enable_shared_from_this<Session> {
   Bell queued_;
 };
 
-/// Sends a request and waits for what `read` finds in the answer. `read` runs on the strand, also when the
-/// waiting task has been cancelled: what it makes then is dropped at once.
+/// Sends a request and returns what `read` makes of the answer. `read` runs on the strand, even if the
+/// waiting task has been cancelled: its result is then dropped at once.
 template <class Read, class Found = std::invoke_result_t<Read, const Packet&>>
 Task<Found> ask(std::shared_ptr<Session> session, Request request, Read read) {
   auto reply = std::make_shared<Reply<Found>>();

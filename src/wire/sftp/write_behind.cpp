@@ -55,7 +55,7 @@ void WriteBehind::answered(size_t size, Clock::time_point sent, Result<Packet, F
   auto done = answer ? read_ok(*answer) : std::unexpected(answer.error());
   if (!done && !failure_) failure_ = done.error();
   pace_.answered(size, Clock::now() - sent);
-  // Room for a few pieces is worth waking the writer, not for each one.
+  // Wakes the writer once there is room for several pieces, not for each one.
   if (failure_ || unanswered_ <= pace_.window() / 4 * 3) answer_.ring();
 }
 

@@ -5,12 +5,12 @@
 
 namespace vostel::wire::sftp {
 
-/// Sends the pieces of a file without waiting for each answer. All of it belongs to the writer's task but for
-/// the answers, which come on the strand.
+/// Sends the pieces of a file without waiting for each answer. Used only by the writer's task, except for the
+/// answers, which arrive on the strand.
 class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
  public:
-  /// `in_turn` sends each piece only after the answer to the one before: what is appended keeps its order
-  /// even with a server that works on several requests at once.
+  /// `in_turn` sends each piece only after the answer to the one before, so that appended pieces keep their
+  /// order even if the server handles several requests at once.
   WriteBehind(std::shared_ptr<Handle> handle, bool in_turn);
 
   /// Before the first write.
@@ -18,7 +18,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
 
   static Task<Result<void, Failure>> write(std::shared_ptr<WriteBehind> self, ByteView bytes);
 
-  /// How many bytes it has taken over.
+  /// How many bytes write() has accepted.
   uint64_t written() const { return offset_; }
 
   /// Waits for all answers, or for the first failure.
@@ -34,7 +34,7 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   bool in_turn_;
   std::shared_ptr<Buffers> buffers_ = std::make_shared<Buffers>();
 
-  std::mutex guard_;  // over the next three
+  std::mutex guard_;  // guards the next three
   Pace pace_;
   size_t unanswered_ = 0;
   std::optional<Failure> failure_;

@@ -43,7 +43,7 @@ Result<> check_list(std::string_view what, const std::vector<std::string>& names
   return {};
 }
 
-/// The client's first name that the server has, too.
+/// The first of the client's names that the server supports too.
 template <class Table>
 auto choose(std::string_view what, const std::vector<std::string>& client,
             const std::vector<std::string>& server, const Table& table) -> Result<decltype(find(table, ""))> {
@@ -95,7 +95,7 @@ Result<KeyExchangeInit> KeyExchangeInit::read(ByteView message) {
   in.u8();
   in.bytes(cookie_size);
   for (auto list : lists) init.*list = split_names(in.text());
-  in.string();  // languages, which nobody uses
+  in.string();  // languages, which aren't used
   in.string();
   init.guess_follows = in.boolean();
   in.u32();

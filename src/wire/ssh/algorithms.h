@@ -11,22 +11,22 @@
 
 namespace vostel::wire::ssh {
 
-/// The algorithms that a client offers, best first. Left as it is, everything that this library has. A caller
-/// may shorten or reorder the lists; an unknown name makes the connection fail before anything is sent.
+/// The algorithms that a client offers, best first. By default, all that this library supports. A caller may
+/// shorten or reorder the lists; an unknown name makes the connection fail before anything is sent.
 struct Algorithms {
   Algorithms();
 
   std::vector<std::string> key_exchanges;
   std::vector<std::string> host_keys;
   std::vector<std::string> ciphers;
-  std::vector<std::string> macs;  ///< for ciphers that don't authenticate by themselves
+  std::vector<std::string> macs;  ///< for ciphers without built-in authentication
   std::vector<std::string> compressions;
 
   /// Fails when a list is empty or holds a name that this library doesn't know.
   Result<> check() const;
 };
 
-/// What each side says first in a key exchange (RFC 4253, section 7.1). "Out" is what the client sends.
+/// The first message of each side in a key exchange (RFC 4253, section 7.1). "Out" is what the client sends.
 struct KeyExchangeInit {
   static constexpr uint8_t number = 20;
   using Names = std::vector<std::string>;
@@ -35,23 +35,23 @@ struct KeyExchangeInit {
   Names ciphers_out, ciphers_in, macs_out, macs_in, compressions_out, compressions_in;
   bool guess_follows = false;
 
-  /// What a client says that offers these.
+  /// The message of a client that offers these.
   static KeyExchangeInit offering(const Algorithms& algorithms);
   static Result<KeyExchangeInit> read(ByteView message);
   Bytes write() const;
 };
 
-/// What both sides are going to use.
+/// The algorithms that both sides will use.
 struct Agreement {
   struct OneWay {
     const CipherAlgorithm* cipher;
-    const MacAlgorithm* mac;  ///< nothing when the cipher authenticates by itself
+    const MacAlgorithm* mac;  ///< null if the cipher has built-in authentication
     const CompressionAlgorithm* compression;
   };
   const KeyExchangeAlgorithm* key_exchange;
   std::string host_key;
   OneWay out, in;
-  bool server_guessed_wrong;  ///< the server's next message answers a question that nobody asked
+  bool server_guessed_wrong;  ///< the server's next message is for the wrong algorithm and must be ignored
 };
 
 Result<Agreement> agree(const KeyExchangeInit& client, const KeyExchangeInit& server);

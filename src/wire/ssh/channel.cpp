@@ -21,7 +21,7 @@ Result<T, StreamError> for_stream(Result<T> result) {
 
 }  // namespace
 
-// The channel as its users see it
+// The public interface
 
 Channel::~Channel() { close(); }
 

@@ -11,13 +11,13 @@
 
 namespace vostel::wire::ssh {
 
-/// What a channel tells its reader, in the order in which the server sent it.
+/// The events that a channel passes to its reader, in the order in which the server sent them.
 struct Output {
   static constexpr uint32_t standard = 0, standard_error = 1;
   uint32_t source;
-  Bytes bytes;  ///< of one packet or of many that came close together
+  Bytes bytes;  ///< of one packet, or of several that arrived close together
 };
-struct EndOfOutput {};  ///< the server sends no more output; an exit may still come
+struct EndOfOutput {};  ///< the server sends no more output; an exit event may still follow
 struct ExitStatus {
   uint32_t code;
 };
@@ -29,7 +29,7 @@ struct ExitSignal {
 struct RequestRefused {
   std::string request;  ///< as RFC 4254 names it: "pty-req"
 };
-struct ChannelClosed {};  ///< the last event of every channel that the server ends
+struct ChannelClosed {};  ///< the last event of every channel that the server closes
 using ChannelEvent = std::variant<Output, EndOfOutput, ExitStatus, ExitSignal, RequestRefused, ChannelClosed>;
 
 /// A terminal for the programs of a session.
@@ -40,18 +40,17 @@ struct Pty {
   std::vector<std::pair<uint8_t, uint32_t>> modes{};  ///< RFC 4254, section 8
 };
 
-/// One of the many conversations of a connection: a program that the server runs, or a TCP connection that it
-/// made. Dropping a channel closes it.
+/// One of a connection's channels: a program that the server runs, or a TCP connection that it opened.
+/// Dropping the channel closes it.
 ///
-/// All calls may be awaited from any executor and at the same time; only reading is for one task at a time. A
-/// read that is cancelled loses nothing. What several tasks write stays whole and goes out in the order of
-/// the calls.
+/// All calls may be awaited from any executor and at the same time; only reading is limited to one task at a
+/// time. A cancelled read loses no data. The bytes of each write() stay together, in the order of the calls.
 class Channel final : public ByteStream {
  public:
   ~Channel() override;
 
-  /// What a session channel can be asked for. Each of these ends when the request is on its way, so that
-  /// several can follow each other at once; answered() waits for what the server says to all of them, and the
+  /// Requests of a session channel. Each returns once the request is queued for sending, so that several can
+  /// follow each other without waiting. answered() waits for the server's responses to all of them, and the
   /// reader gets each refusal as an event.
   Task<Result<>> request_pty(Pty pty);
   Task<Result<>> request_shell();
@@ -68,13 +67,13 @@ class Channel final : public ByteStream {
   /// Sends a signal to the program; names have no "SIG": "INT".
   Task<Result<>> signal(std::string name);
 
-  /// Where the connection works. Who reads and writes there changes no threads for it.
+  /// The executor on which the connection runs. Reading and writing there needs no thread switches.
   rt::Executor executor() const;
 
   /// Waits for the next event. After ChannelClosed, and when the connection ends, it fails with the reason.
   Task<Result<ChannelEvent>> next();
 
-  /// The channel as a stream of bytes: standard output alone, everything else is passed over.
+  /// The channel as a stream of bytes: only standard output, everything else is skipped.
   Task<Result<size_t, StreamError>> read_some(std::span<uint8_t> into) override;
   Task<Result<void, StreamError>> write(ByteView bytes) override;
   Task<> finish_writing() override;

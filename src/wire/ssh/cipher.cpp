@@ -97,8 +97,8 @@ class AesGcm : public PacketCipher {
   std::array<uint8_t, 12> nonce_;
 };
 
-/// OpenSSH's PROTOCOL.chacha20poly1305: one key hides the length, the other encrypts the rest; the first
-/// block of the second one's stream is the key of the tag.
+/// OpenSSH's PROTOCOL.chacha20poly1305: one key encrypts the length, the other the rest. The first block of
+/// the second key's stream is the key of the tag.
 class ChaChaPoly : public PacketCipher {
  public:
   ChaChaPoly(Direction direction, const DirectionKeys& keys)
@@ -121,7 +121,7 @@ class ChaChaPoly : public PacketCipher {
     set_nonce(sequence);
     length_.restart(nonce_.data());
     uint8_t length[length_size];
-    length_.run(packet, length, length_size);  // the tag covers the encrypted length: leave it there
+    length_.run(packet, length, length_size);  // the tag covers the encrypted length, so the packet keeps it
     return length_at(length);
   }
 
@@ -142,7 +142,7 @@ class ChaChaPoly : public PacketCipher {
     for (int i = 0; i < 4; ++i) nonce_[12 + i] = uint8_t(sequence >> (24 - 8 * i));
   }
 
-  /// Leaves the payload's stream at its second block.
+  /// Derives the tag's key, which leaves the payload's stream at its second block.
   void begin(uint32_t sequence) {
     set_nonce(sequence);
     payload_.restart(nonce_.data());
@@ -164,7 +164,7 @@ class ChaChaPoly : public PacketCipher {
   std::array<uint8_t, 16> nonce_ = {};  ///< a block counter of 8 bytes, the packet's number in 8
 };
 
-/// AES in counter mode (RFC 4344), one stream through all packets, beside a MAC.
+/// AES in counter mode (RFC 4344), as one stream across all packets, with a separate MAC.
 class AesCtr : public PacketCipher {
  public:
   AesCtr(Direction direction, const DirectionKeys& keys, const MacAlgorithm& mac)
@@ -198,7 +198,7 @@ class AesCtr : public PacketCipher {
   bool open(uint32_t sequence, std::span<uint8_t> packet) override {
     auto body = packet.first(packet.size() - form().tag);
     bool first_tag_then_text = mac_.algorithm().covers_ciphertext;
-    if (!first_tag_then_text) context_.run(body.subspan(form().head));  // read_length() did the head
+    if (!first_tag_then_text) context_.run(body.subspan(form().head));  // read_length() decrypted the head
     mac_.begin(sequence);
     mac_.add(body);
     if (!mac_.finish_and_compare(packet.last(form().tag))) return false;

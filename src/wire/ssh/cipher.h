@@ -11,18 +11,18 @@
 namespace vostel::wire::ssh {
 
 /// Protects the packets of one direction. A packet (RFC 4253, section 6) is one run of bytes: its length, the
-/// length of its padding, the payload, the padding, and the tag that proves it.
+/// length of its padding, the payload, the padding, and the authentication tag.
 class PacketCipher {
  public:
-  /// How packets must be laid out for this cipher.
+  /// The layout that this cipher requires.
   struct Form {
     size_t block;      ///< packets are padded to a multiple of this
-    size_t head;       ///< how much of a packet must be there to tell its length
+    size_t head;       ///< how many bytes of a packet are needed to read its length
     size_t tag;        ///< the size of the tag
-    bool pads_length;  ///< whether the length field counts for the padding
+    bool pads_length;  ///< whether the length field is included in what is padded
   };
 
-  /// A part of the payload that lies elsewhere, to be encrypted from there into its place in the packet.
+  /// A part of the payload in other memory, which is encrypted from there into its place in the packet.
   struct Insert {
     size_t at;
     ByteView bytes;
@@ -35,10 +35,10 @@ class PacketCipher {
   /// Encrypts a packet in place and writes its tag.
   virtual void seal(uint32_t sequence, std::span<uint8_t> packet, Insert insert) = 0;
 
-  /// The length field of the packet whose first `form().head` bytes have come. Called once a packet.
+  /// The length field of the packet whose first `form().head` bytes have arrived. Called once per packet.
   virtual uint32_t read_length(uint32_t sequence, uint8_t* packet) = 0;
 
-  /// Checks the tag and decrypts in place what follows the length field.
+  /// Checks the tag and decrypts in place what follows the length field. Returns false if the tag is wrong.
   virtual bool open(uint32_t sequence, std::span<uint8_t> packet) = 0;
 
  private:
@@ -47,7 +47,7 @@ class PacketCipher {
 
 enum class Direction { out, in };
 
-/// The secrets of one direction, each as long as its algorithm needs.
+/// The secrets of one direction, each of the length that its algorithm requires.
 struct DirectionKeys {
   SecretBytes iv;
   SecretBytes key;
@@ -62,10 +62,10 @@ struct CipherAlgorithm {
   std::unique_ptr<PacketCipher> (*make)(Direction, const DirectionKeys&, const MacAlgorithm*);
 };
 
-/// All that this library has, best first.
+/// All supported ones, best first.
 std::span<const CipherAlgorithm> cipher_algorithms();
 
-/// What a connection uses before it has keys: nothing.
+/// Leaves packets unencrypted, as before the first key exchange.
 std::unique_ptr<PacketCipher> make_no_cipher();
 
 }  // namespace vostel::wire::ssh

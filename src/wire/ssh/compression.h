@@ -12,18 +12,18 @@ namespace vostel::wire::ssh {
 struct CompressionAlgorithm {
   std::string_view name;
   bool compresses;
-  bool after_sign_in;  ///< begins only once the user is signed in
+  bool after_sign_in;  ///< starts only after sign-in
 };
 
-/// All that this library has, best first.
+/// All supported ones, best first.
 std::span<const CompressionAlgorithm> compression_algorithms();
 
-/// Compresses payloads, one stream through all of them.
+/// Compresses payloads as one stream across all of them.
 class Deflater {
  public:
   Deflater();
   ~Deflater();
-  /// Appends the compressed form of `payload`; after the last piece of a payload, all of it is there.
+  /// Appends the compressed form of `payload`; after the last piece of a payload, `to` contains all of it.
   void add(ByteView piece, bool last, Bytes& to);
 
  private:
@@ -35,8 +35,8 @@ class Inflater {
  public:
   Inflater();
   ~Inflater();
-  /// The payload that these bytes stand for, valid until the next call. Nothing when they are damaged, or
-  /// stand for more than `limit` bytes.
+  /// The decompressed payload, valid until the next call. Returns nothing if the bytes are damaged or the
+  /// payload exceeds `limit` bytes.
   std::optional<ByteView> inflate(ByteView compressed, size_t limit);
 
  private:

@@ -13,8 +13,8 @@ constexpr std::chrono::seconds disconnect_limit{5};
 
 Error silent() { return {Error::Kind::timed_out, "The server stopped responding"}; }
 
-// Connections run on threads that are still there while the process ends: OpenSSL must not take itself apart
-// under them.
+// Connections run on threads that are still alive while the process exits: OpenSSL must not clean up while
+// they use it.
 [[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 }  // namespace
@@ -34,7 +34,7 @@ Task<Result<std::shared_ptr<Core>>> Core::open(Task<Result<std::unique_ptr<ByteS
   auto strand = co_await rt::asio::this_coro::executor;
   auto transport = CO_TRY(co_await Transport::open(CO_TRY(co_await std::move(stream)), options.transport));
 
-  // The last one who holds it may be on any thread, but it must end on its own strand.
+  // The last reference may be dropped on any thread, but the destructor must run on the core's own strand.
   std::shared_ptr<Core> core(new Core(strand, std::move(options), std::move(transport)),
                              [](Core* core) { rt::asio::post(core->strand, [core] { delete core; }); });
   rt::spawn(strand, receive_all(core));

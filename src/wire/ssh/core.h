@@ -11,15 +11,16 @@
 
 namespace vostel::wire::ssh {
 
-/// Runs a task on an executor, which may be this one, and keeps `owner`, to which the task refers, as long.
+/// Runs a task on an executor, which may be this one, and keeps `owner`, to which the task refers, alive
+/// until it ends.
 template <class T>
 Task<T> run_on(rt::Executor executor, [[maybe_unused]] std::shared_ptr<const void> owner, Task<T> task) {
   if (co_await rt::asio::this_coro::executor == executor) co_return co_await std::move(task);
   co_return co_await rt::on(executor, std::move(task));
 }
 
-/// What a Connection and its channels share. It lives on a strand of its own: unless a comment says
-/// otherwise, every call runs there.
+/// What a Connection and its channels share. It runs on a strand of its own: unless a comment says otherwise,
+/// call everything there.
 class Core : public std::enable_shared_from_this<Core> {
  public:
   /// `stream` makes the byte stream, on the new strand.
@@ -38,8 +39,8 @@ class Core : public std::enable_shared_from_this<Core> {
 
   // Sign-in
 
-  /// Sends one message of the sign-in protocol and waits for its answer, which is never a banner. Unless it
-  /// comes, the connection ends: a late answer would be taken for the next one's.
+  /// Sends one message of the sign-in protocol and waits for its answer, which is never a banner. Without an
+  /// answer the connection ends, because a late one would be taken for the answer to the next message.
   template <class Write>
   Task<Result<Bytes>> ask(Write write, ByteView secret = {}) {
     if (end_) co_return std::unexpected(*end_);
@@ -48,16 +49,16 @@ class Core : public std::enable_shared_from_this<Core> {
     transport_->send(write, secret);
     co_return co_await answer();
   }
-  /// Asks for the sign-in service, once.
+  /// Requests the sign-in service, once per connection.
   Task<Result<>> begin_sign_in();
   void signed_in();
   std::string take_banner() { return std::exchange(banner_, {}); }
-  /// The best algorithm for a key's signatures that the server takes.
+  /// The best algorithm for a key's signatures that the server accepts.
   std::string signature_algorithm(const PublicKey& key) const;
 
   // Channels
 
-  /// `details` is what the type needs in the opening message.
+  /// `details` is the part of the opening message that depends on the type.
   Task<Result<std::unique_ptr<Channel>>> open_channel(std::string type, Bytes details);
   template <class Message>
   void send(const Message& message, ByteView data = {}) {
@@ -109,10 +110,10 @@ class Core : public std::enable_shared_from_this<Core> {
   void ring_later(const std::shared_ptr<Channel::State>& channel);
 
   std::unique_ptr<Transport> transport_;
-  mutable std::mutex end_guard_;  ///< for those who read the reason from other threads
+  mutable std::mutex end_guard_;  ///< for reading the reason on other threads
   std::optional<Error> end_;
-  bool leaving_ = false;  ///< we have said goodbye: whatever ends the connection now is our doing
-  rt::Signal changed_;    ///< an answer of the sign-in protocol has come, or the end
+  bool leaving_ = false;  ///< we sent a disconnect message: ignore errors from now on
+  rt::Signal changed_;    ///< an answer of the sign-in protocol has arrived, or the connection has ended
 
   bool awaits_answer_ = false;
   bool service_accepted_ = false;
@@ -121,7 +122,7 @@ class Core : public std::enable_shared_from_this<Core> {
 
   std::map<uint32_t, std::shared_ptr<Channel::State>> channels_;
   uint32_t next_channel_ = 0;
-  std::vector<std::shared_ptr<Channel::State>> to_ring_;  ///< their readers are woken once for many packets
+  std::vector<std::shared_ptr<Channel::State>> to_ring_;  ///< readers to wake, once for several packets
 
   rt::asio::steady_timer keep_alive_timer_;
 };

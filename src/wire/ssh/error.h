@@ -9,41 +9,41 @@
 
 namespace vostel::wire::ssh {
 
-/// A peer's words made fit for an error text: plain printable ASCII, and not much of it.
+/// Cleans a peer's text for use in an error text: only printable ASCII, and shortened.
 std::string printable(std::string_view words);
 
-/// What went wrong on an SSH connection, with all that led to it.
+/// What went wrong on an SSH connection, with its causes.
 struct Error {
   enum class Kind {
     // The byte stream below the connection.
     refused,
     unreachable,
-    timed_out,  ///< also: the peer kept silent for too long
+    timed_out,  ///< also if the peer was silent for too long
     reset,
-    closed,  ///< the peer ended the stream without a word
+    closed,  ///< the peer ended the stream without a disconnect message
     name_not_found,
     stream,  ///< any other failure of the stream
 
-    // What the peer said or did.
+    // Caused by the peer.
     disconnected,         ///< it sent a disconnect message: `code` and `peer_text`
     protocol,             ///< it broke the protocol
-    no_common_algorithm,  ///< the text names the list and what the peer has
-    bad_signature,        ///< it could not prove that it owns its host key
+    no_common_algorithm,  ///< the text names the list and what the peer offers
+    bad_signature,        ///< it couldn't prove that it owns its host key
     host_key_changed,     ///< a later key exchange showed another host key
     refused_channel,      ///< `code` and `peer_text`
     refused_request,
 
     // This side.
     cancelled,  ///< closed by the caller
-    signer,     ///< whoever signs for the user failed
-    invalid,    ///< the caller asked for what cannot be done
+    signer,     ///< the caller's signer, for example a security key, failed
+    invalid,    ///< the caller passed invalid arguments
   };
 
   Kind kind;
   std::string text;  ///< a sentence without its causes
   std::shared_ptr<const Error> cause = nullptr;
   uint32_t code = 0;           ///< the peer's reason code
-  std::string peer_text = {};  ///< the peer's own words, as they came: clean them before you show them
+  std::string peer_text = {};  ///< the peer's text, unchanged: clean it before you show it
 
   Error(Kind kind, std::string text, std::shared_ptr<const Error> cause = nullptr, uint32_t code = 0,
         std::string peer_text = {})
@@ -54,8 +54,8 @@ struct Error {
         peer_text(std::move(peer_text)) {}
   Error(const StreamError& error);  // NOLINT: a failed stream is a failed connection
 
-  /// The same failure seen from a step further out: the kind and the peer's words stay, the text is the outer
-  /// one.
+  /// Wraps the error for the caller one level up: keeps the kind and the peer's text, replaces the text with
+  /// `outer_text`, and makes this error the cause.
   Error within(std::string outer_text) &&;
 
   /// The text and those of all causes, joined by ": ".

@@ -5,13 +5,13 @@
 namespace vostel::wire::ssh {
 namespace {
 
-// Packets that come close together are handed over as one piece of up to this size.
+// Packets that arrive close together are passed on as one piece of up to this size.
 constexpr size_t piece_size = 64 * 1024;
-// A packet of this size tells that more will follow soon.
+// After a packet of this size, more are likely to follow soon.
 constexpr size_t bulk_packet = 16 * 1024;
-// How much is taken before the server hears of it: often enough to keep its window open over slow lines.
-// While more comes in, the connection looks by itself; the reader wakes it only when it seems to have nothing
-// to do.
+// How many bytes the reader takes before the server gets a window adjustment: few enough to keep its window
+// open over slow networks. While more data arrives, the connection checks this itself; the reader wakes it
+// only after twice as many.
 constexpr uint32_t worth_telling = 64 * 1024;
 constexpr uint32_t worth_waking = 2 * worth_telling;
 
@@ -69,15 +69,15 @@ Task<size_t> Inbox::wait_with(std::span<uint8_t> room) {
         if (inbox.waiter_ == waiter) inbox.waiter_ = nullptr;
       }
       if (!waiter->filled) return;
-      // What a cancelled reader has got already is for the next one.
+      // Bytes that a cancelled reader already got are kept for the next one.
       inbox.rest_ = to_bytes(waiter->room.first(waiter->filled));
       inbox.count_taken(waiter->filled);
     }
   } place{*this};
   place.waiter->room = room;
 
-  // Most of a transfer's waits are here. A timer that never expires, as in rt::Signal, would cost two more
-  // system calls each time.
+  // A transfer waits mostly here. A timer that never expires, as in rt::Signal, would cost two more system
+  // calls each time.
   namespace asio = rt::asio;
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(
       [this, &place](auto handler) {

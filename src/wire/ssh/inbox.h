@@ -11,34 +11,35 @@
 
 namespace vostel::wire::ssh {
 
-/// Carries what comes on a channel from the connection's strand to the channel's reader on any other
-/// executor. Taking never waits, and waiting takes nothing: so a cancelled reader loses no event, and a busy
-/// one rarely changes threads.
+/// Passes a channel's events from the connection's strand to the channel's reader on any other executor.
+/// take() never waits, and wait() removes nothing: so a cancelled reader loses no event, and a busy one
+/// rarely switches threads.
 class Inbox {
  public:
-  /// `wake` has the connection call taken() soon; it is called from the reader's thread.
+  /// `wake` must make the connection call taken() soon. It is called on the reader's thread.
   explicit Inbox(std::function<void()> wake) : wake_(std::move(wake)) {}
 
-  // For the connection. What is put in wakes the reader only when ring() is called.
+  // For the connection. The put functions don't wake the reader; ring() does.
   void put_output(uint32_t source, ByteView bytes);
   void put(ChannelEvent event);
-  /// Nothing follows: the reader gets all events that are there, and then this error for ever. The first call
-  /// counts.
+  /// Ends the inbox: the reader gets the remaining events, and after them always this error. Only the first
+  /// call counts.
   void end(Error reason);
   void ring();
-  /// How much output has been taken since the last call; 0 while it isn't worth telling the server.
+  /// How many bytes of output have been taken since the last call; 0 while they are too few for a window
+  /// adjustment.
   uint32_t taken();
 
   // For the reader.
-  /// Nothing comes back when there is nothing yet.
+  /// Returns the next event, or nothing if there is none yet.
   std::optional<Result<ChannelEvent>> take();
   /// Waits until there is something to take.
   Task<> wait();
-  /// Waits for standard output and copies it, passing over everything else; 0 at its end.
+  /// Waits for standard output and copies it, skipping everything else. Returns 0 at its end.
   Task<Result<size_t>> read(std::span<uint8_t> into);
 
  private:
-  /// A reader that waits. Output goes right to its room while nothing stands before it.
+  /// A waiting reader. While no events are queued, output is copied directly into its room.
   struct Waiter {
     std::span<uint8_t> room;
     size_t filled = 0;
@@ -58,14 +59,14 @@ class Inbox {
   const std::function<void()> wake_;
   std::atomic<uint32_t> taken_ = 0;
 
-  std::mutex guard_;  ///< for what follows, up to the reader's own
+  std::mutex guard_;  ///< guards the following members, up to the reader's own
   std::deque<ChannelEvent> events_;
   std::optional<Error> end_;
   std::shared_ptr<Waiter> waiter_;
 
-  // The reader's own.
-  Bytes rest_;              ///< of an output that take_output() has given away in part,
-  size_t rest_offset_ = 0;  ///< from here on
+  // Used only by the reader.
+  Bytes rest_;              ///< an output of which take_output() has returned a part;
+  size_t rest_offset_ = 0;  ///< the rest starts here
   bool output_ended_ = false;
 };
 

@@ -19,7 +19,7 @@ std::unexpected<Error> bad_share() {
   return fail(Error::Kind::protocol, "The server sent an unusable value in the key exchange");
 }
 
-/// A secret as all keys are derived from it: with its length in front.
+/// A secret with its length in front, the form from which all keys are derived.
 SecretBytes as_field(const SecretBytes& secret) {
   Bytes field;
   field.reserve(4 + secret.size());
@@ -27,7 +27,7 @@ SecretBytes as_field(const SecretBytes& secret) {
   return SecretBytes(std::move(field));
 }
 
-/// X25519 (RFC 8731). The private half is made anew for each exchange and never leaves this.
+/// X25519 (RFC 8731). The private key is generated for each exchange and never leaves this object.
 class X25519 {
  public:
   static constexpr size_t size = crypto_scalarmult_curve25519_BYTES;
@@ -39,7 +39,7 @@ class X25519 {
     crypto_scalarmult_curve25519_base(point.data(), private_.view().data());
     return point;
   }
-  /// Nothing for points that would make the secret a constant.
+  /// Returns nothing for points that would make the secret a constant.
   std::optional<SecretBytes> agree(ByteView point) const {
     SecretBytes secret{Bytes(size)};
     if (point.size() != size ||
@@ -69,7 +69,7 @@ class Curve25519 : public KeyAgreement {
   X25519 x25519_;
 };
 
-/// ML-KEM-768 beside X25519: the secret stays one as long as either of them holds.
+/// ML-KEM-768 combined with X25519: the secret is safe as long as either of them is unbroken.
 class MlKem768X25519 : public KeyAgreement {
  public:
   Bytes share() override {

@@ -11,13 +11,13 @@
 
 namespace vostel::wire::ssh {
 
-/// The client's side of one agreement on a secret.
+/// The client's side of one key agreement.
 class KeyAgreement {
  public:
   virtual ~KeyAgreement() = default;
-  /// Whether the steps below compute for longer than a thread of the network may.
+  /// Whether the steps below take too long for a network thread.
   virtual bool takes_long() const { return false; }
-  /// What the server must get. It travels and is hashed as a string; a number is given in an mpint's form.
+  /// The client's public value. It is sent and hashed as a string; a number has the form of an mpint.
   virtual Bytes share() = 0;
   /// The shared secret in the form in which it is hashed, length included.
   virtual Result<SecretBytes> agree(ByteView server_share) = 0;
@@ -26,11 +26,11 @@ class KeyAgreement {
 struct KeyExchangeAlgorithm {
   std::string_view name;
   const char* digest;
-  /// Nothing when the server chooses the group (RFC 4419).
+  /// Null if the server chooses the group (RFC 4419).
   std::unique_ptr<KeyAgreement> (*make)();
 };
 
-/// All that this library has, best first.
+/// All supported ones, best first.
 std::span<const KeyExchangeAlgorithm> key_exchange_algorithms();
 
 /// The sizes in bits of the groups that a server may choose.

@@ -12,13 +12,13 @@ struct MacAlgorithm {
   std::string_view name;
   const char* digest;
   size_t size;             ///< of the key and of the tag
-  bool covers_ciphertext;  ///< "encrypt then MAC": the packet's length travels in the clear
+  bool covers_ciphertext;  ///< "encrypt then MAC": the packet's length is sent in the clear
 };
 
-/// All that this library has, best first.
+/// All supported ones, best first.
 std::span<const MacAlgorithm> mac_algorithms();
 
-/// A keyed HMAC that is used packet after packet.
+/// An HMAC that keeps its key from packet to packet.
 class Mac {
  public:
   static constexpr size_t largest = 64;

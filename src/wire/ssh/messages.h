@@ -11,9 +11,9 @@
 
 namespace vostel::wire::ssh {
 
-/// The messages of sign-in (RFC 4252, 4256) and of channels (RFC 4254), each a struct whose members stand in
-/// the order in which they travel. `write` and `read` do the rest. Texts and bytes that are read are views
-/// into the message.
+/// The messages of sign-in (RFC 4252, 4256) and of channels (RFC 4254), each a struct whose members are in
+/// the order in which they are sent. `write` and `read` convert them. Texts and bytes that were read are
+/// views into the message.
 ///
 ///     transport.send([&](BlobWriter& out) { write(out, ChannelEof{channel}); });
 ///     auto eof = read<ChannelEof>(message);
@@ -31,7 +31,7 @@ struct ServiceAccept {
 };
 BOOST_DESCRIBE_STRUCT(ServiceAccept, (), (service))
 
-struct SignInRequest {  ///< what the method needs follows
+struct SignInRequest {  ///< followed by the fields of the method
   static constexpr uint8_t number = 50;
   std::string_view user;
   std::string_view service;
@@ -73,7 +73,7 @@ struct PasswordChangeRequest {
 };
 BOOST_DESCRIBE_STRUCT(PasswordChangeRequest, (), (prompt, language))
 
-struct PromptsRequest {  ///< so many times a text and whether its answer may be shown follow
+struct PromptsRequest {  ///< followed by this many pairs: a text, and whether its answer may be shown
   static constexpr uint8_t number = 60;
   std::string_view name;
   std::string_view instruction;
@@ -82,7 +82,7 @@ struct PromptsRequest {  ///< so many times a text and whether its answer may be
 };
 BOOST_DESCRIBE_STRUCT(PromptsRequest, (), (name, instruction, language, prompts))
 
-struct PromptsResponse {  ///< so many texts follow
+struct PromptsResponse {  ///< followed by this many texts
   static constexpr uint8_t number = 61;
   uint32_t answers;
 };
@@ -107,7 +107,7 @@ struct RequestFailure {
 BOOST_DESCRIBE_STRUCT(RequestFailure, (), ())
 
 // Channels. `channel` is always the receiver's number for it.
-struct ChannelOpen {  ///< what the type needs follows
+struct ChannelOpen {  ///< followed by the fields of the type
   static constexpr uint8_t number = 90;
   std::string_view type;
   uint32_t sender;  ///< the sender's own number for the channel
@@ -169,7 +169,7 @@ struct ChannelClose {
 };
 BOOST_DESCRIBE_STRUCT(ChannelClose, (), (channel))
 
-struct ChannelRequest {  ///< what the request needs follows
+struct ChannelRequest {  ///< followed by the fields of the request
   static constexpr uint8_t number = 98;
   uint32_t channel;
   std::string_view name;
@@ -206,7 +206,7 @@ void for_each_member(Visit&& visit) {
 }
 }  // namespace detail
 
-/// Writes the members alone, as for what follows a ChannelRequest.
+/// Writes only the members, for example the fields that follow a ChannelRequest.
 template <class Struct>
 void write_members(BlobWriter& out, const Struct& value) {
   detail::for_each_member<Struct>([&](auto member) { detail::put(out, value.*member); });
@@ -218,7 +218,7 @@ void write(BlobWriter& out, const Message& message) {
   write_members(out, message);
 }
 
-/// Reads the members alone; the reader tells whether they were all there.
+/// Reads only the members; `in.ok()` says whether all of them were there.
 template <class Struct>
 Struct read_members(BlobReader& in) {
   Struct value{};
@@ -226,7 +226,7 @@ Struct read_members(BlobReader& in) {
   return value;
 }
 
-/// Reads a message whose number has been read already. Nothing when it is too short.
+/// Reads a message whose number has been read already. Returns nothing if it is too short.
 template <class Message>
 std::optional<Message> read(BlobReader& in) {
   auto message = read_members<Message>(in);

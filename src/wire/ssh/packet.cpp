@@ -8,12 +8,12 @@ namespace {
 constexpr size_t length_size = 4;
 constexpr size_t least_padding = 4;
 
-/// A connection that rests keeps this much; while reads fill the buffer, it grows.
+/// An idle connection's buffer has this size. It grows while reads fill it.
 constexpr size_t least_capacity = 8 * 1024;
 constexpr size_t most_capacity = 512 * 1024;
-/// What so little comes alone isn't part of a long transfer.
+/// A read of fewer bytes isn't part of a long transfer, so the buffer may shrink again.
 constexpr size_t small_read = 2 * 1024;
-/// What lies in the buffer is moved to its front rather than that less than this could be read.
+/// If less than this is free, the buffer's content is moved to its front.
 constexpr size_t least_read = 16 * 1024;
 
 std::unexpected<Error> broken(std::string_view what) {
@@ -45,7 +45,7 @@ void PacketWriter::seal(ByteView head, ByteView data) {
   for (size_t i = 0; i < length_size; ++i) packet[i] = uint8_t(length >> (24 - 8 * i));
   packet[length_size] = uint8_t(padding);
   std::copy(head.begin(), head.end(), packet.begin() + length_size + 1);
-  // No cipher here gains from random padding.
+  // Random padding would add no security with these ciphers.
   std::memset(packet.data() + length_size + 1 + payload, 0, padding);
   cipher_->seal(sequence_++, packet, {.at = length_size + 1 + head.size(), .bytes = data});
   bytes_ += size;

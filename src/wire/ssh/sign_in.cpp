@@ -12,7 +12,7 @@ std::unexpected<Error> not_understood() {
   return fail(Error::Kind::protocol, "The server sent an invalid authentication reply");
 }
 
-/// A refusal or a success; every other answer belongs to its method.
+/// Reads a refusal or a success. The caller must handle its method's own messages before.
 Result<SignInAnswer> verdict(Core& core, ByteView message) {
   BlobReader in(message);
   SignInAnswer answer;
@@ -36,7 +36,7 @@ Result<SignInAnswer> verdict(Core& core, ByteView message) {
 
 bool is_question(const Bytes& message) { return message[0] == KeyAccepted::number; }
 
-/// Calls what the user of the library has given, on the executor where they wait.
+/// Calls the caller's function on the executor on which sign_in() was awaited.
 template <class Function, class... Arguments>
 auto call_back(const rt::Executor& caller, const Function& function, Arguments... arguments) {
   auto call = [](const Function& function, Arguments... arguments) -> decltype(function(arguments...)) {
@@ -54,7 +54,7 @@ Task<Result<SignInAnswer>> step(Core& core, std::string_view user, NoProof&, con
 }
 
 Task<Result<SignInAnswer>> step(Core& core, std::string_view user, Password& proof, const rt::Executor&) {
-  // The password itself goes from its own memory into the encrypted packet.
+  // The password is encrypted directly from its own memory, so that no copy is left.
   auto answer = CO_TRY(co_await core.ask(
       [&](BlobWriter& out) {
         write(out, SignInRequest{user, service, "password"});
@@ -102,7 +102,7 @@ Task<Result<SignInAnswer>> step(Core& core, std::string_view user, KeyboardInter
     size_t size = 0;
     for (auto& answer : answers) size += 4 + answer.size();
     Bytes buffer;
-    buffer.reserve(size);  // or the answers would be left behind where it grew
+    buffer.reserve(size);  // a growing buffer would leave copies of the answers
     for (auto& answer : answers) BlobWriter(buffer).string(answer.view());
     SecretBytes secret(std::move(buffer));
     message = CO_TRY(co_await core.ask(
@@ -111,7 +111,7 @@ Task<Result<SignInAnswer>> step(Core& core, std::string_view user, KeyboardInter
   co_return verdict(core, message);
 }
 
-/// What a request with a key begins with, and what its signature covers after the session's id.
+/// The first part of a request with a key. The signature covers it, after the session's id.
 Bytes key_request(std::string_view user, bool is_signed, std::string_view algorithm, ByteView key) {
   Bytes request;
   BlobWriter out(request);

@@ -14,52 +14,52 @@ namespace vostel::wire::ssh {
 
 /// The ways to prove who the user is; Connection::sign_in() takes one at a time.
 
-/// Proves nothing: a few servers let everybody in, and all others tell what they want.
+/// No proof. A few servers accept it; all others respond with the methods that they accept.
 struct NoProof {};
 
 struct Password {
   SecureString password;
 };
 
-/// The server asks, and a coroutine answers, on the executor on which sign_in() was awaited. It may take its
-/// time. An error of its own ends the step and comes back unchanged.
+/// The server sends prompts, and a coroutine returns the answers. It runs on the executor on which sign_in()
+/// was awaited, without a time limit. If it fails, sign_in() fails with the same error.
 struct KeyboardInteractive {
   struct Prompt {
     std::string text;
     bool shown;  ///< whether the answer may be seen while it is typed
   };
   struct Request {
-    std::string name;             ///< of what asks; often empty
+    std::string name;             ///< of what sends the prompts; often empty
     std::string instruction;      ///< often empty
-    std::vector<Prompt> prompts;  ///< may be empty, and wants as many answers then
+    std::vector<Prompt> prompts;  ///< may be empty; then return no answers
   };
   std::function<Task<Result<std::vector<SecureString>>>(Request)> answer;
 };
 
-/// A key at hand, with or without an authority's word for it.
+/// A private key, with or without a certificate for it.
 struct Key {
   PrivateKey key;
   std::optional<Certificate> certificate = {};
 };
 
-/// A key that somebody else signs with: a security key, an agent. The signer is called only when the server
-/// takes the key, on the executor on which sign_in() was awaited, and may take its time. It gets the
-/// signature algorithm and the bytes to sign, and gives a signature blob (RFC 4253, section 6.6). An error of
-/// its own ends the step and comes back unchanged.
+/// A key whose signatures are made elsewhere: by a security key or an agent. The signer is called only if the
+/// server accepts the key. It runs on the executor on which sign_in() was awaited, without a time limit. It
+/// gets the signature algorithm and the bytes to sign, and returns a signature blob (RFC 4253, section 6.6).
+/// If it fails, sign_in() fails with the same error.
 struct ForeignKey {
   PublicKey key;
   std::function<Task<Result<Bytes>>(std::string algorithm, Bytes data)> sign;
 };
 
-/// What the server said to one step.
+/// The server's response to one step.
 struct SignInAnswer {
   bool signed_in = false;
-  bool partial = false;                ///< the proof was good, and the server wants another one
-  std::vector<std::string> remaining;  ///< the methods that may go on, as the server names them
-  std::string banner;  ///< what the server told the user meanwhile; clean it before you show it
+  bool partial = false;                ///< the proof was accepted, and the server requires another one
+  std::vector<std::string> remaining;  ///< the methods that can continue, as the server names them
+  std::string banner;                  ///< the server's message to the user; clean it before you show it
 
-  /// Set when the password was right but the server wants a new one first, which isn't offered here: its own
-  /// words.
+  /// Set if the password was correct but has expired: the server's text. Changing the password isn't
+  /// supported.
   std::optional<std::string> password_change;
 };
 

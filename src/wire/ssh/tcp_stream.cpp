@@ -49,17 +49,17 @@ std::unexpected<StreamError> failed(error_code error) {
   return std::unexpected(StreamError{kind_of(error), error.message()});
 }
 
-/// Tells the other side at once that its bytes have come. Servers switch Nagle's algorithm off for terminals
-/// only: all others would hold a small packet back, such as the one that lets us send more, until the system
-/// acknowledges the one before it. Without anything to send along, that takes it 40 ms. The option lasts for
-/// one acknowledgement.
+/// Acknowledges received bytes immediately. Servers turn off Nagle's algorithm only for terminals. On other
+/// connections they hold a small packet back, such as a window adjustment, until the one before it is
+/// acknowledged. Our system delays that by 40 ms if it has no data to send. The option lasts for one
+/// acknowledgement.
 void acknowledge(tcp::socket& socket) {
   using QuickAck = asio::detail::socket_option::boolean<IPPROTO_TCP, TCP_QUICKACK>;
   error_code ignored;
   socket.set_option(QuickAck(true), ignored);
 }
 
-/// The socket is touched on its own executor only, whoever calls.
+/// Uses the socket only on the socket's own executor, whichever thread calls.
 class TcpStream : public ByteStream {
  public:
   explicit TcpStream(tcp::socket socket) : socket_(std::make_shared<tcp::socket>(std::move(socket))) {}
@@ -133,7 +133,7 @@ Task<Result<std::unique_ptr<ByteStream>, StreamError>> connect_tcp(std::string h
     } else if (auto [error] = *connected; error) {
       last = failed(error).error();
     } else {
-      socket.set_option(tcp::no_delay(true), error);  // typing must not wait for the answer to the last key
+      socket.set_option(tcp::no_delay(true), error);  // a key press must not wait for the last one's ACK
       co_return std::make_unique<TcpStream>(std::move(socket));
     }
   }

@@ -10,11 +10,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Bulk data waits while more than this is on its way out.
+/// Bulk data must wait while this much is queued for sending.
 constexpr size_t most_waiting = 256 * 1024;
-/// A server that makes this side answer without reading the answers is sent away.
+/// The connection ends when this much is queued: the server causes responses but doesn't read them.
 constexpr size_t most_unread = 1024 * 1024;
-/// A connection that rests for so long gives its buffers back.
+/// A connection that is idle for this long frees its buffers.
 constexpr auto rest = 1s;
 
 constexpr size_t longest_greeting = 8192;
@@ -50,7 +50,7 @@ Task<> Transport::Core::write(std::shared_ptr<Core> self) {
   while (!core.ended_) {
     if (core.writer_.size() == 0) {
       auto [woken] = co_await wait(Clock::now() + rest);
-      if (woken || core.writer_.size() > 0) continue;  // a message may have come just after the time was up
+      if (woken || core.writer_.size() > 0) continue;  // a message was queued just after the timeout
       batch = {};
       core.writer_.take();
       bool asked = core.exchanging_keys();
@@ -60,7 +60,7 @@ Task<> Transport::Core::write(std::shared_ptr<Core> self) {
       if (woken_later) continue;
       if (!asked)
         core.renew_keys();
-      else if (core.server_init_.empty())  // or receive() looks at the time
+      else if (core.server_init_.empty())  // otherwise receive() checks the time limit
         core.end(too_slow(limit, "exchange keys"));
       continue;
     }
@@ -83,7 +83,7 @@ Task<Result<>> Transport::Core::greet() {
       CO_TRY(co_await fill());
       line = CO_TRY(reader_.next_line(longest_greeting));
     }
-    if (!line->starts_with("SSH-")) continue;  // servers may send other lines before
+    if (!line->starts_with("SSH-")) continue;  // servers may send other lines first
     server_identification = std::move(*line);
     if (server_identification.starts_with("SSH-2.0-") || server_identification.starts_with("SSH-1.99-"))
       co_return Result<>();
@@ -233,7 +233,8 @@ Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, st
   auto self = shared_from_this();
   if (ended_) co_return std::unexpected(*ended_);
   send_own(Disconnect{reason, text, language});
-  // A server that has heard the goodbye may be gone before we know that it was sent.
+  // After the disconnect message the server may close the stream before our write returns, which isn't an
+  // error.
   while (!ended_ && (writing_ || writer_.size() > 0)) co_await progress_.wait();
   end({Error::Kind::cancelled, "vostel closed the connection"});
   co_return Result<>();

@@ -24,7 +24,7 @@ struct Unimplemented {
 };
 BOOST_DESCRIBE_STRUCT(Unimplemented, (), (sequence))
 
-struct ExtensionInfo {  ///< so many times a name and a value follow
+struct ExtensionInfo {  ///< followed by this many pairs of name and value
   static constexpr uint8_t number = 7;
   uint32_t extensions;
 };
@@ -33,15 +33,15 @@ BOOST_DESCRIBE_STRUCT(ExtensionInfo, (), (extensions))
 constexpr uint8_t ignore_number = 2, debug_number = 4;
 constexpr uint8_t new_keys_number = 21, last_key_exchange_number = 49;
 
-/// All of a transport's state, shared with the task that writes and with whoever still waits in it.
+/// All of a transport's state, shared with the writing task and with pending calls.
 class Transport::Core : public std::enable_shared_from_this<Core> {
  public:
   Core(rt::Executor executor, std::unique_ptr<ByteStream> stream, TransportOptions options);
 
-  /// Sends what waits to go out, batch after batch, until the transport ends.
+  /// Sends the queued messages, batch after batch, until the transport ends.
   static Task<> write(std::shared_ptr<Core> self);
 
-  /// Learns who the server is, and says who we are and what we offer.
+  /// Exchanges identification strings, and sends the algorithms that we offer.
   Task<Result<>> greet();
   Task<Result<>> first_key_exchange();
 
@@ -71,7 +71,7 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
   Task<Result<>> fill();
 
   void wake_writer();
-  /// Sends at once even while keys are exchanged.
+  /// Queues a message even during a key exchange.
   void send_own(ByteView message);
   template <class Message>
     requires requires { Message::number; }
@@ -81,8 +81,8 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
     ssh::write(out, message);
     send_own(bytes);
   }
-  /// Waits for a message of the key exchange, or for any of them; only what has no meaning may come before
-  /// it.
+  /// Waits for the key exchange message with this number, or for any of them. Only messages without effect
+  /// may arrive before it.
   Task<Result<ByteView>> receive_own(std::optional<uint8_t> number);
   Error disconnected(ByteView message) const;
   void learn_extensions(ByteView message);
@@ -94,7 +94,7 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
     SecretBytes secret;
     Bytes exchange_hash;
   };
-  /// Asks for new keys, unless they are on their way.
+  /// Starts a key exchange unless one is running.
   void renew_keys();
   void begin_key_exchange();
   Task<Result<>> exchange_keys();
@@ -111,16 +111,16 @@ class Transport::Core : public std::enable_shared_from_this<Core> {
   PacketReader reader_;
   PacketWriter writer_;
   Bytes message_;         ///< the message being written
-  bool writing_ = false;  ///< a batch is on its way
+  bool writing_ = false;  ///< a batch is being sent
   rt::asio::steady_timer something_to_write_;
-  rt::Signal progress_;  ///< something went out, or the transport ended
+  rt::Signal progress_;  ///< something was sent, or the transport ended
 
   KeyExchangeInit offer_;
-  Bytes own_init_;     ///< from our first message of a key exchange to our last
-  Bytes server_init_;  ///< from the server's first message of a key exchange to its last
+  Bytes own_init_;     ///< set from our first message of a key exchange to our last
+  Bytes server_init_;  ///< set from the server's first message of a key exchange to its last
   Bytes held_;         ///< messages that wait for new keys, each as a string
   Clock::time_point keys_asked_for_;
-  Clock::time_point keys_made_;  ///< none until the first key exchange is over
+  Clock::time_point keys_made_;  ///< unset until the first key exchange is complete
   bool strict_ = false;
   bool signed_in_ = false;
   bool compress_after_sign_in_ = false, decompress_after_sign_in_ = false;

@@ -9,11 +9,11 @@ constexpr uint8_t share_number = 30, reply_number = 31;
 constexpr uint8_t group_request_number = 34, group_number = 31, group_share_number = 32,
                   group_reply_number = 33;
 
-/// The signs by which clients and servers show what they can do beside the key exchange itself.
+/// Names in the list of key exchange algorithms that announce extensions instead of an algorithm.
 constexpr std::string_view client_signs[] = {"ext-info-c", "kex-strict-c-v00@openssh.com"};
 constexpr std::string_view strict_server_sign = "kex-strict-s-v00@openssh.com";
 
-/// Runs a step of the agreement where it holds up nobody. The step must own all that it touches.
+/// Runs a step of the key agreement, on another thread if it takes long. The step must own all that it uses.
 template <class Step>
 Task<std::invoke_result_t<Step>> compute(const KeyAgreement& agreement, Step step) {
   if (agreement.takes_long()) co_return co_await rt::run_blocking(std::move(step));
@@ -68,7 +68,7 @@ Task<Result<>> Transport::Core::exchange_keys() {
 Task<Result<Transport::Core::Secrets>> Transport::Core::agree_on_secrets(const Agreement& agreed) {
   uint8_t share_message = share_number, reply_message = reply_number;
   std::shared_ptr<KeyAgreement> agreement;
-  Bytes group;  // what the hash covers when the server chose the group
+  Bytes group;  // an additional part of the exchange hash, if the server chose the group
   if (agreed.key_exchange->make) {
     agreement = agreed.key_exchange->make();
   } else {

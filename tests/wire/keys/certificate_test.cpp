@@ -5,7 +5,7 @@
 namespace vostel::wire {
 namespace {
 
-/// An authority of OpenSSH's own tool.
+/// Certificates made by ssh-keygen.
 class Certificates : public testing::Test {
  protected:
   std::string certify(const std::string& kind, std::vector<std::string> options) {
@@ -29,7 +29,7 @@ class Certificates : public testing::Test {
   std::string authority_ = folder_ / "authority";
 };
 
-TEST_F(Certificates, TellAllTheySay) {
+TEST_F(Certificates, ReadsEveryFieldOfAnOpenSshCertificate) {
   use_authority("ed25519");
   Certificate user = must(Certificate::from_line(
       certify("ed25519", {"-I", "the id", "-n", "alice,bob", "-z", "18446744073709551615", "-V",
@@ -63,7 +63,7 @@ TEST_F(Certificates, TellAllTheySay) {
   EXPECT_FALSE(host.expired_at(UINT64_MAX));
 }
 
-TEST_F(Certificates, CarryTheirAuthoritysSignature) {
+TEST_F(Certificates, VerifiesTheAuthoritysSignature) {
   for (std::string authority : {"ed25519", "rsa-2048", "ecdsa-521"}) {
     use_authority(authority);
     for (std::string kind : {"ed25519", "rsa-2048", "ecdsa-256", "ecdsa-384"}) {
@@ -81,7 +81,7 @@ TEST_F(Certificates, CarryTheirAuthoritysSignature) {
       must(Certificate::from_line(certify("ed25519", {"-t", "ssh-rsa", "-I", "id"}))).signed_by_authority());
 }
 
-TEST_F(Certificates, AreNotTakenFromOtherTexts) {
+TEST_F(Certificates, RejectsTextsThatAreNotCertificates) {
   use_authority("ed25519");
   std::string line = certify("ed25519", {"-I", "id"});
   for (std::string text : {std::string(), std::string("garbage"), load(folder_ / "key.pub"),

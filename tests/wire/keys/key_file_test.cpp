@@ -11,7 +11,7 @@ namespace {
 
 using Kind = KeyError::Kind;
 
-TEST(KeyKdfCost, CountsInRoundsOfBcrypt) {
+TEST(KeyKdfCost, EstimatesTheCostInRoundsOfBcrypt) {
   std::string ppk =
       "PuTTY-User-Key-File-3: ssh-ed25519\r\nEncryption: aes256-cbc\r\nComment: Argon2-Memory: 1\r\n";
   struct Case {
@@ -35,8 +35,8 @@ TEST(KeyKdfCost, CountsInRoundsOfBcrypt) {
   }
 }
 
-// The limits hold before any work is begun: a test that took it on would run for minutes.
-TEST(KeyFiles, MayNotAskForTooMuch) {
+// The limits are checked before the derivation starts; otherwise this test would run for minutes.
+TEST(KeyFiles, RejectsKeysThatCostTooMuchToDerive) {
   auto ppk = [](std::string memory, std::string passes) {
     return "PuTTY-User-Key-File-3: ssh-ed25519\nEncryption: aes256-cbc\nComment: c\nPublic-Lines: 2\n"
            "AAAAC3NzaC1lZDI1NTE5AAAAIAGfAGgGvcmSPhOZvuFQOHrudW0nbLp5PpSvqBCX\nKaqN\nKey-Derivation: "
@@ -65,7 +65,7 @@ TEST(KeyFiles, MayNotAskForTooMuch) {
   EXPECT_EQ(key_kdf_cost(text, true), 0xffffffff);
 }
 
-TEST(KeyFiles, SurviveCopying) {
+TEST(KeyFiles, AcceptsTextsWithChangedLineEndsAndBlanks) {
   KeyPair pair = must(generate_keypair("ed25519", "c", ""));
   std::string text(pair.private_key.view()), one_line = text, windows;
   std::ranges::replace(one_line, '\n', ' ');
@@ -78,7 +78,7 @@ TEST(KeyFiles, SurviveCopying) {
   }
 }
 
-TEST(KeyFiles, AreRefusedForAReason) {
+TEST(KeyFiles, ReportsWhyATextIsRejected) {
   TempFolder folder;
   auto openssl = [&](std::vector<std::string> arguments) {
     std::string path = folder / "key";
@@ -106,8 +106,8 @@ TEST(KeyFiles, AreRefusedForAReason) {
   EXPECT_EQ(parse_private_key(pair.private_key, "").error().kind, Kind::wrong_passphrase);
 }
 
-// A signature by a secret under another public key would give an Ed25519 secret away.
-TEST(KeyFiles, MustHoldTheSecretOfTheirPublicKey) {
+// Signing with an Ed25519 secret and another key's public key would reveal the secret.
+TEST(KeyFiles, RejectsASecretThatDoesntMatchThePublicKey) {
   for (auto kind : {"ed25519", "rsa-2048", "ecdsa-256"}) {
     TempFolder folder;
     std::string text;
@@ -126,7 +126,7 @@ TEST(KeyFiles, MustHoldTheSecretOfTheirPublicKey) {
   }
 }
 
-TEST(PublicKeys, AreReadFromTheirLine) {
+TEST(PublicKeys, ReadsOnlyValidPublicKeyLines) {
   PublicKey key = PrivateKey::generate_ed25519("two words").public_key();
   std::string line = key.line(), base64 = to_base64(key.blob());
   EXPECT_EQ(must(PublicKey::from_line("  " + line + "\r\n")).comment(), "two words");
@@ -135,7 +135,7 @@ TEST(PublicKeys, AreReadFromTheirLine) {
                      "ssh-ed25519 " + to_base64(Bytes(key.blob().begin(), key.blob().end() - 1))})
     EXPECT_FALSE(PublicKey::from_line(text)) << text;
 
-  // A point that isn't on its curve
+  // A point that isn't on the curve
   Bytes blob;
   BlobWriter(blob).string("ecdsa-sha2-nistp256").string("nistp256").string([] {
     Bytes p(65, 1);
@@ -145,7 +145,7 @@ TEST(PublicKeys, AreReadFromTheirLine) {
   EXPECT_EQ(PublicKey::from_blob(blob).error().kind, Kind::malformed);
 }
 
-TEST(PublicKeys, OfDsaAreRecognisedOnly) {
+TEST(PublicKeys, RecognizesDsaKeysButDoesntUseThem) {
   TempFolder folder;
   std::string path = folder / "key";
   run_program({"ssh-keygen", "-q", "-t", "dsa", "-N", "", "-f", path});

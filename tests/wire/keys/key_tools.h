@@ -15,7 +15,7 @@ using test::TempFolder;
 
 inline std::string load(const fs::path& path) { return std::string(as_text(read_file(path).value())); }
 
-/// Gives the path, as the tools want it.
+/// Writes a file and returns its path as a string, as the tools need it.
 inline std::string save(const fs::path& path, std::string_view text) {
   write_file(path, as_bytes(text)).value();
   return path;
@@ -26,7 +26,7 @@ inline std::string without_line_end(std::string text) {
   return text;
 }
 
-/// The value of a Result; the error's text goes into the test's output when there is none.
+/// Returns a Result's value, or throws, so that the error's text is in the test's output.
 template <class T>
 T must(Result<T, KeyError> result) {
   if (!result) throw std::runtime_error("unexpected error: " + result.error().text);

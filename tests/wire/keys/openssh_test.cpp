@@ -1,5 +1,4 @@
-// OpenSSH's own tool as the counterpart: each side reads, and checks the signatures of, what the other one
-// made.
+// Tests against ssh-keygen: each side reads the keys and checks the signatures that the other one made.
 #include <openssl/sha.h>
 
 #include "base/encoding.h"
@@ -29,7 +28,7 @@ std::string keygen(std::vector<std::string> arguments) {
   return run_program(arguments);
 }
 
-/// Makes a key pair with the given options beside those of its kind.
+/// Generates a key pair with additional options.
 std::string make_key(const TempFolder& folder, const Kind& kind, std::string passphrase,
                      std::vector<std::string> more = {}) {
   std::string path = folder / "key";
@@ -94,7 +93,7 @@ TEST(OpenSshKeys, AreReadWithEveryCipher) {
   }
 }
 
-TEST(OpenSshKeys, AreWrittenForOpenSsh) {
+TEST(OpenSshKeys, WritesKeysThatOpenSshReads) {
   TempFolder folder;
   for (const Kind& kind : kinds) {
     PrivateKey key = must(parse_private_key(load(make_key(folder, kind, ""))));
@@ -141,7 +140,7 @@ TEST(PemKeys, AreReadWithOtherCiphersAndParameters) {
   EXPECT_EQ(parse_private_key(load(plain)).error().kind, KeyError::Kind::unsupported);
 }
 
-TEST(Signatures, AreAcceptedByOpenSsh) {
+TEST(Signatures, MakesSignaturesThatOpenSshAccepts) {
   TempFolder folder;
   for (const Kind& kind : kinds) {
     PrivateKey key = must(parse_private_key(load(make_key(folder, kind, ""))));
@@ -160,7 +159,7 @@ TEST(Signatures, AreAcceptedByOpenSsh) {
   }
 }
 
-TEST(Signatures, OfOpenSshAreAccepted) {
+TEST(Signatures, AcceptsSignaturesByOpenSsh) {
   TempFolder folder;
   for (const Kind& kind : kinds) {
     std::string path = make_key(folder, kind, "");
@@ -182,7 +181,7 @@ TEST(Signatures, OfOpenSshAreAccepted) {
   }
 }
 
-// A security key in software: OpenSSH confirms that it signs as a real one does.
+// Uses a security key in software. OpenSSH checks its signatures, so it signs like a real one.
 TEST(SecurityKeys, AreWrittenReadAndVerified) {
   TempFolder folder;
   std::string application = "ssh:test";
@@ -223,7 +222,7 @@ TEST(SecurityKeys, AreWrittenReadAndVerified) {
   }
 }
 
-TEST(GeneratedKeys, AreReadByOpenSsh) {
+TEST(GeneratedKeys, CanBeReadByOpenSsh) {
   TempFolder folder;
   for (auto [type, algorithm] : {std::pair{"Ed25519", "ssh-ed25519"}, std::pair{"RSA", "ssh-rsa"}}) {
     KeyPair pair = must(generate_keypair(type, "me@home", "secret"));

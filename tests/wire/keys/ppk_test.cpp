@@ -1,4 +1,4 @@
-// PuTTY's own tool as the counterpart.
+// Tests against PuTTY's puttygen.
 #include "key_tools.h"
 #include "wire/keys/blob.h"
 #include "wire/keys/key_file.h"
@@ -9,7 +9,7 @@ namespace {
 
 class Ppk : public testing::Test {
  protected:
-  /// Makes a PuTTY key file; an empty passphrase leaves it unencrypted.
+  /// Creates a PuTTY key file, unencrypted if the passphrase is empty.
   std::string make(std::vector<std::string> type, std::string passphrase, std::string parameters) {
     std::string path = folder_ / "key.ppk";
     std::vector<std::string> command{"puttygen",
@@ -63,7 +63,7 @@ TEST_F(Ppk, IsReadWithEveryTypeVersionAndPassphrase) {
 }
 
 // PuTTY writes an Ed25519 secret without the zeros at its end.
-TEST_F(Ppk, IsReadWithAShortNumber) {
+TEST_F(Ppk, ReadsAnEd25519SecretWithoutItsTrailingZeros) {
   Bytes seed(32, 7), point(32), blob;
   seed[30] = seed[31] = 0;
   size_t size = point.size();
@@ -77,7 +77,7 @@ TEST_F(Ppk, IsReadWithAShortNumber) {
   EXPECT_EQ(must(parse_private_key(load(path))).public_key(), key.public_key());
 }
 
-TEST_F(Ppk, IsReadWithEveryDerivation) {
+TEST_F(Ppk, IsReadWithEveryVariantOfArgon2) {
   for (std::string kdf : {"argon2id", "argon2i", "argon2d"}) {
     std::string text = load(make({"ed25519"}, "secret", "parallelism=3,passes=2,memory=8192,kdf=" + kdf));
     EXPECT_TRUE(parse_private_key(text, "secret")) << kdf;
@@ -91,7 +91,7 @@ TEST_F(Ppk, IsReadWithBlanksAtItsLineEnds) {
   EXPECT_TRUE(parse_private_key(blanks));
 }
 
-TEST_F(Ppk, NoticesAnyChange) {
+TEST_F(Ppk, IsRejectedWhenItsCommentWasChanged) {
   std::string text = load(make({"ed25519"}, "", "version=3"));
   std::string changed = text;
   changed[changed.find("a comment")] = 'A';

@@ -15,13 +15,14 @@ struct Question {
   BlobReader fields;
 };
 
-/// An SFTP server that does what its test says, for what no real one does. It runs on a thread of its own
-/// until the client is gone.
+/// An SFTP server whose behavior the test defines, for cases that real servers don't produce. It runs on a
+/// thread of its own until the client disconnects.
 class ScriptedServer {
  public:
   using Script = std::function<void(ScriptedServer&, Question)>;
 
-  /// The script gets every request, the greeting too; `greet` answers that one as a plain server would.
+  /// The script gets every request, including the client's version packet; `greet` answers that one like a
+  /// server without extensions.
   explicit ScriptedServer(Script script);
   ~ScriptedServer();
 
@@ -41,7 +42,7 @@ class ScriptedServer {
   }
   void accept(uint32_t id) { refuse(id, Status::ok); }
 
-  /// For the script: whether the client has sent more already.
+  /// For the script: whether more bytes from the client have already arrived.
   bool more_waits() const;
 
  private:

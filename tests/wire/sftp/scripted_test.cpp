@@ -1,4 +1,4 @@
-// The client against servers that do what no real one should.
+// The client against servers that misbehave.
 #include <gtest/gtest.h>
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// Greets without extensions; everything else is the test's.
+/// Answers the client's version packet without extensions, and passes all other requests to the test.
 ScriptedServer::Script greeted(ScriptedServer::Script rest) {
   return [rest = std::move(rest)](ScriptedServer& server, Question question) {
     if (question.type == Type::init)
@@ -24,7 +24,7 @@ ScriptedServer::Script greeted(ScriptedServer::Script rest) {
   };
 }
 
-TEST(ScriptedSftp, GreetingsThatAreNone) {
+TEST(ScriptedSftp, FailsToStartWhenTheVersionPacketIsInvalid) {
   struct Case {
     ScriptedServer::Script script;
     std::string_view text;
@@ -46,7 +46,7 @@ TEST(ScriptedSftp, GreetingsThatAreNone) {
   }
 }
 
-TEST(ScriptedSftp, PacketsThatBreakTheRulesEndTheChannel) {
+TEST(ScriptedSftp, EndsTheChannelWhenAPacketHasAnInvalidLength) {
   struct Case {
     uint32_t length;
     Type type;
@@ -71,7 +71,7 @@ TEST(ScriptedSftp, PacketsThatBreakTheRulesEndTheChannel) {
   }
 }
 
-TEST(ScriptedSftp, AnswersThatMakeNoSenseFailOnlyTheirRequest) {
+TEST(ScriptedSftp, FailsOnlyTheRequestWhoseAnswerIsInvalid) {
   std::vector<std::function<void(ScriptedServer&, uint32_t)>> answers{
       [](auto& server, uint32_t id) { server.answer(id, Type::attrs, uint32_t{1}); },  // ends too early
       [](auto& server, uint32_t id) { server.answer(id, Type::handle, std::string_view("h")); },
@@ -81,7 +81,7 @@ TEST(ScriptedSftp, AnswersThatMakeNoSenseFailOnlyTheirRequest) {
   };
   size_t next = 0;
   ScriptedServer server(greeted([&](auto& server, Question question) {
-    server.answer(question.id + 1000, Type::attrs, Attributes{.size = 1});  // nobody asked for this
+    server.answer(question.id + 1000, Type::attrs, Attributes{.size = 1});  // an answer without a request
     if (next < answers.size()) return answers[next++](server, question.id);
     server.answer(question.id, Type::attrs, Attributes{.size = 5});
   }));
@@ -91,7 +91,8 @@ TEST(ScriptedSftp, AnswersThatMakeNoSenseFailOnlyTheirRequest) {
   EXPECT_EQ(rt::run(client->stat("file"))->size, 5);
 }
 
-/// A directory that is read in `pages` of `names` each; `length` is that of each packet, if it matters.
+/// A directory that is read in `pages` with `names` entries each. `length`, if set, is the length of each
+/// packet.
 struct Directory {
   size_t pages, names, length = 0;
 };
@@ -116,7 +117,7 @@ ScriptedServer::Script serve(Directory directory, std::atomic<int>& closed) {
   });
 }
 
-TEST(ScriptedSftp, ListingsHaveAnEnd) {
+TEST(ScriptedSftp, EndsListingsThatExceedTheLimits) {
   constexpr size_t MiB = 1024 * 1024;
   struct Case {
     Directory directory;
@@ -131,7 +132,7 @@ TEST(ScriptedSftp, ListingsHaveAnEnd) {
     std::atomic<int> closed = 0;
     ScriptedServer server(serve(directory, closed));
     auto client = rt::run(Client::start(server.stream())).value();
-    int calls = directory.length ? 1 : 2;  // each listing counts for itself
+    int calls = directory.length ? 1 : 2;  // the limits apply to each listing separately
     for (int call = 0; call < calls; ++call) {
       auto entries = rt::run(client->read_directory("."));
       ASSERT_EQ(entries.has_value(), fits);
@@ -147,7 +148,7 @@ TEST(ScriptedSftp, ListingsHaveAnEnd) {
   }
 }
 
-TEST(ScriptedSftp, ListingsStopWhenThereIsEnough) {
+TEST(ScriptedSftp, StopsAListingWhenItHasEnoughEntries) {
   std::atomic<int> closed = 0;
   ScriptedServer server(serve({SIZE_MAX, 100}, closed));
   auto client = rt::run(Client::start(server.stream())).value();
@@ -156,12 +157,12 @@ TEST(ScriptedSftp, ListingsStopWhenThereIsEnough) {
   EXPECT_LT(entries.size(), 1200);
 }
 
-TEST(ScriptedSftp, PatienceCountsFromTheLastByte) {
+TEST(ScriptedSftp, TimesOutOnlyWhenNoByteArrives) {
   std::atomic<int> closed = 0;
   std::optional<uint32_t> unanswered;
   ScriptedServer server(greeted([&](ScriptedServer& server, Question question) {
     switch (question.type) {
-      case Type::stat:  // slow, but alive: a packet for nobody comes byte by byte
+      case Type::stat:  // slow, but responding: an unrelated packet arrives byte by byte
         for (uint8_t byte : {0, 0, 0, 5, 77, 0, 0, 0, 0}) {
           std::this_thread::sleep_for(50ms);
           server.send_raw({&byte, 1});
@@ -180,7 +181,7 @@ TEST(ScriptedSftp, PatienceCountsFromTheLastByte) {
   }));
   auto client = rt::run(Client::start(server.stream(), {.answer_limit = 200ms})).value();
   EXPECT_EQ(rt::run(client->open_reader("file")).error().kind, Failure::Kind::timed_out);
-  // The answer that comes after all opens a file that nobody wants.
+  // The late answer opens a file that is no longer needed, so the client must close it.
   EXPECT_TRUE(rt::run(client->remove("file")));
   EXPECT_TRUE(rt::run(client->remove("file")));
   EXPECT_EQ(closed, 1);
@@ -188,7 +189,7 @@ TEST(ScriptedSftp, PatienceCountsFromTheLastByte) {
   EXPECT_TRUE(rt::run(client->stat("file")));
 }
 
-TEST(ScriptedSftp, WhoMayWaitLongerHoldsNobodyUp) {
+TEST(ScriptedSftp, TimesOutShortRequestsBesideALongerRead) {
   ScriptedServer server(greeted([](ScriptedServer& server, Question question) {
     if (question.type == Type::open) server.answer(question.id, Type::handle, std::string_view("f"));
   }));
@@ -205,7 +206,7 @@ TEST(ScriptedSftp, WhoMayWaitLongerHoldsNobodyUp) {
   }(client));
 }
 
-TEST(ScriptedSftp, ADiskMayTakeLonger) {
+TEST(ScriptedSftp, WaitsLongerWhileTheServerSyncsItsDisk) {
   ScriptedServer server([&](ScriptedServer& server, Question question) {
     switch (question.type) {
       case Type::init:
@@ -226,7 +227,7 @@ TEST(ScriptedSftp, ADiskMayTakeLonger) {
   rt::run([](std::shared_ptr<Client> client) -> Task<> {
     using namespace rt::asio::experimental::awaitable_operators;
     auto file = (co_await client->open_writer("file", Write::replace)).value();
-    // Who asks the same server meanwhile must wait as long.
+    // Other requests to the same server also wait that long.
     auto [flushed, removed] = co_await (file.flush() && client->remove("other"));
     EXPECT_TRUE(flushed);
     EXPECT_TRUE(removed);
@@ -234,7 +235,7 @@ TEST(ScriptedSftp, ADiskMayTakeLonger) {
   }(client));
 }
 
-TEST(ScriptedSftp, ShortAndDisorderedReadsGiveTheWholeFile) {
+TEST(ScriptedSftp, ReadsTheWholeFileFromShortAnswersInAnyOrder) {
   Bytes content(300'000);
   for (size_t i = 0; i < content.size(); ++i) content[i] = uint8_t(i * i >> 7);
   struct Read {
@@ -268,7 +269,7 @@ TEST(ScriptedSftp, ShortAndDisorderedReadsGiveTheWholeFile) {
   }(client, content));
 }
 
-TEST(ScriptedSftp, ARefusedWriteIsToldByTheNextCall) {
+TEST(ScriptedSftp, ReportsARefusedWriteInEveryLaterCall) {
   int writes = 0;
   std::atomic<int> closed = 0;
   ScriptedServer server(greeted([&](ScriptedServer& server, Question question) {
@@ -289,8 +290,8 @@ TEST(ScriptedSftp, ARefusedWriteIsToldByTheNextCall) {
   EXPECT_EQ(closed, 1);
 }
 
-// To a server that may take the offset of each piece at its word.
-TEST(ScriptedSftp, AppendedPiecesGoOneByOne) {
+// Some servers write each piece at the offset in its request.
+TEST(ScriptedSftp, SendsAppendedPiecesOneByOne) {
   Bytes content(5, 7);
   ScriptedServer server(greeted([&](ScriptedServer& server, Question question) {
     if (question.type == Type::open) return server.answer(question.id, Type::handle, std::string_view("f"));

@@ -1,4 +1,4 @@
-// The client against OpenSSH's own sftp-server.
+// The client against OpenSSH's sftp-server.
 #include <gtest/gtest.h>
 #include <pwd.h>
 
@@ -56,7 +56,7 @@ Task<Result<Bytes, Failure>> get(std::shared_ptr<Client> client, std::string pat
   co_return content;
 }
 
-TEST(SftpServer, FilesOfAllSizesTravelWhole) {
+TEST(SftpServer, TransfersFilesOfAllSizesUnchanged) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect();
@@ -72,12 +72,12 @@ TEST(SftpServer, FilesOfAllSizesTravelWhole) {
       EXPECT_TRUE(read_file(server.folder / "file") == content);
       EXPECT_TRUE(co_await get(client, "file", buffer) == content);
     }
-    // What the kernel makes up has size 0, and yet something in it.
+    // Files that the kernel generates have size 0 but aren't empty.
     EXPECT_EQ(co_await get(client, "/proc/sys/kernel/ostype", 100), to_bytes("Linux\n"));
   }());
 }
 
-TEST(SftpServer, SurvivesPathsWithNul) {
+TEST(SftpServer, StaysOpenWhenAPathContainsNul) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect();
@@ -99,7 +99,7 @@ TEST(SftpServer, SurvivesPathsWithNul) {
   }());
 }
 
-TEST(SftpServer, ReadersSeekAndWritersKeepTheirPromise) {
+TEST(SftpServer, SeeksInFilesAndCreatesReplacesAndAppends) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect();
@@ -124,7 +124,7 @@ TEST(SftpServer, ReadersSeekAndWritersKeepTheirPromise) {
   }());
 }
 
-TEST(SftpServer, OnlyGivenAttributesChange) {
+TEST(SftpServer, ChangesOnlyTheGivenAttributes) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect();
@@ -146,7 +146,7 @@ TEST(SftpServer, OnlyGivenAttributesChange) {
   }());
 }
 
-TEST(SftpServer, DirectoriesAreReadWholeAndNamesAreBytes) {
+TEST(SftpServer, ListsEveryEntryWhateverBytesItsNameHas) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect();
@@ -169,7 +169,7 @@ TEST(SftpServer, DirectoriesAreReadWholeAndNamesAreBytes) {
   }());
 }
 
-TEST(SftpServer, PathsAndExtensions) {
+TEST(SftpServer, ResolvesLinksAndRenamesFiles) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect();
@@ -199,7 +199,7 @@ TEST(SftpServer, PathsAndExtensions) {
   }());
 }
 
-/// Opens "file" as often as the server lets one client.
+/// Opens "file" until the server allows no more open files.
 Task<std::vector<FileReader>> take_all_handles(std::shared_ptr<Client> client) {
   std::vector<FileReader> files;
   for (;;) {
@@ -212,14 +212,14 @@ Task<std::vector<FileReader>> take_all_handles(std::shared_ptr<Client> client) {
   }
 }
 
-TEST(SftpServer, KeepsToTheServersHandles) {
+TEST(SftpServer, OpensNoMoreFilesThanTheServerAllows) {
   rt::run([]() -> Task<> {
     Server server;
     auto client = co_await server.connect({"prlimit", "--nofile=12"});
     EXPECT_TRUE(co_await put(client, "file", {}, 1));
     auto files = co_await take_all_handles(client);
     EXPECT_GT(files.size(), 2);
-    // A failed open uses none up, and a closed file makes room.
+    // A failed open doesn't count, and a closed file makes room.
     files.pop_back();
     EXPECT_FALSE(co_await client->open_reader("missing"));
     EXPECT_TRUE(co_await client->open_reader("file"));
@@ -230,7 +230,7 @@ TEST(SftpServer, KeepsToTheServersHandles) {
 class SharedClient : public testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, SharedClient, testing::Bool());
 
-TEST_P(SharedClient, ServesManyTasks) {
+TEST_P(SharedClient, ServesTasksOnSeveralThreads) {
   Server server;
   auto client = rt::run(server.connect({}, {.light_load = GetParam()}));
   std::vector<std::jthread> threads;
@@ -248,7 +248,7 @@ TEST_P(SharedClient, ServesManyTasks) {
     });
 }
 
-TEST_P(SharedClient, KeepsNothingOpenForCancelledCalls) {
+TEST_P(SharedClient, ClosesFilesOfCancelledCalls) {
   rt::run([](Options options) -> Task<> {
     Server server;
     auto client = co_await server.connect({"prlimit", "--nofile=40"}, options);
@@ -278,7 +278,7 @@ TEST_P(SharedClient, KeepsNothingOpenForCancelledCalls) {
   }({.light_load = GetParam()}));
 }
 
-TEST(SftpServer, ClosingAndCrashingEndEveryWait) {
+TEST(SftpServer, EndsPendingCallsWhenClosedOrCrashed) {
   rt::run([]() -> Task<> {
     for (bool crash : {false, true}) {
       Server server;
@@ -307,17 +307,17 @@ TEST(SftpServer, ClosingAndCrashingEndEveryWait) {
   }());
 }
 
-TEST(LightLoad, FillsTheLineAndNotMore) {
+TEST(LightLoad, KeepsTheNetworkBusyWithAShortQueue) {
   struct Line {
-    double speed;  ///< in bytes a millisecond
-    double way;    ///< there and back, in milliseconds
+    double speed;  ///< in bytes per millisecond
+    double way;    ///< the round trip, in milliseconds
   };
   LightLoad load;
   auto answer = [&](const Line& line, double bytes) {
     double took = std::max(line.way, bytes / line.speed);
     load.answered(uint64_t(bytes), std::chrono::microseconds(int64_t(took * 1000)));
   };
-  // The same connection all the time: lines change under it.
+  // The same connection throughout, on a changing network.
   for (Line line : {Line{1250, 20}, {12'500, 20}, {12'500, 90}, {1250, 5}}) {
     SCOPED_TRACE(fmt::format("{} bytes/ms, {} ms", line.speed, line.way));
     answer(line, 8192);

@@ -12,7 +12,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-TEST(Channel, TellsHowAProgramEnded) {
+TEST(Channel, ReportsExitStatusOrSignal) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     Told told = co_await run_command(connection, "echo out; echo err >&2; exit 7");
     EXPECT_EQ(told.output, "out\n");
@@ -24,7 +24,7 @@ TEST(Channel, TellsHowAProgramEnded) {
   });
 }
 
-/// Reads until `text` has come.
+/// Reads until `text` has arrived.
 Task<std::string> read_to(Channel& channel, std::string_view text) {
   std::string all;
   while (all.find(text) == all.npos) {
@@ -35,8 +35,8 @@ Task<std::string> read_to(Channel& channel, std::string_view text) {
 }
 
 // Mode 53 is ECHO.
-TEST(Channel, TerminalWithModesSizeAndEnvironment) {
-  // A server takes no signals for programs of root.
+TEST(Channel, AppliesTerminalModesSizeAndEnvironment) {
+  // The server doesn't pass signals to programs of root.
   std::optional<uid_t> uid;
   if (geteuid() == 0) uid = 12345;
   with_connection({.config = "AcceptEnv COLOUR", .uid = uid}, [](Connection& connection, Sshd&) -> Task<> {
@@ -55,7 +55,7 @@ TEST(Channel, TerminalWithModesSizeAndEnvironment) {
   });
 }
 
-TEST(Channel, EitherSideMayEndItsHalfFirst) {
+TEST(Channel, StaysOpenInOneDirectionWhenTheOtherEnds) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     auto sort = must(co_await connection.open_session());
     must(co_await sort->request_exec("sort"));
@@ -72,7 +72,7 @@ TEST(Channel, EitherSideMayEndItsHalfFirst) {
   });
 }
 
-TEST(Channel, RefusalsTellWhy) {
+TEST(Channel, ReportsWhyTheServerRefusedARequestOrChannel) {
   with_connection({.config = "MaxSessions 1\nPermitOpen 127.0.0.1:1"},
                   [](Connection& connection, Sshd&) -> Task<> {
                     auto session = must(co_await connection.open_session());
@@ -103,7 +103,7 @@ Bytes pattern(size_t size, uint32_t seed) {
   return bytes;
 }
 
-/// Sends `size` bytes through a program that gives them back, and compares.
+/// Sends `size` bytes through a program that returns them, and compares.
 Task<> echo(Connection& connection, size_t size, uint32_t seed) {
   auto channel = must(co_await connection.open_session());
   must(co_await channel->request_exec("cat"));
@@ -120,7 +120,7 @@ Task<> echo(Connection& connection, size_t size, uint32_t seed) {
   EXPECT_TRUE(received == sent) << count << " of " << size;
 }
 
-TEST(Channel, ManyAtOnceWhileKeysChange) {
+TEST(Channel, TransfersOnTenChannelsWhileKeysChange) {
   with_connection({.config = "RekeyLimit 1M\nMaxSessions 20"}, [](Connection& connection, Sshd&) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     int left = 10;
@@ -133,7 +133,7 @@ TEST(Channel, ManyAtOnceWhileKeysChange) {
   });
 }
 
-TEST(Channel, AReaderThatRestsHoldsUpNobodyElse) {
+TEST(Channel, DoesntBlockOthersWhenItsReaderPauses) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     constexpr size_t size = 20'000'000;
     auto resting = must(co_await connection.open_session());
@@ -145,7 +145,7 @@ TEST(Channel, AReaderThatRestsHoldsUpNobodyElse) {
   });
 }
 
-TEST(Channel, ACancelledReadLosesNothing) {
+TEST(Channel, LosesNoOutputWhenReadsAreCancelled) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     auto channel = must(co_await connection.open_session());
     must(co_await channel->request_exec("for i in $(seq 100); do echo $i; sleep 0.001; done"));
@@ -166,7 +166,7 @@ TEST(Channel, ACancelledReadLosesNothing) {
   });
 }
 
-TEST(Channel, ADroppedChannelEndsItsProgram) {
+TEST(Channel, ClosesTheProgramsInputWhenDropped) {
   with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     {
       auto channel = must(co_await connection.open_session());
@@ -177,7 +177,7 @@ TEST(Channel, ADroppedChannelEndsItsProgram) {
   });
 }
 
-TEST(Channel, CarriesOtherConnections) {
+TEST(Channel, CarriesConnectionsThroughNineJumpHosts) {
   with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     std::vector<std::unique_ptr<Connection>> route;
     Connection* last = &connection;
@@ -189,7 +189,7 @@ TEST(Channel, CarriesOtherConnections) {
     }
     co_await echo(*last, 1'000'000, 1);
 
-    // When one in the middle goes, all behind it do.
+    // When a connection in the middle ends, all connections through it end.
     route[3]->close();
     co_await last->ended();
     EXPECT_FALSE(route[4]->is_open());

@@ -40,7 +40,7 @@ inline void with_connection(test::SshdOptions options, std::function<Task<>(Conn
   }(server, body));
 }
 
-/// All that a channel tells, to its end.
+/// Everything that a channel sends until its end.
 struct Told {
   std::string output, error_output;
   std::optional<uint32_t> status;

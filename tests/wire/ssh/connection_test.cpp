@@ -11,7 +11,7 @@ namespace {
 
 using testing::HasSubstr;
 
-/// A port where somebody listens and never says a word.
+/// A listening port that accepts connections but never sends anything.
 class SilentPort {
  public:
   SilentPort() {
@@ -24,7 +24,7 @@ class SilentPort {
   }
   ~SilentPort() { ::close(listener_); }
 
-  /// Waits until the one who connected has hung up.
+  /// Accepts the connection and waits until the client has closed it.
   bool hung_up() {
     int peer = accept(listener_, nullptr, nullptr);
     char byte;
@@ -40,7 +40,7 @@ class SilentPort {
   int listener_ = socket(AF_INET, SOCK_STREAM, 0);
 };
 
-TEST(Connection, FailuresToConnectHaveTheirKind) {
+TEST(Connection, ReportsWhyItCantConnect) {
   uint16_t nobody;
   {
     nobody = SilentPort().port;
@@ -61,7 +61,7 @@ TEST(Connection, FailuresToConnectHaveTheirKind) {
   }
 }
 
-TEST(Connection, CancelledConnectingHangsUp) {
+TEST(Connection, ClosesItsSocketWhenConnectingIsCancelled) {
   SilentPort silent;
   rt::run([](uint16_t port) -> Task<> {
     EXPECT_FALSE(co_await rt::within(50ms, Connection::connect("127.0.0.1", port)));
@@ -69,7 +69,7 @@ TEST(Connection, CancelledConnectingHangsUp) {
   EXPECT_TRUE(silent.hung_up());
 }
 
-TEST(Connection, SaysGoodbye) {
+TEST(Connection, SendsADisconnectMessage) {
   Sshd server;
   rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);
@@ -84,7 +84,7 @@ TEST(Connection, SaysGoodbye) {
   EXPECT_THAT(server.log(), HasSubstr("11: see you"));
 }
 
-TEST(Connection, TheServersLastWordsAreKept) {
+TEST(Connection, KeepsTheServersDisconnectMessage) {
   Sshd server({.config = "MaxAuthTries 1"});
   rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());
@@ -96,7 +96,7 @@ TEST(Connection, TheServersLastWordsAreKept) {
   }(server));
 }
 
-TEST(Connection, ADropEndsEveryWait) {
+TEST(Connection, EndsPendingCallsWhenTheServerDropsIt) {
   with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     auto channel = must(co_await connection.open_session());
     must(co_await channel->request_exec("cat"));
@@ -109,7 +109,7 @@ TEST(Connection, ADropEndsEveryWait) {
   });
 }
 
-TEST(Connection, SilenceIsNoticedAndAnswersKeepItAlive) {
+TEST(Connection, TimesOutOnlyWhenTheServerStopsResponding) {
   Sshd server;
   rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server, {.keep_alive = std::chrono::seconds(1)});
@@ -122,7 +122,7 @@ TEST(Connection, SilenceIsNoticedAndAnswersKeepItAlive) {
   }(server));
 }
 
-TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
+TEST(Connection, WaitsAtMostFiveSecondsToSendADisconnectMessage) {
   with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     std::vector<std::unique_ptr<Channel>> channels;
     for (int i = 0; i < 9; ++i) {
@@ -131,7 +131,7 @@ TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
       must(co_await channels.back()->answered());
     }
     server.freeze();
-    // What all channels may send fills every buffer on the way.
+    // Together, the windows of all channels fill every buffer between the two sides.
     const Bytes much(4 << 20);
     for (auto& channel : channels) EXPECT_FALSE(co_await rt::within(100ms, channel->write(much)));
     auto begin = std::chrono::steady_clock::now();
@@ -143,7 +143,7 @@ TEST(Connection, GoodbyeWaitsFiveSecondsAtMost) {
   });
 }
 
-TEST(Connection, DroppingItEndsEverythingAnywhere) {
+TEST(Connection, EndsItsChannelsWhenDestroyed) {
   Sshd server;
   rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect_and_sign_in(server);

@@ -4,7 +4,7 @@
 #include "support/process_stream.h"
 #include "wire/ssh/messages.h"
 
-// What no real server does to a connection.
+// Connections to a server that misbehaves.
 namespace vostel::wire::ssh {
 namespace {
 
@@ -22,7 +22,7 @@ Bytes bytes_of(const Message& message) {
 using Script = std::function<Task<>(ScriptedServer&)>;
 using Client = std::function<Task<>(Connection&)>;
 
-/// Accepts everybody, then follows the script, and listens until the client has gone.
+/// Accepts any sign-in, runs the script, and then receives until the client has disconnected.
 Task<> serve(std::unique_ptr<ByteStream> stream, Script script) {
   ScriptedServer server(std::move(stream));
   co_await server.open();
@@ -33,7 +33,7 @@ Task<> serve(std::unique_ptr<ByteStream> stream, Script script) {
   co_await script(server);
   try {
     for (;;) co_await server.receive();
-  } catch (const std::runtime_error&) {  // the client has gone
+  } catch (const std::runtime_error&) {  // the client has disconnected
   }
 }
 
@@ -49,7 +49,7 @@ void converse(Script script, Client client, ConnectionOptions options = {}) {
       auto connection = must(co_await Connection::over(std::move(near), std::move(options)));
       EXPECT_TRUE(must(co_await connection->sign_in("alice", NoProof{})).signed_in);
       co_await client(*connection);
-      (void)co_await connection->disconnect();  // not before all has gone out
+      (void)co_await connection->disconnect();  // waits until everything has been sent
     }
     while (!served) co_await rt::sleep_for(1ms);
   }(std::move(script), std::move(client), std::move(options)));
@@ -60,7 +60,7 @@ Task<> open_a_channel(ScriptedServer& server) {
   co_await server.send(bytes_of(ChannelOpenConfirmation{0, 7, 1000, 100}));
 }
 
-TEST(Core, BreachesOfTheProtocolEndTheConnection) {
+TEST(Core, EndsTheConnectionWhenTheServerBreaksTheProtocol) {
   const Bytes packet(32 * 1024);
   struct {
     std::string what;
@@ -81,7 +81,7 @@ TEST(Core, BreachesOfTheProtocolEndTheConnection) {
           co_await open_a_channel(server);
           try {
             for (int i = 0; i < times; ++i) co_await server.send(message);
-          } catch (const std::runtime_error&) {  // the client didn't wait for all of them
+          } catch (const std::runtime_error&) {  // the client disconnected before all of them were sent
           }
         },
         [&](Connection& connection) -> Task<> {
@@ -91,7 +91,7 @@ TEST(Core, BreachesOfTheProtocolEndTheConnection) {
         });
 }
 
-TEST(Core, WhatTheServerAsksForIsRefused) {
+TEST(Core, RefusesTheServersRequests) {
   converse(
       [](ScriptedServer& server) -> Task<> {
         co_await open_a_channel(server);
@@ -113,7 +113,7 @@ TEST(Core, WhatTheServerAsksForIsRefused) {
       });
 }
 
-TEST(Core, DataKeepsToTheServersWindowAndPacketSize) {
+TEST(Core, RespectsTheServersWindowAndPacketSize) {
   converse(
       [](ScriptedServer& server) -> Task<> {
         co_await open_a_channel(server);
@@ -134,7 +134,7 @@ TEST(Core, DataKeepsToTheServersWindowAndPacketSize) {
       });
 }
 
-TEST(Core, AChannelThatOpensTooLateIsClosed) {
+TEST(Core, ClosesAChannelThatOpensAfterTheTimeout) {
   converse(
       [](ScriptedServer& server) -> Task<> {
         co_await server.receive();
@@ -151,7 +151,7 @@ TEST(Core, AChannelThatOpensTooLateIsClosed) {
       {.channel_limit = std::chrono::seconds(1)});
 }
 
-TEST(Core, ASuccessThatNobodyAskedForIsNone) {
+TEST(Core, RejectsSignInSuccessBeforeAnyProofWasSent) {
   rt::run([]() -> Task<> {
     auto [near, far] = test::connected_streams();
     bool served = false;
@@ -160,7 +160,7 @@ TEST(Core, ASuccessThatNobodyAskedForIsNone) {
       co_await server.open();
       EXPECT_EQ(co_await server.receive(), bytes_of(ServiceRequest{"ssh-userauth"}));
       co_await server.send(bytes_of(SignInSuccess{}));
-      EXPECT_THROW(co_await server.receive(), std::runtime_error);  // no password comes
+      EXPECT_THROW(co_await server.receive(), std::runtime_error);  // the client doesn't send the password
       served = true;
     }(std::move(far), served));
     {
@@ -172,7 +172,7 @@ TEST(Core, ASuccessThatNobodyAskedForIsNone) {
   }());
 }
 
-TEST(Core, ASignInWithoutAnAnswerEndsTheConnection) {
+TEST(Core, EndsTheConnectionWhenSignInTimesOut) {
   converse([](ScriptedServer&) -> Task<> { co_return; },
            [](Connection& connection) -> Task<> {
              EXPECT_EQ((co_await connection.sign_in("alice", NoProof{})).error().kind,

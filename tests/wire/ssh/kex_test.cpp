@@ -12,7 +12,7 @@ namespace vostel::wire::ssh {
 namespace {
 
 // The expected values come from another implementation of FIPS 203.
-TEST(MlKem768, GivesKnownAnswers) {
+TEST(MlKem768, MatchesKnownAnswers) {
   Bytes seed(64), entropy(32);
   for (size_t i = 0; i < seed.size(); ++i) seed[i] = uint8_t(i);
   for (size_t i = 0; i < entropy.size(); ++i) entropy[i] = uint8_t(255 - i);
@@ -37,7 +37,7 @@ TEST(MlKem768, GivesKnownAnswers) {
   EXPECT_EQ(to_hex(opened), "21c1e6b315b5a2020c7634e4f0e2c33384a7b55e045aa02cb6b84ef25bfff6a4");
 }
 
-TEST(KeyAgreement, RefusesSharesThatWouldGiveTheSecretAway) {
+TEST(KeyAgreement, RejectsPublicValuesThatMakeTheSecretPredictable) {
   constexpr size_t sealed_size = PQCLEAN_MLKEM768_CLEAN_CRYPTO_CIPHERTEXTBYTES;
   const Bytes zero_point(32), one{1}, negative(384, 0xff);
   for (const auto& algorithm : key_exchange_algorithms()) {
@@ -48,7 +48,7 @@ TEST(KeyAgreement, RefusesSharesThatWouldGiveTheSecretAway) {
   }
 }
 
-TEST(KeyAgreement, RefusesGroupsOutsideTheBounds) {
+TEST(KeyAgreement, RejectsGroupsOutsideTheAllowedSizes) {
   Bytes small(256, 0xff), even(512, 0xff), sound(512, 0xff), two{2}, one{1};
   even.back() = 0xfe;
   EXPECT_FALSE(make_group_agreement(small, two, {}));

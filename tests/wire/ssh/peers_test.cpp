@@ -5,7 +5,7 @@
 #include "connecting.h"
 #include "rt/threads.h"
 
-// Servers of other makers, for what OpenSSH doesn't do, and for what each does in its own way.
+// Tests against other servers than OpenSSH: for features that it lacks, and for differences in behavior.
 namespace vostel::wire::ssh {
 namespace {
 
@@ -22,8 +22,8 @@ struct Keys {
 };
 
 /// A server for one connection, on standard input; its arguments are its host key, the authorized keys, and
-/// perhaps the one algorithm with which user keys may sign. It gives back what a session is sent. The user
-/// "guest" needs no proof, "alice" has the key or the password "old", which has run out.
+/// perhaps the one algorithm with which user keys may sign. Its sessions echo their input. The user "guest"
+/// needs no proof; "alice" has the key, or the password "old", which has expired.
 constexpr const char* async_ssh = R"python(
 import asyncio
 import socket
@@ -89,7 +89,7 @@ Task<SignInAnswer> sign_in(uint16_t port, std::string user, auto proof) {
   co_return must(co_await connection->sign_in(user, std::move(proof)));
 }
 
-TEST(Peers, RsaKeysSignWithWhatTheServerTakes) {
+TEST(Peers, SignsWithTheRsaAlgorithmThatTheServerAccepts) {
   for (std::string algorithm : {"rsa-sha2-512", "rsa-sha2-256", "ssh-rsa"}) {
     AsyncSsh server(algorithm);
     EXPECT_TRUE(rt::run(sign_in(server.port(), "alice", Key{read_key(server.folder / "user")})).signed_in)
@@ -97,7 +97,7 @@ TEST(Peers, RsaKeysSignWithWhatTheServerTakes) {
   }
 }
 
-TEST(Peers, SomeUsersNeedNoProofAndSomePasswordsAreOld) {
+TEST(Peers, SignsInWithoutProofAndReportsExpiredPasswords) {
   AsyncSsh server;
   EXPECT_TRUE(rt::run(sign_in(server.port(), "guest", NoProof{})).signed_in);
   auto answer = rt::run(sign_in(server.port(), "alice", Password{SecureString::copy_of("old")}));
@@ -105,7 +105,7 @@ TEST(Peers, SomeUsersNeedNoProofAndSomePasswordsAreOld) {
   EXPECT_EQ(answer.password_change, "Choose a new one");
 }
 
-TEST(Peers, AsyncSshSession) {
+TEST(Peers, RunsASessionOnAsyncSsh) {
   AsyncSsh server;
   rt::run([](uint16_t port) -> Task<> {
     auto connection = co_await connect(port);
@@ -123,8 +123,8 @@ TEST(Peers, AsyncSshSession) {
   }(server.port()));
 }
 
-/// Dropbear looks for keys in the account's home: as with test::Sshd, the account is there for the server
-/// alone.
+/// Dropbear looks for keys in the account's home. As with test::Sshd, the account exists only for this
+/// server.
 struct Dropbear : Keys {
   Dropbear() {
     test::run_program({"dropbearkey", "-t", "ed25519", "-f", folder / "dropbear"});
@@ -141,7 +141,7 @@ struct Dropbear : Keys {
   std::optional<Inetd> server;
 };
 
-TEST(Peers, DropbearSession) {
+TEST(Peers, RunsASessionOnDropbear) {
   Dropbear server;
   rt::run([](Dropbear& server) -> Task<> {
     auto connection = co_await connect(server.server->port());

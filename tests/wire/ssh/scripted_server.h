@@ -13,7 +13,7 @@ extern "C" {
 
 namespace vostel::wire::ssh {
 
-/// The server's side of a transport. The test decides what it says and when, right or wrong.
+/// The server's side of a transport. The test decides which messages it sends and when, valid or not.
 class ScriptedServer {
  public:
   explicit ScriptedServer(std::unique_ptr<ByteStream> stream) : stream_(std::move(stream)) {}
@@ -21,7 +21,7 @@ class ScriptedServer {
   PrivateKey host_key = PrivateKey::generate_ed25519();
   bool strict = true;
   bool signs_wrongly = false;
-  Bytes before_new_keys;  ///< a message out of place
+  Bytes before_new_keys;  ///< an unexpected message, sent before the new keys
 
   Task<> send_raw(ByteView bytes) { test::must(co_await stream_->write(bytes)); }
 
@@ -60,7 +60,7 @@ class ScriptedServer {
     }
   }
 
-  /// Offers the algorithms of this library, in its own order, and says so.
+  /// Sends the first message of a key exchange, which offers all supported algorithms.
   Task<> send_init() {
     auto init = KeyExchangeInit::offering({});
     if (strict) init.key_exchanges.push_back("kex-strict-s-v00@openssh.com");
@@ -68,7 +68,7 @@ class ScriptedServer {
     co_await send(own_init_);
   }
 
-  /// Everything from the client's first message on, by mlkem768x25519-sha256.
+  /// The key exchange from the client's first message on, with mlkem768x25519-sha256.
   Task<> exchange_keys() {
     Bytes client_init = co_await receive();
     Bytes request = co_await receive();
@@ -107,7 +107,7 @@ class ScriptedServer {
     change_keys(reader_, Direction::in, secret, exchange_hash);
   }
 
-  /// All that comes before a client signs in.
+  /// Everything before sign-in.
   Task<> open() {
     co_await greet();
     co_await send_init();

@@ -39,7 +39,7 @@ KeyboardInteractive answering(std::string answer) {
   }};
 }
 
-TEST(SignIn, EveryKindOfKey) {
+TEST(SignIn, AcceptsEveryTypeOfKey) {
   TempFolder folder;
   std::vector<std::string> kinds{"ed25519", "rsa-2048", "ecdsa-256", "ecdsa-384", "ecdsa-521"};
   std::string authorized;
@@ -57,7 +57,7 @@ TEST(SignIn, EveryKindOfKey) {
   EXPECT_THAT(refused.remaining, ElementsAre("publickey"));
 }
 
-TEST(SignIn, CertificatesCountForTheirAuthority) {
+TEST(SignIn, UsesCertificatesOfATrustedAuthority) {
   TempFolder folder;
   make_key(folder / "authority");
   Sshd server({.config = "TrustedUserCAKeys " + (folder / "authority.pub").string()});
@@ -72,7 +72,7 @@ TEST(SignIn, CertificatesCountForTheirAuthority) {
   }
 }
 
-TEST(SignIn, PasswordAndPrompts) {
+TEST(SignIn, ChecksPasswordsAndAnswersToPrompts) {
   Sshd server({.password = "open sesame"});
   rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());
@@ -84,7 +84,7 @@ TEST(SignIn, PasswordAndPrompts) {
     EXPECT_FALSE(must(co_await sign_in(Password{SecureString::copy_of("sesame")})).signed_in);
     EXPECT_FALSE(must(co_await sign_in(answering("sesame"))).signed_in);
 
-    // Who gives up in the middle may go on with something else.
+    // After a cancelled step, the user can continue with another method.
     auto gave_up = co_await sign_in(KeyboardInteractive{[](auto) -> Task<Result<std::vector<SecureString>>> {
       co_return fail(Error::Kind::signer, "no answer today");
     }});
@@ -94,7 +94,7 @@ TEST(SignIn, PasswordAndPrompts) {
   EXPECT_TRUE(rt::run(sign_in(server.port(), answering("open sesame"))).signed_in);
 }
 
-TEST(SignIn, TwoFactorsAndABanner) {
+TEST(SignIn, RequiresBothFactorsAndReturnsTheBanner) {
   TempFolder folder;
   std::ofstream(folder / "banner") << "Authorized use only.\n";
   Sshd server({.config = "AuthenticationMethods publickey,keyboard-interactive\nBanner " +
@@ -114,7 +114,7 @@ TEST(SignIn, TwoFactorsAndABanner) {
   }(server));
 }
 
-/// A security key made of software: what it signs with is all that a server can see of one.
+/// A security key in software. A server sees only its signatures, which are like a real one's.
 class SoftwareSecurityKey {
  public:
   explicit SoftwareSecurityKey(bool ed25519) : ed25519_(ed25519) {
@@ -185,20 +185,20 @@ class SoftwareSecurityKey {
   EVP_PKEY* key_;
 };
 
-TEST(SignIn, SecurityKeysSignElsewhere) {
+TEST(SignIn, WaitsForTheSignatureOfASecurityKey) {
   for (bool ed25519 : {true, false}) {
     SoftwareSecurityKey device(ed25519);
     Sshd server({.authorized_keys = device.public_key().line() + "\n"});
     ForeignKey proof{device.public_key(), [&](std::string algorithm, Bytes data) -> Task<Result<Bytes>> {
                        EXPECT_EQ(algorithm, device.algorithm());
-                       co_await rt::sleep_for(1ms);  // somebody must touch it
+                       co_await rt::sleep_for(1ms);  // the user must touch the device
                        co_return device.sign(data);
                      }};
     EXPECT_TRUE(rt::run(sign_in(server.port(), proof)).signed_in) << server.log();
   }
 }
 
-TEST(SignIn, NobodyIsAskedToSignWithAKeyThatTheServerRefuses) {
+TEST(SignIn, DoesntCallTheSignerWhenTheServerRejectsTheKey) {
   Sshd server;
   SoftwareSecurityKey device(true);
   bool asked = false;
@@ -211,7 +211,7 @@ TEST(SignIn, NobodyIsAskedToSignWithAKeyThatTheServerRefuses) {
   EXPECT_FALSE(asked);
 }
 
-TEST(SignIn, ASignerRunsWhereTheCallerIsAndItsErrorComesBack) {
+TEST(SignIn, RunsTheSignerOnTheCallersExecutorAndReturnsItsError) {
   Sshd server;
   rt::run([](Sshd& server) -> Task<> {
     auto connection = co_await connect(server.port());

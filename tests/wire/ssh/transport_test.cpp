@@ -19,8 +19,8 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
-/// Asks for the sign-in service, which every server has: the answer shows that both directions have sound
-/// keys.
+/// Requests the sign-in service, which every server has: the response shows that the keys of both directions
+/// work.
 Task<Bytes> ask_for_service(Transport& transport) {
   transport.send([](BlobWriter& out) { write(out, ServiceRequest{"ssh-userauth"}); });
   co_return to_bytes(must(co_await transport.receive()));
@@ -39,7 +39,7 @@ std::vector<Choice> every_algorithm() {
   return choices;
 }
 
-/// A server with algorithms that OpenSSH's hasn't.
+/// A server with algorithms that OpenSSH's server lacks.
 test::Inetd start_asyncssh() {
   constexpr auto program = R"(
 import asyncio, asyncssh, socket
@@ -57,14 +57,14 @@ asyncio.run(serve())
   return test::Inetd({"/usr/bin/python3", "-W", "ignore", "-c", program});
 }
 
-TEST(Transport, SpeaksEveryAlgorithmWithOtherPrograms) {
+TEST(Transport, SupportsEveryAlgorithmWithOtherServers) {
   Sshd server({.config = "HostKeyAlgorithms +ssh-rsa\nCompression yes",
                .host_keys = {"ed25519", "rsa-3072", "ecdsa-256", "ecdsa-384", "ecdsa-521"}});
   test::Inetd asyncssh = start_asyncssh();
   const std::set<std::string> not_in_openssh = {"diffie-hellman-group15-sha512",
                                                 "diffie-hellman-group17-sha512", "zlib"};
   for (const auto& [list, name] : every_algorithm()) {
-    if (name == "mlkem768x25519-sha256") continue;  // no server here has it: see the scripted ones
+    if (name == "mlkem768x25519-sha256") continue;  // no server here supports it: tested below
     SCOPED_TRACE(name);
     bool openssh = !not_in_openssh.contains(name);
     TransportOptions options;
@@ -81,7 +81,7 @@ TEST(Transport, SpeaksEveryAlgorithmWithOtherPrograms) {
   }
 }
 
-TEST(Transport, ShowsTheHostKey) {
+TEST(Transport, ReturnsTheServersHostKey) {
   Sshd server;
   rt::run([](const Sshd& server) -> Task<> {
     auto transport = must(co_await Transport::open(must(co_await connect_tcp("localhost", server.port()))));
@@ -89,7 +89,7 @@ TEST(Transport, ShowsTheHostKey) {
   }(server));
 }
 
-// Both directions carry data while each side asks for new keys again and again.
+// Both directions carry data while each side starts key exchanges again and again.
 TEST(Transport, ExchangesKeysUnderLoad) {
   for (std::string cipher : {"chacha20-poly1305@openssh.com", "aes256-gcm@openssh.com", "aes256-ctr"}) {
     Sshd server({.config = "RekeyLimit 700K"});
@@ -115,11 +115,11 @@ TEST(Transport, ExchangesKeysUnderLoad) {
   }
 }
 
-// With a scripted server
+// Tests with a scripted server
 
 using Script = std::function<Task<>(ScriptedServer&)>;
 
-/// Runs a client against the script, and then `then` on its transport.
+/// Connects a client to the script, and then runs `then` on its transport.
 Result<> converse(Script script, std::function<Task<Result<>>(Transport&)> then,
                   TransportOptions options = {}) {
   auto [client, server] = test::connected_streams();
@@ -128,7 +128,7 @@ Result<> converse(Script script, std::function<Task<Result<>>(Transport&)> then,
     try {
       co_await script(server);
       for (;;) co_await server.receive();
-    } catch (const std::runtime_error&) {  // one of them has hung up
+    } catch (const std::runtime_error&) {  // one side has closed the stream
     }
   };
   auto connect = [](std::unique_ptr<ByteStream> stream, TransportOptions options,
@@ -145,7 +145,7 @@ Task<Result<>> receive_one(Transport& transport) {
   co_return Result<>();
 }
 
-TEST(Transport, AgreesByMlKem) {
+TEST(Transport, ExchangesKeysWithMlKem) {
   auto script = [](ScriptedServer& server) -> Task<> {
     co_await server.open();
     EXPECT_EQ(as_text(co_await server.receive()), "\x5ahello");
@@ -159,7 +159,7 @@ TEST(Transport, AgreesByMlKem) {
   EXPECT_TRUE(result) << result.error().with_causes();
 }
 
-TEST(Transport, KeepsMessagesBackWhileKeysAreExchanged) {
+TEST(Transport, HoldsMessagesBackDuringAKeyExchange) {
   constexpr int count = 100;
   auto script = [](ScriptedServer& server) -> Task<> {
     co_await server.open();
@@ -167,7 +167,7 @@ TEST(Transport, KeepsMessagesBackWhileKeysAreExchanged) {
       EXPECT_EQ(as_text(co_await server.receive()), fmt::format("\x5a{}", i));
       if (i > 0) continue;
       co_await server.send_init();
-      co_await server.exchange_keys();  // which takes nothing but its own messages
+      co_await server.exchange_keys();  // fails if any other message arrives
     }
     co_await server.send(as_bytes("\x5b"));
   };
@@ -176,7 +176,7 @@ TEST(Transport, KeepsMessagesBackWhileKeysAreExchanged) {
       transport.send([&](BlobWriter& out) { out.bytes(as_bytes(fmt::format("\x5a{}", i))); });
     return receive_one(transport);
   };
-  auto result = converse(script, send_all, {.rekey_bytes = 0});  // new keys after the first message
+  auto result = converse(script, send_all, {.rekey_bytes = 0});  // exchanges keys after the first message
   EXPECT_TRUE(result) << result.error().with_causes();
 }
 
@@ -257,7 +257,7 @@ const Fault faults[] = {
      Error::Kind::host_key_changed},
 };
 
-TEST(Transport, EndsWhenTheServer) {
+TEST(Transport, EndsWhenTheServerBreaksTheProtocol) {
   for (const Fault& fault : faults) {
     SCOPED_TRACE(fault.what);
     auto result =
@@ -267,7 +267,7 @@ TEST(Transport, EndsWhenTheServer) {
   }
 }
 
-TEST(Transport, EndsWhenTheServerNeverMakesNewKeys) {
+TEST(Transport, TimesOutWhenTheServerIgnoresAKeyExchange) {
   auto send_and_receive = [](Transport& transport) -> Task<Result<>> {
     transport.send([](BlobWriter& out) { out.u8(90); });
     return receive_one(transport);
@@ -278,7 +278,7 @@ TEST(Transport, EndsWhenTheServerNeverMakesNewKeys) {
   EXPECT_EQ(result.error().kind, Error::Kind::timed_out) << result.error().with_causes();
 }
 
-TEST(Transport, TakesMeaninglessMessagesInAKeyExchangeThatIsNotStrict) {
+TEST(Transport, IgnoresMeaninglessMessagesInANonStrictKeyExchange) {
   auto script = [](ScriptedServer& server) -> Task<> {
     server.strict = false;
     co_await server.greet();
@@ -292,7 +292,7 @@ TEST(Transport, TakesMeaninglessMessagesInAKeyExchangeThatIsNotStrict) {
   EXPECT_TRUE(result) << result.error().with_causes();
 }
 
-TEST(Transport, GivesTheServersReasonToLeave) {
+TEST(Transport, ReportsTheServersReasonToDisconnect) {
   auto script = [](ScriptedServer& server) -> Task<> {
     co_await server.open();
     Bytes message;
@@ -307,7 +307,7 @@ TEST(Transport, GivesTheServersReasonToLeave) {
   EXPECT_THAT(result.error().text, HasSubstr("Too many?[31m failures"));
 }
 
-TEST(Transport, TellsWhatTheServerHasWhenNothingIsInCommon) {
+TEST(Transport, NamesTheServersAlgorithmsWhenNoneIsInCommon) {
   Sshd server({.config = "Ciphers aes128-gcm@openssh.com"});
   rt::run([](uint16_t port) -> Task<> {
     auto transport = co_await Transport::open(must(co_await connect_tcp("127.0.0.1", port)));
@@ -317,7 +317,7 @@ TEST(Transport, TellsWhatTheServerHasWhenNothingIsInCommon) {
   }(server.port()));
 }
 
-TEST(Transport, RefusesUnknownAlgorithmsAtOnce) {
+TEST(Transport, RejectsUnknownAlgorithmsBeforeItSendsAnything) {
   TransportOptions options;
   options.algorithms.ciphers = {"rot13"};
   auto result = converse([](ScriptedServer&) -> Task<> { co_return; }, receive_one, options);
@@ -325,7 +325,7 @@ TEST(Transport, RefusesUnknownAlgorithmsAtOnce) {
   EXPECT_EQ(result.error().kind, Error::Kind::invalid);
 }
 
-TEST(TcpStream, TellsWhyItCannotConnect) {
+TEST(TcpStream, ReportsWhyItCantConnect) {
   rt::run([]() -> Task<> {
     auto refused = co_await connect_tcp("127.0.0.1", 1);
     EXPECT_EQ(refused.error().kind, StreamError::Kind::refused);
@@ -334,7 +334,7 @@ TEST(TcpStream, TellsWhyItCannotConnect) {
   }());
 }
 
-TEST(TcpStream, ASilentNameServerHoldsUpNobodyElse) {
+TEST(TcpStream, LooksUpNamesWhileAnotherNameServerIsSilent) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     for (int other = 0; other < 5; ++other)

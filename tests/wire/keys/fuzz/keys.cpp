@@ -1,4 +1,4 @@
-// Private key texts, public key lines, certificates and signatures, as strangers may hand them over.
+// Private key texts, public key lines, certificates and signatures, as an attacker may send them.
 #include "base/encoding.h"
 #include "wire/keys/armor.h"
 #include "wire/keys/certificate.h"
@@ -16,7 +16,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     case 0:
       (void)detect_format(text);
       (void)public_key_of_openssh(text);
-      // An honest key may ask for seconds of derivation, which would teach the fuzzer nothing.
+      // A valid key may take seconds to derive, which would only slow the fuzzer down.
       if (key_kdf_cost(text, true) <= 16) (void)parse_private_key(text, "secret");
       break;
     case 1:  // the same, past the base64
@@ -30,7 +30,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       if (auto certificate = Certificate::from_blob(input)) (void)certificate->signed_by_authority();
       (void)Certificate::from_line(text);
       break;
-    case 4:  // a private section, unencrypted, under a key that it may or may not belong to
+    case 4:  // an unencrypted private section, with a public key that may or may not match
       (void)parse_private_key(write_armor("RSA PRIVATE KEY", input));
       (void)parse_private_key(write_armor("EC PRIVATE KEY", input));
       break;

@@ -1,4 +1,4 @@
-// What a hostile server may send: cut into packets, and each read as every kind of answer.
+// Splits a hostile server's bytes into packets, and reads each as every kind of answer.
 #include "wire/sftp/listing_guard.h"
 
 using namespace vostel;
@@ -34,7 +34,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       (void)read_file_system(**packet);
     }
   }
-  // Packets that are kept stay as they were, whatever came after them.
+  // Packets that are kept must not change when later ones arrive.
   for (auto& [packet, copy] : kept)
     if (!std::ranges::equal(packet.body.bytes, copy)) __builtin_trap();
   return 0;

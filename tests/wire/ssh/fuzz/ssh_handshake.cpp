@@ -7,7 +7,7 @@ using namespace vostel::wire;
 
 namespace {
 
-/// A server that says what the fuzzer wants and listens to nothing.
+/// A server that sends the fuzzer's bytes and ignores everything it receives.
 class Monologue : public ByteStream {
  public:
   explicit Monologue(Bytes words) : words_(std::move(words)) {}
@@ -29,9 +29,9 @@ class Monologue : public ByteStream {
 
 }  // namespace
 
-/// The first byte chooses the key exchange and what the server says by itself: nothing, its greeting, or also
-/// its first message in a whole packet; the rest are the payloads of packets, each with its length in two
-/// bytes.
+/// The first byte chooses the key exchange and what the server sends by itself: nothing, its identification
+/// string, or also its first message as a complete packet. The rest are payloads of packets, each preceded by
+/// its length in two bytes.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size == 0) return 0;
   ssh::TransportOptions options;
@@ -53,7 +53,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   rt::run([](Bytes words, ssh::TransportOptions options) -> Task<> {
     auto opened =
         co_await ssh::Transport::open(std::make_unique<Monologue>(std::move(words)), std::move(options));
-    if (opened) __builtin_trap();  // nobody guesses a signature
+    if (opened) __builtin_trap();  // the fuzzer can't guess a valid signature
   }(std::move(words), std::move(options)));
   return 0;
 }

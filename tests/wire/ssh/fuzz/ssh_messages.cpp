@@ -5,7 +5,7 @@ using namespace vostel::wire;
 
 namespace {
 
-/// Whatever can be read as this message says the same when it is written and read again.
+/// If the input can be read as this message, writing and reading it again must not change it.
 template <class Message>
 void read_and_write(ByteView input) {
   BlobReader in(input);

@@ -5,7 +5,8 @@
 using namespace vostel;
 using namespace vostel::wire::ssh;
 
-/// The first two bytes choose the cipher, whether packets are compressed, and how much comes at a time.
+/// The first two bytes choose the cipher, whether packets are compressed, and how many bytes arrive at a
+/// time.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size < 2) return 0;
   ByteView input(data + 2, size - 2);
@@ -31,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       if (!message) return 0;
       if (!*message) break;
       if ((*message)->empty()) __builtin_trap();
-      volatile uint8_t last = (*message)->back();  // all of it must be there
+      volatile uint8_t last = (*message)->back();  // the whole message must be readable memory
       (void)last;
     }
   }
