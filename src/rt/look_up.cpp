@@ -19,7 +19,8 @@ Endpoints ask_the_system(const std::string& host, uint16_t port) {
   return std::vector<tcp::endpoint>(found.begin(), found.end());
 }
 
-/// Runs on a strand that outlives whoever asked, since the answer may come long after that.
+/// Must run on a strand that outlives the caller, because the answer may arrive long after the caller has
+/// given up.
 Task<Endpoints> wait_for_the_system(std::string host, uint16_t port) {
   struct LookUp {
     explicit LookUp(const Executor& executor) : done(executor) {}

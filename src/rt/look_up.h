@@ -11,10 +11,10 @@ namespace vostel::rt {
 
 using Endpoints = std::expected<std::vector<asio::ip::tcp::endpoint>, boost::system::error_code>;
 
-/// Where to reach a host that is given by its name or its address, in the order in which to try.
+/// Returns the endpoints of a host name or address, in the order in which to try them.
 ///
-/// A look-up can't be interrupted, and takes long when the name server is silent. So each has a thread of its
-/// own and holds up nobody else, and whoever gives up (see race.h) goes on at once.
+/// A look-up can't be interrupted, and takes long when the name server is silent. So each one has a thread of
+/// its own and doesn't delay others, and a caller that cancels it (see race.h) continues immediately.
 Task<Endpoints> look_up(std::string host, uint16_t port);
 
 }  // namespace vostel::rt

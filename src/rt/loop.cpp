@@ -17,7 +17,7 @@ struct Loop::Context : asio::io_context {
 Loop::Loop() : context_(std::make_unique<Context>()) {}
 
 Loop::~Loop() {
-  if (!drop_tasks()) context_.release();  // somebody will still come back to it
+  if (!drop_tasks()) context_.release();  // leaked on purpose: work on the pools will still return to it
 }
 
 Executor Loop::executor() { return context_->get_executor(); }

@@ -6,7 +6,7 @@
 
 namespace vostel::rt {
 
-/// Tasks that share one thread: whoever calls run().
+/// Runs tasks on one thread, the one that calls run().
 class Loop {
  public:
   Loop();
@@ -16,9 +16,9 @@ class Loop {
   void run();   ///< until stop()
   void stop();  ///< may be called from any thread
 
-  /// Drops the tasks that still run, once run() has ended, so that what they use can go before the loop does.
-  /// Waits for work on the pools that would come back here; false when that doesn't end: then all of it must
-  /// stay.
+  /// Destroys the remaining tasks after run() has returned, so that the caller can destroy what they use
+  /// before the loop. Waits up to 10 seconds for work on the pools that will return here. Returns false if it
+  /// is still running: then the caller must not destroy anything that the tasks use.
   bool drop_tasks();
 
  private:

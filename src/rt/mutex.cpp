@@ -6,7 +6,7 @@ Task<Mutex::Lock> Mutex::lock() {
   uint64_t ticket = next_ticket_++;
   queue_.push_back(ticket);
 
-  // A task that is cancelled while it waits gives its place up.
+  // Removes a task from the queue if it is cancelled while it waits.
   struct Place {
     Mutex* mutex;
     uint64_t ticket;

@@ -6,11 +6,12 @@
 
 namespace vostel::rt {
 
-/// Keeps whole, across waits, what one task at a time may change. First come, first served. All who use one
-/// run on its executor; between two waits nothing else runs there, so only what spans a co_await needs it.
+/// Protects data that only one task at a time may change, in the order of their calls. All tasks that use it
+/// must run on its executor. Nothing else runs there between two co_awaits, so only changes that span a
+/// co_await need a mutex.
 class Mutex {
  public:
-  /// Holds the mutex until it is dropped.
+  /// Holds the mutex until it is destroyed.
   class Lock {
    public:
     Lock(Lock&& other) noexcept : mutex_(std::exchange(other.mutex_, nullptr)) {}
@@ -37,7 +38,7 @@ class Mutex {
 
   Signal changed_;
   uint64_t next_ticket_ = 0;
-  std::deque<uint64_t> queue_;  ///< who holds it stands in front
+  std::deque<uint64_t> queue_;  ///< the holder is at the front
 };
 
 }  // namespace vostel::rt

@@ -10,13 +10,13 @@ namespace vostel::rt {
 
 namespace detail {
 
-/// Runs both until one ends, and cancels the other. Whether the first one made it.
+/// Runs both until one ends, and cancels the other. Returns whether `first` ended before `second`.
 Task<bool> first_wins(Task<> first, Task<> second);
 
 }  // namespace detail
 
-/// Runs a task until it ends or the other one does. Nothing comes back when the other one was first; the task
-/// has been cancelled and has ended by then.
+/// Runs a task until it ends or the other one does. Returns nothing if the other one ended first; the task
+/// has then been cancelled and has ended.
 template <class T>
 Task<std::optional<T>> unless(Task<> other, Task<T> task) {
   auto result = std::make_shared<std::optional<T>>();
@@ -25,14 +25,14 @@ Task<std::optional<T>> unless(Task<> other, Task<T> task) {
   co_return std::move(*result);
 }
 
-/// Runs a task for at most this long. Nothing comes back when the time was up; the task has been cancelled
-/// and has ended by then.
+/// Runs a task for at most `limit`. Returns nothing if it took longer; the task has then been cancelled and
+/// has ended.
 template <class T>
 Task<std::optional<T>> within(std::chrono::steady_clock::duration limit, Task<T> task) {
   return unless(sleep_for(limit), std::move(task));
 }
 
-/// A switch that ends tasks from outside. Copies share it, and all who use it run on its executor.
+/// Cancels tasks from outside. Copies share one state, and all tasks that use it must run on its executor.
 class Cancel {
  public:
   explicit Cancel(const Executor& executor) : state_(std::make_shared<State>(executor)) {}
@@ -43,7 +43,8 @@ class Cancel {
   }
   bool cancelled() const { return state_->cancelled; }
 
-  /// Runs a task until it ends or the switch is thrown. Nothing comes back when it was thrown first.
+  /// Runs a task until it ends or cancel() is called. Returns nothing if it was cancelled, also if cancel()
+  /// was called before.
   template <class T>
   Task<std::optional<T>> run(Task<T> task) const {
     if (cancelled()) co_return std::nullopt;

@@ -5,7 +5,8 @@
 namespace vostel::rt {
 
 Task<> Signal::wait() {
-  // A wake and a cancelled task end the timer's wait alike; the task's own state tells them apart.
+  // Both notify_all() and cancelling the task end the timer's wait; the task's own state shows which one it
+  // was.
   co_await timer_.async_wait(asio::as_tuple(asio::use_awaitable));
   auto state = co_await asio::this_coro::cancellation_state;
   if (state.cancelled() != asio::cancellation_type::none)

@@ -6,8 +6,8 @@
 
 namespace vostel::rt {
 
-/// Wakes tasks that wait for something to change. All who use one run on its executor. A waiter looks again
-/// after each wake, since the change may be gone by then:
+/// Wakes tasks that wait for a change. All tasks that use it must run on its executor. A waiting task must
+/// check its condition after each wake, because another task may have run first:
 ///
 ///     while (queue.empty()) co_await changed.wait();
 class Signal {

@@ -22,8 +22,9 @@ Task<> detail::run_on(Executor executor, Task<> task) {
 
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void(std::exception_ptr)>(
       [&](auto resume) {
-        // Where asio itself brings a cancellation to another executor, it may arrive after the task's end,
-        // and at a signal that is gone. This one stays until nobody can emit it any more.
+        // If asio itself passed the cancellation to another executor, it could arrive after the end of the
+        // task, when its signal no longer exists. This signal is shared, so it exists as long as something
+        // can emit it.
         auto cancel = std::make_shared<asio::cancellation_signal>();
         if (auto cancelled = asio::get_associated_cancellation_slot(resume); cancelled.is_connected())
           cancelled.assign(

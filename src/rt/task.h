@@ -17,23 +17,23 @@ namespace rt {
 
 namespace asio = boost::asio;
 
-/// A coroutine that gives a T. It does nothing until it is awaited or spawned, and always continues on the
-/// executor that it began on.
+/// A coroutine that returns a T. It does nothing until it is awaited or spawned, and always resumes on the
+/// executor on which it started.
 ///
-/// Cancelling a task (see race.h) ends the wait that it is in and unwinds it by an exception that no code of
-/// ours catches: whatever must be undone belongs into a destructor.
+/// Cancelling a task (see race.h) ends its current co_await and unwinds it with an exception, which our code
+/// must not catch: put whatever must be undone into a destructor.
 template <class T = void>
 using Task = asio::awaitable<T>;
 
 using Executor = asio::any_io_executor;
 
-/// Starts a task that nobody waits for. An exception that leaves it ends the process.
+/// Starts a task without waiting for it. An uncaught exception in it ends the process.
 void spawn(const Executor& executor, Task<> task);
 
 namespace detail {
 
-// What asio makes of a task depends on its type and takes the compiler long. So all tasks go through one
-// type, and their results through a place that outlives whoever gives up first.
+// asio's templates are instantiated for each type of task, which takes long to compile. So all tasks use one
+// type here, and their results are stored in shared memory, which exists until both sides are done with it.
 Task<> run_on(Executor executor, Task<> task);
 
 template <class T>
@@ -48,7 +48,7 @@ Task<T> kept(Task<> task, std::shared_ptr<std::optional<T>> result) {
 
 }  // namespace detail
 
-/// Runs a task on another executor and comes back to this one with its result.
+/// Runs a task on another executor and resumes on this one with its result.
 template <class T>
 Task<T> on(Executor executor, Task<T> task) {
   if constexpr (std::is_void_v<T>) {

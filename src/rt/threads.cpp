@@ -18,11 +18,12 @@ namespace {
 constexpr int wire_threads = 4;
 constexpr int blocking_threads = 16;
 
-// Both pools live as long as the process: whatever ends it must not wait for work that may never return.
+// Both pools are never destroyed, so that the process can exit without waiting for work that may never
+// return.
 Loop& next_wire_loop() {
   static auto& loops = [] -> std::array<Loop, wire_threads>& {
-    // Bursts of data take and free megabytes again and again. Memory that goes back to the system each time
-    // costs more than the encryption of what it held.
+    // Bursts of data allocate and free megabytes again and again. Returning that memory to the system each
+    // time would cost more than encrypting the data.
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
 

@@ -11,11 +11,11 @@
 
 namespace vostel::rt {
 
-/// A new strand on the small pool that serves the network. What runs on one strand never runs at the same
+/// Creates a strand on the small pool for network traffic. Two tasks on one strand never run at the same
 /// time.
 Executor new_wire_strand();
 
-/// The pool for what would hold up everybody else: files, SQL, key derivation, long computations.
+/// The pool for work that blocks or takes long: files, SQL, key derivation, long computations.
 asio::thread_pool& blocking_pool();
 Executor blocking_executor();
 
@@ -26,8 +26,8 @@ Task<> run_apart(Executor executor, std::move_only_function<void()> work);
 void run(Task<> task);
 }  // namespace detail
 
-/// Runs `work` on the blocking pool and gives its result. Work that has begun is never cancelled, so it must
-/// own all that it touches or know that its caller outlives it.
+/// Runs `work` on the blocking pool and returns its result. Work that has started is never cancelled, so it
+/// must own everything that it uses, unless its caller is certain to outlive it.
 template <class Work>
 Task<std::invoke_result_t<Work>> run_blocking(Work work) {
   using T = std::invoke_result_t<Work>;
@@ -60,7 +60,7 @@ Task<std::invoke_result_t<Work>> compute(Work work, Executor executor = blocking
 }
 
 /// Runs a task to its end on this thread, with an executor of its own: for main functions, tests and
-/// measurements. Tasks that it spawned there and that still run are dropped.
+/// benchmarks. Tasks that it spawned there and that are still running are destroyed.
 template <class T>
 T run(Task<T> task) {
   if constexpr (std::is_void_v<T>) {

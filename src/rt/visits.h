@@ -7,8 +7,8 @@
 
 namespace vostel::rt {
 
-/// Counts the tasks that left an execution context for another one and will come back. Until they have, it
-/// must not be destroyed.
+/// Counts the tasks that have left an execution context for another one and will return. The context must not
+/// be destroyed before they have.
 class Visits : public boost::asio::execution_context::service {
  public:
   using key_type = Visits;
@@ -16,15 +16,16 @@ class Visits : public boost::asio::execution_context::service {
 
   explicit Visits(boost::asio::execution_context& context) : service(context) {}
 
-  /// One visit. Letting go of it is the last that the visitor does with the context.
+  /// Registers a task that leaves. The task must release the returned pointer after its last use of the
+  /// context.
   std::shared_ptr<void> begin() {
     ++*count_;
     return {nullptr, [count = count_](void*) { --*count; }};
   }
   int under_way() const { return *count_; }
 
-  /// For whoever may come when the context is gone, or is never awaited: it stays as long as `mutex` is held
-  /// and the door is open.
+  /// For tasks that the context doesn't wait for, and that may return after it was destroyed: as long as they
+  /// hold `mutex` and `open` is true, the context exists.
   struct Door {
     std::mutex mutex;
     bool open = true;

@@ -23,12 +23,12 @@ Task<Result<int>> quarter(int number) {
   co_return *first + *CO_TRY(co_await half(*first)) - *first;
 }
 
-TEST(Try, WorksAcrossWaits) {
+TEST(Try, ReturnsValuesAndErrorsInCoroutines) {
   EXPECT_EQ(rt::run(quarter(12)), 3);
   EXPECT_EQ(rt::run(quarter(6)).error().text, "odd");
 }
 
-TEST(Threads, BlockingWorkRunsElsewhereAndComesBack) {
+TEST(Threads, RunBlockingWorkOnAnotherThreadAndResumeHere) {
   rt::run([]() -> Task<> {
     auto here = std::this_thread::get_id();
     auto there = co_await rt::run_blocking([] { return std::this_thread::get_id(); });
@@ -46,7 +46,7 @@ TEST(Threads, BlockingWorkRunsElsewhereAndComesBack) {
   }());
 }
 
-TEST(Threads, WorkMayOutliveWhoeverStartedIt) {
+TEST(Threads, FinishBlockingWorkWhoseCallerIsDestroyed) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     for (int i = 0; i < 20; ++i) {
@@ -57,7 +57,7 @@ TEST(Threads, WorkMayOutliveWhoeverStartedIt) {
   }());
 }
 
-TEST(Threads, WorkThatHasBegunIsNeverCancelled) {
+TEST(Threads, WaitForBlockingWorkWhenItsCallerIsCancelled) {
   rt::run([]() -> Task<> {
     for (int i = 0; i < 20; ++i) {
       auto done = std::make_shared<std::atomic<bool>>();
@@ -74,7 +74,7 @@ TEST(Threads, WorkThatHasBegunIsNeverCancelled) {
   }());
 }
 
-TEST(Threads, CancellingReachesATaskElsewhere) {
+TEST(Threads, CancelTasksOnOtherExecutors) {
   rt::run([]() -> Task<> {
     auto forever = []() -> Task<int> {
       co_await rt::sleep_for(1h);
@@ -84,7 +84,7 @@ TEST(Threads, CancellingReachesATaskElsewhere) {
   }());
 }
 
-TEST(Race, TimeLimitCancelsAndUnwinds) {
+TEST(Race, CancelsAndUnwindsATaskAfterItsTimeLimit) {
   rt::run([]() -> Task<> {
     bool undone = false;
     auto slow = [&]() -> Task<int> {
@@ -101,7 +101,7 @@ TEST(Race, TimeLimitCancelsAndUnwinds) {
   }());
 }
 
-TEST(Race, CancelEndsARunningAndALaterTask) {
+TEST(Race, CancelsRunningAndLaterTasks) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     rt::Cancel cancel(executor);
@@ -118,7 +118,7 @@ TEST(Race, CancelEndsARunningAndALaterTask) {
   }());
 }
 
-TEST(Mutex, ServesInOrderAndForgetsWhoGaveUp) {
+TEST(Mutex, ServesTasksInOrderAndSkipsCancelledOnes) {
   rt::run([]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     rt::Mutex mutex(executor);
@@ -147,8 +147,8 @@ TEST(Mutex, ServesInOrderAndForgetsWhoGaveUp) {
   }());
 }
 
-/// Neither who waits for it nor the end of a loop waits for what only computes.
-TEST(Compute, HoldsNobodyUp) {
+/// Neither a cancelled caller nor the end of a loop waits for compute().
+TEST(Compute, DoesntDelayACancelledCallerOrTheEndOfALoop) {
   auto begun = std::chrono::steady_clock::now();
   std::promise<void> go_on;
   std::shared_future<void> told = go_on.get_future();
@@ -167,7 +167,7 @@ TEST(Compute, HoldsNobodyUp) {
   go_on.set_value();
 }
 
-TEST(Compute, TellsWhoWaitsWhenMemoryIsShort) {
+TEST(Compute, RethrowsExceptionsOfTheWorkToItsCaller) {
   EXPECT_THROW(rt::run(rt::compute([]() -> int { throw std::bad_alloc(); })), std::bad_alloc);
 }
 
