@@ -24,7 +24,7 @@ inline Bytes to_bytes(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
 inline Bytes to_bytes(std::string_view text) { return to_bytes(as_bytes(text)); }
 inline void append(Bytes& to, ByteView more) { to.insert(to.end(), more.begin(), more.end()); }
 
-/// The bytes as an array when they are exactly so many: `from_hex(text).and_then(exactly<32>)`.
+/// Returns the bytes as an array if there are exactly N of them: `from_hex(text).and_then(exactly<32>)`.
 template <size_t N>
 std::optional<std::array<uint8_t, N>> exactly(ByteView bytes) {
   std::array<uint8_t, N> array;
@@ -33,7 +33,7 @@ std::optional<std::array<uint8_t, N>> exactly(ByteView bytes) {
   return array;
 }
 
-/// Compares without telling by the time it takes where the difference lies.
+/// Compares in a time that doesn't depend on where the difference is.
 bool equal_in_constant_time(ByteView a, ByteView b);
 
 }  // namespace vostel

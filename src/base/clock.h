@@ -13,7 +13,7 @@ inline int64_t now_ms() {
   return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
-/// The same for what a clock before 1970 must not reach.
+/// The same, but fails if the clock is set to a time before 1970.
 inline Result<uint64_t> unix_time_ms() {
   int64_t now = now_ms();
   if (now < 0) return fail("The system clock is before 1970");

@@ -19,9 +19,9 @@ class Descriptor {
     if (fd_ >= 0) ::close(fd_);
   }
   operator int() const { return fd_; }
-  /// Gives it to somebody who will close it.
+  /// Returns the descriptor; the caller must close it.
   int release() { return std::exchange(fd_, -1); }
-  /// Closes now, for a caller who must know whether that worked.
+  /// Closes it now, for callers that must check whether that worked.
   int close() { return ::close(std::exchange(fd_, -1)); }
 
  private:

@@ -23,10 +23,10 @@ FileError from_errno(int error = errno) {
   return {kind, std::strerror(error)};
 }
 
-/// What write_file() writes to has this behind its name, and something random.
+/// write_file() writes to a file whose name ends with this and random digits.
 constexpr std::string_view unfinished = ".new-";
 
-/// A file that was set aside has this behind its name, and a number.
+/// The name of a file that was set aside ends with this and a number.
 constexpr std::string_view broken = ".broken-";
 
 bool write_all(int fd, ByteView content) {
@@ -39,7 +39,7 @@ bool write_all(int fd, ByteView content) {
   return true;
 }
 
-/// Writes a file beside another one and gives it that one's name.
+/// Writes a new file next to the old one, and renames it to the old one's name.
 Result<void, FileError> put_in_place(const fs::path& path, ByteView content, unsigned mode,
                                      int (*flush)(int fd)) {
   fs::path beside = path;
@@ -65,7 +65,7 @@ Result<Bytes, FileError> read_file(const fs::path& path, size_t limit) {
   if (S_ISDIR(status.st_mode)) return std::unexpected(from_errno(EISDIR));
   if (!S_ISREG(status.st_mode)) return std::unexpected(FileError{FileError::Kind::other, "Not a file"});
 
-  // The size is only a first guess: files under /proc say 0, and a file may grow while it is read.
+  // The size is only an estimate: files under /proc report 0, and a file may grow while it is read.
   constexpr size_t step = 64 * 1024;
   Bytes content(std::min<size_t>(static_cast<size_t>(status.st_size), limit) + 1);
   size_t filled = 0;
@@ -93,7 +93,8 @@ std::vector<fs::path> paths_in(const fs::path& folder) {
 
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode) {
   TRY(put_in_place(path, content, mode, ::fsync));
-  // The new name lives in the folder. Some file systems can't flush folders; the file itself is safe by then.
+  // The new name is stored in the folder, so it must be flushed too. Some file systems can't flush folders;
+  // the file itself is safe by then.
   Descriptor folder(
       ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (folder >= 0) ::fsync(folder);
@@ -118,7 +119,7 @@ void remove_unfinished_files(const fs::path& folder) {
 
 std::optional<FolderLock> FolderLock::take(const fs::path& folder, std::chrono::milliseconds patience) {
   int file = ::open((folder / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-  // A folder that can't hold the file, or a file system that knows no locks, is nobody's.
+  // If the file can't be created, or the file system doesn't support locks, the folder counts as free.
   auto end = std::chrono::steady_clock::now() + patience;
   do {
     if (file < 0 || ::flock(file, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return FolderLock(file);
@@ -137,7 +138,7 @@ Result<fs::path, FileError> set_aside(const fs::path& path) {
     fs::path aside = path;
     aside += broken;
     aside += std::to_string(number);
-    // Renaming with RENAME_NOREPLACE would be one step, but not every file system can.
+    // RENAME_NOREPLACE would do this in one step, but not every file system supports it.
     struct stat taken;
     if (::lstat(aside.c_str(), &taken) == 0) continue;
     if (::rename(path.c_str(), aside.c_str()) != 0) return std::unexpected(from_errno());

@@ -26,7 +26,8 @@ constexpr spdlog::level::level_enum to_spdlog(Log::Level level) {
 
 bool Log::enabled(Level level) { return spdlog::default_logger_raw()->should_log(to_spdlog(level)); }
 
-// The default logger's sinks are the log; its own name is not the writer's, so each line brings its target.
+// Writes directly to the default logger's sinks, because each line has its own target in place of the
+// logger's name.
 void Log::write_line(Level level, std::string_view target, std::string_view text) {
   spdlog::details::log_msg line({target.data(), target.size()}, to_spdlog(level), {text.data(), text.size()});
   for (auto& sink : spdlog::default_logger_raw()->sinks())

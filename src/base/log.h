@@ -6,12 +6,12 @@
 
 namespace vostel {
 
-/// Writes to the program's log under the name of the writing module. One constant a source file:
+/// Writes to the program's log under the name of the writing module. One constant per source file:
 ///
 ///     constexpr Log log{"vostel_lib::ssh::session"};
 ///     log.info("[SSH] connect: {} hops", hops);
 ///
-/// Never give it a secret; SecureString and SecretBytes print as a fixed word.
+/// Never pass a secret. SecureString and SecretBytes are printed as a fixed word.
 class Log {
  public:
   enum class Level { error, warn, info, debug, trace };

@@ -8,16 +8,17 @@
 
 namespace vostel {
 
-/// Random bytes from the operating system. The process ends when it has none: nothing here can go on without.
+/// Random bytes from the operating system. Ends the process if the system has none, since nothing is secure
+/// without them.
 void fill_random(std::span<uint8_t> bytes);
 
 Bytes random_bytes(size_t count);
 
-/// A name that nobody else has: the prefix and 32 hexadecimal digits.
+/// A unique name: the prefix and 32 random hexadecimal digits.
 std::string random_hex(std::string_view prefix = {});
 
-/// What a script prints for us to find again in its output, as "VOSTEL_READY_" and 24 hexadecimal digits. A
-/// shell takes it without quotes.
+/// A marker that a script prints so that we can find it in the output, such as "VOSTEL_READY_" and 24 random
+/// hexadecimal digits. It needs no quotes in a shell.
 std::string random_marker(std::string_view name);
 
 /// A new id for an entry, a connection or a session: a random UUID.

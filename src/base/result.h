@@ -29,7 +29,8 @@ struct Error {
   ErrorKind kind = ErrorKind::other;
 };
 
-/// A layer that must tell kinds of failure apart has an error type of its own, with a conversion to Error.
+/// A layer whose callers must distinguish kinds of failure has an error type of its own, with a conversion to
+/// Error.
 template <class T, class E = Error>
 using Result = std::expected<T, E>;
 
@@ -45,7 +46,7 @@ inline std::unexpected<Error> fail_with(std::string text, const Error& cause) {
   return std::unexpected(Error{std::move(text), cause.detail, cause.kind});
 }
 
-/// The same result with what `change` makes of its error.
+/// Returns the result with its error replaced by `change(error)`.
 template <class T, class E, class Change>
 auto with_error(std::expected<T, E> result, Change change)
     -> std::expected<T, std::invoke_result_t<Change, E>> {
@@ -58,10 +59,10 @@ auto with_error(std::expected<T, E> result, Change change)
 
 }  // namespace vostel
 
-/// `auto value = TRY(expression);` gives the value of a Result, or returns its error from this function.
-/// The error converts to the function's own error type where there is a conversion.
+/// `auto value = TRY(expression);` takes the value of a Result, or returns its error from this function. The
+/// error converts to the function's own error type where there is a conversion.
 #define TRY(...) VOSTEL_TRY_(return, __VA_ARGS__)
-/// The same inside a coroutine; the expression may hold a co_await.
+/// The same inside a coroutine; the expression may contain a co_await.
 #define CO_TRY(...) VOSTEL_TRY_(co_return, __VA_ARGS__)
 
 #define VOSTEL_TRY_(leave, ...)                                    \

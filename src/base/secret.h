@@ -10,17 +10,17 @@
 
 namespace vostel {
 
-/// Bytes or text that nobody may find in memory, in a log or in a core dump later: the buffer is wiped before
-/// it is given back, copies must be asked for by name, and whoever formats one gets a fixed word.
+/// Bytes or text that must not remain in memory, in a log or in a core dump: the buffer is wiped before it is
+/// freed, copies are only made by copy_of(), and formatting one prints a fixed word.
 template <class Buffer>
 class Secret {
  public:
   using View = std::conditional_t<std::is_same_v<Buffer, Bytes>, ByteView, std::string_view>;
 
   Secret() = default;
-  /// Takes the buffer over; nothing is copied.
+  /// Takes ownership of the buffer without copying it.
   explicit Secret(Buffer&& buffer) : buffer_(std::move(buffer)) { wipe(buffer); }
-  /// Copies; the caller's own memory stays the caller's care.
+  /// Copies the content. The caller must wipe its own memory.
   static Secret copy_of(View view) { return Secret(Buffer(view.begin(), view.end())); }
 
   Secret(Secret&& other) noexcept : buffer_(std::move(other.buffer_)) { wipe(other.buffer_); }
@@ -45,7 +45,7 @@ class Secret {
   size_t size() const { return buffer_.size(); }
   bool empty() const { return buffer_.empty(); }
 
-  /// Compares without telling by its time where the difference lies.
+  /// Compares in a time that doesn't depend on where the difference is.
   friend bool operator==(const Secret& a, const Secret& b) {
     return equal_in_constant_time({reinterpret_cast<const uint8_t*>(a.buffer_.data()), a.size()},
                                   {reinterpret_cast<const uint8_t*>(b.buffer_.data()), b.size()});
@@ -53,7 +53,7 @@ class Secret {
 
  private:
   static void wipe(Buffer& buffer) {
-    buffer.resize(buffer.capacity());  // also what an earlier, longer value left behind its end
+    buffer.resize(buffer.capacity());  // includes what an earlier, longer value left after the end
     if (!buffer.empty()) explicit_bzero(buffer.data(), buffer.size());
     buffer.clear();
   }
@@ -63,7 +63,7 @@ class Secret {
 using SecretBytes = Secret<Bytes>;
 using SecureString = Secret<std::string>;
 
-/// What every formatted secret reads as.
+/// What formatting a secret prints.
 inline constexpr std::string_view redacted = "[REDACTED]";
 template <class Buffer>
 std::string_view format_as(const Secret<Buffer>&) {

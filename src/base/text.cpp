@@ -59,7 +59,7 @@ std::string lower_case(std::string_view text) {
 std::string decomposed(std::string_view text) {
   UErrorCode status = U_ZERO_ERROR;
   std::string result;
-  result.reserve(text.size());  // plain text never grows: no copy of a secret stays behind
+  result.reserve(text.size());  // ASCII text doesn't grow, so no copy of a secret is left behind
   icu::StringByteSink<std::string> sink(&result);
   auto* form = icu::Normalizer2::getNFKDInstance(status);
   if (U_SUCCESS(status)) form->normalizeUTF8(0, text, sink, nullptr, status);

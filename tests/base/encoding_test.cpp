@@ -5,7 +5,7 @@
 namespace vostel {
 namespace {
 
-TEST(Base64, GoesBothWays) {
+TEST(Base64, EncodesAndDecodes) {
   struct Case {
     std::string_view bytes, standard, url_unpadded;
   };
@@ -23,13 +23,13 @@ TEST(Base64, GoesBothWays) {
   }
 }
 
-TEST(Base64, RefusesWhatNoWriterMakes) {
+TEST(Base64, RejectsTextsThatNoEncoderProduces) {
   for (auto text : {"Zg", "Zg=", "Zg===", "Z", "Zh==", "Zm9v\n", "Zm-v", "=Zg=", "Zm9v===="})
     EXPECT_FALSE(from_base64(text)) << text;
   for (auto text : {"Zg==", "Zm9vZ", "Zm+v"}) EXPECT_FALSE(from_base64(text, Base64::url_unpadded)) << text;
 }
 
-TEST(Hex, GoesBothWays) {
+TEST(Hex, EncodesAndDecodes) {
   EXPECT_EQ(to_hex(as_bytes("\x01\xaf")), "01af");
   EXPECT_EQ(from_hex("01aF"), to_bytes("\x01\xaf"));
   for (auto text : {"0", "0g", "0x"}) EXPECT_FALSE(from_hex(text)) << text;

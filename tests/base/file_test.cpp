@@ -8,7 +8,7 @@
 namespace vostel {
 namespace {
 
-TEST(File, ReplacesWholeAndKeepsOthersOut) {
+TEST(File, IsReplacedCompletelyAndOnlyReadableByItsOwner) {
   test::TempFolder folder;
   auto path = folder / "store";
   ASSERT_TRUE(write_file(path, as_bytes("old, and longer")));
@@ -20,7 +20,7 @@ TEST(File, ReplacesWholeAndKeepsOthersOut) {
   EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "something was left beside it";
 }
 
-TEST(File, TellsAbsentFromUnusable) {
+TEST(File, ReportsWhetherItIsAbsentOrUnusable) {
   test::TempFolder folder;
   EXPECT_EQ(read_file(folder / "none").error().kind, FileError::Kind::absent);
   EXPECT_EQ(read_file(folder.path()).error().kind, FileError::Kind::other);
@@ -30,7 +30,7 @@ TEST(File, TellsAbsentFromUnusable) {
   EXPECT_FALSE(write_file(folder / "none" / "file", {}));
 }
 
-TEST(File, SetsAsideWithoutOverwriting) {
+TEST(File, IsSetAsideWithoutOverwritingEarlierOnes) {
   test::TempFolder folder;
   auto path = folder / "store";
   for (auto content : {"first", "second"}) {
@@ -42,7 +42,7 @@ TEST(File, SetsAsideWithoutOverwriting) {
   EXPECT_EQ(read_file(folder / "store.broken-1"), to_bytes("first"));
 }
 
-TEST(File, PrivateFolderMustBePrivate) {
+TEST(File, RejectsPrivateFoldersThatOthersCanWriteTo) {
   test::TempFolder folder;
   auto path = folder / "a/b";
   ASSERT_TRUE(make_private_folder(path));
