@@ -41,7 +41,7 @@ Result<Key32, CryptoError> open_secret(const SealedText& stored, const Key32& da
   return Key32::from(secret);
 }
 
-/// What a key list says, as signed: the order of the members is part of the signature.
+/// The signed content of a key list. The order of the members is part of the signature.
 struct SklDataIn {
   uint8_t v;
   std::string userId, signingPublicKey, x25519PublicKey;
@@ -112,7 +112,7 @@ Result<CheckedKeyList> parse_signed_key_list(const SignedKeyList& list, std::str
   auto signing = from_base64(said->signingPublicKey).and_then(exactly<32>);
   auto exchange = from_base64(said->x25519PublicKey).and_then(exactly<32>);
   auto signature = from_base64(list.signature);
-  // Written again it must be the same text: the log and other devices compare these bytes.
+  // Writing it again must produce the same text, because the log and other devices compare these bytes.
   if (!signing || !exchange || !signature || record::to_text(*said) != list.data) return invalid;
   if (!verify(*signature, signed_bytes(list.data), *signing)) return invalid;
   return CheckedKeyList{*signing, *exchange, said->createdAt};

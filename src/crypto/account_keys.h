@@ -5,11 +5,11 @@
 #include "crypto/key_pairs.h"
 #include "crypto/seal.h"
 
-/// The two key pairs of an account: one signs, the other receives what is shared. Their private halves are
-/// stored sealed under the data key.
+/// The two key pairs of an account: one signs, the other receives shared entries. Their private keys are
+/// stored encrypted with the data key.
 namespace vostel::crypto {
 
-/// As the front end gets it; all three are standard base64.
+/// A key pair in the form for the front end; all three texts are standard base64.
 struct GeneratedKeyPair {
   std::string public_key, encrypted_private_key, private_key_nonce;
 };
@@ -21,7 +21,7 @@ GeneratedKeyPair generate_exchange_key(const Key32& data_key);
 Result<SigningKey, CryptoError> open_signing_key(const SealedText& stored, const Key32& data_key);
 Result<ExchangeKey, CryptoError> open_exchange_key(const SealedText& stored, const Key32& data_key);
 
-/// The fields of an entry that its writer signs, as texts exactly as the record has them.
+/// The fields of an entry that its author signs, with exactly the texts of the record.
 struct EntryToSign {
   std::string entryId, userId, cekVersion, encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
 };
@@ -30,11 +30,11 @@ BOOST_DESCRIBE_STRUCT(EntryToSign, (),
                        payloadAad))
 
 Signature sign_entry(const SigningKey& writer, const EntryToSign& entry);
-/// Both texts are standard base64; one that isn't counts as not signed.
+/// Both texts must be standard base64; otherwise returns false.
 bool is_signed_by(std::string_view writer, const EntryToSign& entry, std::string_view signature);
 
-/// The account's public keys as it publishes them. `data` is JSON text: pass it on as it stands, or the
-/// signature breaks.
+/// The public keys that an account publishes. `data` is JSON text: pass it on unchanged, or the signature
+/// becomes invalid.
 struct SignedKeyList {
   std::string data, signature;
 };
@@ -44,12 +44,13 @@ BOOST_DESCRIBE_STRUCT(SignedKeyList, (), (data, signature))
 Result<SignedKeyList> sign_key_list(const SigningKey& signing, const ExchangeKey& exchange,
                                     std::string_view user_id, int64_t created_at);
 
-/// What somebody's key list says, once it is known to be theirs.
+/// The content of a key list whose signature has been verified.
 struct CheckedKeyList {
   PublicKey signing_key, exchange_key;
   uint64_t created_at;  ///< in seconds since 1970
 };
-/// Takes only what sign_key_list() writes for this account, byte for byte, under the key that it names.
+/// Accepts only the exact bytes that sign_key_list() writes for this account, signed with the key that the
+/// list names.
 Result<CheckedKeyList> parse_signed_key_list(const SignedKeyList& list, std::string_view user_id);
 
 }  // namespace vostel::crypto

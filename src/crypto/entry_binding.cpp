@@ -16,7 +16,8 @@ constexpr Log binding_log{"vostel_lib::vault::binding"};
 
 constexpr std::string_view workspace_field = "personal_workspace_id";
 
-/// The text as its fields: "name:value" between bars. A piece without a colon has neither name nor value.
+/// Splits the text into its fields: "name:value", separated by "|". A part without a colon has neither name
+/// nor value.
 class BindingText {
  public:
   explicit BindingText(std::string_view text) {
@@ -37,7 +38,8 @@ class BindingText {
   }
   bool repeats(std::string_view name) const { return std::ranges::count(fields_, name, &Field::name) > 1; }
 
-  /// The entry that the text names. Texts of hosts begin with the host's id in place of a field's name.
+  /// The id of the entry that the text names. The texts of hosts begin with the host's id in place of a
+  /// field's name.
   std::optional<std::string_view> entry() const {
     if (auto id = first("entry_id")) return id;
     if (fields_.front().value == "ssh-host") return fields_.front().name;

@@ -4,16 +4,18 @@
 
 #include "crypto/seal.h"
 
-/// Every vault entry, whoever owns it, is sealed twice: its payload under a key of its own, and that key
-/// under the owner's.
+/// Encrypts vault entries of users and teams. Each entry's payload is encrypted with a key of its own, and
+/// that key with the owner's key.
 namespace vostel::crypto {
 
-/// The key that wraps entry keys, borrowed from its holder, with what the wrap is bound to.
+/// The key that encrypts entry keys, and the text that they are bound to. It refers to the caller's key,
+/// which must outlive it.
 class EntryOwner {
  public:
-  /// A personal entry: the account's data key, bound to the entry. An empty id is refused when it is used.
+  /// A personal entry: the account's data key, bound to the entry. Encrypting and decrypting fail if the id
+  /// is empty.
   static EntryOwner personal(const Key32& data_key, std::string_view entry_id);
-  /// A team's entry: the team key, bound to nothing more.
+  /// A team's entry: the team key, not bound to the entry.
   static EntryOwner team(const Key32& team_key);
 
   Result<Sealed, CryptoError> wrap(const Key32& entry_key) const;
@@ -31,8 +33,8 @@ struct SealedEntry {
   Sealed payload;
 };
 
-/// A sealed entry as records carry it: in standard base64, and with the text that its payload is bound to,
-/// used byte for byte. Records inherit it.
+/// An encrypted entry in the form that records store: standard base64, and the text that its payload is bound
+/// to, which must not change by a byte. Records inherit from it.
 struct SealedFields {
   std::string encryptedCek, cekNonce, encryptedPayload, payloadNonce, payloadAad;
 };
@@ -44,7 +46,7 @@ struct OpenedEntry {
   SecretBytes payload;
 };
 
-/// Tells which of the two seals failed.
+/// An error, with the part of the entry that couldn't be decrypted.
 struct EntryError {
   enum class At { key, payload };
   At at;
@@ -52,8 +54,8 @@ struct EntryError {
   operator Error() const { return cause; }
 };
 
-/// Seals under a new entry key. `bound_to` is the entry's associated-data text (crypto/entry_binding.h). To
-/// keep an entry's key, `seal` the payload under the one that `open_entry` gave.
+/// Encrypts with a new entry key. `bound_to` is the entry's associated-data text (crypto/entry_binding.h). To
+/// keep an entry's key, `seal` the payload with the key that `open_entry` returned.
 Result<SealedEntry, CryptoError> seal_entry(ByteView payload, std::string_view bound_to,
                                             const EntryOwner& owner);
 

@@ -6,8 +6,8 @@
 
 namespace vostel::crypto {
 
-/// Why a key, a seal or a derivation failed, told twice: `user_text()` is what a command answers,
-/// `description()` what the log may know. Neither ever holds key material.
+/// Why a cryptographic operation failed. Commands return `user_text()`; the log gets `description()`. Neither
+/// ever contains key material.
 struct CryptoError {
   enum class Kind {
     encryption_failed,
@@ -26,7 +26,7 @@ struct CryptoError {
   };
 
   Kind kind;
-  std::string detail;            ///< a key's name for the kinds that speak of one
+  std::string detail;            ///< a key's name, for kinds that concern one key
   size_t expected = 0, got = 0;  ///< bytes, for invalid_key_length
 
   std::string user_text() const;

@@ -11,7 +11,8 @@
 
 namespace vostel::crypto {
 
-/// Writes fields so that no two lists of fields give the same bytes: what a MAC or a signature covers.
+/// Writes the fields that a MAC or a signature covers. Different lists of fields never produce the same
+/// bytes.
 ///
 /// | field           | bytes                                              |
 /// |-----------------|----------------------------------------------------|
@@ -26,7 +27,7 @@ class Fields {
     (put(values), ...);
     return *this;
   }
-  /// All members of a described struct in their order, but not one named `mac`.
+  /// Adds all members of a described struct in their order, except one named `mac`.
   template <class Row>
   Fields& add_members_of(const Row& row) {
     using Members = boost::describe::describe_members<Row, boost::describe::mod_public>;
@@ -57,7 +58,7 @@ class Fields {
 
 /// The rows that only this device writes.
 using RowFields = Fields<std::endian::big, uint32_t>;
-/// What keys sign for other devices and for servers.
+/// For signatures that other devices and servers verify.
 using SignedFields = Fields<std::endian::little, uint64_t>;
 
 }  // namespace vostel::crypto

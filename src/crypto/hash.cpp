@@ -25,7 +25,7 @@ Digest hmac_sha256(ByteView key, std::initializer_list<ByteView> parts) {
 }
 
 Key32 derive_key(ByteView secret, std::string_view purpose, ByteView salt) {
-  constexpr uint8_t first_block[] = {1};  // 32 bytes need no second one
+  constexpr uint8_t first_block[] = {1};  // 32 bytes need only one block
   Key32 extracted(hmac_sha256(salt, {secret}));
   return Key32(hmac_sha256(extracted, {as_bytes(purpose), first_block}));
 }

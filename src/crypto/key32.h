@@ -11,17 +11,18 @@
 
 namespace vostel::crypto {
 
-/// A secret key or seed: always 32 bytes, wiped when dropped or moved from, copied only by name.
+/// A secret key or seed of 32 bytes. It is wiped when destroyed or moved from, and copied only by an explicit
+/// call.
 class Key32 {
  public:
   static constexpr size_t length = 32;
 
   static Key32 random();
-  /// Copies bytes that came from outside; any other length is refused.
+  /// Copies the bytes; fails unless there are exactly 32.
   static Result<Key32, CryptoError> from(ByteView bytes);
 
   explicit Key32(std::span<const uint8_t, length> bytes) { std::ranges::copy(bytes, bytes_.begin()); }
-  /// Takes the bytes over: the source is wiped.
+  /// Moves the bytes: the source is wiped.
   explicit Key32(std::array<uint8_t, length>&& bytes) : bytes_(bytes) { wipe(bytes); }
   Key32(Key32&& other) noexcept : Key32(std::move(other.bytes_)) {}
   Key32& operator=(Key32&& other) noexcept {
@@ -37,7 +38,7 @@ class Key32 {
   ByteView view() const { return bytes_; }
   operator ByteView() const { return bytes_; }
 
-  /// Compares without telling by its time where the difference lies.
+  /// Compares in a time that doesn't depend on where the difference is.
   friend bool operator==(const Key32& a, const Key32& b) { return equal_in_constant_time(a, b); }
 
  private:

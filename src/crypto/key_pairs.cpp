@@ -7,7 +7,7 @@
 namespace vostel::crypto {
 namespace {
 
-/// libsodium's secret key is the seed with the public key behind it.
+/// libsodium's form of a secret key: the seed, followed by the public key.
 struct ExpandedKey {
   uint8_t bytes[crypto_sign_SECRETKEYBYTES];
   ~ExpandedKey() { sodium_memzero(bytes, sizeof bytes); }

@@ -22,13 +22,13 @@ class SigningKey {
   PublicKey public_key_;
 };
 
-/// False for a signature of another length and for public keys that aren't sound points, too.
+/// Also returns false for a signature of the wrong length, and for an invalid public key.
 bool verify(ByteView signature, ByteView message, const PublicKey& signer);
 
-/// The same for a public key and a signature in standard base64; a text that isn't counts as not signed.
+/// The same for a public key and a signature in standard base64; returns false for other texts.
 bool verify_text(std::string_view signature, ByteView message, std::string_view signer);
 
-/// Whether the bytes are a point that an Ed25519 key can have.
+/// Whether the bytes are a valid Ed25519 public key.
 bool is_signing_public_key(const PublicKey& bytes);
 
 /// An X25519 key (RFC 7748).
@@ -37,8 +37,8 @@ class ExchangeKey {
   explicit ExchangeKey(Key32 secret);
   const PublicKey& public_key() const { return public_key_; }
   const Key32& secret() const { return secret_; }
-  /// The secret shared with the peer: derive keys from it, don't use it as one. Refuses the few public keys
-  /// that would give everybody the same secret.
+  /// Returns the secret shared with the peer. Derive keys from it instead of using it as a key. Rejects the
+  /// few public keys for which the secret would always be the same.
   Result<Key32, CryptoError> agree(const PublicKey& peer) const;
 
  private:

@@ -10,7 +10,7 @@
 
 namespace vostel::crypto {
 
-/// The server's signed word that an account may be opened on this device without it for a while.
+/// A server's signed permission to open an account on this device offline until it expires.
 struct OfflinePermitRecord {
   uint32_t version;
   std::string algorithm, userId, deviceId, sessionId;
@@ -22,7 +22,7 @@ BOOST_DESCRIBE_STRUCT(OfflinePermitRecord, (),
                       (version, algorithm, userId, deviceId, sessionId, issuedAt, expiresAt, dekVersion,
                        signingPublicKey, signature))
 
-/// What the permit must say to be worth anything here.
+/// The values that a valid permit must contain.
 struct PermitExpectation {
   std::string userId, deviceId;
   int64_t expiresAt;
@@ -33,7 +33,7 @@ struct PermitExpectation {
 
 struct PermitRefusal {
   std::string detail;    ///< for the log
-  bool expired = false;  ///< sound in itself, but over
+  bool expired = false;  ///< valid except that it has expired
 };
 
 Result<void, PermitRefusal> check_permit(const OfflinePermitRecord& permit, const PermitExpectation& expected,

@@ -24,7 +24,7 @@ bool is_refused_cost(int fault) {
 
 Result<Key32, CryptoError> derive_from_password(std::string_view password, const Salt& salt,
                                                 Argon2Cost cost) {
-  // The result depends on the lanes, not on the threads that work on them.
+  // The result depends on the number of lanes, not of threads.
   uint32_t threads = std::clamp(cost.lanes, 1u, std::max(1u, std::thread::hardware_concurrency()));
   std::array<uint8_t, Key32::length> key;
   argon2_context context{

@@ -13,8 +13,8 @@ struct Argon2Cost {
   bool operator==(const Argon2Cost&) const = default;
 };
 
-/// Argon2id (RFC 9106). Takes up to seconds and `memory_kib` of memory: run it on the blocking pool, one at a
-/// time, and bound a cost that came from outside first.
+/// Argon2id (RFC 9106). Takes up to some seconds, and `memory_kib` of memory: run it on the blocking pool,
+/// one at a time. The caller must limit a cost that comes from an untrusted source.
 Result<Key32, CryptoError> derive_from_password(std::string_view password, const Salt& salt, Argon2Cost cost);
 
 }  // namespace vostel::crypto

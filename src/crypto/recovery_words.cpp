@@ -37,7 +37,7 @@ std::string_view take_word(std::string_view& rest) {
 }  // namespace
 
 SecureString to_words(const Key32& key) {
-  // The key's bits and the first eight of its hash, cut into pieces of eleven.
+  // The key's bits and the first 8 bits of its hash, split into groups of 11.
   std::string words;
   words.reserve(word_count * 9);
   uint32_t bits = 0;

@@ -10,7 +10,7 @@ namespace vostel::crypto {
 /// A key as 24 English words (BIP-39), in lower case with single spaces.
 SecureString to_words(const Key32& key);
 
-/// Capitals and extra blanks don't matter. The error tells what is wrong, never with which word.
+/// Ignores upper case and extra blanks. The error says what is wrong, but never contains a word.
 Result<Key32, CryptoError> from_words(std::string_view words);
 
 /// The first of these words that no key has, for the person who has typed it.

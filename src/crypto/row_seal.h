@@ -5,23 +5,25 @@
 
 namespace vostel::crypto {
 
-/// A stored value that this device did not write, or that somebody changed since. For the log only.
+/// An error for a stored value that this device didn't write, or that was changed since. The text is only for
+/// the log.
 struct Tampered {
   std::string detail;
 };
 
-/// The text of a row's `mac` column. `label` names the kind of row, so that no row passes for another kind.
+/// The text of a row's `mac` column. `label` names the kind of row, so that no row is accepted as another
+/// kind.
 std::string row_mac(const Key32& key, std::string_view label, const RowFields& fields);
 
-/// Call it before anything of the row is believed.
+/// Call this before using any value of the row.
 Result<void, Tampered> verify_row_mac(const Key32& key, std::string_view label, const RowFields& fields,
                                       std::string_view mac);
 
-/// Finds the local account of an address without the address being stored.
+/// The value by which the local account of an e-mail address is looked up, so that the address isn't stored.
 std::string email_lookup_hash(const Key32& key, std::string_view email);
 
-/// Two columns that are sealed by themselves inside the row. `bound_to` is a label of crypto/labels.h with
-/// the row's user id behind it.
+/// Encrypts a value that a row stores in two columns. `bound_to` is a label of crypto/labels.h, followed by
+/// the row's user id.
 SealedText seal_column(std::string_view plain, const Key32& key, std::string_view bound_to);
 Result<SecureString, Tampered> open_column(const SealedText& column, const Key32& key,
                                            std::string_view bound_to);

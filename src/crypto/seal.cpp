@@ -8,7 +8,7 @@
 namespace vostel::crypto {
 namespace {
 
-[[maybe_unused]] const int ready = sodium_init();  // picks the fastest code for this processor
+[[maybe_unused]] const int ready = sodium_init();  // selects the fastest code for this processor
 
 constexpr size_t tag_length = crypto_aead_chacha20poly1305_ietf_ABYTES;
 

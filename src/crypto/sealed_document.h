@@ -6,11 +6,11 @@
 
 namespace vostel::crypto {
 
-/// A kind of small JSON document that this device keeps in a file for one account. A file opens on no other
-/// device, for no other account and as no other kind.
+/// A kind of small JSON document that this device stores encrypted in a file for one account. The file can't
+/// be decrypted on another device, for another account or as another kind.
 struct DocumentKind {
-  std::string_view label;   ///< of the key
-  std::string_view member;  ///< of the JSON object that holds the contents
+  std::string_view label;   ///< the key's
+  std::string_view member;  ///< the name of the JSON member with the contents
   uint64_t version;
 };
 inline constexpr DocumentKind known_hosts_document{label::known_hosts_seal, "known_hosts", 1};
@@ -19,11 +19,11 @@ inline constexpr DocumentKind session_log_folder_document{label::session_log_fol
 
 class SealedDocument {
  public:
-  /// `device_key` is the one of DeviceKeys for this kind. `bound_to` names the account, and for agents the
-  /// file: a `..._file` text of crypto/labels.h, filled in.
+  /// `device_key` is the key in DeviceKeys for this kind. `bound_to` names the account, and for agents also
+  /// the file: the formatted `..._file` label of crypto/labels.h.
   SealedDocument(const DocumentKind& kind, const Key32& device_key, std::string bound_to);
 
-  Bytes seal(const json::value& contents) const;  ///< the whole file
+  Bytes seal(const json::value& contents) const;  ///< returns the whole file
   Result<json::value> open(ByteView file) const;
 
  private:

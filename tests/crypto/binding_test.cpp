@@ -16,7 +16,7 @@ std::string_view reason(const Result<void, NotBound>& result) {
   return result ? std::string_view("bound") : std::string_view(result.error().reason);
 }
 
-TEST(EntryBinding, SpeaksOfTheRecordItArrivedIn) {
+TEST(EntryBinding, RejectsTextsThatNameAnotherRecordOrTeam) {
   struct Case {
     std::string_view text, record;
     std::optional<std::string_view> team;
@@ -48,7 +48,7 @@ TEST(EntryBinding, SpeaksOfTheRecordItArrivedIn) {
   }
 }
 
-TEST(EntryBinding, OfATeamNamesRecordTeamAndType) {
+TEST(EntryBinding, RequiresRecordTeamAndTypeForTeamEntries) {
   auto text = team_binding("t1", "e1", "identity").value();
   EXPECT_EQ(text, "team_id:t1|entry_id:e1|type:identity|version:1");
   EXPECT_EQ(reason(check_team_binding(text, "e1", "t1", "identity")), "bound");
@@ -58,7 +58,7 @@ TEST(EntryBinding, OfATeamNamesRecordTeamAndType) {
     EXPECT_EQ(reason(check_team_binding(other, "e1", "t1", {})), not_entry) << other;
 }
 
-TEST(EntryBinding, IsNotMadeForIdsThatBreakIt) {
+TEST(EntryBinding, RejectsIdsThatBreakItsSyntax) {
   EXPECT_EQ(personal_binding("u1", "e1", "ssh-host").value(),
             "user_id:u1|entry_id:e1|type:unknown|version:1");
   EXPECT_FALSE(personal_binding("u1", "e|1", "identity"));
@@ -67,7 +67,7 @@ TEST(EntryBinding, IsNotMadeForIdsThatBreakIt) {
   EXPECT_EQ(team_binding("t1", "", "identity").error().detail, "A team entry needs a plain entry id");
 }
 
-TEST(EntryBinding, NamesOneWorkspace) {
+TEST(EntryBinding, RejectsTextsThatNameAnotherWorkspace) {
   EXPECT_EQ(bind_personal_workspace("h1:ssh-host", "ws-1").value(), "h1:ssh-host|personal_workspace_id:ws-1");
   EXPECT_EQ(bind_personal_workspace("h1", "").value(), "h1");
   EXPECT_TRUE(bind_personal_workspace("h1", std::string(128, 'w')));
@@ -89,7 +89,7 @@ TEST(EntryBinding, NamesOneWorkspace) {
       "Entry names its personal workspace ambiguously");
 }
 
-TEST(OfflinePermit, IsCheckedFieldByField) {
+TEST(OfflinePermit, IsRejectedWhenAnyFieldIsWrong) {
   SigningKey server(filled(1)), stranger(filled(2));
   PermitExpectation expected{"u", "d", 1000, 3, to_base64(server.public_key())};
   auto issue = [](const SigningKey& issuer, auto change) {

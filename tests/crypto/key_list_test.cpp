@@ -16,7 +16,7 @@ SignedKeyList list_of(std::string_view user_id) {
   return test::must(sign_key_list(signing, exchange, user_id, 1));
 }
 
-/// A text that the account signed, whatever it says.
+/// Any text, signed by the account.
 SignedKeyList sign(std::string data) {
   auto signature = signing.sign(as_bytes(std::string(label::key_list) + data));
   return {std::move(data), to_base64(signature)};
@@ -26,7 +26,7 @@ std::string replaced(std::string text, std::string_view what, std::string_view w
   return text.replace(text.find(what), what.size(), with);
 }
 
-TEST(KeyList, IsTakenOnlyAsItIsWritten) {
+TEST(KeyList, AcceptsOnlyTheExactTextThatWeWrite) {
   for (auto id : {"u1", "a \"b\" \\ / \x01 \xc3\xa4"}) {
     auto checked = parse_signed_key_list(list_of(id), id);
     ASSERT_TRUE(checked) << id;
@@ -54,7 +54,7 @@ TEST(KeyList, IsTakenOnlyAsItIsWritten) {
     EXPECT_FALSE(parse_signed_key_list(sign(replaced(data, what, with)), "u1")) << with;
 }
 
-TEST(KeyList, NeedsItsOwnSignature) {
+TEST(KeyList, RejectsOtherAndMalleableSignatures) {
   auto list = list_of("u1");
   EXPECT_FALSE(parse_signed_key_list({list.data, to_base64(signing.sign(as_bytes(list.data)))}, "u1"));
   EXPECT_FALSE(parse_signed_key_list({list.data, list.signature.substr(4)}, "u1"));

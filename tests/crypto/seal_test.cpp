@@ -19,7 +19,7 @@ using testing::StartsWith;
 
 constexpr std::string_view does_not_open = "Decryption failed: Authentication tag invalid or wrong key";
 
-TEST(Seal, OpensOnlyAsItWasSealed) {
+TEST(Seal, OpensOnlyWithTheSameKeyAndText) {
   auto sealed = seal(as_bytes("secret"), filled(1), "purpose");
   EXPECT_EQ(as_text(open(sealed, filled(1), "purpose").value()), "secret");
   EXPECT_NE(sealed.nonce, seal(as_bytes("secret"), filled(1), "purpose").nonce);
@@ -34,13 +34,13 @@ TEST(Seal, OpensOnlyAsItWasSealed) {
   EXPECT_EQ(open(seal({}, filled(1), ""), filled(1), "").value().size(), 0);
 }
 
-TEST(Seal, OfAKeyHoldsExactlyAKey) {
+TEST(Seal, RejectsKeysOfTheWrongLength) {
   auto error = open_key(seal(Bytes(31), filled(1), ""), filled(1), "").error();
   EXPECT_EQ(error.description(), "Invalid key length: expected 32, got 31");
   EXPECT_EQ(error.user_text(), "Invalid key length: expected 32 bytes, got 31.");
 }
 
-TEST(EntrySeal, BindsThePersonalKeyToItsEntry) {
+TEST(EntrySeal, BindsAPersonalEntryKeyToItsEntry) {
   auto data_key = filled(1);
   auto entry = seal_entry(as_bytes("{}"), "aad", EntryOwner::personal(data_key, "e1")).value();
   EXPECT_EQ(as_text(open_entry(entry, "aad", EntryOwner::personal(data_key, "e1")).value().payload), "{}");
@@ -74,7 +74,7 @@ TEST(DataKey, ReadsExportKeys) {
             "exportKey too short (got 31 bytes, expected >= 32)");
 }
 
-TEST(VaultLock, TellsWhyItStaysShut) {
+TEST(VaultLock, ReportsWhyItDoesntOpen) {
   constexpr Argon2Cost cheap{.memory_kib = 16, .passes = 1, .lanes = 2};
   auto password = [](std::string_view text) { return std::optional(SecureString::copy_of(text)); };
   auto locked = lock_vault(filled(1), password("pässwört"), "u1", filled(2), cheap).value();
@@ -92,7 +92,7 @@ TEST(VaultLock, TellsWhyItStaysShut) {
             "A password needs at least 8 characters");
 }
 
-TEST(Password, RefusesCostsOutsideTheStandard) {
+TEST(Password, RejectsCostsOutsideTheStandard) {
   for (Argon2Cost cost :
        {Argon2Cost{7, 1, 1}, {15, 1, 2}, {8, 0, 1}, {8, 1, 0}, {UINT32_MAX, 1, 0x1000000}}) {
     auto error = derive_from_password("password", {}, cost).error();
@@ -101,7 +101,7 @@ TEST(Password, RefusesCostsOutsideTheStandard) {
   }
 }
 
-TEST(Recovery, ProofsNameOnlyKnownPurposes) {
+TEST(Recovery, SignsProofsOnlyForKnownPurposes) {
   auto challenge = std::string(43, 'a');
   for (auto [user, purpose, challenge, text] :
        {std::tuple{"a\nb", "?", challenge, "Invalid account id"},
@@ -115,7 +115,7 @@ TEST(Recovery, ProofsNameOnlyKnownPurposes) {
   EXPECT_TRUE(verify(proof, as_bytes(message), recovery_proof_key(filled(1), "u1").public_key()));
 }
 
-TEST(AccountKeys, OpenUnderTheirDataKeyOnly) {
+TEST(AccountKeys, OpenOnlyWithTheirDataKey) {
   auto signing = generate_signing_key(filled(1));
   SealedText stored{signing.encrypted_private_key, signing.private_key_nonce};
   EXPECT_EQ(to_base64(open_signing_key(stored, filled(1)).value().public_key()), signing.public_key);
@@ -131,7 +131,7 @@ TEST(AccountKeys, AgreeOnOneSecret) {
   EXPECT_EQ(a.agree({}).error().detail, "Peer public key is not contributory (small-order point)");
 }
 
-TEST(RowSeal, NoticesEveryChange) {
+TEST(RowSeal, RejectsRowsWithAnyChangedField) {
   auto fields = [](std::optional<int64_t> expires, bool remembered) {
     return RowFields().add("u", expires, remembered);
   };
@@ -146,7 +146,7 @@ TEST(RowSeal, NoticesEveryChange) {
               StartsWith("Invalid MAC encoding for row-v1: "));
 }
 
-TEST(RowSeal, ColumnsHoldText) {
+TEST(RowSeal, RejectsColumnsThatAreNotText) {
   auto column = seal_column("näme", filled(1), "name:u1");
   EXPECT_EQ(open_column(column, filled(1), "name:u1").value().view(), "näme");
   EXPECT_EQ(open_column(column, filled(1), "name:u2").error().detail, does_not_open);
@@ -154,19 +154,19 @@ TEST(RowSeal, ColumnsHoldText) {
               StartsWith("Invalid UTF-8 payload: "));
 }
 
-TEST(DeviceKeys, FollowFromTheSeed) {
+TEST(DeviceKeys, StayTheSameForTheSameSeed) {
   auto keys = derive_device_keys(filled(1));
   std::string all;
   for (auto* key : {&keys.cache, &keys.device_state_mac, &keys.column_seal, &keys.offline_session_mac,
                     &keys.remembered_session_mac, &keys.local_accounts, &keys.local_vault, &keys.known_hosts,
                     &keys.agent_access, &keys.session_log_folder})
     all += to_hex(*key);
-  // Another value here means that no device opens its database after the update.
+  // If this value changes, no device can open its database after the update.
   EXPECT_EQ(sha256_hex(as_bytes(all + keys.device_id)),
             "8d8a74cddcf7706d9f8d60c735aab9e59a485ee8ef1d74852dc31c0bd037245e");
 }
 
-TEST(DeviceKeys, AttestToOneServerAndAccount) {
+TEST(DeviceKeys, DifferForEachServerAndAccount) {
   auto here = attest_device(filled(1), "https://a", "u1", "challenge").value();
   EXPECT_TRUE(verify(here.signature, as_bytes("vostel-device-attest/v1\nchallenge"), here.public_key));
   EXPECT_NE(here.public_key, attest_device(filled(1), "https://b", "u1", "challenge").value().public_key);
@@ -176,7 +176,7 @@ TEST(DeviceKeys, AttestToOneServerAndAccount) {
             "A device key needs a plain server and account");
 }
 
-TEST(SealedDocument, OpensAsItsKindAndVersionOnly) {
+TEST(SealedDocument, OpensOnlyWithTheSameKindVersionAndAccount) {
   SealedDocument document(known_hosts_document, filled(1), "user:u1");
   json::value contents{{"pins", {1, 2}}};
   auto file = document.seal(contents);

@@ -15,8 +15,8 @@
 #include "crypto/row_seal.h"
 #include "filled.h"
 
-// Computed with independent libraries: what is written today must open on every device and after every
-// update.
+// Known values, computed with independent libraries. They make sure that data written today can be read on
+// every device and after every update.
 namespace vostel::crypto {
 namespace {
 
@@ -44,7 +44,7 @@ struct DeviceStateRow {
 };
 BOOST_DESCRIBE_STRUCT(DeviceStateRow, (), (activeUserId, updatedAt, revision, mac))
 
-TEST(Vectors, Rows) {
+TEST(Vectors, MatchForRowMacs) {
   DeviceStateRow row{"u", 1, 2, "not covered"};
   EXPECT_EQ(row_mac(counting(), label::device_state_row, RowFields().add_members_of(row)),
             "cDr+LH/0t5R/HwqnOhJF2CjcAsgFVrunSO8XqrBFw3M=");
@@ -52,14 +52,14 @@ TEST(Vectors, Rows) {
   EXPECT_EQ(email_lookup_hash(counting(), "\u00a0 A@B.c\n"), email_lookup_hash(counting(), "a@b.c"));
 }
 
-TEST(Vectors, HostLookup) {
+TEST(Vectors, MatchForHostLookups) {
   EXPECT_EQ(host_lookup_hash(counting(), "box-7", 22),
             "6674e1890a45a9208af566386b13fcedce01a1a0349d000f680c0770063d4098");
   EXPECT_EQ(host_lookup_hash(counting(), "box-7", 22, "t1"),
             "52905bfe8cc8f1849a40aa3830881cdbf89e5849969684be7041f073a1359271");
 }
 
-TEST(Vectors, WrappedKeys) {
+TEST(Vectors, MatchForWrappedKeys) {
   auto nonce = counting_bytes<12>();
   EXPECT_EQ(EntryOwner::personal(counting(), "e1")
                 .unwrap(sealed("y7lKQmtV5wL1wX2x2l9MIYsy8KUTNu/7pNVthzeC5H6sLp12dX9EtwZ0x4F9Hhk8", nonce)),
@@ -71,7 +71,7 @@ TEST(Vectors, WrappedKeys) {
             filled(0x42));
 }
 
-TEST(Vectors, LocalVault) {
+TEST(Vectors, MatchForLocalVaults) {
   auto salt = counting_bytes<16>();
   EXPECT_EQ(to_hex(derive_from_password("password", salt, local_vault_cost).value()),
             "de798f9ab1bd19b572b64b7633fd543fb5e5174646cc0a2647542a39eaa118bb");
@@ -84,7 +84,7 @@ TEST(Vectors, LocalVault) {
   EXPECT_EQ(unlock_vault(std::move(device), {}, "u1", filled(0x33)).value(), counting());
 }
 
-TEST(Vectors, Recovery) {
+TEST(Vectors, MatchForRecoveryKeys) {
   EXPECT_EQ(
       open_recovery_key(to_words(filled(0)),
                         sealed("To7t991tUDbaSY1wOb9xp3mhRGxjv6fmRxycJBARMkYpkuX+ADHQon3MvapPLS+v", sevens)),
@@ -93,7 +93,7 @@ TEST(Vectors, Recovery) {
             "YBVqo4IvRKDfyPWmOnE0PVHuw0ojEuV5IOm/g+Q0PFA=");
 }
 
-TEST(Vectors, Signatures) {
+TEST(Vectors, MatchForSignatures) {
   EntryToSign entry{"e1", "u1", "1", "AA==", "AA==", "AA==", "AA==", "e1"};
   SigningKey writer(counting());
   auto signature = to_base64(sign_entry(writer, entry));
@@ -121,7 +121,7 @@ TEST(Vectors, Signatures) {
             "000000");
 }
 
-TEST(Vectors, RecoveryWords) {
+TEST(Vectors, MatchForRecoveryWords) {
   auto repeated = [](std::string_view word, std::string_view last) {
     std::string words;
     for (int i = 0; i < 23; ++i) words += std::string(word) + ' ';
@@ -130,7 +130,7 @@ TEST(Vectors, RecoveryWords) {
   EXPECT_EQ(to_words(filled(0)).view(), repeated("abandon", "art"));
   EXPECT_EQ(to_words(filled(0xff)).view(), repeated("zoo", "vote"));
   EXPECT_EQ(from_words(repeated("  Zoo\n", "\u3000vote ")),
-            filled(0xff));  // as typed, as an input method writes it
+            filled(0xff));  // as a user types it, or an input method for Asian languages
 
   EXPECT_EQ(from_words(repeated("zoo", "zoo")).error().detail, "Invalid recovery key: wrong checksum");
   EXPECT_EQ(from_words(repeated("zoo", "vot")).error().detail, "Invalid recovery key: unknown word");
