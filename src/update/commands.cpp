@@ -13,7 +13,7 @@
 
 namespace vostel::update {
 
-/// Which release a page wants to have here.
+/// The release that a page asks to download.
 struct DownloadUpdatePayload {
   std::string endpoint, expectedVersion, releaseId, expectedSha256;
 };
@@ -60,7 +60,7 @@ Result<void> check_signature(const Program& program, ByteView file, const Releas
                   signature.error().text);
 }
 
-/// The last part of an address's path, as it stands there.
+/// The last segment of a URL's path, not decoded.
 std::string file_name_of(std::string_view url) {
   auto parsed = boost::urls::parse_uri(url);
   std::string_view path = parsed ? std::string_view(parsed->encoded_path()) : "";
@@ -124,7 +124,7 @@ Task<Result<InstalledUpdateVersions>> update_install_downloaded(const Program& p
   co_return InstalledUpdateVersions{release.version, program.version};
 }
 
-/// A manifest whose signature verifies is kept; the answer is about the signature alone.
+/// Stores a manifest whose signature is valid. The result only says whether the signature is valid.
 Task<Result<bool>> update_verify_manifest_signature(const Program& program, std::string message,
                                                     std::string signature, std::string keyId) {
   CO_TRY(require_updates(program));

@@ -4,10 +4,10 @@
 
 namespace vostel::update {
 
-/// A page that wants to know whether this program takes updates at all asks for the signature of nothing: an
-/// error of update_verify_manifest_signature says why it doesn't.
+/// To find out whether this program can be updated at all, a page calls update_verify_manifest_signature with
+/// empty texts: an error says why it can't.
 ///
-/// Needs the shared states Program, RunConfirmation and platform::HttpsClient.
+/// Requires the shared states Program, RunConfirmation and platform::HttpsClient.
 void add_commands(desk::Commands& commands);
 
 }  // namespace vostel::update

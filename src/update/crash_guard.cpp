@@ -25,12 +25,12 @@ bool is_standalone(const Program& program) {
   return mode && *mode == "standalone";
 }
 
-/// Both must be versions.
+/// Returns false unless both are valid versions.
 bool is_older(std::string_view a, std::string_view b) {
   return is_version(a) && is_version(b) && compare_versions(a, b) < 0;
 }
 
-/// Whether the updater installed this release, and the state leaves a way back.
+/// Whether the updater installed this release, and the stored state allows a rollback.
 bool may_go_back(const StoredState& state, const Program& program) {
   auto& good = state.lastConfirmedGoodVersion;
   auto& minimum = state.lastKnownMinimumVersion;
@@ -40,7 +40,7 @@ bool may_go_back(const StoredState& state, const Program& program) {
          state.installRing;
 }
 
-/// Whether the release that runs lets its users go back that far.
+/// Whether the running release allows a rollback to `target`.
 bool release_allows(const Program& program, std::string_view target) {
   auto manifest = load_verified_manifest(program, program.version);
   if (!manifest) {

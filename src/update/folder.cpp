@@ -15,7 +15,7 @@ bool contains(const fs::path& folder, const fs::path& path) {
 
 void remove(const fs::path& path, std::vector<std::string>& removed) {
   std::error_code error;
-  fs::remove_all(path, error);  // follows no links
+  fs::remove_all(path, error);  // doesn't follow links
   if (error)
     log.warn("Failed to prune update artifact {}: {}", path.native(), error.message());
   else

@@ -32,10 +32,10 @@ bool is_due(const StoredPendingUpdate& update) {
   return !due || *due <= now_ms();
 }
 
-/// The update that must come before new work.
+/// The update that must be installed before new work starts.
 std::optional<StoredPendingUpdate> find_due_update(const Program& program) {
   auto update = find_pending_update(program.data_folder / state_file_name);
-  // The pages clear the record only some time after the update has been installed.
+  // The pages delete the record only some time after the update has been installed.
   if (!update || !is_due(*update) || compare_versions(program.version, update->targetVersion) >= 0 ||
       !require_updates(program))
     return {};

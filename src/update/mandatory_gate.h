@@ -6,17 +6,17 @@
 
 namespace vostel::update {
 
-/// Holds new work up when an update is due that would cut it off:
+/// Refuses to start new work that a mandatory update would soon interrupt:
 ///
 ///     CO_TRY(co_await gate.check_mandatory_update_gate("SSH session"));
 ///
-/// The pages schedule updates, and it reads what they have saved. What it can't read holds up nothing, and
-/// neither does an update that this program can't take.
+/// The pages schedule updates, and the gate reads the file in which they save them. It allows all work if it
+/// can't read the file, or if this program can't install updates.
 class MandatoryGate {
  public:
   explicit MandatoryGate(const Program& program) : program_(program) {}
 
-  /// `work` is what is about to begin. The error is a sentence for the user.
+  /// `work` names what is about to start. The error is a sentence for the user.
   Task<Result<void>> check_mandatory_update_gate(std::string work) const;
 
  private:

@@ -26,7 +26,7 @@ std::string digest_text(std::string_view text) {
   return digest;
 }
 
-/// The key with this id; nothing when the list has none, or it's none.
+/// The key with this id; empty if the list doesn't contain it, or it isn't valid.
 std::optional<crypto::PublicKey> find_key(std::string_view trusted_keys, std::string_view id) {
   for (auto part : std::views::split(trusted_keys, ',')) {
     std::string_view entry(part);

@@ -14,14 +14,14 @@
 namespace vostel::update {
 namespace {
 
-/// Removes what installs have left that were cut off: each is as large as a program.
+/// Removes the files of interrupted installations, each of which is as large as the program.
 void remove_unfinished(const fs::path& beside) {
   for (auto& path : paths_in(beside.parent_path()))
     if (target_of_unfinished(path) == beside) ::unlink(path.c_str());
 }
 
-/// Has the system's loader look for all that a program needs, without running it. Without a library neither
-/// the new release nor the way back would start.
+/// Asks the system's loader to find all libraries that a program needs, without running it. If one were
+/// missing, the new release couldn't start, and so it couldn't roll itself back.
 Result<void> require_libraries(const fs::path& file) {
   const char* command[] = {"/lib64/ld-linux-x86-64.so.2", file.c_str(), nullptr};
   auto** environment = g_environ_setenv(g_get_environ(), "LD_TRACE_LOADED_OBJECTS", "1", true);
@@ -72,7 +72,7 @@ Result<void> install(const Program& program, ByteView release) {
     ::unlink(beside.c_str());
     return complete;
   }
-  // Only root can give a file away; for others the release is theirs from now on.
+  // Only root can change a file's owner. For other users, the new file belongs to them.
   if ((::chown(beside.c_str(), old.st_uid, old.st_gid) != 0 && errno != EPERM) ||
       ::chmod(beside.c_str(), old.st_mode & 0777) != 0 ||
       ::rename(beside.c_str(), program.file.c_str()) != 0) {

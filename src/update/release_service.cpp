@@ -15,7 +15,8 @@ using platform::HttpResponse;
 constexpr size_t largest_announcement = 1 << 20;
 constexpr int most_redirects = 5;
 
-/// Where a redirect leads; servers often name only the path. What can't be read is refused when it is asked.
+/// The target of a redirect; servers often send only the path. An invalid address fails later, when it is
+/// requested.
 std::string read_reference(std::string_view from, std::string_view location) {
   auto base = boost::urls::parse_uri(from);
   auto reference = boost::urls::parse_uri_reference(location);
@@ -24,7 +25,7 @@ std::string read_reference(std::string_view from, std::string_view location) {
   return std::string(to.buffer());
 }
 
-/// Follows redirects: services keep large files elsewhere.
+/// Follows redirects: services often store large files on another server.
 Task<Result<HttpResponse, HttpError>> get(platform::HttpsClient& https, std::string url, std::string type,
                                           size_t largest_answer) {
   for (int redirects = 0;; ++redirects) {
@@ -64,7 +65,7 @@ Result<std::string> pin_update_endpoint(const Program& program, std::string_view
   if (!asked) return fail("Failed to parse updater endpoint URL: " + asked.error().text);
   auto ours = platform::read_web_address(release_check_url(program.publisher));
   if (!ours) return fail("Invalid release API URL: " + ours.error().text);
-  // With its query taken away it must be the very same text: no user, no fragment, no other way to write it.
+  // Without its query it must be exactly the same text: no user name, no fragment, no other notation.
   auto place = *asked;
   place.remove_query();
   if (place.buffer() != ours->buffer()) return fail("Updater endpoint is not this build's release service");

@@ -27,7 +27,7 @@ std::vector<std::string> lines_of(std::string_view base64) {
   return lines;
 }
 
-/// A line that holds the kind, the key's number and a key or a signature.
+/// A line with the kind, the key's number, and a key or a signature.
 struct Line {
   std::string kind;
   Bytes key_number, value;
@@ -47,7 +47,7 @@ Bytes digest_of(ByteView file) {
   return digest;
 }
 
-/// The signature names the version in its trusted comment, whose fields stand between tabs.
+/// The signature names the version in its trusted comment, whose fields are separated by tabs.
 std::optional<std::string> signed_version(std::string_view comment) {
   for (auto part : std::views::split(comment, '\t'))
     if (std::string_view field(part); field.starts_with(version_field))

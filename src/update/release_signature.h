@@ -7,11 +7,11 @@
 
 namespace vostel::update {
 
-/// Makes sure that a file is the release of this version, and made by whoever holds the updater's key.
+/// Verifies that a file is the release of this version, signed with the updater's key.
 ///
-/// `signature` is a whole signature file of minisign in base64, made with `-t version:1.2.3`; `public_key` a
-/// whole public key file in base64. Takes a second for some hundred megabytes. The error says what is wrong
-/// with the signature.
+/// `signature` is a complete signature file of minisign in base64, made with `-t version:1.2.3`; `public_key`
+/// is a complete public key file in base64. Takes about a second for a few hundred megabytes. The error says
+/// what is wrong with the signature.
 Result<void> verify_release_signature(ByteView file, std::string_view signature, std::string_view version,
                                       std::string_view public_key);
 

@@ -13,7 +13,7 @@
 
 namespace vostel::update {
 
-/// What the release service hears of a crash loop.
+/// The report about a crash loop that the release service gets.
 struct CrashGuardEvent {
   template <class T>
   using Nullable = record::Nullable<T>;
@@ -77,16 +77,16 @@ std::string rollback_check_url(const Program& program, const RollbackPlan& plan)
 
 struct RollbackError {
   enum class Kind {
-    no_connection,   ///< nothing was tried
+    no_connection,   ///< the rollback wasn't tried
     failed,          ///< a later start may try again
-    cannot_succeed,  ///< the release isn't what it should be
+    cannot_succeed,  ///< the release's signature is wrong
   };
   Kind kind;
   std::string reason;
 };
 using enum RollbackError::Kind;
 
-/// What came of a request that may take so long. Whatever went wrong, a later start may try again.
+/// Runs a request with a time limit. After any failure, a later start may try again.
 template <class T>
 Task<Result<T, RollbackError>> in_time(Task<Result<T, platform::HttpError>> request) {
   auto answer = co_await rt::within(request_limit, std::move(request));
@@ -121,7 +121,7 @@ Task<Result<void, RollbackError>> run_rollback(const Program& program, platform:
   });
 }
 
-/// The pages' own record of updates, as if they had installed the older release themselves.
+/// Changes the pages' record of updates as if they had installed the older release themselves.
 json::object state_after_rollback(json::object state, const RollbackPlan& plan, int64_t now) {
   json::array history{{{"version", plan.toVersion},
                        {"installedAt", now},
@@ -170,7 +170,7 @@ Task<bool> crash_guard_rollback(const Program& program, platform::HttpsClient& h
     write_run_marker(program, plan.marker);
   };
   uint32_t attempts_before = plan.marker.rollbackAttempts;
-  count_attempts(attempts_before + 1);  // also when this one doesn't come to its end
+  count_attempts(attempts_before + 1);  // counts this attempt even if it is interrupted
   int64_t now = now_ms();
   auto done = co_await run_rollback(program, https, plan, now);
   if (done) {

@@ -5,20 +5,19 @@
 
 namespace vostel::update {
 
-/// The way back from a release that doesn't get going.
+/// How to roll back a release that keeps crashing.
 struct RollbackPlan {
   std::string fromVersion, toVersion, channel, ring;
   std::optional<std::string> testerId, diagnosticsId;
-  RunMarker marker;  ///< of this start
-  bool report;       ///< the user agreed that the service hears of it
+  RunMarker marker;  ///< this start's
+  bool report;       ///< the user has agreed to reports
 };
 
-/// How often one release may try.
+/// How many times one release may try to roll back.
 inline constexpr uint32_t most_rollback_attempts = 2;
 
-/// Fetches the former release and puts it in the program's place. True when the program must start again;
-/// when false, this release has to do. Takes 15 seconds when there is no connection, and some minutes at
-/// most.
+/// Downloads the previous release and installs it. Returns true if the program must restart, and false if it
+/// must continue with this release. Takes 15 seconds without a connection, and a few minutes at most.
 Task<bool> crash_guard_rollback(const Program& program, platform::HttpsClient& https, RollbackPlan plan);
 
 }  // namespace vostel::update

@@ -59,8 +59,8 @@ void write_run_marker(const Program& program, const RunMarker& marker) {
   auto file = marker_file(program);
   auto write = [&] -> Result<void> {
     TRY(make_private_folder(file.parent_path()));
-    // The start would wait for the disk. A run that ends with the computer's power says nothing about the
-    // release.
+    // Flushing would delay the start. It isn't needed: a run that ends because of a power failure says
+    // nothing about the release.
     TRY(write_file_unflushed(file, as_bytes(record::to_text(marker))));
     return {};
   };

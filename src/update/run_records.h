@@ -6,28 +6,29 @@
 #include "rt/task.h"
 #include "update/program.h"
 
-/// How the program knows whether it gets going. Each start leaves a mark, and a run that survives removes it:
-/// a mark that is still there at the next start stands for a run that ended too early.
+/// Records which runs of the program ended too early. Each start writes a marker, and a run that survives
+/// removes it. A marker that still exists at the next start means that the run before ended too early.
 namespace vostel::update {
 
 struct RunMarker {
   std::string version;
-  uint32_t crashes;           ///< runs of this version in a row that ended too early
-  uint32_t rollbackAttempts;  ///< how often we tried to go back from it
+  uint32_t crashes;           ///< consecutive runs of this version that ended too early
+  uint32_t rollbackAttempts;  ///< how many times it has tried to roll back
 };
 
-// These block; what can't be read or written is as if it weren't there.
+// These functions block. An unreadable file counts as missing, and a failed write is ignored.
 
 RunMarker record_run_start(const Program& program);
-/// Takes the mark of this start back: it ends for a reason that isn't the release's.
+/// Removes this start from the marker. Call it if the run ends for a reason that has nothing to do with the
+/// release.
 void forget_run_start(const Program& program);
 void write_run_marker(const Program& program, const RunMarker& marker);
 
-/// The version that survived last; nothing before the first.
+/// The last version that survived; empty if none has yet.
 std::optional<std::string> read_confirmed_good(const Program& program);
 
-/// Waits for the sign that this run survives: a minute after the pages have reported that they work, or a
-/// regular end of the program after that report.
+/// Confirms that this run has survived: one minute after the pages have reported that they work, or when the
+/// program exits normally after that report.
 class RunConfirmation {
  public:
   explicit RunConfirmation(const Program& program,
@@ -36,7 +37,7 @@ class RunConfirmation {
 
   /// Only the first report counts.
   void report_frontend_ready(const rt::Executor& executor);
-  /// Whether this run survived. Who gives up waiting may go at once.
+  /// Returns whether this run has survived. A cancelled caller continues immediately.
   Task<bool> confirm_at_exit();
 
  private:

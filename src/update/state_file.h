@@ -2,12 +2,13 @@
 
 #include "record/record.h"
 
-/// What the pages keep about updates, in `update-state.local.json`. They keep more there than is read here.
+/// Reads the pages' record of updates in `update-state.local.json`. The file contains more than is read here.
 namespace vostel::update {
 
 inline constexpr std::string_view state_file_name = "update-state.local.json";
 
-/// An update that waits, as far as it may hold up new work. Times are milliseconds since the Unix epoch.
+/// The part of a pending update that decides whether new work must wait for it. Times are in milliseconds
+/// since the Unix epoch.
 struct StoredPendingUpdate {
   std::string targetVersion;
   std::optional<int64_t> downloadedAt;
@@ -18,10 +19,10 @@ struct StoredPendingUpdate {
 BOOST_DESCRIBE_STRUCT(StoredPendingUpdate, (),
                       (targetVersion, downloadedAt, installScheduled, installMode, deadlineAt))
 
-/// Nothing when no update waits; fails when the file isn't as it should be.
+/// Returns nothing if no update is pending. Fails if the file isn't valid.
 Result<std::optional<StoredPendingUpdate>> read_pending_update(std::string_view file);
 
-/// What somebody must know who goes back to the release before.
+/// The part of the state that a rollback needs.
 struct StoredState {
   struct Pending {
     std::string targetVersion;
@@ -37,7 +38,7 @@ BOOST_DESCRIBE_STRUCT(StoredState, (),
                       (pendingUpdate, lastConfirmedGoodVersion, lastKnownMinimumVersion, activeChannel,
                        installRing, testerId, diagnosticsId, telemetryOptIn))
 
-/// Nothing when the file has no usable state.
+/// Returns nothing if the file has no usable state.
 std::optional<StoredState> read_stored_state(std::string_view file);
 
 }  // namespace vostel::update

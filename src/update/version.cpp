@@ -6,7 +6,7 @@
 namespace vostel::update {
 namespace {
 
-/// Takes the text up to `end`, and `end` with it, off `rest`.
+/// Removes the text up to and including `end` from `rest`, and returns it without `end`.
 std::string_view take_until(std::string_view& rest, char end) {
   size_t length = std::min(rest.find(end), rest.size());
   auto taken = rest.substr(0, length);
@@ -14,7 +14,7 @@ std::string_view take_until(std::string_view& rest, char end) {
   return taken;
 }
 
-/// Numbers count by their value and stand before words.
+/// Compares numbers by value; numbers are lower than words.
 std::weak_ordering compare_parts(std::string_view a, std::string_view b) {
   auto is_number = [](std::string_view part) {
     return std::ranges::all_of(part, [](char c) { return c >= '0' && c <= '9'; });
@@ -45,7 +45,8 @@ std::weak_ordering compare_versions(std::string_view a, std::string_view b) {
   auto core_of_a = take_until(a, '+'), core_of_b = take_until(b, '+');
   if (auto order = compare_lists(take_until(core_of_a, '-'), take_until(core_of_b, '-')); order != 0)
     return order;
-  // What follows "-" comes before the version that it names, what follows "+" after it.
+  // A version with a suffix after "-" is older than the one without, and a version with a suffix after "+" is
+  // newer.
   if (core_of_a.empty() || core_of_b.empty()) {
     if (auto order = core_of_a.empty() <=> core_of_b.empty(); order != 0) return order;
   }

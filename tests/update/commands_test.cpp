@@ -35,7 +35,7 @@ class Updates : public test::CommandTest {
     EXPECT_EQ(call("update_verify_manifest_signature", service.manifest(version, file)), true);
   }
 
-  /// What a page asks for; `changes` are to its members.
+  /// The arguments that a page sends, with `changes` to their members.
   json::object download_payload(json::object changes = {}) {
     json::object payload{{"endpoint", endpoint("targetVersion=1.3.0")},
                          {"expectedVersion", "1.3.0"},
@@ -64,7 +64,7 @@ class Updates : public test::CommandTest {
   RunConfirmation run_confirmation{program};
 };
 
-TEST_F(Updates, ReplaceTheProgram) {
+TEST_F(Updates, DownloadAndReplaceTheProgram) {
   auto artifact = call("update_download_artifact", download_payload());
   std::string path(artifact.at("path").as_string());
   EXPECT_EQ(path, folder / "updates/pending/r_1/vostel_201.3.0");
@@ -72,7 +72,7 @@ TEST_F(Updates, ReplaceTheProgram) {
   EXPECT_EQ(running(), old_release);
   EXPECT_THAT(service.requests().front(), HasSubstr("&target=linux&currentVersion=1.2.0%2B5"));
 
-  must(write_file(folder / "vostel.update.new-0123", {}));  // of an install that was cut off
+  must(write_file(folder / "vostel.update.new-0123", {}));  // left by an interrupted installation
   EXPECT_EQ(call("update_install_downloaded", install_payload(path + "/../vostel_201.3.0")),
             json::value({{"version", "1.3.0"}, {"currentVersion", "1.2.0+5"}}));
   EXPECT_EQ(running(), new_release);
@@ -80,7 +80,7 @@ TEST_F(Updates, ReplaceTheProgram) {
   EXPECT_FALSE(fs::exists(folder / "vostel.update.new-0123"));
 }
 
-TEST_F(Updates, TakeOnlyWhatTheirPublisherSigned) {
+TEST_F(Updates, AreRejectedUnlessTheirPublisherSignedThem) {
   auto signed_as = [&](std::string_view file, std::string comment, std::string key = "key") {
     return json::object{{"signature", service.sign(file, comment, key)}};
   };
@@ -125,7 +125,7 @@ TEST_F(Updates, TakeOnlyWhatTheirPublisherSigned) {
   EXPECT_EQ(running(), old_release);
 }
 
-TEST_F(Updates, MayLieElsewhere) {
+TEST_F(Updates, FollowRedirectsToTheFile) {
   test::WebServer server([](auto& request) -> test::WebServer::Answer {
     if (request.target() == "/there/vostel") return {200, "a program"};
     return {302, "", {}, {{"Location", request.target() == "/a" ? "/b?c" : "there/vostel"}}};
@@ -135,13 +135,13 @@ TEST_F(Updates, MayLieElsewhere) {
   EXPECT_EQ(file ? as_text(*file) : file.error().text, "a program");
 }
 
-TEST_F(Updates, EndWhenTheFileDoesNot) {
+TEST_F(Updates, FailWhenTheFileIsTooLarge) {
   service.serve({200, "", Manner::endless});
   auto file = run(download_release(https, {"1.3.0", service.publisher().api + "/files/x", ""}, 1 << 20));
   EXPECT_EQ(file ? "" : file.error().text, "The server's answer is too large.");
 }
 
-TEST_F(Updates, CheckEverythingAgainBeforeTheyInstall) {
+TEST_F(Updates, VerifyTheDownloadAgainBeforeInstalling) {
   std::string path(call("update_download_artifact", download_payload()).at("path").as_string());
   auto refusal = [&](std::string_view artifact) {
     return error_of("update_install_downloaded", install_payload(artifact));
@@ -157,7 +157,7 @@ TEST_F(Updates, CheckEverythingAgainBeforeTheyInstall) {
   EXPECT_EQ(running(), old_release);
 }
 
-TEST_F(Updates, NeedLibrariesThatAreThere) {
+TEST_F(Updates, AreRejectedWhenLibrariesAreMissing) {
   std::string complete(as_text(must(read_file("/bin/true"))));
   auto with = [&](std::string_view name, std::string_view other) {
     auto changed = complete;
@@ -197,7 +197,7 @@ TEST_F(Updates, SayWhyThereAreNone) {
   EXPECT_TRUE(service.requests().empty());
 }
 
-TEST_F(Updates, KeepManifestsThatTheirPublisherSigned) {
+TEST_F(Updates, StoreOnlyManifestsThatTheirPublisherSigned) {
   auto verify = [&](json::object changes) {
     auto manifest = service.manifest("1.3.0", "x");
     for (auto& [key, value] : changes) manifest[key] = value;
@@ -218,7 +218,7 @@ TEST_F(Updates, KeepManifestsThatTheirPublisherSigned) {
   EXPECT_THAT(error_of("update_download_artifact", download_payload()), HasSubstr("checksum_mismatch: "));
 }
 
-TEST_F(Updates, PruneAllDownloadsButOne) {
+TEST_F(Updates, RemoveAllDownloadsButOne) {
   auto pending = folder / "updates/pending";
   EXPECT_EQ(call("update_prune_downloaded_artifacts"), json::array());
   for (auto file : {"r1/a/kept", "r1/a/old", "r1/b", "r2/old"}) {
@@ -233,7 +233,7 @@ TEST_F(Updates, PruneAllDownloadsButOne) {
     for (auto& path : removed) path = fs::path(path.as_string().c_str()).lexically_relative(pending).native();
     return removed;
   };
-  // Another way to write the path must not cost what it names.
+  // The file to keep must not be removed because its path is written differently.
   EXPECT_EQ(error_of("update_prune_downloaded_artifacts", {{"keep", "/elsewhere/r1/a/kept"}}),
             "Download path is outside the managed update directory");
   EXPECT_EQ(pruned((pending / "r2/../r1/a/kept/").native()), (json::array{"link", "r1/a/old", "r1/b", "r2"}));
@@ -241,7 +241,7 @@ TEST_F(Updates, PruneAllDownloadsButOne) {
   EXPECT_EQ(pruned(" "), json::array{"r1"});
 }
 
-TEST_F(Updates, TakeThePayloadAsAListToo) {
+TEST_F(Updates, AcceptThePayloadAsAnArray) {
   json::array list;
   for (auto& [key, value] : download_payload().at("payload").as_object()) list.push_back(value);
   EXPECT_EQ(call("update_download_artifact", {{"payload", list}}).at("sizeBytes"), new_release.size());

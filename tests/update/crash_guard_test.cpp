@@ -16,7 +16,7 @@ using test::must;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Release 1.3.0, which the updater has installed over 1.2.0 and which doesn't get going.
+/// Release 1.3.0, which the updater has installed over 1.2.0 and which keeps crashing.
 class CrashGuardTest : public testing::Test {
  protected:
   CrashGuardTest() {
@@ -69,7 +69,7 @@ class CrashGuardTest : public testing::Test {
   Program program{"1.3.0", folder / "vostel", folder.path(), service.publisher()};
 };
 
-TEST_F(CrashGuardTest, GoesBackAfterThreeRunsThatEndedEarly) {
+TEST_F(CrashGuardTest, RollsBackAfterThreeRunsThatEndedEarly) {
   write_state({{"telemetryOptIn", true},
                {"diagnosticsId", "d"},
                {"testerId", "t 1"},
@@ -106,7 +106,7 @@ TEST_F(CrashGuardTest, GoesBackAfterThreeRunsThatEndedEarly) {
           HasSubstr(R"("errorCode":null,"eventType":"rollback_started")"), HasSubstr("/files/")));
 }
 
-TEST_F(CrashGuardTest, StaysWhereThereIsNoWayBack) {
+TEST_F(CrashGuardTest, DoesntRollBackWhenTheStateOrReleaseForbidsIt) {
   struct Case {
     json::object state;
     std::string good = "1.2.0";
@@ -141,7 +141,7 @@ TEST_F(CrashGuardTest, StaysWhereThereIsNoWayBack) {
   EXPECT_FALSE(crash_guard_check(program));
 }
 
-TEST_F(CrashGuardTest, CountsWhatItTried) {
+TEST_F(CrashGuardTest, CountsAttemptsExceptWithoutAConnection) {
   auto state = read("update-state.local.json");
   mark(2);
   EXPECT_FALSE(start_and_go_back({.connect_limit = 0ms}));
@@ -155,14 +155,14 @@ TEST_F(CrashGuardTest, CountsWhatItTried) {
   service.announce({{"signature", service.sign("old", "version:1.2.0", "other")}});
   mark(2);
   EXPECT_FALSE(start_and_go_back());
-  EXPECT_EQ(attempts(), 2);  // it will never be right
+  EXPECT_EQ(attempts(), 2);  // another attempt couldn't succeed
   EXPECT_FALSE(crash_guard_check(program));
 
   EXPECT_EQ(running(), "new");
   EXPECT_EQ(read("update-state.local.json"), state);
 }
 
-TEST_F(CrashGuardTest, ForgetsStartsThatSayNothingOfTheRelease) {
+TEST_F(CrashGuardTest, DoesntCountStartsThatWereForgotten) {
   for (int start = 0; start < 5; ++start) {
     EXPECT_FALSE(crash_guard_check(program));
     forget_run_start(program);
@@ -175,7 +175,7 @@ TEST_F(CrashGuardTest, ForgetsStartsThatSayNothingOfTheRelease) {
   EXPECT_EQ(attempts(), 1);
 }
 
-TEST_F(CrashGuardTest, ConfirmsARunThatSurvives) {
+TEST_F(CrashGuardTest, ConfirmsARunThatSurvivesOrExitsNormally) {
   auto confirmed = [&] { return read_confirmed_good(program).value_or(""); };
   mark(UINT32_MAX);
   EXPECT_EQ(record_run_start(program).crashes, UINT32_MAX);
@@ -192,7 +192,7 @@ TEST_F(CrashGuardTest, ConfirmsARunThatSurvives) {
 
     confirm("1.2.0");
     EXPECT_EQ(record_run_start(program).crashes, 0u);
-    run.report_frontend_ready(executor);  // only the first one starts the clock
+    run.report_frontend_ready(executor);  // only the first report starts the timer
     co_await rt::sleep_for(50ms);
     EXPECT_EQ(confirmed(), "1.2.0");
     co_await run.confirm_at_exit();

@@ -14,7 +14,7 @@ namespace {
 
 using test::must;
 
-TEST(MandatoryGate, HoldsWorkUpOnceTheDeadlineHasPassed) {
+TEST(MandatoryGate, RefusesNewWorkAfterTheDeadline) {
   test::TempFolder folder;
   must(write_file(folder / "vostel", {}));
   Program program{"2.0.0-beta.9", folder / "vostel", folder.path(), {"", "a key", "another"}};
@@ -41,7 +41,7 @@ TEST(MandatoryGate, HoldsWorkUpOnceTheDeadlineHasPassed) {
            {R"("deadlineAt": 1, "deadlineAt": 1)", false},
            {R"("deadlineAt": 1)", false, "2.0.0", "Deadline"},
            {R"("deadlineAt": 1)", false, "2.0.0", "deadline", "false"},
-           {R"("deadlineAt": 1)", false, "2.0.0-beta.9"},  // it runs already
+           {R"("deadlineAt": 1)", false, "2.0.0-beta.9"},  // already running
            {R"("deadlineAt": 1)", true, "2.0.0-beta.10"},
        }) {
     std::string text = R"({"updateState": {"pendingUpdate": {"targetVersion": ")" + target +
@@ -55,10 +55,10 @@ TEST(MandatoryGate, HoldsWorkUpOnceTheDeadlineHasPassed) {
     EXPECT_EQ(refusal(), refused ? expected : "") << text;
   }
   program.publisher.updater_key.clear();
-  EXPECT_EQ(refusal(), "");  // it could never be installed
+  EXPECT_EQ(refusal(), "");  // this program can't install updates
 }
 
-TEST(StoredState, IsUsableOrNothing) {
+TEST(StoredState, IsIgnoredUnlessItIsComplete) {
   auto state = read_stored_state(
       R"({"updateState": {"activeChannel": "x", "activeChannel": "beta", "crashLoopCounter": 1,)"
       R"("pendingUpdate": {"targetVersion": "2.0.0", "installScheduled": true}}})");
@@ -71,7 +71,7 @@ TEST(StoredState, IsUsableOrNothing) {
     EXPECT_FALSE(read_stored_state(unusable)) << unusable;
 }
 
-TEST(Versions, NewerOnesAreGreater) {
+TEST(Versions, AreOrderedByAge) {
   const char* ascending[] = {"0.9.10",        "1.0.0-alpha", "1.0.0-alpha.1", "1.0.0-beta.2",
                              "1.0.0-beta.11", "1.0.0",       "1.0.1",         "1.10.0"};
   for (auto* a : ascending)

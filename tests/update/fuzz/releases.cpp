@@ -4,7 +4,7 @@
 
 using namespace vostel;
 
-/// What the release service and the pages hand in.
+/// Texts from the release service and from pages.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   ByteView input(data, size);
   auto manifest = update::deserialize_release_manifest(as_text(input));
