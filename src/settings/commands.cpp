@@ -22,7 +22,7 @@ Task<Result<void>> store_set(StoreFiles& files, std::string file, json::object v
 }  // namespace
 
 StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
-  // Who had chosen to be asked about new hosts must not be signed in to them unasked.
+  // A user who had chosen to confirm new host keys must still be asked.
   by_name.try_emplace("settings.local.json", folder / "settings.local.json", executor,
                       json::object{{"sshHostKeyPolicy", "always"}});
   for (std::string name : {"shortcuts.local.json", "update-state.local.json", "file-associations.json"})

@@ -5,7 +5,7 @@
 
 namespace vostel::settings {
 
-/// The files in which pages keep what the user chose. Pages can name no others.
+/// The files in which pages store the user's settings. Pages can't access any others.
 struct StoreFiles {
   StoreFiles(const fs::path& folder, const rt::Executor& executor);
   std::map<std::string, StoreFile, std::less<>> by_name;

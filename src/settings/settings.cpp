@@ -15,7 +15,7 @@ HostKeyPolicy Settings::host_key_policy() const {
   auto policy = text("sshHostKeyPolicy");
   if (policy == "password") return HostKeyPolicy::password;
   if (policy == "refuse") return HostKeyPolicy::refuse;
-  return HostKeyPolicy::always;  // also where it can't be read: who had chosen something is asked
+  return HostKeyPolicy::always;  // also if the value is invalid: it is safer to ask
 }
 
 std::optional<std::chrono::seconds> Settings::keepalive() const {

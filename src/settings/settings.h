@@ -8,18 +8,18 @@
 
 namespace vostel::settings {
 
-/// What to do with the key of a server that isn't known yet.
+/// What to do with the key of an unknown host.
 enum class HostKeyPolicy { password, always, refuse };
 
-/// What the user chose in `settings.local.json`, as far as the back end minds it. Read anew at every call, so
-/// a change counts from the next connection on; a missing or senseless value gives the default, which for a
-/// senseless policy is the careful one.
+/// The settings in `settings.local.json` that the back end uses. Each call reads the current value, so
+/// changes apply to the next connection. A missing or invalid value results in the default; an invalid host
+/// key policy in `always`, the safer choice.
 class Settings {
  public:
   explicit Settings(const StoreFile& file) : file_(file) {}
 
   HostKeyPolicy host_key_policy() const;
-  std::optional<std::chrono::seconds> keepalive() const;  ///< none: the user wants no keep-alive
+  std::optional<std::chrono::seconds> keepalive() const;  ///< empty if the user turned it off
   bool session_log(std::string_view user_id) const;       ///< whether this account logs its terminal sessions
   std::optional<std::string> self_hosted_url() const;     ///< the base address of the account's own server
 

@@ -6,20 +6,19 @@
 
 namespace vostel::settings {
 
-/// A JSON object in a file, whose members the pages keep. All of it is in memory, as it is on disk: a change
-/// counts once it is saved.
+/// A JSON object in a file, whose members are set by pages. The object in memory is always the same as on
+/// disk: a change applies only after it was saved.
 class StoreFile {
  public:
-  /// Loads the file, or begins empty where there is none. A file that can't be used is set aside, with a
-  /// warning, and what replaces it begins with `instead_of_damaged`: the next start sees nothing of the
-  /// damage.
+  /// Loads the file, or starts empty if it doesn't exist. A damaged file is set aside with a warning and
+  /// replaced by `instead_of_damaged`, since the next start can't tell that there was any damage.
   StoreFile(fs::path path, const rt::Executor& executor, json::object instead_of_damaged = {});
 
-  /// Nothing for an absent key. The pointer is good until the next change.
+  /// Returns null if the key doesn't exist. The pointer is valid until the next change.
   const json::value* find(std::string_view key) const { return members_.if_contains(key); }
 
-  /// Sets the members of `changes`; a null removes its key. Answers when the file is safe on disk, or says
-  /// why nothing has changed.
+  /// Sets the members in `changes`; null removes a key. Returns once the file is flushed to disk, or fails
+  /// without changing anything.
   Task<Result<void>> change(json::object changes);
 
  private:

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(StoreFile, KeepsWhatWasChanged) {
+TEST(StoreFile, SavesChanges) {
   test::TempFolder folder;
   auto path = folder / "new/settings.local.json";
   rt::run([](fs::path path) -> Task<> {
@@ -26,7 +26,7 @@ TEST(StoreFile, KeepsWhatWasChanged) {
   }(path));
 }
 
-TEST(StoreFile, ForgetsWhatCouldNotBeSaved) {
+TEST(StoreFile, RevertsChangesThatCouldNotBeSaved) {
   test::TempFolder folder;
   rt::run([](fs::path path) -> Task<> {
     StoreFile store(path, co_await rt::asio::this_coro::executor);
@@ -39,7 +39,7 @@ TEST(StoreFile, ForgetsWhatCouldNotBeSaved) {
   }(folder / "settings.local.json"));
 }
 
-TEST(StoreFile, SetsABrokenFileAsideBeforeItSaves) {
+TEST(StoreFile, SetsADamagedFileAsideBeforeSaving) {
   test::TempFolder folder;
   auto path = folder / "settings.local.json";
   for (auto broken : {"{\"theme\":", "[]", "{\"a\":1,\"a\":2}"}) {
@@ -54,8 +54,8 @@ TEST(StoreFile, SetsABrokenFileAsideBeforeItSaves) {
   EXPECT_EQ(read_file(path), to_bytes("{\"theme\":\"dark\"}"));
 }
 
-/// Who had chosen to be asked about new hosts isn't signed in to them unasked, not even after the next start.
-TEST(StoreFiles, AskAboutNewHostsWhenTheSettingsWereDamaged) {
+/// A user who had chosen to confirm new host keys must still be asked, even after the next start.
+TEST(StoreFiles, AlwaysConfirmNewHostKeysWhenTheSettingsWereDamaged) {
   test::TempFolder folder;
   auto policy = [&] {
     StoreFiles files(folder.path(), rt::new_wire_strand());
@@ -67,7 +67,7 @@ TEST(StoreFiles, AskAboutNewHostsWhenTheSettingsWereDamaged) {
   EXPECT_EQ(policy(), HostKeyPolicy::always);
 }
 
-TEST(Settings, FallBackWhenValuesMakeNoSense) {
+TEST(Settings, UseDefaultsForInvalidValues) {
   test::TempFolder folder;
   auto read = [&](std::string_view text) {
     auto path = folder / "settings.local.json";
