@@ -53,7 +53,7 @@ std::optional<Text> session_of(const Tab& tab) {
   return tab.sshSessionId ? tab.sshSessionId : tab.sftpSessionId;
 }
 
-/// A session that is there knows its status better than a page.
+/// Replaces a page's status of a session by the session's own, if the session exists.
 template <class Status>
 void correct(const Workspace& workspace, const std::optional<Text>& session, Status& status) {
   if (auto known = session ? workspace.sessions().status(*session) : std::nullopt) status = *known;

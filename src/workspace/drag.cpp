@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 constexpr Log log{"vostel_lib::ui::drag::poll"};
 
 constexpr auto tick = 4ms;
-// Who only passes a gap between two windows needs no window in between.
+// While the pointer only crosses a gap between two windows, no window appears.
 constexpr auto before_showing = 50ms, before_building = 100ms;
 
 struct GhostExit {
@@ -76,13 +76,13 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) 
   for (auto next = Clock::now(); current_ == drag;) {
     auto pointer = co_await desk_.pointer();
     if (current_ != drag) co_return;
-    if (!workspace_.state().tab(drag->dragged.tab)) {  // its page has closed it meanwhile
+    if (!workspace_.state().tab(drag->dragged.tab)) {  // a page has closed the tab during the drag
       leave(*drag, false);
       land(*drag);
       co_return end(*drag, false, true);
     }
-    // Some desktops tell nobody where the pointer is. They place new windows and move the others by
-    // themselves.
+    // Some desktops don't report where the pointer is. There, the desktop places new windows and moves
+    // existing ones itself.
     if (!pointer) {
       leave(*drag, false);
       bool new_window = drag->dragged.unbuilt || drag->dragged.hidden;
@@ -90,7 +90,7 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) 
       if (!new_window) desk_.tell(drag->dragged.window.label(), desk::window::Drag{});
       co_return end(*drag, false, false);
     }
-    if (begin) step(*drag, *std::exchange(begin, {}), Clock::now());  // counts, however short the drag is
+    if (begin) step(*drag, *std::exchange(begin, {}), Clock::now());  // even if the drag is very short
     if (pointer->escape) co_return cancel();
     if (!pointer->pressed) co_return drop(*drag, pointer->at);
     step(*drag, pointer->at, Clock::now());
@@ -171,7 +171,7 @@ void Drags::show(Carried& drag) {
   }
   dragged.hidden = false;
   drag.shown_at = drag.corner;
-  // Window managers put a new window where all of it can be seen. They move it wherever they're told to.
+  // Window managers place a new window so that all of it is visible, but move it to any position on request.
   if (appears) desk_.tell(label, desk::window::Move{drag.corner});
 }
 
@@ -182,7 +182,7 @@ void Drags::drop(Carried& drag, Point pointer) {
   end(drag, applied, false);
 }
 
-/// Puts the tab where the page under the pointer has shown it.
+/// Moves the tab to where the page under the pointer has shown it.
 bool Drags::apply(Carried& drag) {
   auto hover = drag.hover;
   bool docks = hover.over == Hover::Over::panes && drag.placement;

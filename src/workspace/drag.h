@@ -5,33 +5,33 @@
 
 namespace vostel::workspace {
 
-/// A tab that was dragged out of its window. It has a window of its own, which follows the pointer.
+/// A tab that was dragged out of its window, into a window of its own that follows the pointer.
 struct Dragged {
   std::string tab;
   WindowName window;
-  Point offset;                             ///< of the pointer in that window
-  double grab_offset = 0;                   ///< of the pointer in the tab, from the tab's left edge
-  std::optional<desk::WindowSpec> unbuilt;  ///< while the real window isn't there
-  bool hidden = false;                      ///< the real window has yet to show itself
-  std::optional<WindowName> emptied = {};   ///< by taking the tab away; closes with the end of the drag
+  Point offset;                             ///< the pointer's position in that window
+  double grab_offset = 0;                   ///< the pointer's distance from the tab's left edge
+  std::optional<desk::WindowSpec> unbuilt;  ///< set until the real window is created
+  bool hidden = false;                      ///< the real window exists but isn't visible
+  std::optional<WindowName> emptied = {};   ///< the window that lost its last tab; closes when the drag ends
 };
 
-/// Follows the pointer with a dragged tab, over our own windows and all others, until the button is released.
-/// Then the tab goes where the pages have shown it, or its window stays where it is; Escape ends it without a
-/// drop. One drag at a time: a new one ends the last. Used on the back end's thread.
+/// Moves a dragged tab with the pointer, over our own windows and all others, until the button is released.
+/// Then the tab goes where a page has shown it, or its window stays where it is. Escape ends the drag without
+/// a drop. Starting a new drag ends the last one. Used on the back end's thread.
 ///
-/// Pages hear "drag-ghost-…" while the tab is over their tabs, "drag-pane-…" while it's over their panes, and
-/// "drag-end".
+/// Pages get the events "drag-ghost-…" while the tab is over their tabs, "drag-pane-…" while it's over their
+/// panes, and "drag-end".
 class Drags {
  public:
   Drags(const rt::Executor& back_end, desk::Desk& desk, const desk::Events& events, Workspace& workspace)
       : back_end_(back_end), desk_(desk), events_(events), workspace_(workspace) {}
 
-  /// `pointer` is where it was when the tab left its window.
+  /// `pointer` is its position when the tab left its window.
   void start(Dragged dragged, Point pointer);
-  /// Leaves the tab in its new window. Without a drag there's still the event.
+  /// Ends the drag and leaves the tab in its new window. Sends "drag-end" even if there is no drag.
   void cancel();
-  /// A page says what a drop into its panes would do. Others than the one under the pointer aren't heard.
+  /// A page reports what a drop into its panes would do. Ignored unless it's the page under the pointer.
   void set_placement(const WindowName& window, std::optional<PanePlacement> placement);
 
   bool under_way() const { return current_ != nullptr; }
@@ -43,7 +43,7 @@ class Drags {
     std::optional<DropTarget> target;
     Hover hover;
     std::optional<PanePlacement> placement;
-    Point corner;  ///< where the window would hang at the pointer now
+    Point corner;  ///< the dragged window's position for the pointer's current one
     std::optional<Clock::time_point> outside_since;
     std::optional<Point> shown_at;
 
@@ -60,10 +60,10 @@ class Drags {
   void show(Carried& drag);
   void drop(Carried& drag, Point pointer);
   bool apply(Carried& drag);
-  /// The dragged window becomes one like all others. Without a tab it closes.
+  /// Turns the dragged window into a normal one, or closes it if it has no tab.
   void land(Carried& drag);
   void end(Carried& drag, bool applied, bool cancelled);
-  /// Whether it closes: not with tabs, and never the main window.
+  /// Returns whether it closes: not if it has tabs, and never the main window.
   bool close_if_empty(const WindowName& window);
 
   rt::Executor back_end_;

@@ -16,7 +16,7 @@ Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
                         bool single_tab, std::optional<double> offset_x, std::optional<double> offset_y) {
   log.info("[drag::commands] drag_start: tab={}, single_tab_window={}", tab, single_tab);
   if (!workspace.state().tab(tab)) return fail("Tab " + tab + " not found");
-  // Within its window the page moves the tab by itself.
+  // Within a window, the page itself moves the tab.
   if (single_tab)
     drags.start({.tab = std::move(tab),
                  .window = WindowName(std::move(window)),

@@ -9,10 +9,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr double margin = 6;  // pixels on both sides of a tab's middle, in which the gap stays
+constexpr double margin = 6;  // the gap doesn't move within this many pixels of a tab's middle
 constexpr auto shortest_stay = 50ms;
 
-/// The gap next to `index`, if the dragged tab has clearly passed the tab between them.
+/// Moves the gap by one place if the dragged tab has clearly passed the tab next to it.
 uint64_t moved(uint64_t index, const std::vector<double>& centres, double tab_left) {
   if (index < centres.size() && tab_left > centres[index] + margin) return index + 1;
   if (index > 0 && tab_left < centres[index - 1] - margin) return index - 1;

@@ -5,7 +5,7 @@
 namespace vostel::workspace {
 namespace {
 
-// A pane of less than this couldn't be found again.
+// A smaller pane would be too hard to see and to enlarge again.
 double kept_ratio(double ratio) { return std::clamp(ratio, 0.05, 0.95); }
 
 SplitOrientation orientation_of(PaneSide side) {
@@ -16,7 +16,7 @@ PaneNode with_halves(const Split& split, PaneNode first, PaneNode second) {
   return Split{split.id, split.orientation, split.ratio, std::move(first), std::move(second)};
 }
 
-/// How many panes stand beside each other along the tree.
+/// The number of panes next to each other in this direction.
 size_t cells_along(const PaneNode& tree, SplitOrientation orientation) {
   auto* split = tree.split();
   if (!split || split->orientation != orientation) return 1;

@@ -24,7 +24,7 @@ std::unexpected<WindowError> refuse(fmt::format_string<Args...> reason, Args&&..
 
 std::unexpected<WindowError> too_many_panes() { return refuse("A tab holds at most {} panes", most_panes); }
 
-/// The panes of a tab that isn't split are the tab itself.
+/// The tree of a tab's panes. If the tab isn't split, it is the tab itself.
 PaneNode tree_of(const SessionTab& tab) { return tab.panes ? tab.panes->root : PaneNode(tab.id); }
 
 Changed<SessionState::Place> locate(const SessionState& state, const std::string& tab) {
@@ -34,8 +34,8 @@ Changed<SessionState::Place> locate(const SessionState& state, const std::string
   return *place;
 }
 
-/// Gives a tab these panes, with the switch and the name of the layout that they come from. A single one
-/// needs no layout: it takes over the name.
+/// Sets a tab's panes, and keeps the broadcast switch and the name of the layout `before`. A single pane
+/// needs no layout: the tab's title becomes the layout's name.
 void set_panes(SessionTab& host, PaneNode tree, const Nullable<PaneLayout>& before) {
   auto name = before ? before->name : std::nullopt;
   if (tree.split()) {
@@ -46,11 +46,11 @@ void set_panes(SessionTab& host, PaneNode tree, const Nullable<PaneLayout>& befo
   }
 }
 
-/// What a pane leaves behind when it goes.
+/// The result of removing a pane from its tab.
 struct Left {
   std::string window;
-  uint64_t index;                 ///< of the tab that it left, in the window's list
-  std::vector<std::string> tabs;  ///< that have changed
+  uint64_t index;                 ///< the index of the tab that it left, in the window's list
+  std::vector<std::string> tabs;  ///< the tabs that have changed
   bool window_changed;
 };
 
@@ -69,7 +69,7 @@ Changed<Left> detach_pane(SessionState& state, const std::string& tab) {
     set_panes(host, std::move(*removed->rest), before);
     return left;
   }
-  // The host itself leaves: its neighbour takes its place.
+  // The host tab itself is removed: a neighbor becomes the new host.
   if (!removed->neighbour) return refuse("Tab {} has no other pane", tab);
   auto* heir = state.tab(*removed->neighbour);
   if (!heir) return no_tab(*removed->neighbour);
@@ -97,7 +97,7 @@ std::vector<std::string> distinct(const std::string& a, const std::string& b) {
 
 struct Placing {
   std::string target;
-  std::optional<PaneSide> side;  ///< none: in its place
+  std::optional<PaneSide> side;  ///< empty: replace the target
   bool at_edge = false;
 };
 Placing parts_of(const PanePlacement& placement) {
@@ -106,14 +106,14 @@ Placing parts_of(const PanePlacement& placement) {
   return {std::get<Swap>(placement).target, {}};
 }
 
-/// The tree with a node where the placement wants it; nothing when the target isn't there.
+/// Adds a node to the tree as the placement says. Returns nothing if the tree doesn't contain the target.
 std::optional<PaneNode> put(const PaneNode& tree, const PaneNode& added, const Placing& placing) {
   if (!placing.side) return replace_leaf(tree, placing.target, added);
   if (placing.at_edge) return dock_at_edge(tree, added, *placing.side, new_id());
   return replace_leaf(tree, placing.target, split_with(placing.target, added, *placing.side, 0.5, new_id()));
 }
 
-/// A pane moves to another place among the panes of its tab.
+/// Moves a pane to another place within its tab.
 Changed<void> move_within(Draft& draft, const std::string& dragged, const Placing& placing,
                           const std::string& host_id) {
   auto& state = draft.state;
@@ -135,7 +135,7 @@ Changed<void> move_within(Draft& draft, const std::string& dragged, const Placin
   return {};
 }
 
-/// A tab leaves the list of its window and goes into the panes of another one.
+/// Moves a tab from its window's list into the panes of another tab.
 Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& placing,
                        const std::string& from_key, const SessionState::Place& into) {
   auto& state = draft.state;
@@ -151,7 +151,7 @@ Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& 
   auto tree = put(tree_of(host), added, placing);
   if (!tree) return refuse("Tab {} is not a pane of {}", placing.target, into.host);
 
-  // Who is pushed out by a swap becomes a tab of its own where the other one was.
+  // In a swap, the replaced pane becomes a tab of its own in the place of the dragged one.
   bool swap = !placing.side;
   auto new_host = swap && placing.target == into.host ? dragged : into.host;
   auto &from = *state.window(from_key), &to = *state.window(into.window);

@@ -6,7 +6,7 @@
 #include "desk/window_name.h"
 #include "record/record.h"
 
-/// What pages know of windows, tabs and panes. The members are the keys that they see.
+/// The records of windows, tabs and panes that pages get. The names of members are the keys in JSON.
 namespace vostel::workspace {
 
 using desk::WindowName;
@@ -28,7 +28,7 @@ BOOST_DESCRIBE_ENUM(TabStatus, connecting, connected, disconnected, error)
 BOOST_DESCRIBE_ENUM(SplitOrientation, row, column)
 BOOST_DESCRIBE_ENUM(PaneSide, left, right, top, bottom)
 
-/// Nothing for a text that is none of them.
+/// Returns nothing for any other text.
 std::optional<WindowType> parse_window_type(std::string_view text);
 std::string_view name_of(WindowType type);
 
@@ -48,8 +48,8 @@ BOOST_DESCRIBE_STRUCT(TabMetadata, (),
                        settingsSection, page, hostIcon, wanted, logFailure, connectAs, errorKind))
 
 struct Split;
-/// A tree of panes: a leaf shows a tab, a split has two halves. Trees are never changed, only made anew, so
-/// copies share what is the same in both.
+/// A tree of panes: a leaf shows a tab, a split has two halves. Trees are immutable: a change makes a new
+/// tree, which shares the unchanged parts with the old one.
 class PaneNode {
  public:
   static constexpr std::string_view typescript =
@@ -73,7 +73,7 @@ struct Split {
   static constexpr std::string_view tag = "split";
   std::string id;
   SplitOrientation orientation;
-  double ratio;  ///< the share of the first half
+  double ratio;  ///< the first half's share
   PaneNode first, second;
 };
 BOOST_DESCRIBE_STRUCT(Split, (), (id, orientation, ratio, first, second))
@@ -135,7 +135,7 @@ struct TabPosition {
 };
 BOOST_DESCRIBE_STRUCT(TabPosition, (), (tabId, x, width))
 
-/// Where a window and its strip of tabs lie on the screen.
+/// The position of a window and its tab bar on the screen.
 struct WindowBounds {
   double x, y, width, height;
   double tabBarHeight;
@@ -143,19 +143,19 @@ struct WindowBounds {
 };
 BOOST_DESCRIBE_STRUCT(WindowBounds, (), (x, y, width, height, tabBarHeight, tabPositions))
 
-/// Splits a pane and goes to one side of it.
+/// Splits the target, and places the tab on one side of it.
 struct Beside {
   static constexpr std::string_view tag = "beside";
   std::string target;
   PaneSide side;
 };
-/// Goes along an edge of all panes of the target's tab.
+/// Places the tab along an edge of the target's whole tab.
 struct Edge {
   static constexpr std::string_view tag = "edge";
   std::string target;
   PaneSide side;
 };
-/// Takes the target's place.
+/// Swaps places with the target.
 struct Swap {
   static constexpr std::string_view tag = "swap";
   std::string target;
@@ -165,7 +165,7 @@ BOOST_DESCRIBE_STRUCT(Edge, (), (target, side))
 BOOST_DESCRIBE_STRUCT(Swap, (), (target))
 using PanePlacement = record::Tagged<"kind", Beside, Edge, Swap>;
 
-/// What lies under a dragged tab.
+/// What is under a dragged tab.
 struct DropTarget {
   Nullable<std::string> windowId;  ///< null for the main window
   bool isOverTabBar;

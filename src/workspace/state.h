@@ -4,7 +4,7 @@
 
 namespace vostel::workspace {
 
-/// Why windows, tabs or panes can't be changed in this way.
+/// Why a change of windows, tabs or panes failed.
 struct WindowError {
   enum class Kind { tab_not_found, window_not_found, invalid_tab, invalid_window, tab_not_made };
   Kind kind;
@@ -18,12 +18,12 @@ using Changed = Result<T, WindowError>;
 
 /// All windows, tabs and panes.
 ///
-/// Each tab stands in the list of one window, or is a pane of a tab that does. Panes have no panes. A tab
-/// that is split is one of its own panes.
+/// Each tab is either in the list of one window, or a pane of a tab that is. Panes have no panes of their
+/// own. A tab that is split is one of its own panes.
 struct SessionState {
   std::map<std::string, SessionWindow> windows;  ///< by key; "main" is always there
   std::map<std::string, SessionTab> tabs;
-  uint64_t version = 0;  ///< of the last change
+  uint64_t version = 0;  ///< increases with each change
 
   SessionState();
 
@@ -31,20 +31,20 @@ struct SessionState {
   SessionTab* tab(const std::string& id);
   const SessionTab* tab(const std::string& id) const;
 
-  /// The key of the window in whose list a tab stands; panes stand in none.
+  /// The key of the window whose list contains a tab; empty for panes.
   std::optional<std::string> window_of(const std::string& tab) const;
   struct Place {
     std::string host;  ///< the tab in whose panes it is, or the tab itself
     std::string window;
   };
   std::optional<Place> locate(const std::string& tab) const;
-  /// The other tabs that a tab shows in its panes, in their order.
+  /// The other tabs in a tab's panes, in their order.
   std::vector<std::string> panes_of(const std::string& tab) const;
 };
 BOOST_DESCRIBE_STRUCT(SessionState, (), (windows, tabs, version))
 
-/// A change under way: the state as it will be, and what the pages will be told of it. The functions that
-/// change windows, tabs and panes work on one; if they fail, it is dropped, and nothing has happened.
+/// A pending change: the new state, and the events that pages will get. The functions that change windows,
+/// tabs and panes work on a draft. If one fails, the draft is dropped and nothing has changed.
 struct Draft {
   struct News {
     std::string event;
@@ -56,7 +56,7 @@ struct Draft {
   void tell(std::string event, json::object payload) {
     news.push_back({std::move(event), std::move(payload)});
   }
-  /// Tells what has become of these windows and tabs.
+  /// Adds an event with the new state of these windows and tabs.
   void tell_panes_changed(const std::vector<std::string>& windows, const std::vector<std::string>& tabs,
                           const std::vector<std::string>& removed = {});
 };

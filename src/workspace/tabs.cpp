@@ -23,8 +23,8 @@ void tell_active(Draft& draft, const Key& window, const Nullable<std::string>& t
              {{"windowId", record::to_json(window)}, {"tabId", record::to_json(tab)}});
 }
 
-/// Takes a tab out of a window's list. Whether it was the active one: then the first that is left is active
-/// now.
+/// Removes a tab from a window's list, and returns whether it was the active one. If so, the first remaining
+/// tab becomes active.
 bool take_out(SessionWindow& window, const std::string& tab) {
   std::erase(window.tabIds, tab);
   if (window.activeTabId != tab) return false;

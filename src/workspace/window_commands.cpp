@@ -1,4 +1,5 @@
-// The real windows. The model doesn't change with them: a page opens a window for one that it has made there.
+// Commands for the real windows. They don't change the model: a page first creates a window there, and then
+// opens the real one for it.
 
 #include <cmath>
 
@@ -19,9 +20,9 @@ using Number = std::optional<double>;
 Result<std::string> create_detached_window(Desk& desk, std::string id, Colour background,
                                            std::optional<std::string> title) {
   auto spec = TRY(desk::detached_window(id));
-  spec.visible = false;  // its page shows it
+  spec.visible = false;  // its page makes it visible
   spec.background = background;
-  if (title) spec.title = std::move(*title);  // until its page knows better
+  if (title) spec.title = std::move(*title);  // until its page sets another one
   auto label = spec.label;
   if (desk.find(label)) return fail("Window for tab " + id + " already exists");
   TRY(desk.open(std::move(spec)));
@@ -67,7 +68,7 @@ Result<void> close_detached_window(Desk& desk, Caller caller) {
   return {};
 }
 
-/// Tells a detached window all of this, in order.
+/// Sends these requests to a detached window, in order.
 Result<void> tell(Desk& desk, const std::string& id, std::initializer_list<desk::WindowRequest> requests) {
   auto label = WindowName(id).label();
   if (label == "main" || !desk.find(label)) return fail("Window detached-" + id + " not found");
@@ -101,7 +102,7 @@ struct WindowAtPosition {
 };
 BOOST_DESCRIBE_STRUCT(WindowAtPosition, (), (found, windowId))
 
-/// The window on top of all that can be seen there.
+/// Returns the topmost visible window at a position.
 WindowAtPosition get_window_at_position(Desk& desk, desk::SpareWindow& spare, double x, double y,
                                         std::optional<std::string> except) {
   std::optional<desk::Window> top;

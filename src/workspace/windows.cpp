@@ -14,7 +14,7 @@ std::string about_tunnels(size_t count) {
          "connection.";
 }
 
-/// "a, b and c"; of many, how many more there are.
+/// Joins names as "a, b and c". If there are too many, the last part says how many more.
 std::string enumerate(const std::vector<std::string>& names) {
   constexpr size_t most_names = 3;
   std::string text;
@@ -37,7 +37,7 @@ std::string about_unsaved(const std::vector<std::string>& tabs) {
   return "You have unsaved changes in " + enumerate(tabs) + ". Closing discards them.";
 }
 
-/// The titles of the tabs and panes of which this is true.
+/// The titles of the tabs and panes for which `is_true` returns true.
 std::vector<std::string> titles_where(const Workspace& workspace, const std::vector<std::string>& tabs,
                                       const std::function<bool(const SessionTab&)>& is_true) {
   std::vector<std::string> titles;
@@ -94,7 +94,7 @@ Task<bool> Windows::may_restart(std::string label) {
 std::optional<desk::Question> Windows::question(const std::string& label) const {
   bool last = is_last(label);
   auto tabs = tabs_in(label);
-  // Agents open terminals in the main window also while that is closed.
+  // Agents may open terminals in the main window even while it is closed.
   if (last && label != "main") std::ranges::move(tabs_in("main"), std::back_inserter(tabs));
   auto losses = losses_with(tabs, last ? running_tunnels_() : 0);
   if (confirmed_ || losses.empty()) return std::nullopt;

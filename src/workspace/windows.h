@@ -7,10 +7,12 @@
 
 namespace vostel::workspace {
 
-/// The real windows beside the model. Closing one says first what would end with it; then its tabs and their
-/// sessions go. The program ends with its last window. Used on the back end's thread.
+/// Keeps the real windows and the model in step. Before a window closes, the user is told what would be lost;
+/// then its tabs and their sessions are closed. The program ends with its last window. Used on the back end's
+/// thread.
 ///
-/// The main window is only hidden while others are open: its page works for them. It then counts as closed.
+/// While other windows are open, closing the main window only hides it, because its page does work for them.
+/// It then counts as closed.
 class Windows {
  public:
   Windows(rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
@@ -23,32 +25,33 @@ class Windows {
         running_tunnels_(std::move(running_tunnels)) {}
 
   void close_requested(const std::string& label);
-  /// For a page that is about to close its window. When it may not, the user is being asked, and a yes closes
-  /// it.
+  /// Called when a page wants to close its window. Returns false if the user must confirm first; the window
+  /// then closes after the user's yes.
   bool may_close(const std::string& label);
-  /// Whether the program may end now, with all windows, to start again. Asks the user if something would be
-  /// lost; `label` is the window that it's asked from.
+  /// Returns whether the program may restart now. Asks the user if something would be lost; `label` is the
+  /// window that shows the question.
   Task<bool> may_restart(std::string label);
-  /// A window has gone, asked or not. Tabs that it still had go to the main window.
+  /// Called when a window has been destroyed, with or without a question. Its remaining tabs move to the main
+  /// window.
   void destroyed(const std::string& label);
-  /// Also when it had been closed.
+  /// Also works if the main window was closed.
   void show_main_window();
-  /// Whether the program would end with this window.
+  /// Whether closing this window ends the program.
   bool is_last(std::string_view label) const;
 
-  /// /// What the windows show belongs to an account that has gone: only the main one stays, without tabs.
+  /// Called when the account has been signed out. Closes all tabs, and all windows except the main one.
   void forget_account();
-  /// The same when nobody is signed in any more. The main window begins anew too, with a page that knows
-  /// nothing of what the last one has shown.
+  /// The same if no account is signed in any more. Also restarts the page of the main window, so that it
+  /// keeps nothing of what it has shown.
   void lock();
 
  private:
   Task<> ask_and_close(std::string label);
   std::optional<desk::Question> question(const std::string& label) const;
-  /// What would be lost with tabs and tunnels, in sentences.
+  /// Sentences that say what would be lost with these tabs and tunnels.
   std::vector<std::string> losses_with(const std::vector<std::string>& tabs, size_t tunnels) const;
   void close(const std::string& label);
-  /// The tabs in a window's list; none when the model doesn't know it.
+  /// The tabs in a window's list; empty if the model doesn't contain the window.
   std::vector<std::string> tabs_in(const std::string& label) const;
 
   rt::Executor back_end_;
@@ -59,7 +62,7 @@ class Windows {
   std::function<size_t()> running_tunnels_;
   std::set<std::string> asking_;
   bool main_closed_ = false;
-  bool confirmed_ = false;  ///< who said yes to the end of the program isn't asked again
+  bool confirmed_ = false;  ///< the user agreed to end the program: don't ask again
 };
 
 }  // namespace vostel::workspace

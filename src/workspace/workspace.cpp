@@ -5,7 +5,7 @@
 namespace vostel::workspace {
 namespace {
 
-/// Whether a tab fares as this session does. An editor's is the one that its file was found with.
+/// Whether a tab shows the state of this session. An editor's session is the one that opened its file.
 bool is_of(const SessionTab& tab, const std::string& session) {
   return tab.sshSessionId == session || tab.sftpSessionId == session ||
          (tab.type == TabType::file_editor && tab.metadata.fileSessionId == session);

@@ -5,19 +5,19 @@
 
 namespace vostel::workspace {
 
-/// What is known of the sessions that tabs show. They are somebody else's; here they are only ids.
+/// Access to the sessions that tabs show. Another module owns them; the workspace only knows their ids.
 struct Sessions {
-  /// Nothing for one that isn't there yet, or not any more.
+  /// Returns nothing if the session doesn't exist yet or any more.
   std::function<std::optional<TabStatus>(const std::string& id)> status = [](auto&) { return std::nullopt; };
-  /// Whether a program runs in it that its end would end too: not for a shell that only waits.
+  /// Whether a program runs in the session that would end with it. False for a shell at its prompt.
   std::function<bool(const std::string& id)> runs_program = [](auto&) { return false; };
-  /// Whether files are on their way in it, or wait for that.
+  /// Whether the session is transferring files, or has queued ones.
   std::function<bool(const std::string& id)> copies_files = [](auto&) { return false; };
   std::function<void(const std::string& id)> close = [](auto&) {};
 };
 
-/// Holds the only truth about windows, tabs and panes, and tells all pages of each change, with a version
-/// that is one higher than the last. Used on the back end's thread.
+/// Owns the state of windows, tabs and panes, and sends each change to all pages, with a version that is one
+/// higher than the last. Used on the back end's thread.
 class Workspace {
  public:
   explicit Workspace(const desk::Events& events, Sessions sessions = {})
@@ -26,7 +26,7 @@ class Workspace {
   const SessionState& state() const { return state_; }
   const Sessions& sessions() const { return sessions_; }
 
-  /// Carries out one of the functions that change a draft:
+  /// Applies one of the functions that change a draft:
   ///
   ///     workspace.change(move_tab, tab, to_window, index);
   template <class Function, class... Args>
@@ -42,24 +42,24 @@ class Workspace {
                        const std::function<void(const SessionTab&, TabMetadata&)>& tell = {});
   /// The sessions that a tab and its panes work with.
   std::vector<std::string> sessions_of(const std::string& tab) const;
-  /// Whether any tab works with a session.
+  /// Whether any tab uses a session.
   bool is_used(const std::string& session) const;
 
-  /// What a tab holds that is saved nowhere else, in pieces that only pages understand; without any, all is
-  /// saved. It stays in memory, until the tab is closed: for the page that shows the tab next.
+  /// Keeps a tab's unsaved content, for the next page that shows the tab. Only pages interpret the pieces; no
+  /// pieces means that everything is saved. They stay in memory until the tab is closed.
   Changed<void> keep_unsaved(const std::string& tab, std::vector<SecureString> pieces);
-  /// One more piece of it.
+  /// Adds a piece to the tab's unsaved content.
   Changed<void> add_unsaved(const std::string& tab, SecureString piece);
   std::span<const SecureString> unsaved(const std::string& tab) const;
 
-  /// What a page says of its own place.
+  /// Stores the position that a page has reported for its window.
   void set_bounds(const std::string& window, WindowBounds bounds) { bounds_[window] = std::move(bounds); }
   /// See landings().
   std::vector<Landing> landings(const std::vector<desk::Window>& open, const WindowName& except) const {
     return workspace::landings(state_, bounds_, open, except);
   }
 
-  /// Forgets all windows but the main one, and all tabs: they were another account's.
+  /// Removes all tabs, and all windows except the main one, because they belonged to another account.
   void clear();
 
  private:

@@ -36,7 +36,7 @@ void PrintTo(const Case& one, std::ostream* out) { *out << one.what; }
 
 class Changes : public testing::TestWithParam<Case> {};
 
-TEST_P(Changes, LeadTo) {
+TEST_P(Changes, ProduceTheExpectedTabsAndEvents) {
   Draft draft{two_windows(), {}};
   ASSERT_EQ(picture(draft.state), before);
   auto& [what, change, after, events] = GetParam();
@@ -138,17 +138,17 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"no such split", call(set_pane_ratio, "y", "z", 0.3),
              "Invalid tab state: No split z in tab x"}));
 
-TEST(Panes, HaveAnEnd) {
+TEST(Panes, AreLimitedToSixteenPerTab) {
   Draft draft{two_windows(), {}};
   for (int i = 0; i < 12; i++) ASSERT_TRUE(split("y", new_tab(new_id(), terminal("n")))(draft));
-  auto more = call(place_pane, "b", beside("x", PaneSide::left))(draft);  // 14 and 3
+  auto more = call(place_pane, "b", beside("x", PaneSide::left))(draft);  // 14 + 3 panes
   EXPECT_EQ(Error(more.error()).text, "Invalid tab state: A tab holds at most 16 panes");
   EXPECT_TRUE(call(place_pane, "a", beside("x", PaneSide::left))(draft));
   EXPECT_TRUE(call(place_pane, "e", beside("x", PaneSide::left))(draft));
   EXPECT_FALSE(split("x", new_tab("z", terminal("z")))(draft));
 }
 
-TEST(Panes, KeepRoomForBothHalves) {
+TEST(Panes, LimitTheShareOfEachHalf) {
   Draft draft{two_windows(), {}};
   for (auto [ratio, kept] : {std::pair(0.01, 0.05), {0.3, 0.3}, {2.0, 0.95}}) {
     auto id = draft.state.tabs["x"].panes->root.split()->id;

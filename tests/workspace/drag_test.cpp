@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 using test::picture, test::terminal;
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
-/// Two windows beside each other on a desktop without a screen: main with the tabs a and b, w with x.
+/// Two windows next to each other on a simulated desktop: main with the tabs a and b, w with x.
 struct Desktop {
   explicit Desktop(const rt::Executor& back_end)
       : events([this](desk::Event event) { hear(event); }),
@@ -62,7 +62,7 @@ struct Desktop {
     auto answer = co_await commands.call({"main"}, name, json::parse(arguments));
     co_return answer ? "no error" : answer.error().text;
   }
-  /// Tears `tab` out of its window, grabbed in its middle. Gives the new window's id.
+  /// Drags `tab` out of its window, grabbed in its middle. Returns the new window's id.
   Task<std::string> tear_off(std::string tab) {
     desk.set_pointer(desk::Pointer{{500, 300}, true});
     auto id =
@@ -82,7 +82,7 @@ struct Desktop {
     co_await rt::sleep_for(1ms);
   }
 
-  /// All windows, of which one has a random id.
+  /// All windows in a line, with "new" for the one with this random id.
   std::string shown(const std::string& id) const {
     auto state = workspace.state();
     auto window = state.windows.extract(id);
@@ -91,7 +91,7 @@ struct Desktop {
     return picture(state);
   }
 
-  /// What was asked of the desktop and told to the pages since the last call, in order.
+  /// The requests to the desktop and the events to pages since the last call, in order.
   std::vector<std::string> news() {
     note_requests();
     return std::exchange(happened, {});
@@ -123,11 +123,11 @@ void on_a_desktop(Task<> (*test)(Desktop&)) {
     Desktop desktop(co_await rt::asio::this_coro::executor);
     co_await test(desktop);
     desktop.drags.cancel();
-    co_await rt::sleep_for(10ms);  // what still goes on ends before the desktop does
+    co_await rt::sleep_for(10ms);  // running tasks must end before the desktop is destroyed
   }(test));
 }
 
-TEST(Drag, FromOneWindowOverAnotherIntoItsTabs) {
+TEST(Drag, MovesATabOverAnotherWindowIntoItsTabs) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("a");
     auto label = "detached-" + id;
@@ -138,7 +138,7 @@ TEST(Drag, FromOneWindowOverAnotherIntoItsTabs) {
                 ElementsAre("session-window-created", "session-tab-moved", "session-active-tab-changed",
                             "session-active-tab-changed", "main: focus", "drag-pane-enter to main"));
 
-    co_await on.move({950, 300});  // between the windows: its own appears there
+    co_await on.move({950, 300});  // between the windows: the dragged tab's own window appears
     EXPECT_THAT(on.news(), ElementsAre("drag-pane-exit to main", label + ": open /detached?window=" + id,
                                        label + ": move 890 280"));
     EXPECT_EQ(on.desk.find(label)->position, (Point{890, 280}));
@@ -164,7 +164,7 @@ TEST(Drag, FromOneWindowOverAnotherIntoItsTabs) {
   });
 }
 
-TEST(Drag, IntoThePanesOfAnotherWindow) {
+TEST(Drag, DropsATabIntoThePanesOfAnotherWindow) {
   on_a_desktop([](Desktop& on) -> Task<> {
     co_await on.tear_off("a");
     co_await on.move({1400, 300});
@@ -177,11 +177,11 @@ TEST(Drag, IntoThePanesOfAnotherWindow) {
   });
 }
 
-TEST(Drag, EndsInAWindowOfItsOwn) {
+TEST(Drag, LeavesTheTabInANewWindowWhenDroppedOutside) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("a");
     auto label = "detached-" + id;
-    co_await on.move({1400, 300});  // over panes, and nobody says where the tab could go
+    co_await on.move({1400, 300});  // over panes, but no page has set a placement
     on.news();
     co_await on.let_go({1400, 300});
     EXPECT_THAT(on.news(),
@@ -193,7 +193,7 @@ TEST(Drag, EndsInAWindowOfItsOwn) {
   });
 }
 
-TEST(Drag, EndsWithEscapeAndDropsNothing) {
+TEST(Drag, EndsWithoutADropOnEscape) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("a");
     co_await on.move({1120, 20});
@@ -204,7 +204,7 @@ TEST(Drag, EndsWithEscapeAndDropsNothing) {
   });
 }
 
-TEST(Drag, OfAWholeWindowBackIntoAnother) {
+TEST(Drag, MovesTheOnlyTabOfAWindowIntoAnother) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.set_pointer(desk::Pointer{{1050, 20}, true});
     co_await on.call("detached-w", "drag_start",
@@ -218,8 +218,8 @@ TEST(Drag, OfAWholeWindowBackIntoAnother) {
   });
 }
 
-// Something may open there while the window is out of sight.
-TEST(Drag, LeavesNoHiddenWindowBehind) {
+// A new tab may open in the window while it is hidden.
+TEST(Drag, ShowsAHiddenWindowAgainWhenItGotAnotherTab) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.set_pointer(desk::Pointer{{1050, 20}, true});
     co_await on.call("detached-w", "drag_start",
@@ -243,7 +243,7 @@ TEST(Drag, LeavesNoHiddenWindowBehind) {
   });
 }
 
-TEST(Drag, EndsWithItsAccount) {
+TEST(Drag, EndsWhenTheAccountIsSignedOut) {
   on_a_desktop([](Desktop& on) -> Task<> {
     co_await on.tear_off("a");
     on.windows.forget_account();
@@ -253,7 +253,7 @@ TEST(Drag, EndsWithItsAccount) {
   });
 }
 
-TEST(Drag, LeavesNoEmptyWindowBehind) {
+TEST(Drag, ClosesTheWindowThatLostItsLastTab) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("x");
     EXPECT_EQ(on.last["drag-source-empty"], R"({"windowId":"w"})");
@@ -265,7 +265,7 @@ TEST(Drag, LeavesNoEmptyWindowBehind) {
   });
 }
 
-TEST(Drag, ThatCantBeginChangesNothing) {
+TEST(Drag, ChangesNothingWhenItCantStart) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto input = [](std::string tab, std::string type) {
       return R"({"input":{"tabId":")" + tab + R"(","windowType":")" + type +
@@ -281,8 +281,8 @@ TEST(Drag, ThatCantBeginChangesNothing) {
   });
 }
 
-// The desktop places and moves the windows by itself.
-TEST(Drag, WhereNobodyTellsThePointer) {
+// Such a desktop places and moves the windows itself.
+TEST(Drag, EndsAtOnceWhenTheDesktopHidesThePointersPosition) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("a");
     on.desk.set_pointer({});
@@ -300,7 +300,7 @@ TEST(Drag, WhereNobodyTellsThePointer) {
   });
 }
 
-TEST(SpareWindow, ShowsTheTornOffTabAtOnce) {
+TEST(SpareWindow, IsUsedForATabThatIsDraggedOut) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto bounds = R"({"bounds":{"x":0,"y":0,"width":900,"height":700,"tabBarHeight":40,"tabPositions":[]}})";
     co_await on.call("main", "session_register_window_bounds", bounds);
@@ -322,7 +322,7 @@ TEST(SpareWindow, ShowsTheTornOffTabAtOnce) {
   });
 }
 
-TEST(Windows, SayWhatEndsWithThem) {
+TEST(Windows, ConfirmClosingWhenSessionsWouldEnd) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto close = [&](std::string label) -> Task<std::vector<std::string>> {
       on.desk.request_close(label);
@@ -349,7 +349,7 @@ TEST(Windows, SayWhatEndsWithThem) {
                 ElementsAre("ask Close this window?: A program is still running in x. Closing stops it. "
                             "[Close, Cancel]"));
 
-    // The main window goes out of sight, with its sessions; who wants it gets it back.
+    // The main window is only hidden and keeps its sessions, so it can be shown again.
     EXPECT_THAT(
         co_await close("main"),
         ElementsAre("session-tab-closed", "session-active-tab-changed", "end session-a", "session-tab-closed",
@@ -360,7 +360,7 @@ TEST(Windows, SayWhatEndsWithThem) {
     EXPECT_FALSE(on.windows.is_last("detached-w"));
 
     co_await close("main");
-    // An agent's terminal, say, opens there all the same.
+    // A tab, such as an agent's terminal, can still open there.
     auto behind = terminal("behind");
     behind.sshSessionId = on.busy;
     (void)on.workspace.change(create_tab, Key(), behind);
@@ -374,7 +374,7 @@ TEST(Windows, SayWhatEndsWithThem) {
   });
 }
 
-TEST(Windows, SayWhatIsNotSaved) {
+TEST(Windows, ConfirmClosingWhenChangesAreUnsaved) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto kept = [&](std::string name, std::string arguments) {
       return on.call("detached-w", "session_" + name + "_unsaved", R"({"tabId":"x",)" + arguments + "}");
@@ -399,7 +399,7 @@ TEST(Windows, SayWhatIsNotSaved) {
   });
 }
 
-TEST(Windows, SayWhatEndsWithARestart) {
+TEST(Windows, ConfirmARestartWhenChangesAreUnsaved) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto restart = [&] { return on.call("main", "update.confirm_restart", "{}"); };
     EXPECT_EQ(co_await restart(), "true");
@@ -417,7 +417,7 @@ TEST(Windows, SayWhatEndsWithARestart) {
   });
 }
 
-TEST(Windows, LoseNoTabsWhenTheyGoUnasked) {
+TEST(Windows, MoveTheirTabsToTheMainWindowWhenDestroyed) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.request_close("main");
     co_await rt::sleep_for(1ms);
@@ -428,7 +428,7 @@ TEST(Windows, LoseNoTabsWhenTheyGoUnasked) {
   });
 }
 
-TEST(Windows, KeepNothingWhenTheVaultIsLocked) {
+TEST(Windows, CloseAllTabsWhenTheVaultIsLocked) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.windows.lock();
     EXPECT_EQ(picture(on.workspace.state()), "main: -");

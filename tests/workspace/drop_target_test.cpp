@@ -22,7 +22,7 @@ std::string in_words(const Hover& hover) {
   return hover.over == Hover::Over::panes ? "panes of " + window : "nothing";
 }
 
-TEST(DropTarget, IsWhatLiesUnderThePointer) {
+TEST(DropTarget, PrefersTheNearestTabBarAndTheSmallestWindow) {
   std::vector windows{window("main", {0, 0}, {1000, 800}), window("a", {100, 100}), window("b", {300, 110})};
   windows.push_back(window("settings", {2000, 0}));
   windows.back().takes_panes = false;
@@ -32,8 +32,8 @@ TEST(DropTarget, IsWhatLiesUnderThePointer) {
   } cases[] = {
       {{160, 10}, "main at 2"},       {{150, 10}, "main at 1"},   {{1000, 40}, "main at 3"},
       {{1000, 800}, "panes of main"}, {{1001, 10}, "nothing"},    {{120, 120}, "a at 0"},
-      {{320, 139}, "b at 0"},                                      // nearer to the middle of its tabs
-      {{320, 121}, "a at 2"},         {{350, 250}, "panes of a"},  // the smaller one
+      {{320, 139}, "b at 0"},                                      // closer to the middle of its tab bar
+      {{320, 121}, "a at 2"},         {{350, 250}, "panes of a"},  // smaller than main
       {{2100, 20}, "settings at 1"},  {{2100, 200}, "nothing"},
   };
   for (auto& [pointer, found] : cases) {
@@ -48,13 +48,13 @@ TEST(DropTarget, IsWhatLiesUnderThePointer) {
 TEST(Gap, MovesOnlyWhenATabIsClearlyPassed) {
   std::vector windows{window("a", {0, 0}), window("b", {500, 0})};
   struct {
-    std::chrono::milliseconds after;  ///< the step before
+    std::chrono::milliseconds after;  ///< after the previous step
     double tab_left;
     std::optional<uint64_t> index;
   } steps[] = {{0ms, 100, 1},  {60ms, 155, 1}, {4ms, 157, 2}, {4ms, 143, 2},  // too soon
                {60ms, 145, 2}, {4ms, 143, 1},  {60ms, 45, 1}, {4ms, 43, 0},
-               {60ms, 300, 1}, {49ms, 300, 1}, {1ms, 300, 2},  // goes on while the pointer rests
-               {4ms, 560, 1}};                                 // another window is told at once
+               {60ms, 300, 1}, {49ms, 300, 1}, {1ms, 300, 2},  // moves on while the pointer rests
+               {4ms, 560, 1}};                                 // in another window it appears immediately
   Gap gap;
   Clock::time_point now{1h};
   for (auto& [after, tab_left, index] : steps) {
@@ -66,7 +66,7 @@ TEST(Gap, MovesOnlyWhenATabIsClearlyPassed) {
   EXPECT_FALSE(gap.find(windows, {450, 20}, 20, now));
 }
 
-TEST(Landings, AreWindowsThatCanBeSeen) {
+TEST(Landings, ContainOnlyVisibleWindows) {
   SessionState state;
   auto add = [&](std::string key, std::vector<std::string> tabs) {
     auto& window = state.windows[key];
@@ -74,7 +74,7 @@ TEST(Landings, AreWindowsThatCanBeSeen) {
     window.activeTabId = tabs[0];
   };
   for (auto key : {"main", "hidden", "small", "dragged", "unknown to the desktop"}) add(key, {key});
-  // The page hasn't heard yet that its window has moved.
+  // The page doesn't know yet that its window has moved.
   WindowBounds page{10, 10, 500, 400, 20, {{"main", 110, 100}, {"gone", 210, 100}}};
   std::map<std::string, WindowBounds> bounds;
   for (auto& [key, window] : state.windows) bounds[key] = page;
