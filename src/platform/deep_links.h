@@ -6,7 +6,7 @@
 
 namespace vostel::platform {
 
-/// Makes this program the one that the desktop opens links of the scheme with.
+/// Registers this program with the desktop as the one that opens links with this scheme.
 Result<void> register_link_scheme(const std::string& identifier, const std::string& scheme);
 
 }  // namespace vostel::platform

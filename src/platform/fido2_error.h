@@ -8,18 +8,18 @@
 
 namespace vostel::platform {
 
-/// Why a security key didn't do what it was asked.
+/// Why an operation of a security key failed.
 struct Fido2Error {
   enum class Kind {
     no_device_found,
     communication_error,  ///< has a detail
-    user_cancelled,       ///< or never touched the key
-    invalid_pin,          ///< has a count, unless no PIN was given where one is needed
+    user_cancelled,       ///< or didn't touch the key in time
+    invalid_pin,          ///< has a count, unless a required PIN wasn't given
     pin_locked,
     credential_not_found,
     signing_failed,           ///< has a detail
     unsupported_algorithm,    ///< has a detail
-    key_format_error,         ///< has a detail, which the user reads too
+    key_format_error,         ///< has a detail, which is also shown to the user
     application_not_allowed,  ///< has a detail
     pin_attempt_too_soon,
     pin_retries_unknown,
@@ -28,7 +28,7 @@ struct Fido2Error {
 
   Kind kind;
   std::string detail = {};
-  std::optional<uint8_t> retries = {};  ///< how many wrong PINs the key still bears
+  std::optional<uint8_t> retries = {};  ///< how many wrong PINs are left until the key locks itself
 
   bool wants_pin() const { return kind == Kind::invalid_pin && !retries; }
 

@@ -25,7 +25,7 @@ fs::path downloads_folder() { return special_folder(G_USER_DIRECTORY_DOWNLOAD); 
 fs::path documents_folder() { return special_folder(G_USER_DIRECTORY_DOCUMENTS); }
 
 Folders Folders::of(std::string_view identifier) {
-  // Linux desktops know no difference between what travels with the user and what stays on the device.
+  // Linux desktops don't distinguish between data that is synchronized and data that stays on the device.
   fs::path data = fs::path(g_get_user_data_dir()) / identifier;
   return {data, data, data / "logs"};
 }

@@ -8,7 +8,7 @@
 namespace vostel::platform {
 namespace {
 
-/// Never ends by itself; when it is cancelled, it asks for the stop.
+/// Never returns. When it is cancelled, it requests the stop.
 Task<> stop_when_cancelled(std::stop_source stop) {
   struct Stop {
     std::stop_source source;
@@ -22,7 +22,7 @@ Task<> stop_when_cancelled(std::stop_source stop) {
 
 HidWorker::HidWorker(const rt::Executor& executor, std::shared_ptr<SecurityKeyPort> port)
     : keys_(std::move(port)), turn_(executor) {
-  rt::asio::post(thread_, [] { prctl(PR_SET_NAME, "fido2-hid-worker"); });  // the system keeps 15 letters
+  rt::asio::post(thread_, [] { prctl(PR_SET_NAME, "fido2-hid-worker"); });  // cut to 15 characters
 }
 
 void HidWorker::close() {

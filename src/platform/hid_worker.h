@@ -8,14 +8,14 @@
 
 namespace vostel::platform {
 
-/// The one thread that talks to security keys, one job at a time, in the order in which they were asked for.
-/// Used on the executor that it was made with.
+/// Owns the only thread that communicates with security keys. It runs one job at a time, in the order of the
+/// calls. Used on the executor that it was created with.
 class HidWorker {
  public:
   HidWorker(const rt::Executor& executor, std::shared_ptr<SecurityKeyPort> port);
 
-  /// Runs `job(SecurityKeys&, std::stop_token)` there and gives its result. Cancelling the task takes the job
-  /// back: one that still waits never begins, and one that waits for a touch ends at once.
+  /// Runs `job(SecurityKeys&, std::stop_token)` there and returns its result. Cancelling the task also
+  /// cancels the job: a queued one never starts, and one that waits for a touch ends immediately.
   template <class Job>
   Task<std::invoke_result_t<Job, SecurityKeys&, std::stop_token>> run(Job job) {
     auto result =
@@ -26,7 +26,7 @@ class HidWorker {
     co_return std::move(**result);
   }
 
-  /// Ends the job that runs, from now on each one at once.
+  /// Ends the running job, and from now on each new one immediately.
   void close();
 
  private:
@@ -37,7 +37,7 @@ class HidWorker {
   rt::Mutex turn_;
   std::stop_source running_;
   bool closed_ = false;
-  rt::asio::thread_pool thread_{1};  // last, so that it has ended when the others go
+  rt::asio::thread_pool thread_{1};  // last member, so that the thread ends before the others are destroyed
 };
 
 }  // namespace vostel::platform

@@ -23,10 +23,10 @@ namespace {
 
 constexpr auto waited = asio::as_tuple(asio::use_awaitable);
 
-/// Servers close connections that rest, some after five seconds.
+/// Servers close idle connections, some of them after five seconds.
 constexpr auto surely_open = 2s;
-constexpr size_t most_idle = 4;  ///< to one server
-constexpr int most_notes = 16;   ///< before one answer
+constexpr size_t most_idle = 4;  ///< per server
+constexpr int most_notes = 16;   ///< interim responses before one answer
 
 HttpError silent(std::string_view what, bool connected) {
   return {{"The server did not answer in time.", std::string(what)}, connected};
@@ -36,16 +36,16 @@ HttpError failed(std::string_view what, const error_code& error, bool connected)
   return {{"The server could not be reached.", fmt::format("{}: {}", what, error.message())}, connected};
 }
 
-/// Whether a second time changes nothing more (RFC 9110, 9.2.2).
+/// Whether repeating a request with this method has no further effect (RFC 9110, 9.2.2).
 bool repeatable(http::verb method) {
   using enum http::verb;
   static constexpr http::verb harmless[] = {get, head, options, put, delete_};
   return std::ranges::find(harmless, method) != std::end(harmless);
 }
 
-/// Makes a socket tell how it gets on. While both sides are silent the system asks every 20 seconds whether
-/// the other is still there. And it takes no more to send than it sends soon: else a slow upload would look
-/// sent, and then silent.
+/// Configures a socket so that its progress is visible. While both sides are silent, the system checks every
+/// 20 seconds whether the other side still responds. It also buffers little unsent data: otherwise a slow
+/// upload would seem complete, and then time out.
 void watch_progress(int socket) {
   static constexpr std::tuple<int, int, int> options[] = {
       {SOL_SOCKET, SO_KEEPALIVE, 1},
@@ -57,7 +57,8 @@ void watch_progress(int socket) {
   for (auto [level, name, value] : options) ::setsockopt(socket, level, name, &value, sizeof value);
 }
 
-/// Tries each address for its share of the time: some networks swallow what goes to one kind of them.
+/// Tries each address for its share of the time limit, because some networks drop all packets to IPv6 or IPv4
+/// addresses.
 Task<error_code> connect_socket(asio::ip::tcp::socket& socket, std::vector<asio::ip::tcp::endpoint> addresses,
                                 std::chrono::milliseconds limit) {
   error_code error = asio::error::host_not_found;
@@ -98,7 +99,7 @@ class HttpsClient::Connection {
 
   struct Failure {
     HttpError error;
-    bool lost = false;  ///< before anything of an answer had come
+    bool lost = false;  ///< the connection was lost before any byte of the answer arrived
   };
   using Request = http::request<http::vector_body<uint8_t>>;
 
@@ -111,12 +112,12 @@ class HttpsClient::Connection {
       if (auto [error, size] = co_await http::async_write_some(*stream_, serializer, waited); error)
         co_return lost("sending", error);
     }
-    // Before its answer a server may say how it gets on (RFC 9110, 15.2).
+    // A server may send interim responses before its answer (RFC 9110, 15.2).
     auto is_note = [](const HttpResponse& response) { return response.status / 100 == 1; };
     auto response = co_await receive(request.method(), largest_answer, silence_limit);
     for (int notes = 0; response && is_note(*response) && notes < most_notes; ++notes)
       response = co_await receive(request.method(), largest_answer, silence_limit);
-    // What else it has sent would look like the answer to the next request.
+    // Any further bytes would look like the answer to the next request, so the connection isn't reused.
     reusable_ = reusable_ && response && !is_note(*response) && buffer_.size() == 0;
     resting_since_ = std::chrono::steady_clock::now();
     co_return response;
@@ -124,7 +125,7 @@ class HttpsClient::Connection {
 
   bool reusable() const { return reusable_; }
 
-  /// Whether the server has hardly had the time to close it, and hasn't.
+  /// Whether the connection was used very recently, and the server hasn't closed it.
   bool is_surely_open() const {
     char next;
     int socket = beast::get_lowest_layer(*stream_).socket().native_handle();
@@ -214,7 +215,7 @@ Task<Result<HttpResponse, HttpError>> HttpsClient::send(HttpRequest request) {
         idle_.emplace(place, std::move(connection));
       co_return std::move(*response);
     }
-    // A server may close a connection that rested just as we use it again.
+    // A server may close an idle connection at the moment when we use it again.
     if (!rested || !repeatable(request.method) || !response.error().lost)
       co_return std::unexpected(std::move(response.error().error));
   }

@@ -23,7 +23,7 @@ using HttpHeaders = std::vector<std::pair<std::string, std::string>>;
 
 struct HttpRequest {
   http::verb method = http::verb::get;
-  std::string url;  ///< https only, as read_web_address takes it
+  std::string url;  ///< must be https; read_web_address() parses it
   HttpHeaders headers;
   Bytes body;
   size_t largest_answer = 64 << 20;  ///< a longer body is an error
@@ -35,22 +35,22 @@ struct HttpResponse {
   Bytes body;
 };
 
-/// Why there is no answer.
+/// Why a request got no answer.
 struct HttpError : Error {
-  bool connected = false;  ///< the server was there, and whose certificate it should have
+  bool connected = false;  ///< the server was reached, and its certificate was valid
 };
 
 using TlsStream = boost::beast::ssl_stream<boost::beast::tcp_stream>;
 
-/// Talks HTTPS to servers whose certificate the system trusts, and keeps connections open for the next
-/// request. It follows no redirect: the caller sees it as it came. When a connection is lost, only what does
-/// no harm a second time is sent again. Used on one executor.
+/// Sends HTTPS requests to servers whose certificate the system trusts, and keeps connections open for later
+/// requests. It returns redirects instead of following them. If a connection is lost, it only repeats
+/// requests for which that is safe. Used on one executor.
 class HttpsClient {
  public:
   struct Options {
-    std::chrono::milliseconds connect_limit{15'000};   ///< until the connection and its TLS stand
+    std::chrono::milliseconds connect_limit{15'000};   ///< for connecting, including TLS
     std::chrono::milliseconds silence_limit{120'000};  ///< without progress; the whole may take any time
-    std::string trusted_certificate;                   ///< PEM; trusts this one instead of the system's
+    std::string trusted_certificate;                   ///< PEM; replaces the system's trusted certificates
   };
   HttpsClient() : HttpsClient(Options{}) {}
   explicit HttpsClient(Options options);
@@ -58,7 +58,7 @@ class HttpsClient {
 
   Task<Result<HttpResponse, HttpError>> send(HttpRequest request);
 
-  /// A new connection to the host of an address, for whoever talks something else than HTTP over it.
+  /// Opens a new connection to the host of an address, for protocols other than HTTP.
   Task<Result<std::unique_ptr<TlsStream>, HttpError>> connect(boost::urls::url_view server);
 
  private:
@@ -70,7 +70,7 @@ class HttpsClient {
   std::multimap<std::string, std::unique_ptr<Connection>> idle_;  ///< by host and port
 };
 
-/// Removes what pages may not see of an answer that was fetched for them.
+/// Removes the headers that a page must not see from a response to its own request.
 void strip_proxy_response_headers(std::map<std::string, std::string>& headers);
 
 }  // namespace vostel::platform

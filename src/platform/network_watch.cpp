@@ -26,7 +26,8 @@ int open_address_socket() {
   return -1;
 }
 
-/// Waits until there's something to read, and reads it all. Never ends where nothing can be watched.
+/// Waits until there is something to read, and reads all of it. Never returns if the descriptor couldn't be
+/// opened.
 Task<> next_news(rt::asio::posix::stream_descriptor& from) {
   if (from.is_open()) {
     co_await from.async_wait(from.wait_read, rt::asio::as_tuple(rt::asio::use_awaitable));
@@ -45,7 +46,7 @@ NetworkWatch::NetworkWatch(const rt::Executor& executor) : addresses_(executor),
   watch_clock();
 }
 
-/// A timer that never expires, but is cancelled when the clock jumps.
+/// Sets a timer that never expires, but that the system cancels when the clock jumps.
 void NetworkWatch::watch_clock() {
   constexpr itimerspec never{.it_interval = {},
                              .it_value = {.tv_sec = std::numeric_limits<time_t>::max(), .tv_nsec = 0}};

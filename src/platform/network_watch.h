@@ -6,20 +6,20 @@
 
 namespace vostel::platform {
 
-/// Notices that the network has become another, or that the machine has slept: what was connected may be dead
-/// without knowing it, and what couldn't be reached may be there again.
+/// Detects that the network has changed, or that the computer has woken from sleep. Open connections may then
+/// be dead without any error, and unreachable hosts may be reachable again.
 class NetworkWatch {
  public:
   explicit NetworkWatch(const rt::Executor& executor);
 
-  /// Waits for the next change. Those that come while nobody waits count, too.
+  /// Waits for the next change. Returns at once if there was one since the last call.
   Task<> changed();
 
  private:
   void watch_clock();
 
-  rt::asio::posix::stream_descriptor addresses_;  ///< tells of links, addresses and routes
-  rt::asio::posix::stream_descriptor clock_;      ///< tells that time has jumped, as it does after a sleep
+  rt::asio::posix::stream_descriptor addresses_;  ///< reports changes of links, addresses and routes
+  rt::asio::posix::stream_descriptor clock_;      ///< reports that the clock has jumped, as after sleep
 };
 
 }  // namespace vostel::platform

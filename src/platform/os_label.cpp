@@ -28,7 +28,7 @@ std::string os_label_of(std::string_view os_release) {
   if (name.empty()) name = "Linux";
   if (version.empty()) return name;
 
-  // A numeric version reads as major.minor, with a third number only where it isn't zero.
+  // A numeric version is written as major.minor, with a third number only if it isn't zero.
   static const std::regex numeric(R"((\d+)(?:\.(\d+))?(?:\.(\d+))?)");
   if (std::smatch part; std::regex_match(version, part, numeric)) {
     version = part.str(1) + "." + (part[2].matched ? part.str(2) : "0");

@@ -6,7 +6,7 @@
 
 namespace vostel::platform {
 
-/// One line that names this system and its version, as "Debian GNU/Linux 12.0".
+/// The name and version of this system, such as "Debian GNU/Linux 12.0".
 Result<std::string> os_label();
 
 /// The same from the text of an os-release file.

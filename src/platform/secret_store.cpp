@@ -19,8 +19,8 @@ template <class Object>
 using Owned = std::unique_ptr<Object, Unref>;
 
 SecretStoreError take(GError* error) {
-  // A dismissed or failed unlock, a missing bus and a service that went away all leave the texts where they
-  // are.
+  // After a dismissed or failed unlock, without a bus, or after the service has stopped, the texts still
+  // exist.
   bool refused = error->domain == SECRET_ERROR && error->code != SECRET_ERROR_IS_LOCKED;
   SecretStoreError taken{refused ? SecretStoreError::Kind::refused : SecretStoreError::Kind::unavailable,
                          error->message};
@@ -38,7 +38,7 @@ SecretStoreError locked() { return unavailable("The secret service is still lock
 // old ones.
 class ServiceStore final : public SecretStore {
  public:
-  /// Whether a secret service answers on this desktop.
+  /// Whether a secret service is running on this desktop.
   static bool runs() {
     auto service = find_service(SECRET_SERVICE_OPEN_SESSION);
     if (!service) log.info("[Keychain] No secret service: {}", service.error().reason);
@@ -102,7 +102,7 @@ class ServiceStore final : public SecretStore {
   }
 
  private:
-  /// The text's item in a list of one, or none; its secret is missing when it stayed locked.
+  /// Returns a list with the text's item, or an empty one. The item has no secret if it stayed locked.
   static Result<GList*> search(const std::string& name) {
     GError* error = nullptr;
     GHashTable* attributes = secret_attributes_build(&schema, "name", name.c_str(), nullptr);

@@ -11,7 +11,7 @@
 
 namespace vostel::platform {
 
-/// Why the store gave nothing. That there is no such text is not among it: that is an answer.
+/// Why a call to the store failed. That a text doesn't exist isn't an error.
 struct SecretStoreError {
   enum class Kind {
     unavailable,  ///< the secret service is locked or not reachable now: what lies in it may still be there
@@ -22,7 +22,7 @@ struct SecretStoreError {
   operator Error() const;
 };
 
-/// Named secret texts that the operating system keeps for this user. All calls may wait for a person who
+/// Named secret texts that the operating system stores for this user. All calls may wait until the user
 /// unlocks the store: make them on the blocking pool.
 class SecretStore {
  public:
@@ -32,7 +32,7 @@ class SecretStore {
   virtual ~SecretStore() = default;
   virtual Result<std::optional<SecureString>> read(const std::string& name) = 0;
   virtual Result<void> write(const std::string& name, const SecureString& text) = 0;
-  virtual Result<void> remove(const std::string& name) = 0;  ///< an absent text is removed already
+  virtual Result<void> remove(const std::string& name) = 0;  ///< succeeds if the text doesn't exist
 };
 
 /// The desktop's secret service, or, where none runs or the user declines to create a first keyring, files in
@@ -44,14 +44,14 @@ std::unique_ptr<SecretStore> open_secret_store(fs::path folder);
 /// Files in `folder`, whatever else the desktop has.
 std::unique_ptr<SecretStore> open_secret_files(fs::path folder);
 
-/// Keeps texts as long as it lives, and fails when told to.
+/// Keeps texts in memory, and can simulate failures.
 class MemorySecretStore final : public SecretStore {
  public:
   Result<std::optional<SecureString>> read(const std::string& name) override;
   Result<void> write(const std::string& name, const SecureString& text) override;
   Result<void> remove(const std::string& name) override;
 
-  std::optional<SecretStoreError> failure;  ///< while set, every call fails with it
+  std::optional<SecretStoreError> failure;  ///< if set, every call fails with it
 
  private:
   std::map<std::string, SecureString> texts_;

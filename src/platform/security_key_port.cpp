@@ -48,7 +48,7 @@ class UsbPort final : public SecurityKeyPort {
     for (size_t i = 0; i < count; ++i) {
       auto* info = fido_dev_info_ptr(found, i);
       std::string path = fido_dev_info_path(info);
-      if (!path.starts_with("/dev/")) continue;  // a reader for keys without a plug
+      if (!path.starts_with("/dev/")) continue;  // an NFC reader
       std::string name = fido_dev_info_manufacturer_string(info);
       name.append(name.empty() ? "" : " ").append(fido_dev_info_product_string(info));
       devices.push_back({std::move(path), std::move(name)});
@@ -58,12 +58,12 @@ class UsbPort final : public SecurityKeyPort {
   }
 
   std::unique_ptr<Link> open(const std::string& path) override {
-    // A path may come from a page: only what is a security key now gets opened.
+    // The path may come from a page: open it only if it is a connected security key.
     if (!has(path)) return nullptr;
     int file = ::open(path.c_str(), O_RDWR | O_CLOEXEC);
     if (file < 0) return nullptr;
     auto link = std::make_unique<HidLink>(file);
-    // Other programs that use the key take the same lock, mostly for a moment.
+    // Other programs that use the key take the same lock, usually only for a moment.
     for (int tries = 0; flock(file, LOCK_EX | LOCK_NB) != 0; ++tries) {
       if (tries == 20) return nullptr;
       usleep(50'000);

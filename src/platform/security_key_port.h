@@ -11,24 +11,24 @@
 
 namespace vostel::platform {
 
-/// Where security keys are plugged in. What travels are the reports of FIDO's HID protocol, 64 bytes each.
+/// Access to connected security keys. Data is exchanged in reports of FIDO's HID protocol, 64 bytes each.
 class SecurityKeyPort {
  public:
   static constexpr size_t report_size = 64;
 
   struct Device {
-    std::string path;  ///< names it as long as it is plugged in
-    std::string name;  ///< for people
+    std::string path;  ///< identifies it while it is connected
+    std::string name;  ///< for the user
   };
 
-  /// An open device; closed when dropped.
+  /// An open device, closed when destroyed.
   class Link {
    public:
     virtual ~Link() = default;
     virtual bool write(std::span<const uint8_t, report_size> report) = 0;
 
     enum class Read { report, nothing_yet, failed };
-    /// Waits at most this long.
+    /// Waits for a report, for at most `limit`.
     virtual Read read(std::span<uint8_t, report_size> report, std::chrono::milliseconds limit) = 0;
   };
 
@@ -37,10 +37,10 @@ class SecurityKeyPort {
   bool has(std::string_view path) {
     return std::ranges::any_of(devices(), [&](auto& device) { return device.path == path; });
   }
-  virtual std::unique_ptr<Link> open(const std::string& path) = 0;  ///< null when it can't be opened
+  virtual std::unique_ptr<Link> open(const std::string& path) = 0;  ///< null if it can't be opened
 };
 
-/// This computer's.
+/// The security keys on this computer's USB ports.
 std::unique_ptr<SecurityKeyPort> usb_security_keys();
 
 }  // namespace vostel::platform

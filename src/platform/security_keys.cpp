@@ -15,7 +15,7 @@ using Clock = std::chrono::steady_clock;
 
 constexpr int kept_pin_tries = 1;
 constexpr auto pause_after_wrong_pin = 1s;
-// A device that works or waits for a touch gives a sign of life ten times a second.
+// A device that is busy or waits for a touch sends a report ten times per second.
 constexpr auto longest_silence = 10s;
 
 struct Free {
@@ -32,7 +32,7 @@ using Owned = std::unique_ptr<T, Free>;
 struct Meaning {
   int code;
   Kind kind;
-  const char* detail = nullptr;  ///< the library's own name for it unless given
+  const char* detail = nullptr;  ///< by default the library's own name for it
 };
 constexpr Meaning meanings[] = {
     {FIDO_ERR_KEEPALIVE_CANCEL, Kind::user_cancelled},
@@ -41,13 +41,13 @@ constexpr Meaning meanings[] = {
     {FIDO_ERR_OPERATION_DENIED, Kind::user_cancelled},
     {FIDO_ERR_PIN_INVALID, Kind::invalid_pin},
     {FIDO_ERR_PIN_REQUIRED, Kind::invalid_pin},
-    {FIDO_ERR_UV_INVALID, Kind::invalid_pin},  // a finger that wasn't recognised: the PIN will do
+    {FIDO_ERR_UV_INVALID, Kind::invalid_pin},  // the fingerprint wasn't recognized: ask for the PIN
     {FIDO_ERR_UV_BLOCKED, Kind::invalid_pin},
     {FIDO_ERR_PIN_BLOCKED, Kind::pin_locked},
     {FIDO_ERR_PIN_AUTH_BLOCKED, Kind::pin_locked},
     {FIDO_ERR_NO_CREDENTIALS, Kind::credential_not_found},
     {FIDO_ERR_INVALID_CREDENTIAL, Kind::credential_not_found},
-    {FIDO_ERR_CREDENTIAL_EXCLUDED, Kind::credential_not_found},  // what devices without CTAP 2 give
+    {FIDO_ERR_CREDENTIAL_EXCLUDED, Kind::credential_not_found},  // the response of devices without CTAP 2
     {FIDO_ERR_UNSUPPORTED_ALGORITHM, Kind::unsupported_algorithm},
     {FIDO_ERR_UNSUPPORTED_OPTION, Kind::unsupported_algorithm},
     {FIDO_ERR_UNSUPPORTED_EXTENSION, Kind::unsupported_algorithm},
@@ -58,8 +58,8 @@ constexpr Meaning meanings[] = {
     {FIDO_ERR_RX, Kind::communication_error},
 };
 
-/// An open device. The library reads and writes through it, so that a stop reaches a wait for a touch: only
-/// this thread ever talks to the device.
+/// An open device. The library reads and writes through this class, so that a stop can end a wait for a
+/// touch. Only this thread ever communicates with the device.
 class Session {
  public:
   using Opened = std::expected<std::unique_ptr<Session>, Fido2Error>;
@@ -107,7 +107,7 @@ class Session {
             },
         .write =
             [](void* session, const unsigned char* report, size_t length) {
-              // The library puts the report's number in front.
+              // The library adds the report's number at the front.
               bool sent = length == 1 + size && static_cast<Session*>(session)->link_->write(
                                                     std::span<const uint8_t, size>(report + 1, size));
               return sent ? int(length) : -1;
@@ -121,7 +121,8 @@ class Session {
     bool told_device = false;
     while (Clock::now() < deadline) {
       if (stop_.stop_requested()) {
-        // The device ends its prompt and answers that it did; one of the oldest kind forgets it unasked.
+        // The device ends its prompt and confirms that. Devices of the oldest kind end it without being
+        // asked.
         if (!fido_dev_is_fido2(device())) return -1;
         if (!std::exchange(told_device, true)) fido_dev_cancel(device());
         give_up_at_ = std::min(give_up_at_, Clock::now() + 2s);
@@ -134,17 +135,17 @@ class Session {
     return -1;
   }
 
-  static thread_local Session* opening;  // the library's open() has no other way to know whose it is
+  static thread_local Session* opening;  // the library's open() gets no other reference to its session
 
   std::unique_ptr<SecurityKeyPort::Link> link_;
   std::stop_token stop_;
   Clock::time_point give_up_at_ = Clock::time_point::max();
-  Owned<fido_dev_t> device_;  // closed through the others
+  Owned<fido_dev_t> device_;  // last member, since closing it uses the others
 };
 
 thread_local Session* Session::opening = nullptr;
 
-const char* text_of(const SecureString& pin) { return pin.view().data(); }  // a std::string's: ends with a 0
+const char* text_of(const SecureString& pin) { return pin.view().data(); }  // a std::string: ends with a 0
 const char* text_of(const SecurityKeys::Pin& pin) { return pin ? text_of(*pin) : nullptr; }
 
 Owned<fido_assert_t> assertion_of(const SecurityKeys::Key& key, ByteView data, bool touch) {
@@ -173,7 +174,7 @@ SecurityKeys::Result<> SecurityKeys::verify_pin(const std::string& device, const
   if (*tries == 0) return fail(Kind::pin_locked);
   if (*tries <= kept_pin_tries) return std::unexpected(Fido2Error{Kind::pin_retries_kept, {}, tries});
 
-  // The device checks the PIN before it looks for the key, which nobody has.
+  // Asks for a signature with a key that doesn't exist, because the device checks the PIN first.
   auto nobodys = assertion_of({"ssh:", random_bytes(32), false}, random_bytes(32), false);
   int code = fido_dev_get_assert(session->device(), nobodys.get(), text_of(pin));
   if (code == FIDO_ERR_NO_CREDENTIALS || code == FIDO_ERR_INVALID_CREDENTIAL) return {};
@@ -187,7 +188,7 @@ SecurityKeys::Result<SecurityKeys::NewKey> SecurityKeys::make_key(const std::str
   auto session = TRY(Session::open(*port_, device, std::move(stop)));
   bool protects = fido_dev_supports_cred_prot(session->device());
   bool knows_fingers = fido_dev_has_uv(session->device());
-  // Without protection, whoever finds the device could use a key that it remembers.
+  // Without protection, anyone who finds the device could use its resident keys.
   if (wish.resident && !protects)
     return fail(Kind::unsupported_algorithm, "a resident key without protection");
   if (wish.verify_required && !pin && !knows_fingers) return session->failure(FIDO_ERR_PIN_NOT_SET);
@@ -195,7 +196,7 @@ SecurityKeys::Result<SecurityKeys::NewKey> SecurityKeys::make_key(const std::str
   Owned<fido_cred_t> owner(fido_cred_new());
   auto* credential = owner.get();
   auto challenge = random_bytes(32);
-  auto user = random_bytes(32);  // a resident key replaces another one of the same user
+  auto user = random_bytes(32);  // a resident key would replace an existing one of the same user
   fido_cred_set_type(credential, wish.algorithm == Algorithm::ed25519 ? COSE_EDDSA : COSE_ES256);
   fido_cred_set_clientdata(credential, challenge.data(), challenge.size());
   fido_cred_set_rp(credential, wish.application.c_str(), nullptr);

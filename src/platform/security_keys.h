@@ -9,37 +9,38 @@
 
 namespace vostel::platform {
 
-/// Asks security keys to make keys and to sign with them. All calls wait for the device, and some for a
-/// person to touch it: make them by HidWorker. A stop ends such a wait, and with it the prompt on the device.
+/// Creates keys on security keys, and signs with them. All calls wait for the device, and some until the user
+/// touches it: make them through HidWorker. A stop ends such a wait and the prompt on the device.
 class SecurityKeys {
  public:
   template <class T = void>
   using Result = std::expected<T, Fido2Error>;
   using Device = SecurityKeyPort::Device;
-  using Pin = std::shared_ptr<const SecureString>;  ///< null when there is none
+  using Pin = std::shared_ptr<const SecureString>;  ///< null if there is none
 
   explicit SecurityKeys(std::shared_ptr<SecurityKeyPort> port) : port_(std::move(port)) {}
 
   std::vector<Device> devices() { return port_->devices(); }
 
-  /// Whether the device has a PIN, without which it makes no key.
+  /// Whether the device has a PIN. Without one it can't create keys.
   Result<bool> has_pin(const std::string& device);
 
-  /// Tries a PIN, but not one right after a wrong one, and never the last one that the device would bear.
+  /// Checks a PIN. Fails without trying it directly after a wrong one, or if one more wrong PIN could lock
+  /// the device.
   Result<> verify_pin(const std::string& device, const SecureString& pin);
 
   enum class Algorithm { ed25519, ecdsa_p256 };
   struct KeyWish {
     Algorithm algorithm;
     std::string application;
-    bool resident;         ///< the device remembers it, so that it can be found there without a key file
-    bool verify_required;  ///< a PIN or a finger at every signature
+    bool resident;         ///< stored on the device, so that it can be used without a key file
+    bool verify_required;  ///< every signature requires a PIN or a fingerprint
   };
   struct NewKey {
-    Bytes handle;              ///< what the device wants to see to use the key
+    Bytes handle;              ///< identifies the key to the device
     Bytes public_key;          ///< a point: 32 bytes for Ed25519, 64 for ECDSA
-    Bytes aaguid;              ///< the model of the device; empty for old ones
-    bool verification_forced;  ///< the device itself refuses to sign without a PIN or a finger
+    Bytes aaguid;              ///< the device's model; empty for old devices
+    bool verification_forced;  ///< the device itself requires a PIN or a fingerprint for signing
   };
   Result<NewKey> make_key(const std::string& device, const KeyWish& wish, const Pin& pin,
                           std::stop_token stop);
@@ -49,16 +50,16 @@ class SecurityKeys {
     Bytes handle;
     bool verify_required;
   };
-  /// A device that has the key, or may have it and won't tell without a PIN.
+  /// A device that has the key, or may have it but doesn't reveal that without a PIN.
   struct Holder {
     Device device;
     bool needs_pin;
   };
-  /// The likeliest one comes first; never gives an empty list.
+  /// Finds the devices that may have a key, the most likely one first. The list is never empty.
   Result<std::vector<Holder>> find(const Key& key);
 
   struct Signature {
-    Bytes signature;  ///< 64 bytes of Ed25519, or ECDSA's in DER
+    Bytes signature;  ///< 64 bytes for Ed25519; in DER for ECDSA
     uint8_t flags;
     uint32_t counter;
     bool user_verified() const { return flags & 0x04; }

@@ -18,7 +18,7 @@ namespace {
 constexpr Log log{"vostel_lib"};
 constexpr size_t longest_message = 64 * 1024;
 
-/// The arguments as one message: each followed by a zero byte.
+/// Packs the arguments into one message, each followed by a zero byte.
 std::string pack(const std::vector<std::string>& arguments) {
   std::string message;
   for (auto& argument : arguments) message.append(argument).push_back('\0');
@@ -36,7 +36,7 @@ bool send(int socket, std::string_view message) {
   return ::send(socket, message.data(), message.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(message.size());
 }
 
-/// Nothing when none comes in time, or there are no more.
+/// Receives a message; returns an empty text if none arrives within a second.
 std::string receive(int socket) {
   std::string message(longest_message, '\0');
   pollfd waiting{socket, POLLIN, 0};
@@ -45,7 +45,7 @@ std::string receive(int socket) {
   return message;
 }
 
-/// In two messages: other releases know only the first.
+/// Sends two messages, because older releases only read the first one.
 bool hand_over(const sockaddr_un& address, const SingleInstance::Start& start) {
   int fd = ::socket(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0);
   bool taken = ::connect(fd, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 &&
@@ -89,8 +89,8 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifie
     log.warn("[Setup] Another start of vostel won't find this one: {}", reason);
     return std::unique_ptr<SingleInstance>(new SingleInstance(nullptr));
   };
-  // The lock decides who is the one; the socket is only how others reach it, and may have been left by a
-  // crash.
+  // The process that holds the lock is the running instance. The socket is only for reaching it, and may be
+  // left over from a crash.
   const fs::path folder = g_get_user_runtime_dir();
   std::error_code ignored;
   fs::create_directories(folder, ignored);
@@ -102,7 +102,7 @@ std::unique_ptr<SingleInstance> SingleInstance::claim(std::string_view identifie
 
   int lock = ::open((name.string() + ".lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   if (lock < 0) return unfindable(std::strerror(errno));
-  // The other may have begun a moment ago and not listen yet, or be about to end.
+  // The other instance may have just started and not be listening yet, or may be about to end.
   for (int attempts = 20; ::flock(lock, LOCK_EX | LOCK_NB) != 0; --attempts) {
     bool taken = hand_over(address, start);
     if (!taken && attempts > 0) {

@@ -9,17 +9,18 @@
 
 namespace vostel::platform {
 
-/// Keeps a second start of the program from running beside the first: it hands over what it was started with,
-/// and ends.
+/// Makes sure that only one instance of the program runs: a second one passes its arguments to the first, and
+/// ends.
 class SingleInstance {
  public:
   struct Start {
     std::vector<std::string> arguments;
-    std::string startup_id = {};  ///< by which the desktop knows that the user wants the window now
+    std::string startup_id = {};  ///< with it, the desktop allows the window to come to the front
   };
 
-  /// Nothing when another instance runs and has taken the start. Otherwise this is the one, and hears from
-  /// later starts by `started`, on a thread of its own, for as long as this lives.
+  /// Returns null if another instance is running and has accepted the start. Otherwise this is the running
+  /// instance: until the returned object is destroyed, `started` is called for each later start, on a thread
+  /// of its own.
   static std::unique_ptr<SingleInstance> claim(std::string_view identifier, const Start& start,
                                                std::function<void(Start)> started);
   ~SingleInstance();

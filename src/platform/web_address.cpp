@@ -21,8 +21,8 @@ bool is_ascii(std::string_view text) {
   return std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
 }
 
-/// "bücher.example" is asked for as "xn--bcher-kva.example". A name that can't be is left for the parser to
-/// refuse.
+/// Converts a host name like "bücher.example" to "xn--bcher-kva.example". Returns names that can't be
+/// converted unchanged; the parser rejects them.
 std::string in_ascii(std::string_view host) {
   UErrorCode status = U_ZERO_ERROR;
   std::unique_ptr<icu::IDNA> rules(
@@ -35,7 +35,7 @@ std::string in_ascii(std::string_view host) {
   return U_SUCCESS(status) && !info.hasErrors() ? name : std::string(host);
 }
 
-/// Escapes what may not stand in a path or behind it.
+/// Escapes characters that aren't allowed in a path, a query or a fragment.
 std::string escaped(std::string_view text) {
   constexpr auto kept = urls::pchars + urls::grammar::lut_chars("/?#%");
   std::string result;

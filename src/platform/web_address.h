@@ -7,11 +7,12 @@
 
 namespace vostel::platform {
 
-/// Reads an address like "https://example.org/path?query". People write the same one in many ways, with
-/// capitals, blanks at its ends and letters of any script; all of them give the same result here: ASCII, the
-/// scheme and the host in small letters, no port that goes without saying, and a path of at least "/".
+/// Reads an address like "https://example.org/path?query". Users write the same address in many ways: with
+/// capital letters, blanks at the ends, and letters of any script. The result is always the same: ASCII, the
+/// scheme and the host in lower case, no default port, and a path of at least "/".
 ///
-/// Whatever the program sends to, compares or keeps has been through this. The error is the parser's reason.
+/// Use this for every address that the program connects to, compares or stores. The error is the parser's
+/// reason.
 Result<boost::urls::url> read_web_address(std::string_view text);
 
 }  // namespace vostel::platform

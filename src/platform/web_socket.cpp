@@ -32,12 +32,12 @@ WebSocket::End why_ended(const error_code& error, const websocket::close_reason&
 struct WebSocket::State {
   State(TlsStream tls, Limits given, const rt::Executor& executor)
       : stream(std::move(tls)), limits(given), changed(executor) {
-    stream.read_message_max(0);  // receive() sees to that
+    stream.read_message_max(0);  // receive() checks the size
     stream.set_option(websocket::stream_base::timeout{std::chrono::seconds(15), limits.silence, true});
     stream.text(true);
   }
 
-  /// Ends the connection at once; what waits for it is told.
+  /// Closes the connection immediately and wakes pending calls.
   void drop(End why) {
     if (!end) end = std::move(why);
     beast::get_lowest_layer(stream).close();
@@ -89,7 +89,7 @@ Task<> WebSocket::write_queue(std::shared_ptr<State> state) {
   while (!end) {
     if (!queue.empty()) {
       auto [error, size] = co_await stream.async_write(asio::buffer(queue.front()), waited);
-      if (error) co_return;  // whoever receives hears of it too
+      if (error) co_return;  // receive() gets the same error
       queued -= queue.front().size();
       queue.pop_front();
     } else if (closing) {
@@ -122,7 +122,7 @@ Task<std::expected<std::string, WebSocket::End>> WebSocket::receive() {
   co_return std::unexpected(*end);
 }
 
-/// Tells the server why it loses the connection, if it listens.
+/// Sends the server the reason for closing, for at most a second.
 Task<> WebSocket::refuse(State& state, End why) {
   co_await rt::within(std::chrono::seconds(1),
                       state.stream.async_close({websocket::close_code(why.code), why.reason}, waited));

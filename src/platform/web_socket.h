@@ -4,37 +4,38 @@
 
 namespace vostel::platform {
 
-/// A WebSocket that carries text in both directions. Used on one executor; dropping it drops the connection.
+/// A WebSocket for text messages in both directions. Used on one executor. Destroying it closes the
+/// connection.
 class WebSocket {
  public:
   struct Limits {
-    size_t largest = 16 << 20;                  ///< of a message, and of all that waits to be sent
-    std::chrono::milliseconds silence{40'000};  ///< after half of it the server is asked for a sign of life
+    size_t largest = 16 << 20;                  ///< in bytes, for a message and for the send queue
+    std::chrono::milliseconds silence{40'000};  ///< after half of this time a ping is sent
   };
 
-  /// How the connection ended, in the words of whoever ended it. Codes are those of RFC 6455.
+  /// Why the connection ended: a code of RFC 6455, and the text of the side that ended it.
   struct End {
     uint16_t code;
     std::string reason;
   };
 
-  /// `url` begins with wss://.
+  /// `url` must begin with wss://.
   static Task<Result<std::unique_ptr<WebSocket>, HttpError>> open(HttpsClient& https, std::string url,
                                                                   HttpHeaders headers, Limits limits);
   ~WebSocket();
 
-  /// Waits for the next message; once the connection has ended, tells how. Only while somebody waits here
-  /// does the server get answers to its pings.
+  /// Waits for the next message. Fails with the reason once the connection has ended. The server's pings are
+  /// only answered while a call is waiting here.
   Task<std::expected<std::string, End>> receive();
 
-  /// Puts a message into the queue. A server that takes none any more loses the connection when the queue is
-  /// full.
+  /// Adds a message to the queue. If the server has stopped reading and the queue is full, the connection is
+  /// closed.
   void send(std::string message);
 
-  /// Takes leave of the server when the queue is empty; receive() tells when that is done.
+  /// Sends the queued messages and closes the connection normally; receive() fails once that is done.
   void close();
 
-  /// Ends the connection at once, also for who waits in receive().
+  /// Closes the connection immediately and wakes pending receive() calls.
   void drop();
 
  private:

@@ -20,8 +20,8 @@ using asio::ip::tcp;
 using boost::system::error_code;
 using namespace std::chrono_literals;
 
-/// A server that reads a request and sends the next of its answers; an empty one closes the connection, "..."
-/// says nothing at all.
+/// A server that reads a request and sends the next of its answers. An empty answer closes the connection,
+/// and "..." sends nothing.
 class Server {
  public:
   Server(const rt::Executor& executor, std::vector<std::string> answers)
@@ -62,9 +62,9 @@ class Server {
   }
   const std::string& trusted() const { return tls_.certificate; }
 
-  std::chrono::milliseconds pace{0};  ///< before each piece of a request that it reads
+  std::chrono::milliseconds pace{0};  ///< before reading each piece of a request
   int connections = 0;
-  std::string requests;  ///< the methods of all that came whole
+  std::string requests;  ///< the methods of all complete requests
 
  private:
   std::vector<std::string> answers_;
@@ -77,7 +77,7 @@ std::string answer(std::string_view head, std::string_view body) {
   return fmt::format("HTTP/1.1 {}\r\nContent-Length: {}\r\n\r\n{}", head, body.size(), body);
 }
 
-TEST(HttpsClient, KeepsConnectionsAndShowsRedirects) {
+TEST(HttpsClient, ReusesConnectionsAndReturnsRedirects) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "one"), answer("302 Found\r\nLocation: https://other/", ""), "",
@@ -91,14 +91,14 @@ TEST(HttpsClient, KeepsConnectionsAndShowsRedirects) {
     EXPECT_EQ(redirect->status, 302u);
     EXPECT_EQ(redirect->headers[http::field::location], "https://other/");
     EXPECT_EQ(server.connections, 1);
-    // Here the server closes the resting connection as we use it.
+    // Here the server closes the idle connection when we use it again.
     auto second = co_await get();
     EXPECT_EQ(second ? as_text(second->body) : second.error().detail, "two");
     EXPECT_EQ(server.connections, 2);
   }());
 }
 
-TEST(HttpsClient, GivesEachRequestItsOwnAnswer) {
+TEST(HttpsClient, ReturnsToEachRequestItsOwnAnswer) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {"HTTP/1.1 103 Early Hints\r\nLink: </x>\r\n\r\n" + answer("200 OK", "one"),
@@ -113,7 +113,7 @@ TEST(HttpsClient, GivesEachRequestItsOwnAnswer) {
   }());
 }
 
-TEST(HttpsClient, RepeatsOnlyWhatDoesNoHarmTwice) {
+TEST(HttpsClient, RepeatsLostRequestsOnlyWhenThatIsSafe) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "one"), "", answer("200 OK", "two"), "", answer("200 OK", "")});
@@ -121,7 +121,7 @@ TEST(HttpsClient, RepeatsOnlyWhatDoesNoHarmTwice) {
     HttpsClient client({.trusted_certificate = server.trusted()});
     auto send = [&](http::verb method) { return client.send({.method = method, .url = server.url()}); };
     EXPECT_TRUE(co_await send(http::verb::get));
-    auto lost = co_await send(http::verb::post);  // the server may have done what it was asked for
+    auto lost = co_await send(http::verb::post);  // the server may have processed the request
     EXPECT_EQ(lost ? "answered" : lost.error().text, "The server could not be reached.");
     EXPECT_TRUE(co_await send(http::verb::post));
     EXPECT_TRUE(co_await send(http::verb::put));
@@ -129,7 +129,7 @@ TEST(HttpsClient, RepeatsOnlyWhatDoesNoHarmTwice) {
   }());
 }
 
-TEST(HttpsClient, WaitsForSlowUploadsThatGetOn) {
+TEST(HttpsClient, DoesntTimeOutDuringASlowUpload) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "")});
@@ -144,7 +144,7 @@ TEST(HttpsClient, WaitsForSlowUploadsThatGetOn) {
   }());
 }
 
-TEST(HttpsClient, ASilentNameServerCountsAgainstTheLimitAndHoldsUpNobodyElse) {
+TEST(HttpsClient, TimesOutOnASilentNameServerWithoutDelayingOthers) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "")});
@@ -158,7 +158,7 @@ TEST(HttpsClient, ASilentNameServerCountsAgainstTheLimitAndHoldsUpNobodyElse) {
   }());
 }
 
-TEST(HttpsClient, RefusesStrangersSilenceAndTooMuch) {
+TEST(HttpsClient, FailsOnUntrustedSilentOrOversizedAnswers) {
   rt::run([]() -> Task<> {
     auto executor = co_await asio::this_coro::executor;
     Server server(executor, {answer("200 OK", "0123456789"), "..."});
@@ -176,7 +176,7 @@ TEST(HttpsClient, RefusesStrangersSilenceAndTooMuch) {
   }());
 }
 
-TEST(ProxyHeaders, LoseWhatPagesMayNotSee) {
+TEST(ProxyHeaders, AreRemovedWhenPagesMustNotSeeThem) {
   std::map<std::string, std::string> headers{
       {"Location", "a"}, {"SET-cookie", "b"}, {"set-auth-token", "c"}, {"etag", "d"}};
   strip_proxy_response_headers(headers);

@@ -34,8 +34,8 @@ Task<bool> sees_a_change(NetworkWatch& network) {
   co_return (co_await rt::within(200ms, changed(network))).has_value();
 }
 
-// In a network of this thread's own, which begins without any link.
-TEST(NetworkWatch, SeesALinkComeUp) {
+// Runs in a network namespace of its own, which has no active link at first.
+TEST(NetworkWatch, ReportsThatALinkComesUp) {
   bool allowed = true;
   std::thread([&] {
     allowed = unshare(CLONE_NEWNET) == 0;

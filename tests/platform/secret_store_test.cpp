@@ -19,7 +19,7 @@ class NoSecretService : public testing::Test {
   test::TempFolder folder_;
 };
 
-TEST_F(NoSecretService, OwnerOnlyFilesStandIn) {
+TEST_F(NoSecretService, StoresSecretsInFilesOnlyTheOwnerCanRead) {
   auto path = folder_ / "secrets";
   auto store = open_secret_store(path);
   EXPECT_EQ(store->read("a").value(), std::nullopt);
@@ -31,7 +31,7 @@ TEST_F(NoSecretService, OwnerOnlyFilesStandIn) {
   EXPECT_EQ(store->read("a").value(), std::nullopt);
 }
 
-TEST_F(NoSecretService, SecretsOfAServiceThatIsAwayAreNotAbsent) {
+TEST_F(NoSecretService, FailsToReadSecretsThatAreInTheService) {
   ASSERT_TRUE(write_file(folder_ / "in-secret-service", {}));
   auto read = open_secret_store(folder_.path())->read("a");
   ASSERT_FALSE(read);

@@ -25,7 +25,7 @@ SecurityKeys::Pin pin(std::string text) { return std::make_shared<SecureString>(
 
 Kind kind_of(auto result) { return result ? Kind(-1) : result.error().kind; }
 
-TEST(SecurityKeys, TheDeviceThatHasAKeyIsFoundWithoutATouch) {
+TEST(SecurityKeys, FindsTheDeviceOfAKeyWithoutATouch) {
   SoftwareKey other, owner;
   SecurityKeys keys(std::make_shared<SoftwareKeyPort>(std::vector{other, owner}));
   auto made = must(keys.make_key(second, {Algorithm::ed25519, "ssh:", false, false}, {}, {}));
@@ -40,8 +40,8 @@ TEST(SecurityKeys, TheDeviceThatHasAKeyIsFoundWithoutATouch) {
   EXPECT_EQ(kind_of(keys.find(key)), Kind::credential_not_found);
 }
 
-/// A key that wants its user verified can't be found silently, and signs only with the PIN.
-TEST(SecurityKeys, AProtectedKeyNeedsThePin) {
+/// A key that requires user verification can't be found without the PIN, and only signs with it.
+TEST(SecurityKeys, RequiresThePinForAProtectedKey) {
   SecurityKeys keys(std::make_shared<SoftwareKeyPort>(std::vector{SoftwareKey({.pin = "2468"})}));
   SecurityKeys::KeyWish wish{Algorithm::ecdsa_p256, "ssh:", true, true};
   EXPECT_TRUE(must(keys.has_pin(first)));
@@ -55,7 +55,7 @@ TEST(SecurityKeys, AProtectedKeyNeedsThePin) {
   EXPECT_EQ(signature.flags, 0x05);
 }
 
-TEST(SecurityKeys, WrongPinsNeverLockTheDevice) {
+TEST(SecurityKeys, StopsTryingPinsBeforeTheDeviceLocks) {
   SoftwareKey device({.pin = "2468", .pin_tries = 3});
   SecurityKeys keys(std::make_shared<SoftwareKeyPort>(std::vector{device}));
   EXPECT_TRUE(keys.verify_pin(first, SecureString("2468")));
@@ -69,13 +69,13 @@ TEST(SecurityKeys, WrongPinsNeverLockTheDevice) {
   EXPECT_EQ(kind_of(keys.verify_pin(first, SecureString("2468"))), Kind::pin_retries_kept);
 }
 
-TEST(SecurityKeys, OnlyDevicesThatArePluggedInAreOpened) {
+TEST(SecurityKeys, OpensOnlyConnectedSecurityKeys) {
   SecurityKeys keys(usb_security_keys());
   EXPECT_EQ(kind_of(keys.has_pin("/dev/null")), Kind::no_device_found);
 }
 
-/// A prompt that nobody waits for any more must not stand in the way of the next one.
-TEST(HidWorker, ACancelledTaskEndsItsPrompt) {
+/// A prompt of a cancelled task must not block the next one.
+TEST(HidWorker, EndsThePromptOfACancelledTask) {
   SoftwareKey device;
   device.touch_by_hand();
   rt::run([](SoftwareKey device) -> Task<> {

@@ -10,13 +10,13 @@
 namespace vostel::platform {
 namespace {
 
-TEST(SingleInstance, HandsItsStartToTheFirst) {
+TEST(SingleInstance, PassesItsStartToTheFirstInstance) {
   std::string identifier = "vostel-test-" + to_hex(random_array<6>());
   std::promise<SingleInstance::Start> heard;
   auto first = SingleInstance::claim(identifier, {}, [&](auto start) { heard.set_value(std::move(start)); });
   ASSERT_TRUE(first);
-  // Within one process the lock file is opened anew, so this claim is as strange to the first as another
-  // program's.
+  // Each claim opens the lock file separately, so a second claim in the same process behaves like one of
+  // another process.
   EXPECT_FALSE(SingleInstance::claim(identifier, {{"a b", ""}, "terminal_TIME7"}, {}));
   auto start = heard.get_future().get();
   EXPECT_EQ(start.arguments, (std::vector<std::string>{"a b", ""}));

@@ -5,7 +5,7 @@
 namespace vostel::platform {
 namespace {
 
-TEST(WebAddress, IsTheSameHoweverItIsWritten) {
+TEST(WebAddress, NormalizesDifferentNotations) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"https://example.org/a?b=c", "https://example.org/a?b=c"},
       {" HTTPS://Example.ORG:443\n", "https://example.org/"},

@@ -18,7 +18,7 @@ class WebSockets : public testing::Test {
         co_await WebSocket::open(client, server.url(), {{"Authorization", "Bearer token"}}, limits));
   }
 
-  /// What the server answers to a text, or how it ends the connection.
+  /// Sends a text, and returns the server's answer or how the connection ended.
   Task<std::string> say(WebSocket& socket, std::string text) {
     socket.send(std::move(text));
     auto answer = co_await socket.receive();
@@ -42,7 +42,7 @@ TEST_F(WebSockets, CarryTextInBothDirections) {
   }());
 }
 
-TEST_F(WebSockets, TellHowTheyEnded) {
+TEST_F(WebSockets, ReportHowTheyEnded) {
   rt::run([this]() -> Task<> {
     for (auto [word, end] : std::initializer_list<std::pair<std::string, std::string>>{
              {"bye", "4000 bye"},
@@ -55,7 +55,7 @@ TEST_F(WebSockets, TellHowTheyEnded) {
   }());
 }
 
-TEST_F(WebSockets, GiveUpOnAServerThatStopsReading) {
+TEST_F(WebSockets, CloseWhenTheServerStopsReadingOrResponding) {
   rt::run([this]() -> Task<> {
     auto silent = co_await open({.silence = 400ms});
     EXPECT_EQ(co_await say(*silent, "deaf"), "1006 The server stopped responding.");

@@ -2,7 +2,7 @@
 
 using namespace vostel;
 
-/// An address that has been read reads as itself.
+/// Reading the result of read_web_address() again must not change it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   auto address = platform::read_web_address({reinterpret_cast<const char*>(data), size});
   if (!address) return 0;
