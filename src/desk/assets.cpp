@@ -28,7 +28,7 @@ std::string percent_decoded(std::string_view text) {
   return decoded;
 }
 
-/// "/a//./b/" as "/a/b". A ".." stays and so finds nothing.
+/// Normalizes "/a//./b/" to "/a/b". Keeps "..", so that such a path matches no file.
 std::string key_of(std::string_view path) {
   auto decoded = percent_decoded(path);
   std::string key;

@@ -7,13 +7,14 @@
 
 namespace vostel::desk {
 
-/// One file of the front end, as the build embeds it.
+/// A file of the front end that the build has embedded.
 struct Asset {
   std::string_view path;    ///< begins with "/", like "/index.html"
   std::string_view brotli;  ///< the content as one complete Brotli stream
 };
 
-/// The front end's files. They stay compressed and are unpacked for each request; any thread may ask.
+/// The front end's files. They are stored compressed, and decompressed for each request. May be used from any
+/// thread.
 class Assets {
  public:
   struct File {
@@ -23,11 +24,11 @@ class Assets {
 
   explicit Assets(std::span<const Asset> table) : table_(table) {}
 
-  /// The file behind the path of an address. A path that names no file is the address of a view inside the
-  /// page: it gives `path.html`, `path/index.html` or, most often, the page itself.
+  /// Returns the file for an address's path. A path that names no file is the address of a view inside a
+  /// page: for it, returns `path.html`, `path/index.html` or, most often, the main page.
   std::optional<File> serve(std::string_view path) const;
 
-  /// One file by its exact path, unpacked.
+  /// Returns a file by its exact path, decompressed.
   std::optional<std::string> lookup_asset(std::string_view path) const;
 
  private:

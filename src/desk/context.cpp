@@ -3,8 +3,8 @@
 namespace vostel::desk {
 namespace {
 
-// Pages hold no inline scripts, so scripts need neither nonces nor hashes. A nonce for styles would make the
-// engine ignore 'unsafe-inline', which React's style attributes need.
+// Pages contain no inline scripts, so scripts need neither nonces nor hashes. A nonce for styles would make
+// the engine ignore 'unsafe-inline', which React's style attributes need.
 std::string content_security_policy(std::string_view api_url) {
   std::string api(api_url);
   return "default-src 'self'; base-uri 'none'; connect-src " + api +

@@ -8,7 +8,7 @@
 
 namespace vostel::desk {
 
-/// What is fixed for a build: who it is, its main window, what its pages may load, and the pages.
+/// What is fixed at build time: the program's names, its main window, what its pages may load, and the pages.
 struct ApplicationContext {
   std::string product_name;
   std::string version;
@@ -19,7 +19,7 @@ struct ApplicationContext {
   Assets assets;
 };
 
-/// `api_url` is the one address besides our own from which pages may load data and images.
+/// `api_url` is the only address apart from our own from which pages may load data and images.
 ApplicationContext generate_context(Assets assets, std::string_view api_url);
 
 }  // namespace vostel::desk

@@ -15,7 +15,7 @@ void forbid_core_dumps() {
   rlimit limit;
   if (::getrlimit(RLIMIT_CORE, &limit) != 0 || limit.rlim_max == 0) return;
   users = limit;
-  // Not 0, with which the system still hands the memory over to a program that collects dumps.
+  // With 0, the system would still pass the memory to a program that collects dumps.
   limit.rlim_cur = 1;
   ::setrlimit(RLIMIT_CORE, &limit);
 }

@@ -4,12 +4,11 @@
 
 namespace vostel::desk {
 
-/// Keeps the memory of this process, and of those that it starts from now on, out of core dumps: it holds
-/// passwords, also where nobody can wipe them.
+/// Prevents core dumps of this process, and of those that it starts from now on. Their memory contains
+/// passwords, partly in places that can't be wiped.
 void forbid_core_dumps();
 
-/// Gives a process the limit back that forbid_core_dumps() has found. For programs that the user has asked
-/// for.
+/// Restores the limit from before forbid_core_dumps() for a process. For programs that the user has started.
 void allow_core_dumps(pid_t process);
 
 }  // namespace vostel::desk

@@ -11,8 +11,8 @@ struct Overloaded : Cases... {
   using Cases::operator()...;
 };
 
-/// What a request changes as soon as it's made, so that whoever asks next sees it. The window system reports
-/// later what has really come of it.
+/// Applies a request to what is known about the window immediately, so that the next call sees it. The window
+/// system reports the actual result later.
 void foresee(Window& window, const WindowRequest& request) {
   std::visit(Overloaded{
                  [&](window::Show) { window.visible = true; },

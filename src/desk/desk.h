@@ -17,7 +17,7 @@
 
 namespace vostel::desk {
 
-/// All lengths are logical pixels; a point on the screen is counted from its top left corner.
+/// All lengths are logical pixels; points on the screen are relative to its top left corner.
 struct Point {
   double x = 0, y = 0;
   bool operator==(const Point&) const = default;
@@ -34,59 +34,59 @@ struct Colour {
   static Result<Colour> from_json(const json::value& value);
 };
 
-/// The pointer, wherever on the desktop it is.
+/// The pointer, at any position on the desktop.
 struct Pointer {
   Point at;
-  bool pressed = false;  ///< its main button
-  bool escape = false;   ///< whether that key is held down, whoever has the keyboard
+  bool pressed = false;  ///< the main button is down
+  bool escape = false;   ///< the Escape key is down, even if another program has the focus
 };
 
-/// Of windows whose page hasn't said which theme it has.
+/// The background of windows whose page hasn't reported its theme yet.
 inline constexpr Colour dark{13, 12, 11};
 
 /// How a new window is made.
 struct WindowSpec {
   std::string label;       ///< its name, unique among the open windows
-  std::string page = "/";  ///< path and query of the page, as "/detached?window=1"
+  std::string page = "/";  ///< the page's path and query, such as "/detached?window=1"
   std::string title = "vostel";
   Size size{1000, 700};
   Size smallest{800, 500};
-  std::optional<Point> position;  ///< the system chooses one when there's none
+  std::optional<Point> position;  ///< if empty, the system chooses one
   bool resizable = true;
   bool visible = true;
   bool frame = false;  ///< the system's own title bar and border
   bool on_top = false;
   bool in_taskbar = true;
-  std::optional<Colour> background;  ///< until the page paints
-  bool keeps_place = false;          ///< opens where it was, and as large, when the program last ended
+  std::optional<Colour> background;  ///< shown until the page paints
+  bool keeps_place = false;          ///< opens with the position and size it had when the program last ended
 };
 
 /// What is known about an open window.
 struct Window {
   std::string label;
-  Point position;  ///< of its outer edge
+  Point position;  ///< the outer corner's
   Size size;
   bool visible = true;
   bool focused = false;
-  uint64_t raised = 0;  ///< the higher, the later it had the focus
+  uint64_t raised = 0;  ///< higher for windows that had the focus later
   bool minimised = false;
   bool maximised = false;
   bool fullscreen = false;
 };
 
-/// What a window can be told.
+/// The requests to a window.
 namespace window {
 struct Show {};
 struct Hide {};
 struct Focus {};
-struct Attention {};  ///< asks the user to look at it, until they do
+struct Attention {};  ///< asks for the user's attention until the window gets the focus
 struct Minimise {};
 struct Unminimise {};
 struct ToggleMaximise {};
-struct Close {};    ///< as if the user had asked for it: the close hook decides
-struct Destroy {};  ///< at once: the label is free when tell() returns
+struct Close {};    ///< like a click on the close button: calls the close hook
+struct Destroy {};  ///< closes immediately: the label is free when tell() returns
 struct Drag {};     ///< the window follows the pointer, whose button is down, until the button is released
-struct Restart {    ///< ends the page's process, and with it all that it knew, and shows another page
+struct Restart {    ///< ends the page's process, with everything in its memory, and shows another page
   std::string page;
 };
 struct Move {
@@ -101,8 +101,8 @@ struct StayOnTop {
 struct InTaskbar {
   bool on;
 };
-struct Dark {  ///< whether what the toolkit draws in all windows is dark: lists that open, file dialogs
-  std::optional<bool> on;  ///< nothing: as on the rest of the desktop
+struct Dark {  ///< a dark theme for what the toolkit draws: open lists and file dialogs, in all windows
+  std::optional<bool> on;  ///< empty: like the rest of the desktop
 };
 }  // namespace window
 
@@ -116,9 +116,9 @@ using WindowRequest =
 struct Question {
   std::string title;
   std::string text;
-  std::vector<std::string> buttons;  ///< the last changes nothing: it has the keyboard, and Enter presses it
+  std::vector<std::string> buttons;  ///< the last has the focus, and must change nothing
   bool warning = false;
-  std::optional<std::string> window;  ///< the label of the window it belongs to
+  std::optional<std::string> window;  ///< the label of the window that it blocks
 };
 
 /// A question for files or folders.
@@ -126,79 +126,80 @@ struct FileQuestion {
   enum class Kind { open_file, open_files, open_folder, save_file };
   struct Filter {
     std::string name;
-    std::vector<std::string> extensions;  ///< without the dot; "*" is every file
+    std::vector<std::string> extensions;  ///< without the dot; "*" matches every file
   };
   Kind kind = Kind::open_file;
   std::string title;
-  std::filesystem::path start;  ///< a folder to begin in, or the proposed file
+  std::filesystem::path start;  ///< the first folder to show, or the suggested file
   std::vector<Filter> filters;
   std::optional<std::string> window;
 };
 
-/// The windows that show our pages, and what else the desktop does for us.
+/// The windows that show our pages, and other services of the desktop.
 ///
 /// Windows are addressed by their labels. Everything here may be called from any thread and never waits for
-/// the window system: a request is noted and carried out later, all in the order of the calls, so a window
-/// can be used as soon as open() has returned. Only deliver() and listen() belong to the back end's thread.
+/// the window system: requests are queued and carried out later, in the order of the calls, so a window can
+/// be used as soon as open() has returned. Only deliver() and listen() must be called on the back end's
+/// thread.
 class Desk {
  public:
-  /// Who is told what windows do. All but `call` run on the back end's thread, in order.
+  /// Called for events of windows: on the back end's thread and in order, unless a comment says otherwise.
   struct Hooks {
-    /// Whether a window's page may call a command. Runs on the window system's thread; without this hook it
-    /// may call all.
+    /// Returns whether a window's page may call a command. Runs on the window system's thread. Without this
+    /// hook, pages may call all commands.
     std::function<bool(std::string_view window, std::string_view command)> may_call;
-    /// A page calls a command that it may call. Runs on the window system's thread and must return at once;
-    /// the answer may come from any thread.
+    /// A page calls a command that it may call. Runs on the window system's thread and must not block.
+    /// `answer` may be called on any thread.
     std::function<void(Caller caller, std::string command, SecureString arguments,
                        std::function<void(Answer)> answer)>
         call;
-    /// The user or the page wants to close the window. It stays until somebody destroys it. Without this hook
-    /// it's destroyed at once.
+    /// The user or the page wants to close the window. It stays open until the hook's owner destroys it.
+    /// Without this hook it's destroyed immediately.
     std::function<void(const std::string& label)> close_requested;
-    /// Not called any more when the program ends.
+    /// Not called when the program ends.
     std::function<void(const std::string& label)> destroyed;
     std::function<void(const std::string& label)> focused;
-    /// Files of other programs were dropped on the window: their paths, which its page isn't told by itself.
+    /// Files of other programs were dropped on the window: their paths, which the engine doesn't tell the
+    /// page.
     std::function<void(const std::string& label, std::vector<std::string> paths)> dropped;
   };
 
   virtual ~Desk() = default;
 
-  /// Connects the back end. Once, before a page can call it.
+  /// Connects the back end. Call it once, before any page is open.
   void attach(rt::Executor back_end, Hooks hooks);
 
-  /// Fails when the label is taken.
+  /// Opens a window. Fails if the label is in use.
   Result<void> open(WindowSpec spec);
 
-  /// False when there's no such window.
+  /// Sends a request to a window. Returns false if the window doesn't exist.
   bool tell(std::string_view label, WindowRequest request);
 
-  /// All open windows in the order in which they were opened, hidden ones too.
+  /// All open windows, including hidden ones, in the order in which they were opened.
   std::vector<Window> windows() const;
   std::optional<Window> find(std::string_view label) const;
 
   /// Sends an event to the pages that listen to it. Each page gets its events in the order of the calls.
   void deliver(Event event);
-  /// From now on, or no longer, the window's page gets the events of this name.
+  /// Turns the events of this name on or off for the window's page.
   void listen(const std::string& label, const std::string& event, bool on = true);
 
-  /// Gives the number of the pressed button, or nothing when the question was closed or couldn't be shown.
+  /// Returns the index of the pressed button, or nothing if the question was closed or couldn't be shown.
   virtual Task<std::optional<size_t>> ask(Question question) = 0;
-  /// Gives what was chosen; nothing when the user changed their mind.
+  /// Returns the chosen paths; none if the user cancelled.
   virtual Task<std::vector<std::filesystem::path>> ask(FileQuestion question) = 0;
 
   virtual Task<std::string> clipboard_text() = 0;
   virtual void set_clipboard_text(SecureString text) = 0;
-  /// Programs that keep what was on the clipboard are asked to leave this out.
+  /// Puts a secret on the clipboard, marked so that clipboard managers don't store it.
   virtual void set_clipboard_secret(SecureString text) = 0;
-  /// Takes the secret off the clipboard, if it's still there.
+  /// Removes the secret from the clipboard, if it's still there.
   virtual void take_back_secret() = 0;
 
-  /// Nothing where the desktop tells that only to the window under the pointer.
+  /// Returns nothing if the desktop reports the pointer only to the window under it.
   virtual Task<std::optional<Pointer>> pointer() = 0;
 
-  /// Opens an address with the program that the user has chosen for it. Whether a page may open it has been
-  /// decided before.
+  /// Opens an address with the user's default program. The caller must check that a page may open it.
   virtual Task<Result<void>> open_url(std::string url) = 0;
 
   /// Ends the program's window loop; the process then ends with this code.
@@ -207,14 +208,14 @@ class Desk {
  protected:
   virtual void carry_out(WindowSpec spec) = 0;
   virtual void carry_out(const std::string& label, WindowRequest request) = 0;
-  /// To several windows at once, since what is sent has to be prepared only once.
+  /// Sends an event to several windows, so that it's prepared only once.
   virtual void carry_out(const std::vector<std::string>& labels, Event event) = 0;
 
-  // What the window system reports, from its thread.
+  // Called by the window system, on its thread.
   bool may_call(std::string_view window, std::string_view command) const;
   void call(Caller caller, std::string command, SecureString arguments, std::function<void(Answer)> answer);
   void changed(const std::string& label, const std::function<void(Window&)>& change);
-  void new_page(const std::string& label);  ///< the window's page begins, and listens to nothing yet
+  void new_page(const std::string& label);  ///< the window has a new page, which has no listeners yet
   void focused(const std::string& label);
   void dropped(const std::string& label, std::vector<std::string> paths);
   void close_requested(const std::string& label);
@@ -227,7 +228,7 @@ class Desk {
   mutable std::mutex mutex_;
   std::vector<Window> windows_;
   uint64_t raises_ = 0;
-  std::map<std::string, std::set<std::string>> listeners_;  // by window; the back end's thread only
+  std::map<std::string, std::set<std::string>> listeners_;  // by window; used only on the back end's thread
   std::vector<Event> standing_;                             // the same
 };
 

@@ -5,11 +5,12 @@
 
 namespace vostel::desk {
 
-/// A window beside the main one. Its page learns from its address which window it is, and of which type.
-/// Refuses an id that could be more than a name there.
+/// The specification of a window other than the main one. Its page's address contains the window's id and
+/// type. Fails for an id that would need escaping there.
 Result<WindowSpec> detached_window(const std::string& id, std::string_view type = {});
 
-/// The same as it follows the pointer in a drag: over all others, and not in the taskbar yet.
+/// The same for a window that follows the pointer during a drag: on top of all others, and not in the
+/// taskbar.
 Result<WindowSpec> dragged_window(const std::string& id, std::string_view type = {});
 
 }  // namespace vostel::desk

@@ -25,14 +25,14 @@ struct Variable {
 };
 
 constexpr Variable always[]{
-    // The engine would keep the scripts that it has run, and with them what a terminal has printed.
+    // Keeps the engine from storing scripts on disk, because they contain the output of terminals.
     {"JSC_useCodeCache", "0"},
-    // A page whose computer has much memory leaves up to 100 MB of what it needs no more lying about.
+    // On computers with much memory, a page would keep up to 100 MB of garbage before it collects it.
     {"JSC_forceRAMSize", "268435456"},
 };
 
-// Whoever only asks what OpenGL can do loads its driver. Where that draws by software it has a compiler in
-// it, which takes 50 MB and a tenth of a second.
+// Even a query of OpenGL's features loads its driver. A driver that draws in software contains a compiler,
+// which takes 50 MB and 100 ms.
 constexpr Variable without_graphics_processor[]{
     {"GDK_GL", "disable"},
     {"WEBKIT_DISABLE_COMPOSITING_MODE", "1"},
@@ -50,18 +50,18 @@ Result<void, FileError> keep(const fs::path& file, ByteView content) {
   return write_file(file, content);
 }
 
-/// Whether programs may be run from this file: nobody does where a folder was mounted without them.
+/// Whether this file may be loaded as code. It can't be if its file system is mounted with "noexec".
 bool runs(const fs::path& library) {
   Descriptor file(open(library.c_str(), O_RDONLY | O_CLOEXEC));
   auto* memory = mmap(nullptr, sizeof driver, PROT_READ | PROT_EXEC, MAP_PRIVATE, file, 0);
   return memory != MAP_FAILED && munmap(memory, sizeof driver) == 0;
 }
 
-/// A page would end at once where this names a driver that can't be loaded.
+/// Sets our driver for the engine, unless it can't be loaded: then every page would crash at its start.
 void use_driver_without_opengl(const fs::path& folder) {
   auto library = folder / "no_opengl.so", description = folder / "no_opengl.json";
   boost::json::object text{{"file_format_version", "1.0.0"}, {"ICD", {{"library_path", library.string()}}}};
-  bool one_path = !description.native().contains(':');  // which would begin the next of several
+  bool one_path = !description.native().contains(':');  // which separates several paths
   if (one_path && make_private_folder(folder) && keep(library, driver) &&
       keep(description, as_bytes(boost::json::serialize(text))) && runs(library))
     setenv(driver_variable, description.c_str(), true);

@@ -5,24 +5,28 @@
 
 namespace vostel::desk {
 
-/// Writes into our environment what the browser engine and its processes read there. Once, before there is
-/// any other thread.
+/// Sets the environment variables that the browser engine and its processes read. Call it once, before any
+/// other thread is started.
 void set_engine_environment(const std::filesystem::path& data_folder);
 
-/// Where files for them lie in the data folder. Pages may read them, and not change them.
+/// The folder with files for the engine's processes. Pages can read them but not change them.
 std::filesystem::path engine_folder(const std::filesystem::path& data_folder);
 
-/// Whether text may be composed by the X server's old protocol: by the user's wish, or as GTK's default for
-/// some languages. It makes an X window of a page, which is never painted again unless it's accelerated.
+/// Whether GTK may use the X server's old input method protocol (XIM): because the user has chosen it, or
+/// because it's GTK's default for some languages. It gives a page an X window of its own, which is never
+/// repainted unless the page is drawn with acceleration.
 bool may_compose_text_by_xim();
 
-/// A page's process has ended by itself. The next one draws with what the system has, in case that was why.
+/// Called when a page's process has crashed. The next one uses the system's graphics driver, in case ours was
+/// the cause.
 void doubt_engine_environment();
 
-/// The names of what set_engine_environment() writes: no other program that we start should find it.
+/// The names of the variables that set_engine_environment() sets. Other programs that we start should not get
+/// them.
 std::vector<const char*> engine_variables();
 
-/// Our environment for other programs, as the system's calls take it. Valid until ours changes.
+/// The environment for other programs, in the form that the system's calls require. Valid until our own
+/// environment changes.
 std::vector<char*> environment_of_others();
 
 }  // namespace vostel::desk

@@ -30,7 +30,7 @@ std::string renderer() {
 }  // namespace
 
 bool has_graphics_processor() {
-  // Every driver that lets programs use one has a node here.
+  // Each graphics processor that programs can use has a node here.
   std::error_code error;
   for (std::filesystem::directory_iterator node("/dev/dri", error), end; !error && node != end;
        node.increment(error))

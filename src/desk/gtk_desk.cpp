@@ -19,8 +19,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::desk"};
 
-/// Browser features that would slow down or stop a page whose window is hidden or covered; such pages hold
-/// running terminals.
+/// Turns off browser features that slow down or stop pages in hidden or covered windows, because such pages
+/// contain running terminals.
 void keep_hidden_pages_running(WebKitSettings* settings) {
   auto* features = webkit_settings_get_all_features();
   for (size_t i = 0; i < webkit_feature_list_get_length(features); i++) {
@@ -32,8 +32,8 @@ void keep_hidden_pages_running(WebKitSettings* settings) {
   webkit_feature_list_unref(features);
 }
 
-/// Whether pages can be kept away from everything but themselves. The engine doesn't try first: where its
-/// helper may not do what it needs to, it would end the whole program.
+/// Whether the engine's sandbox works here. The engine doesn't test that itself: if its helper lacks a
+/// permission, the whole program would end.
 bool sandbox_works() {
   const char* attempt[] = {"bwrap",
                            "--ro-bind",
@@ -56,8 +56,8 @@ bool sandbox_works() {
          g_spawn_check_wait_status(status, nullptr);
 }
 
-/// Each page looks every so often how much memory it has, which takes 30 ms. What it does then would come too
-/// late for any but a page that grows without end; if the whole system runs short, it's told so in any case.
+/// Makes pages check their memory rarely, because each check takes 30 ms. It would only help with a page that
+/// grows without limit; if the whole system runs short of memory, pages are told in any case.
 WebKitMemoryPressureSettings* seldom_looking() {
   auto* settings = webkit_memory_pressure_settings_new();
   webkit_memory_pressure_settings_set_poll_interval(settings, 3600);
@@ -65,7 +65,7 @@ WebKitMemoryPressureSettings* seldom_looking() {
 }
 
 GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
-  // Meanwhile the engine's library gets itself ready.
+  // In parallel with the engine's initialization below.
   auto sandbox = std::async(std::launch::async, sandbox_works);
   GObjectRef<WebKitWebsiteDataManager> data(
       webkit_website_data_manager_new("base-data-directory", (folder / "pages").c_str(),
@@ -75,7 +75,7 @@ GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
       WEBKIT_WEB_CONTEXT(g_object_new(WEBKIT_TYPE_WEB_CONTEXT, "website-data-manager", data.get(),
                                       "memory-pressure-settings", pressure, nullptr)));
   webkit_memory_pressure_settings_free(pressure);
-  // Or the process of a closed window would be kept for a while, with all that its page knew.
+  // Otherwise the process of a closed window would be kept for a while, with everything in its memory.
   webkit_web_context_set_cache_model(web.get(), WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
   if (sandbox.get()) {
     webkit_web_context_set_sandbox_enabled(web.get(), true);
@@ -107,12 +107,12 @@ void finish(WebKitURISchemeRequest* request, std::optional<Assets::File> file, c
   if (file->type == "text/html") {
     auto* headers = soup_message_headers_new(SOUP_MESSAGE_HEADERS_RESPONSE);
     soup_message_headers_append(headers, "Content-Security-Policy", policy.c_str());
-    webkit_uri_scheme_response_set_http_headers(response.get(), headers);  // takes them over
+    webkit_uri_scheme_response_set_http_headers(response.get(), headers);  // takes ownership
   }
   webkit_uri_scheme_request_finish_with_response(request, response.get());
 }
 
-/// Answers the requests of all pages. The engine may ask until after the desk is gone.
+/// Answers the requests of all pages. The engine may still send some after the desk has been destroyed.
 struct PageServer {
   std::shared_ptr<MainThread> main_thread;
   Assets assets;
@@ -132,14 +132,14 @@ struct PageServer {
 }  // namespace
 
 bool open_display() {
-  // Under Wayland no window knows its own place, or the pointer when it's elsewhere. Most such desktops run
-  // X11's programs too, and let them know both.
+  // Under Wayland, a window can't get its own position, or the pointer's outside of it. Most Wayland desktops
+  // also run X11 programs, which can get both.
   gdk_set_allowed_backends("x11,wayland");
   return gtk_init_check(nullptr, nullptr);
 }
 
 GdkRectangle work_area(int x, int y) {
-  GdkRectangle area{0, 0, G_MAXINT16, G_MAXINT16};  // as long as there is no monitor
+  GdkRectangle area{0, 0, G_MAXINT16, G_MAXINT16};  // used if there is no monitor
   if (auto* monitor = gdk_display_get_monitor_at_point(gdk_display_get_default(), x, y))
     gdk_monitor_get_workarea(monitor, &area);
   return area;
@@ -160,7 +160,7 @@ GtkDesk::GtkDesk(Options options)
     webkit_settings_set_hardware_acceleration_policy(settings_.get(),
                                                      WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
   serve_pages();
-  // A caret that blinks wakes each page and this program twice a second, even where nobody can see it.
+  // A blinking caret would wake each page and this program twice per second, even in hidden windows.
   g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
   if (options_.automation) allow_automation();
 }
@@ -178,20 +178,20 @@ void GtkDesk::started_again(std::string startup_id) {
 
 int GtkDesk::run() {
   load_icon();
-  // So end the desktop session, and the terminal that we were started from.
+  // The desktop session and the terminal that started us end the program with these signals.
   auto asked_to_end = [](void* desk) -> gboolean {
     static_cast<GtkDesk*>(desk)->quit(0);
     return G_SOURCE_CONTINUE;
   };
   for (int signal : {SIGTERM, SIGINT, SIGHUP}) {
     struct sigaction now;
-    // Who started us with nohup wants us to outlive the terminal.
+    // Started with nohup: keep running after the terminal has closed.
     if (sigaction(signal, nullptr, &now) == 0 && now.sa_handler == SIG_IGN) continue;
     signals_.push_back(g_unix_signal_add(signal, asked_to_end, this));
   }
   g_main_loop_run(loop_);
   clear_secret();
-  // Now and not with this object: open questions still hold tasks of the back end.
+  // Done here instead of in the destructor, because open questions still own tasks of the back end.
   main_thread_->close();
   open_.clear();
   places_.save();

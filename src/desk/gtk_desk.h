@@ -19,51 +19,52 @@ struct Unref {
 template <class T>
 using GObjectRef = std::unique_ptr<T, Unref>;
 
-/// Connects the program to its display, unless it is already. False when there is none. All that opens a
-/// window begins with this.
+/// Connects the program to its display, unless it's already connected. Returns false if there is none. Must
+/// be called before opening any window.
 bool open_display();
 
-/// What panels leave free of the monitor at a point, or of the one next to it.
+/// The area not covered by panels on the monitor at this point, or on the nearest one.
 GdkRectangle work_area(int x, int y);
 
-/// How another program is started: with nothing that's meant for our pages.
+/// The context for starting other programs, without the environment variables for our pages.
 GObjectRef<GAppLaunchContext> launch_context();
 
 /// The desk with real windows: GTK's, with a WebKit page in each.
 ///
-/// Create, run and destroy it on the main thread. It must outlive all who use it, and the back end must live
-/// until run() has returned.
+/// Create, run and destroy it on the main thread. It must outlive everything that uses it, and the back end
+/// must exist until run() has returned.
 class GtkDesk : public Desk {
  public:
-  /// How often a page whose process ends by itself begins anew. After so many ends in a row it's the page
-  /// itself that can't live; one that has lived for a while can.
+  /// How many times in a row a page is reloaded after its process has crashed. A page that has run for
+  /// `sound_after` starts the count again.
   struct Revivals {
     int most = 10;
     std::chrono::milliseconds sound_after{60'000};
   };
   struct Options {
     ApplicationContext context;
-    std::vector<std::string> scripts;   ///< each runs in every page before the page's own
-    std::filesystem::path data_folder;  ///< for the browser's storage and the places of the windows
-    bool automation = false;            ///< a WebDriver started this process and will steer its pages
+    std::vector<std::string> scripts;   ///< run in every page before the page's own scripts
+    std::filesystem::path data_folder;  ///< for the browser's storage and the positions of windows
+    bool automation = false;            ///< a WebDriver has started this process and will control its pages
     Revivals revivals = {};
   };
 
-  /// Fails when there's no display.
+  /// Fails if there is no display.
   static Result<std::unique_ptr<GtkDesk>> create(Options options);
   ~GtkDesk() override;
 
-  /// Starts the pages of the windows that are open, before run(): their processes take a while, and the
-  /// caller can do something else in the meantime. No page can call anybody yet.
+  /// Starts loading the pages of the open windows before run(), because their processes take a while to
+  /// start. Pages can't call commands yet.
   void start_pages();
 
-  /// The user has started the program once more, and the next window that gets the focus is for that.
-  /// Desktops know the start by this id, and keep behind what nobody has asked for. May be called from any
-  /// thread.
+  /// Called when the user has started the program again. Passes the desktop's id of that start to the next
+  /// window that gets the focus; without it, desktops may leave the window in the background. May be called
+  /// from any thread.
   void started_again(std::string startup_id);
 
-  /// Runs the windows until quit() is called, closes them and gives its code. Once. A signal that asks the
-  /// process to end is a quit(0); more of them change nothing for as long as this object lives.
+  /// Runs the windows until quit() is called, closes them, and returns the exit code. Call it only once. A
+  /// signal that asks the process to end acts like quit(0); further signals are ignored while this object
+  /// exists.
   int run();
 
   Task<std::optional<size_t>> ask(Question question) override;
@@ -89,7 +90,7 @@ class GtkDesk : public Desk {
   void carry_out(const std::string& label, WindowRequest request) override;
   void carry_out(const std::vector<std::string>& labels, Event event) override;
 
-  /// The window with this label, or none.
+  /// The window with this label, or null.
   GtkWindow* window(const std::optional<std::string>& label) const;
 
   Options options_;

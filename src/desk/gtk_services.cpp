@@ -1,4 +1,4 @@
-// What the desktop does for us besides showing windows: questions, the clipboard, opening addresses.
+// Services of the desktop other than windows: questions, the clipboard, opening addresses.
 
 #include <gdk/gdkx.h>
 
@@ -9,9 +9,9 @@
 namespace vostel::desk {
 namespace {
 
-constexpr int title_bar = 40;  // pixels, of window managers that draw large ones
+constexpr int title_bar = 40;  // the height in pixels with window managers that draw large ones
 
-/// Shows a dialog and reports, once it's gone, what `read` made of the user's response.
+/// Shows a dialog. After it has closed, reports what `read` has returned for the user's response.
 template <class T>
 void show(GtkWidget* dialog, std::move_only_function<T(int response)> read, MainThread::Report<T> report) {
   struct Open {
@@ -23,7 +23,7 @@ void show(GtkWidget* dialog, std::move_only_function<T(int response)> read, Main
     open->result = open->read(response);
     gtk_widget_destroy(dialog);
   };
-  // Reached also when the dialog goes with its window.
+  // Also called if the dialog is destroyed together with its window.
   auto gone = [](GtkWidget*, Open* open) {
     open->report(std::move(open->result));
     delete open;
@@ -41,9 +41,9 @@ GtkWidget* new_dialog(const Question& question, GtkWindow* parent) {
                                         question.warning ? GTK_MESSAGE_WARNING : GTK_MESSAGE_QUESTION,
                                         GTK_BUTTONS_NONE, "%s", question.title.c_str());
   gtk_message_dialog_format_secondary_text(GTK_MESSAGE_DIALOG(dialog), "%s", question.text.c_str());
-  // Not the question, which would stand there twice where GTK draws the frame.
+  // The program's name instead of the question, which would appear twice if GTK draws the frame.
   gtk_window_set_title(GTK_WINDOW(dialog), g_get_application_name());
-  // GTK puts the last button where the first one is expected.
+  // GTK places the last button where users expect the first one.
   for (auto i = question.buttons.size(); i-- > 0;)
     gtk_dialog_add_button(GTK_DIALOG(dialog), question.buttons[i].c_str(), static_cast<int>(i));
   if (!question.buttons.empty())
@@ -67,7 +67,7 @@ GtkWidget* new_dialog(const FileQuestion& question, GtkWindow* parent) {
   gtk_dialog_set_default_response(GTK_DIALOG(dialog), GTK_RESPONSE_ACCEPT);
   gtk_file_chooser_set_select_multiple(chooser, question.kind == open_files);
   gtk_file_chooser_set_do_overwrite_confirmation(chooser, true);
-  // It opens as large as it was last, maybe on another monitor.
+  // The dialog opens with its last size, which may be too large for this monitor.
   int x = 0, y = 0;
   if (parent) gtk_window_get_position(parent, &x, &y);
   auto area = work_area(x, y);
@@ -90,8 +90,8 @@ GtkWidget* new_dialog(const FileQuestion& question, GtkWindow* parent) {
   return dialog;
 }
 
-/// None where a Wayland desktop has neither keyboard nor pointer: the clipboard belongs to those, and GTK
-/// would crash.
+/// Returns null on a Wayland desktop without keyboard and pointer: the clipboard belongs to them there, and
+/// GTK would crash.
 GtkClipboard* clipboard() {
   auto* display = gdk_display_get_default();
   return gdk_display_get_default_seat(display) ? gtk_clipboard_get(GDK_SELECTION_CLIPBOARD) : nullptr;
@@ -157,7 +157,7 @@ void GtkDesk::set_clipboard_secret(SecureString text) {
     gtk_selection_data_set(data, gtk_selection_data_get_target(data), 8,
                            reinterpret_cast<const guchar*>(text.data()), int(text.size()));
   };
-  // Also when somebody else copies something.
+  // Also called when another program copies something.
   auto gone = [](GtkClipboard*, void* data) {
     std::unique_ptr<Secret> secret(static_cast<Secret*>(data));
     secret->on_clipboard = false;
@@ -188,7 +188,7 @@ void GtkDesk::clear_secret() {
 
 namespace {
 bool is_down(Display* display, KeySym key) {
-  char keys[32];  // a bit for each
+  char keys[32];  // one bit per key
   XQueryKeymap(display, keys);
   auto code = XKeysymToKeycode(display, key);
   return keys[code / 8] >> (code % 8) & 1;

@@ -10,7 +10,7 @@
 
 namespace vostel::desk {
 
-/// Runs work on the thread of the GTK loop, in the order of the calls, from whichever thread they come.
+/// Runs work on the thread of the GTK loop, in the order of the calls. May be called from any thread.
 class MainThread {
  public:
   using Work = std::move_only_function<void()>;
@@ -19,13 +19,13 @@ class MainThread {
 
   void post(Work work);
 
-  /// Does what waits now, not when the loop comes to it. On the thread itself.
+  /// Runs the queued work immediately instead of in the loop's next round. Call it on the main thread.
   void run();
 
-  /// Drops what waits and whatever comes later.
+  /// Drops the queued work and all later work.
   void close();
 
-  /// Runs `begin` there and gives what it reports, then or later. Continues where it was awaited.
+  /// Runs `begin` there, and returns what it reports, immediately or later. Resumes on the caller's executor.
   template <class T>
   Task<T> result_of(std::move_only_function<void(Report<T>)> begin) {
     namespace asio = boost::asio;
@@ -47,7 +47,7 @@ class MainThread {
  private:
   std::mutex mutex_;
   std::vector<Work> waiting_;
-  unsigned source_ = 0;  // of the GLib loop, while work is waiting
+  unsigned source_ = 0;  // the GLib source, while work is queued
   bool closed_ = false;
 };
 

@@ -1,5 +1,5 @@
-// An OpenGL driver that can draw nothing, for the engine's processes: they end themselves where they find none.
-// The system's own driver, on a computer without a graphics processor, is a compiler for the processor's code.
+// An OpenGL driver that can't draw anything, for the engine's processes, which crash if they find no driver.
+// Without a graphics processor, the system's own driver contains a compiler, which is slow to load.
 #include <glvnd/libeglabi.h>
 #include <string.h>
 
@@ -17,7 +17,7 @@ static const char* query_string(EGLDisplay display, EGLint name) {
 
 static EGLint last_error(void) { return EGL_BAD_ALLOC; }
 
-/// Does for all functions that make or find something: none, no, or null.
+/// Stands in for all functions that create or find something: the result means none, false or null.
 static void* refuse(void) { return NULL; }
 
 static void* function(const char* name) {

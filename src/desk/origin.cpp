@@ -20,8 +20,8 @@ std::string scheme_and_host(std::string_view address) {
 
 }  // namespace
 
-// The engine has already brought the address into its one canonical form, so comparing its beginning compares
-// the whole origin, and no second parser can understand it differently.
+// The engine has already normalized the address, so comparing its beginning compares the whole origin. A
+// second parser could interpret the address differently.
 bool is_own_page(std::string_view address) {
   if (!address.starts_with(page_origin)) return false;
   auto rest = address.substr(page_origin.size());

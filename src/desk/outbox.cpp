@@ -5,11 +5,11 @@
 namespace vostel::desk {
 namespace {
 
-// Larger pieces make nothing faster, and keep the page from painting.
+// Larger pieces aren't faster, and delay the page's painting.
 constexpr size_t piece_size = 512 * 1024;
 constexpr int most_in_flight = 4;
 
-// A page that reads is never so far behind, since terminals wait for it.
+// A page that reads is never this far behind, since terminals wait for it.
 constexpr size_t most_waiting = 16 << 20;
 
 }  // namespace
@@ -23,7 +23,8 @@ void Outbox::push(Message message) {
   waiting_.push_back(std::move(message));
 }
 
-/// Takes out all that waits of a stream, and the notes that some is missing: the newest note says it for all.
+/// Removes all queued messages of a stream, and earlier notes that some are missing: one new note replaces
+/// them.
 void Outbox::drop_stream(const std::string& without) {
   std::erase_if(waiting_, [&](const Message& message) {
     bool drop = message.without ? *message.without == without : *message.script == without;

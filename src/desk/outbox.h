@@ -6,23 +6,23 @@
 
 namespace vostel::desk {
 
-/// Scripts that wait until their page takes them. They travel to its process a few at the same time, joined
-/// into pieces when they come faster than the page takes them.
+/// A queue of scripts for a page. Only a few are sent to the page's process at the same time. If they arrive
+/// faster than the page runs them, they are joined into larger pieces.
 class Outbox {
  public:
   using Script = std::shared_ptr<const std::string>;
 
   struct Message {
     Script script;
-    Script without =
-        nullptr;  ///< what goes in its place if the page doesn't read; the same for a whole stream
+    Script without = nullptr;  ///< replaces the message if the page doesn't read; identifies its stream
   };
 
   void push(Message message);
-  /// The next piece, or null: nothing waits, or enough is under way. Each piece must be reported as taken.
+  /// Returns the next piece, or null if the queue is empty or enough pieces are in flight. Call taken() once
+  /// the page has run the piece.
   Script next();
   void taken() { in_flight_--; }
-  /// The page is another one now.
+  /// Called when the window gets a new page.
   void clear() { waiting_.clear(), bytes_ = 0; }
 
   size_t bytes() const { return bytes_; }
@@ -32,7 +32,7 @@ class Outbox {
   Script pop();
 
   std::deque<Message> waiting_;
-  size_t bytes_ = 0;  ///< that wait
+  size_t bytes_ = 0;  ///< in the queue
   int in_flight_ = 0;
 };
 

@@ -48,7 +48,7 @@ constexpr std::string_view script = R"js(((key) => {
   Object.defineProperty(window, "__VOSTEL_HEAR__", { value: hear });
 }))js";
 
-/// JSON's strings are JavaScript's too.
+/// A JavaScript string literal; JSON has the same syntax.
 std::string literal(std::string_view text) { return json::serialize(json::string_view(text)); }
 
 }  // namespace
@@ -57,7 +57,7 @@ std::string bridge_script(std::string_view key) { return std::string(script) + "
 
 std::string event_script(const Event& event) {
   auto begin = "__VOSTEL_HEAR__(" + literal(event.name);
-  // As a text and not as an expression: "__proto__" is a key like others only to the parser.
+  // As a text for JSON.parse() instead of an expression, in which "__proto__" would have a special meaning.
   if (auto* text = std::get_if<std::string>(&event.payload))
     return begin + ",JSON.parse(" + literal(*text) + "));";
   return begin + ",Uint8Array.fromBase64(\"" + to_base64(std::get<Bytes>(event.payload)) + "\"));";

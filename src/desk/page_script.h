@@ -7,21 +7,21 @@
 
 namespace vostel::desk {
 
-/// The name under which pages reach us.
+/// The name of the message handler that pages call.
 inline constexpr char bridge_name[] = "vostel";
 
-/// Gives a page its two functions, before any script of its own runs:
+/// Returns the script that adds these two functions to a page. It must run before the page's own scripts:
 ///
 ///     window.__VOSTEL__ = {
 ///       invoke(command: string, args?: object): Promise<unknown>,   // rejects with the error text
-///       listen(event: string, handler: (payload) => void): () => void,   // gives the function that ends it
+///       listen(event: string, handler: (payload) => void): () => void,   // returns a function to end it
 ///     }
 ///
-/// A call travels as one text: the key, the command's name, a line feed, the arguments as JSON. Only scripts
-/// that we put into a page know the key, so a frame with something else in it can't call.
+/// A call is sent as one text: the key, the command's name, a line feed, and the arguments as JSON. Only
+/// scripts that we inject into a page know the key, so a frame with foreign content can't call commands.
 std::string bridge_script(std::string_view key);
 
-/// The script that hands an event to a page's listeners.
+/// Returns the script that passes an event to a page's listeners.
 std::string event_script(const Event& event);
 
 }  // namespace vostel::desk

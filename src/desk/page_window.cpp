@@ -17,16 +17,17 @@ namespace {
 
 constexpr Log log{"vostel_lib::desk"};
 
-constexpr double border = 5;  // pixels at the edge of a frameless window by which it's resized
+constexpr double border = 5;  // the width in pixels of the edge by which a frameless window is resized
 
 GdkRGBA to_rgba(Colour colour) {
   return {colour.red / 255.0, colour.green / 255.0, colour.blue / 255.0, colour.alpha / 255.0};
 }
 
-/// The engine hands on to its processes whatever is open: connections to hosts, too.
+/// Keeps the engine's processes from inheriting open descriptors, such as connections to hosts.
 void keep_descriptors() { close_range(3, ~0u, CLOSE_RANGE_CLOEXEC); }
 
-/// What shows until the page has painted. It would be the theme's colour, and that's light in most.
+/// Sets the color that is shown until the page has painted. The default is the theme's, which is light in
+/// most themes.
 void paint_background(GtkWidget* window, GdkRGBA colour) {
   GObjectRef<GtkCssProvider> style(gtk_css_provider_new());
   auto* text = gdk_rgba_to_string(&colour);
@@ -37,7 +38,7 @@ void paint_background(GtkWidget* window, GdkRGBA colour) {
                                  GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
 }
 
-/// Where a new window appears if nobody says where: on the monitor that has the pointer.
+/// The area for a new window without a position: on the monitor with the pointer.
 GdkRectangle area_at_pointer() {
   auto* seat = gdk_display_get_default_seat(gdk_display_get_default());
   int x = 0, y = 0;
@@ -46,7 +47,7 @@ GdkRectangle area_at_pointer() {
   return work_area(x, y);
 }
 
-/// The nearest place that can be seen as a whole. Not every window manager sees to that.
+/// Moves and shrinks a place so that the whole window is visible. Not every window manager does that.
 Place within_monitor(Place place) {
   auto area = work_area(place.x + place.width / 2, place.y + place.height / 2);
   place.width = std::min(place.width, area.width);
@@ -56,8 +57,8 @@ Place within_monitor(Place place) {
   return place;
 }
 
-/// Logs when the page showed something for the first time, in milliseconds since 1970: so start-up is
-/// measured.
+/// Logs when the page painted for the first time, in milliseconds since 1970, for measuring the start-up
+/// time.
 void log_first_paint(WebKitWebView* view) {
   auto painted = [](GObject* view, GAsyncResult* result, void*) {
     auto* time =
@@ -78,9 +79,9 @@ void log_first_paint(WebKitWebView* view) {
 /// Gives a page its answer as an error's message, whatever it says: a refusal has a "!" and its kind before
 /// it. No JSON begins with that.
 ///
-/// Never as a value. That belongs to a script context which the engine replaces after 10 s without a call,
-/// and a string of the old context leaves a freed one in the tables of the new: the program crashes when
-/// that's dropped.
+/// The answer must not be sent as a value. A value belongs to a script context, which the engine replaces
+/// after 10 s without a call. A string of the old context would leave a freed one in the new context's
+/// tables, and the program would crash when that context is destroyed.
 void answer_page(WebKitScriptMessageReply* reply, Answer answer) {
   SecureString text(answer ? std::move(*answer)
                            : fmt::format("!{}\n{}", record::name_of(answer.error().kind),
@@ -98,7 +99,7 @@ PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
   watch_window();
   watch_view();
   load(spec_.page);
-  // While the page's processes start. What is left for later is to show it.
+  // Prepares the window while the page's processes start, so that it only has to be shown later.
   gtk_widget_realize(GTK_WIDGET(view_));
   if (spec_.visible) (*this)(window::Show{});
 }
@@ -161,14 +162,14 @@ void PageWindow::build_view() {
   }
   gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
   gtk_widget_show(GTK_WIDGET(view_));
-  // The page of a hidden window lays itself out for the size at which it will appear.
+  // Lays out the page of a hidden window for the size that the window will have.
   GtkAllocation area{};
   gtk_window_get_default_size(window_, &area.width, &area.height);
   gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
 }
 
 void PageWindow::restore_place(const Place& saved) {
-  auto place = within_monitor(saved);  // the monitors may be others by now
+  auto place = within_monitor(saved);  // the monitors may have changed
   if (place.width > 0 && place.height > 0) {
     gtk_window_set_default_size(window_, place.width, place.height);
     gtk_window_move(window_, place.x, place.y);
@@ -180,7 +181,7 @@ void PageWindow::restore_place(const Place& saved) {
 void PageWindow::watch_window() {
   auto close = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
     (*self)(window::Close{});
-    return true;  // it stays until it's destroyed
+    return true;  // keeps the window open until it's destroyed
   };
   auto configured = [](GtkWidget*, GdkEvent*, PageWindow* self) -> gboolean {
     self->place_changed();
@@ -198,7 +199,7 @@ void PageWindow::watch_window() {
 void PageWindow::watch_view() {
   auto message = [](WebKitUserContentManager*, JSCValue* value, WebKitScriptMessageReply* reply,
                     PageWindow* self) -> gboolean {
-    auto* text = jsc_value_to_string(value);  // null for what can't become a text
+    auto* text = jsc_value_to_string(value);  // null if it can't be converted to a text
     std::string_view view(text ? text : "");
     self->page_calls(view, reply);
     if (text) explicit_bzero(text, view.size());
@@ -224,13 +225,13 @@ void PageWindow::watch_view() {
     log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
               static_cast<int>(reason));
     doubt_engine_environment();
-    // Without its page a frameless window couldn't even be closed.
+    // Reloads the page: without it, a frameless window couldn't even be closed.
     keep_descriptors();
     auto& [most, sound_after] = self->desk_.options_.revivals;
     if (std::chrono::steady_clock::now() - self->page_since_ >= sound_after) self->revivals_ = 0;
     if (self->revivals_++ >= most) return;
     if (self->page_.empty()) return self->load(self->spec_.page);
-    // The page has to know that keys were lost.
+    // Tells the new page that key presses may have been lost.
     static constexpr std::string_view mark = "revived=1";
     auto page = self->page_;
     if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
@@ -240,7 +241,7 @@ void PageWindow::watch_view() {
     auto* title = webkit_web_view_get_title(view);  // null or empty while a page loads
     if (title && *title) gtk_window_set_title(self->window_, title);
   };
-  // The menu offers going back and reloading, which would lose what the page holds.
+  // Suppresses the engine's menu: it offers going back and reloading, which would discard the page's state.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,
                  PageWindow*) -> gboolean { return true; };
   auto pressed = [](GtkWidget*, GdkEventButton* event, PageWindow* self) -> gboolean {
@@ -249,7 +250,7 @@ void PageWindow::watch_view() {
   auto moved = [](GtkWidget*, GdkEventMotion* event, PageWindow* self) -> gboolean {
     return self->moved(*event);
   };
-  // The view tells its page that files hover and are dropped, but not which.
+  // The engine tells the page that files hover or are dropped, but not which ones.
   auto hovered = [](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, unsigned, unsigned,
                     PageWindow* self) {
     char** addresses = gtk_selection_data_get_uris(data);
@@ -263,7 +264,7 @@ void PageWindow::watch_view() {
     g_strfreev(addresses);
   };
   auto dropped = [](GtkWidget*, GdkDragContext* drag, int, int, unsigned, PageWindow* self) -> gboolean {
-    // Files that hovered and went away again aren't what a page's own drag brings.
+    // A drag that started in a page has no files: forget those of an earlier drag that left the window.
     auto* files = GDK_ATOM_TO_POINTER(gdk_atom_intern_static_string("text/uri-list"));
     bool has_files = g_list_find(gdk_drag_context_list_targets(drag), files);
     if (auto paths = std::exchange(self->dragged_, {}); has_files && !paths.empty())
@@ -293,7 +294,7 @@ void PageWindow::place_changed() {
     window.size = {double(place.width), double(place.height)};
   });
   if (!spec_.keeps_place) return;
-  // Some window managers say how large a window is before they say that it's maximised.
+  // Some window managers report a window's new size before they report that it's maximized.
   auto settled = [](void* self) -> gboolean {
     static_cast<PageWindow*>(self)->note_place();
     return G_SOURCE_REMOVE;
@@ -377,7 +378,7 @@ void PageWindow::send(Outbox::Message message) {
 
 void PageWindow::send_next() {
   while (auto piece = outbox_.next()) {
-    // A script fails when its page is gone, and there is nobody to tell then.
+    // A script fails if its page no longer exists; that needs no handling.
     auto done = [](GObject* view, GAsyncResult* result, void* data) {
       std::unique_ptr<std::weak_ptr<PageWindow>> window(static_cast<std::weak_ptr<PageWindow>*>(data));
       if (auto* value = webkit_web_view_evaluate_javascript_finish(WEBKIT_WEB_VIEW(view), result, nullptr))
@@ -398,7 +399,7 @@ void PageWindow::operator()(window::Hide) {
   int x, y;
   gtk_window_get_position(window_, &x, &y);
   gtk_widget_hide(GTK_WIDGET(window_));
-  gtk_window_move(window_, x, y);  // where it shall appear again; GTK would leave that to the window manager
+  gtk_window_move(window_, x, y);  // GTK would let the window manager choose a new position
 }
 
 void PageWindow::operator()(window::Focus) {
@@ -419,7 +420,7 @@ void PageWindow::operator()(window::Close) { desk_.close_requested(label()); }
 void PageWindow::operator()(const window::Restart& restart) {
   keep_descriptors();
   outbox_.clear();
-  restarting_ = !desk_.options_.automation;  // a WebDriver would take the end of the process for a crash
+  restarting_ = !desk_.options_.automation;  // a WebDriver would treat the end of the process as a crash
   if (restarting_) webkit_web_view_terminate_web_process(view_);
   load(restart.page);
 }
@@ -474,7 +475,7 @@ bool PageWindow::pressed(const GdkEventButton& event) {
 
 bool PageWindow::moved(const GdkEventMotion& event) {
   auto edge = edge_at(event.x, event.y);
-  if (!edge || event.state & GDK_BUTTON1_MASK) return false;  // the page sets its own cursor again
+  if (!edge || event.state & GDK_BUTTON1_MASK) return false;  // lets the page set its own cursor again
   static constexpr const char* cursors[] = {"nw-resize", "n-resize",  "ne-resize", "w-resize",
                                             "e-resize",  "sw-resize", "s-resize",  "se-resize"};
   GObjectRef<GdkCursor> cursor(gdk_cursor_new_from_name(gdk_display_get_default(), cursors[*edge]));

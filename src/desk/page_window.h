@@ -5,7 +5,7 @@
 
 namespace vostel::desk {
 
-/// One window with its page. Belongs to the main thread.
+/// A window with its page. Used only on the main thread.
 class PageWindow : public std::enable_shared_from_this<PageWindow> {
  public:
   PageWindow(GtkDesk& desk, WindowSpec spec);
@@ -44,13 +44,13 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void watch_view();
 
   void place_changed();
-  void note_place();  ///< where the window opens next time
+  void note_place();  ///< saves where the window will open next time
   void state_changed(GdkWindowState state);
   bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
   void page_calls(std::string_view text, WebKitScriptMessageReply* reply);
   void send_next();
 
-  /// The edge or corner of a frameless window that lies under a point, if the user can drag it there.
+  /// The edge or corner of a frameless window at this point, if the user can resize the window there.
   std::optional<GdkWindowEdge> edge_at(double x, double y) const;
   bool pressed(const GdkEventButton& event);
   bool moved(const GdkEventMotion& event);
@@ -61,14 +61,14 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   GtkWindow* window_ = nullptr;
   WebKitWebView* view_ = nullptr;
   GdkEventButton last_press_{};
-  unsigned unsettled_ = 0;            // of the GLib loop, while the window may still move
-  std::string page_;                  // the address of what the window shows now
-  std::vector<std::string> dragged_;  // the files of another program that hover over the page
+  unsigned unsettled_ = 0;            // the GLib source, while the window may still be moving
+  std::string page_;                  // the address of the window's current page
+  std::vector<std::string> dragged_;  // another program's files that are being dragged over the page
 
   Outbox outbox_;
   bool restarting_ = false;
   std::chrono::steady_clock::time_point page_since_;
-  int revivals_ = 0;  // in a row, of a page whose process had ended by itself
+  int revivals_ = 0;  // consecutive reloads after a crash of the page's process
 };
 
 }  // namespace vostel::desk

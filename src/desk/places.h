@@ -9,8 +9,7 @@
 
 namespace vostel::desk {
 
-/// Where a window was when it was last seen. While it fills the screen, position and size are those to which
-/// it would return.
+/// The last position and size of a window. For a maximized or fullscreen window, those that it had before.
 struct Place {
   int x = 0, y = 0;
   int width = 0, height = 0;
@@ -19,7 +18,7 @@ struct Place {
 };
 BOOST_DESCRIBE_STRUCT(Place, (), (x, y, width, height, maximised, fullscreen))
 
-/// The places of windows by their labels, kept in a file from one run to the next.
+/// The places of windows by their labels, stored in a file between runs.
 class Places {
  public:
   /// A file that can't be used counts as empty, with a warning.

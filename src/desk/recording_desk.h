@@ -6,15 +6,15 @@
 
 namespace vostel::desk {
 
-/// A desk without windows: it notes what was asked of it, in words, and gives the answers that it was told.
-/// For tests, and wherever there is nobody to look at a window.
+/// A desk without windows: it records all requests as texts, and returns predefined answers. For tests, and
+/// for running without a display.
 class RecordingDesk : public Desk {
  public:
-  /// What was asked since the last call, in order: "main: open /", "main: move 10 20", "open https://…",
-  /// "event ssh-output to main".
+  /// Returns the requests since the last call, in order: "main: open /", "main: move 10 20", "open
+  /// https://…", "event ssh-output to main".
   std::vector<std::string> take_record();
 
-  // What the user does next. Without an answer a question counts as closed.
+  // The user's next answers. Without one, a question counts as closed.
   std::deque<size_t> buttons;
   std::deque<std::vector<std::filesystem::path>> files;
   void request_close(const std::string& label) { close_requested(label); }

@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 
 constexpr Log log{"vostel_lib::ui::spare"};
 
-constexpr auto before_building = 1500ms;  // who has just opened a window works in it first
+constexpr auto before_building = 1500ms;  // doesn't slow down the window that the user has just opened
 constexpr auto longest_loading = 30s;
 
 }  // namespace

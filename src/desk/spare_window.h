@@ -5,20 +5,21 @@
 
 namespace vostel::desk {
 
-/// Keeps one hidden window ready whose page has loaded, so that a tab that is torn off has its window at
-/// once. Used on the back end's thread.
+/// Keeps one hidden window with a loaded page ready, so that a tab that is dragged out gets its window
+/// immediately. Used on the back end's thread.
 class SpareWindow {
  public:
   SpareWindow(const rt::Executor& back_end, Desk& desk) : back_end_(back_end), desk_(desk) {}
 
-  /// Makes one in a while, unless there is one. Nothing is made while `busy` says so: it would be felt.
+  /// Creates the window after a delay, unless there is one. Waits while `busy` returns true, because the user
+  /// would notice the load.
   void prepare(std::function<bool()> busy);
-  /// A window's page has loaded and could show a tab.
+  /// Called when a window's page has loaded and can show a tab.
   void ready(std::string_view label);
 
-  /// The window, once it's ready. It's kept until somebody takes it.
+  /// Returns the window if it's ready. It stays the spare window until take() is called.
   std::optional<WindowName> ready_window() const;
-  /// From now on the window is one like all others.
+  /// Called when the window is used for a tab: it's no longer the spare one.
   void take() { spare_.reset(); }
 
   void discard();

@@ -64,7 +64,7 @@ FileQuestion question_of(const DialogOptions& options, std::string window) {
   return question;
 }
 
-/// Answers a path, a list of paths if several were asked for, or null.
+/// Returns a path, an array of paths if the page asked for several, or null.
 Task<json::value> open(Desk& desk, Caller caller, DialogOptions options) {
   using enum FileQuestion::Kind;
   auto question = question_of(options, caller.window);

@@ -7,15 +7,15 @@
 
 namespace vostel::desk {
 
-/// Which of our windows is meant. Pages and the model say it by a key, the window system by a label: the main
-/// window is "main" to both, every other one is its id to the first and "detached-" and the id to the second.
+/// Identifies one of our windows. Pages and the model use a key, the window system uses a label. For the main
+/// window, both are "main". For others, the key is the window's id, and the label is "detached-" and the id.
 class WindowName {
  public:
   WindowName() = default;  ///< the main window
   explicit WindowName(std::optional<std::string> key) : id_(std::move(key)) {
     if (id_ == "main") id_.reset();
   }
-  /// Nothing for a label that none of our windows can have.
+  /// Returns nothing for a label that none of our windows can have.
   static std::optional<WindowName> of_label(std::string_view label) {
     constexpr std::string_view prefix = "detached-";
     if (label == "main") return WindowName();

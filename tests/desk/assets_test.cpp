@@ -7,7 +7,7 @@
 namespace vostel::desk {
 namespace {
 
-TEST(Assets, ServesFilesAndViews) {
+TEST(Assets, ReturnFilesAndPagesForViews) {
   auto page = test::compressed("the page"), script = test::compressed("the script"),
        half = script.substr(0, 5);
   const Asset table[] = {{"/index.html", page}, {"/assets/main-a_b.js", script}, {"/broken.css", half}};

@@ -14,13 +14,13 @@ rlim_t limit_of(pid_t process) {
   return limit.rlim_cur;
 }
 
-TEST(CoreDumps, AreForTheUsersProgramsOnly) {
+TEST(CoreDumps, AreAllowedOnlyForTheUsersPrograms) {
   rlimit before, users{1 << 20, 1 << 20};
   ::getrlimit(RLIMIT_CORE, &before);
   if (::setrlimit(RLIMIT_CORE, &users) != 0) GTEST_SKIP() << "this shell allows no core dumps";
   forbid_core_dumps();
   test::ProcessStream child({"cat"});
-  // As little as 0, and other than that also for a program that collects dumps.
+  // 1 prevents dumps like 0 does, and also keeps them from a program that collects dumps.
   EXPECT_EQ(limit_of(::getpid()), 1);
   EXPECT_EQ(limit_of(child.process()), 1);
   allow_core_dumps(child.process());

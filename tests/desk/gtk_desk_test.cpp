@@ -15,7 +15,7 @@
 namespace vostel::desk {
 namespace {
 
-/// The page in the open window, for the main thread.
+/// The page in the open window. Call it on the main thread.
 WebKitWebView* open_view() {
   WebKitWebView* view = nullptr;
   auto* windows = gtk_window_list_toplevels();
@@ -26,7 +26,7 @@ WebKitWebView* open_view() {
   return view;
 }
 
-TEST(GtkDesk, APageCallsWhatItMay) {
+TEST(GtkDesk, LetsPagesCallOnlyAllowedCommands) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[] { return std::string("Test \"OS\" ü"); });
   auto seen = run.run(R"js(
@@ -54,16 +54,16 @@ TEST(GtkDesk, APageCallsWhatItMay) {
                                    }));
 }
 
-/// Makes a sanitizer give back to the system what has been freed.
+/// Makes a sanitizer return freed memory to the system.
 void return_freed_memory() {
   for (int i = 0; i < 300; i++) ::free(::malloc(1 << 20));
 }
 
-// The engine replaces a page's script context after 10 s without a call, and clears the new one away 10 s
-// later. It fails then if an answer has left something in it that has been freed, and that the system has
-// taken back.
-TEST(GtkDesk, AnAnswerMayComeLate) {
-  static constexpr size_t size = 4 << 20;  // small pieces would stay readable
+// The engine replaces a page's script context after 10 s without a call, and destroys the new one 10 s later.
+// It crashes then if an answer has left a pointer to freed memory in it, and the memory was returned to the
+// system.
+TEST(GtkDesk, SurvivesAnswersAfterTenSeconds) {
+  static constexpr size_t size = 4 << 20;  // smaller blocks would stay readable after they are freed
   auto survives = [] {
     test::PageRun run;
     run.commands.add(
@@ -79,13 +79,13 @@ TEST(GtkDesk, AnAnswerMayComeLate) {
       setTimeout(() => report(length), 10_500);
     )js") == size;
   };
-  GTEST_FLAG_SET(death_test_style, "threadsafe");  // it runs in a process that begins with this variable:
-  ::setenv("Malloc", "1", true);                   // the engine uses the system's memory, and not its own
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // starts the test in a new process, with this variable:
+  ::setenv("Malloc", "1", true);                   // the engine uses the system's allocator
   EXPECT_EXIT(std::_Exit(!survives()), testing::ExitedWithCode(0), "");
   ::unsetenv("Malloc");
 }
 
-TEST(GtkDesk, AnswersWhatIsNoCall) {
+TEST(GtkDesk, RejectsMessagesThatAreNotCalls) {
   test::PageRun run;
   auto seen = run.run(R"js(
     const answers = new Set();
@@ -96,13 +96,13 @@ TEST(GtkDesk, AnswersWhatIsNoCall) {
   EXPECT_EQ(json::serialize(seen), R"(["not allowed by ACL"])");
 }
 
-TEST(GtkDesk, BytesAndJsonArriveInOrder) {
+TEST(GtkDesk, DeliversBytesAndJsonInOrder) {
   test::PageRun run;
   run.commands.add(
       "session_get_state", all_windows, +[](test::PageRun& run) {
         run.desk->deliver({{}, "unheard", "1"});
         for (int i = 0; i < 300; i++) {
-          // Every tenth is larger than what travels at once.
+          // Every tenth is larger than one piece.
           run.desk->deliver({{}, "bytes", Bytes(i % 10 ? i : 200'000 + i, static_cast<uint8_t>(i))});
           run.desk->deliver({"main", "json", R"({"__proto__":)" + std::to_string(i) + "}"});
           run.desk->deliver({"another", "json", "0"});
@@ -133,7 +133,7 @@ TEST(GtkDesk, BytesAndJsonArriveInOrder) {
   EXPECT_EQ(json::serialize(seen), json::serialize(expected));
 }
 
-TEST(GtkDesk, HiddenPagesKeepRunning) {
+TEST(GtkDesk, KeepsHiddenPagesRunning) {
   test::PageRun run;
   auto seen = run.run(R"js(
     const begin = performance.now();
@@ -144,7 +144,7 @@ TEST(GtkDesk, HiddenPagesKeepRunning) {
   EXPECT_EQ(json::serialize(seen), R"({"hidden":true,"slow":false,"width":900})");
 }
 
-TEST(GtkDesk, AWindowOpensWhereItWas) {
+TEST(GtkDesk, ReopensAWindowAtItsLastPosition) {
   test::PageRun run;
   auto file = run.folder / ".window-state.json";
   ASSERT_TRUE(write_file(file, as_bytes(R"({"main":{"x":40,"y":50,"width":910,"height":620,
@@ -157,7 +157,7 @@ TEST(GtkDesk, AWindowOpensWhereItWas) {
             R"({"main":{"x":40,"y":50,"width":910,"height":620,"maximised":false,"fullscreen":false}})");
 }
 
-TEST(GtkDesk, AWindowOpensWhereItCanBeSeenAsAWhole) {
+TEST(GtkDesk, OpensWindowsWithinTheMonitor) {
   test::PageRun run;
   ASSERT_TRUE(write_file(run.folder / ".window-state.json",
                          as_bytes(R"({"main":{"x":90000,"y":-50,"width":9000,"height":510,
@@ -173,7 +173,7 @@ TEST(GtkDesk, AWindowOpensWhereItCanBeSeenAsAWhole) {
             true);
 }
 
-/// Makes the open window larger, and says a moment later that it's maximised, as some window managers do.
+/// Enlarges the open window, and reports a moment later that it's maximized, as some window managers do.
 void maximise_late() {
   auto resize = [](void*) -> gboolean {
     auto* window = GTK_WINDOW(gtk_widget_get_toplevel(GTK_WIDGET(open_view())));
@@ -192,7 +192,7 @@ void maximise_late() {
   g_timeout_add(100, maximise, nullptr);
 }
 
-TEST(GtkDesk, AMaximisedWindowKnowsItsFormerSize) {
+TEST(GtkDesk, SavesTheSizeFromBeforeAWindowWasMaximized) {
   test::PageRun run;
   ASSERT_TRUE(
       write_file(run.folder / ".window-state.json", as_bytes(R"({"main":{"x":0,"y":0,"width":910,"height":620,
@@ -212,9 +212,9 @@ TEST(GtkDesk, AMaximisedWindowKnowsItsFormerSize) {
   EXPECT_EQ(kept.at("maximised"), true);
 }
 
-TEST(GtkDesk, APageWhoseProcessDiesBeginsAnew) {
+TEST(GtkDesk, ReloadsAPageWhoseProcessHasCrashed) {
   test::PageRun run;
-  run.revivals = {.most = 1, .sound_after = {}};  // each of these pages has lived long enough
+  run.revivals = {.most = 1, .sound_after = {}};  // each page counts as having run long enough
   run.commands.add(
       "system_os_label", all_windows, +[] {
         static int pages = 0;
@@ -243,7 +243,7 @@ gboolean show_file(void*) {
   return G_SOURCE_REMOVE;
 }
 
-TEST(GtkDesk, TellsWhichFilesAreDropped) {
+TEST(GtkDesk, ReportsThePathsOfDroppedFiles) {
   test::PageRun run;
   g_idle_add(show_file, nullptr);
   run.commands.add("system_os_label", all_windows,
@@ -276,7 +276,7 @@ TEST(GtkDesk, TellsWhichFilesAreDropped) {
   EXPECT_EQ(json::serialize(seen), R"([[],["/a b"]])");
 }
 
-TEST(GtkDesk, APageBeginsAnewInAnotherProcess) {
+TEST(GtkDesk, RestartsAPageInANewProcess) {
   test::PageRun run;
   run.commands.add(
       "system_os_label", all_windows,
@@ -284,15 +284,15 @@ TEST(GtkDesk, APageBeginsAnewInAnotherProcess) {
   EXPECT_EQ(run.run("location.search ? report(location.search) : invoke('system_os_label')"), "?locked=1");
 }
 
-TEST(GtkDesk, GivesPagesNoneOfOurDescriptors) {
+TEST(GtkDesk, KeepsPagesFromInheritingDescriptors) {
   int connection = ::dup(0);
   test::PageRun().run("report(1)");
   EXPECT_TRUE(::fcntl(connection, F_GETFD) & FD_CLOEXEC);
   ::close(connection);
 }
 
-/// Whether the engine in a process, or in one that it has started, has loaded a library. (The display is one,
-/// too.)
+/// Whether the browser engine in a process, or in one of its descendants, has loaded a library. Ignores the
+/// display server, which is a descendant too.
 bool engine_uses(const std::string& process, std::string_view library) {
   auto content = [&](const fs::path& path) {
     std::ifstream stream(path);
@@ -308,7 +308,7 @@ bool engine_uses(const std::string& process, std::string_view library) {
   return false;
 }
 
-TEST(GtkDesk, NobodyLoadsACompilerToDraw) {
+TEST(GtkDesk, DrawsWithoutLoadingACompiler) {
   if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
   test::PageRun run;
   run.commands.add(
@@ -321,7 +321,7 @@ TEST(GtkDesk, NobodyLoadsACompilerToDraw) {
   EXPECT_EQ(json::serialize(seen), "[255,false]");
 }
 
-TEST(GtkDesk, APageThatCantUseOurDriverHasTheSystems) {
+TEST(GtkDesk, FallsBackToTheSystemGraphicsDriver) {
   if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
   test::PageRun run;
   run.commands.add(
@@ -336,7 +336,7 @@ TEST(GtkDesk, APageThatCantUseOurDriverHasTheSystems) {
   EXPECT_EQ(json::serialize(seen), "\"drawn\"");
 }
 
-TEST(GtkDesk, KeepsOtherProgramsOutOfTheEnginesEnvironment) {
+TEST(GtkDesk, HidesTheEnginesVariablesFromOtherPrograms) {
   test::PageRun().run("report(1)");
   EXPECT_STREQ(::getenv("JSC_useCodeCache"), "0");
   auto others = environment_of_others();
@@ -345,7 +345,7 @@ TEST(GtkDesk, KeepsOtherProgramsOutOfTheEnginesEnvironment) {
   EXPECT_GT(others.size(), 2);
 }
 
-TEST(GtkDesk, KnowsThePointerEverywhere) {
+TEST(GtkDesk, ReportsThePointerOutsideItsWindows) {
   test::PageRun run;
   run.commands.add(
       "system_os_label", all_windows, +[](Desk& desk) -> Task<std::vector<double>> {
@@ -359,7 +359,7 @@ TEST(GtkDesk, KnowsThePointerEverywhere) {
   EXPECT_EQ(seen.at(3).to_number<int>(), 30);
 }
 
-TEST(GtkDesk, ASecretLeavesTheClipboard) {
+TEST(GtkDesk, RemovesASecretFromTheClipboard) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[](Desk& desk) { desk.take_back_secret(); });
   auto seen = run.run(R"js(
@@ -377,14 +377,14 @@ TEST(GtkDesk, ASecretLeavesTheClipboard) {
   EXPECT_EQ(json::serialize(seen), R"(["words","","a text"])");
 }
 
-TEST(GtkDesk, EndsAtASignal) {
+TEST(GtkDesk, EndsOnSigterm) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[] { ::kill(::getpid(), SIGTERM); });
   EXPECT_EQ(run.run("invoke('system_os_label')"), nullptr);
 }
 
-// A page that isn't ours can't come into a window by itself, so it's put there by force.
-TEST(GtkDesk, AForeignPageCanCallNothing) {
+// A foreign page can't get into a window on its own, so the test loads one directly.
+TEST(GtkDesk, RejectsCallsFromForeignPages) {
   struct Seen {
     test::PageRun run;
     std::string title;

@@ -6,7 +6,7 @@
 namespace vostel::desk {
 namespace {
 
-TEST(Navigation, StaysOnOurOrigin) {
+TEST(Navigation, IsAllowedOnlyToOurOwnPages) {
   struct Case {
     std::string_view address;
     bool allowed;
@@ -33,7 +33,7 @@ TEST(Navigation, StaysOnOurOrigin) {
   }
 }
 
-TEST(Opener, OpensLinksForOtherProgramsOnly) {
+TEST(Opener, OpensOnlyWebMailAndPhoneLinks) {
   for (auto url : {"https://example.com", "http://example.com", "mailto:a@b.example", "tel:1"})
     EXPECT_TRUE(may_open(url)) << url;
   for (auto url : {"file:///etc/passwd", "javascript:alert(1)", "httpsx://a", "ssh://host", ""})

@@ -9,7 +9,7 @@ namespace {
 
 Outbox::Script script(std::string text) { return std::make_shared<const std::string>(std::move(text)); }
 
-/// All that a page gets when it reads again.
+/// Everything that a page gets when it reads again.
 std::string rest(Outbox& outbox) {
   std::string text;
   while (auto piece = outbox.next()) {
@@ -19,7 +19,7 @@ std::string rest(Outbox& outbox) {
   return text;
 }
 
-TEST(Outbox, JoinsWhatComesFasterThanThePageTakesIt) {
+TEST(Outbox, JoinsScriptsThatArriveFasterThanThePageRunsThem) {
   Outbox outbox;
   for (int i = 0; i < 4; i++) {
     outbox.push({script("a;")});
@@ -31,7 +31,7 @@ TEST(Outbox, JoinsWhatComesFasterThanThePageTakesIt) {
   EXPECT_EQ(*outbox.next(), "b;c;");
 }
 
-TEST(Outbox, LosesOnlyOutputOfAPageThatDoesntRead) {
+TEST(Outbox, DropsOnlyOutputWhenThePageDoesntRead) {
   Outbox outbox;
   auto note = script("missing;"), other_note = script("other missing;");
   outbox.push({script("answer;")});
@@ -49,7 +49,7 @@ TEST(Outbox, LosesOnlyOutputOfAPageThatDoesntRead) {
   EXPECT_EQ(rest(outbox), "output;");
 }
 
-TEST(Colour, HasThreeForms) {
+TEST(Colour, IsReadFromEachNotation) {
   for (auto text : {R"("#112233")", R"("#123")", "[17,34,51]", R"({"red":17,"green":34,"blue":51})"}) {
     auto colour = Colour::from_json(json::parse(text));
     ASSERT_TRUE(colour) << text;

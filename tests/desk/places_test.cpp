@@ -7,7 +7,7 @@
 namespace vostel::desk {
 namespace {
 
-TEST(Places, LastFromRunToRun) {
+TEST(Places, AreSavedAndLoadedAgain) {
   test::TempFolder folder;
   auto file = folder / ".window-state.json";
   {

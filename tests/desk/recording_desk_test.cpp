@@ -38,7 +38,7 @@ struct RecordingDeskTest : testing::Test {
   std::vector<std::string> reported;
 };
 
-TEST_F(RecordingDeskTest, KnowsItsWindows) {
+TEST_F(RecordingDeskTest, TracksItsWindows) {
   EXPECT_TRUE(desk.open({.label = "main", .size = {800, 600}}));
   EXPECT_TRUE(desk.open({.label = "detached-1", .position = Point{1, 2}, .visible = false}));
   EXPECT_EQ(desk.open({.label = "main"}).error().text, "A window labelled `main` is already open.");
@@ -59,7 +59,7 @@ TEST_F(RecordingDeskTest, KnowsItsWindows) {
                                               "main: destroy", "main: open /"));
 }
 
-TEST_F(RecordingDeskTest, PagesSteerTheirOwnWindow) {
+TEST_F(RecordingDeskTest, LetsPagesControlTheirOwnWindow) {
   ASSERT_TRUE(desk.open({.label = "main"}));
   ASSERT_TRUE(desk.open({.label = "detached-1"}));
   desk.take_record();
@@ -79,7 +79,7 @@ TEST_F(RecordingDeskTest, PagesSteerTheirOwnWindow) {
   EXPECT_EQ(call("main", "opener.open_url", R"({"url":"file:///x"})"), "Not allowed to open url file:///x");
   EXPECT_EQ(call("main", "opener.open_url", R"({"url":"https://a.example"})"), "null");
 
-  EXPECT_THAT(reports(), ElementsAre("close detached-1"));  // and it stays until somebody destroys it
+  EXPECT_THAT(reports(), ElementsAre("close detached-1"));  // the window stays open until it's destroyed
   EXPECT_TRUE(desk.find("detached-1"));
   EXPECT_THAT(desk.take_record(),
               ElementsAre("detached-1: minimise", "detached-1: dark", "detached-1: as the desktop",
@@ -87,7 +87,7 @@ TEST_F(RecordingDeskTest, PagesSteerTheirOwnWindow) {
                           "ask for files: ", "ask for files: ", "clipboard", "open https://a.example"));
 }
 
-TEST_F(RecordingDeskTest, EventsGoToThoseWhoListen) {
+TEST_F(RecordingDeskTest, SendsEventsOnlyToListeningPages) {
   ASSERT_TRUE(desk.open({.label = "main"}));
   ASSERT_TRUE(desk.open({.label = "detached-1"}));
   call("main", "event.listen", R"({"event":"output"})");
