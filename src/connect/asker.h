@@ -8,19 +8,19 @@
 
 namespace vostel::connect {
 
-/// Where a jump host stands on the way, counted from 1.
+/// The position of a jump host on the route, counted from 1.
 struct HopPosition {
   uint64_t index, count;
 };
 BOOST_DESCRIBE_STRUCT(HopPosition, (), (index, count))
 
-/// A server on the way to a host, or the host itself, as the check of its key sees it.
+/// A server whose host key is checked: a jump host, or the host itself.
 struct HostKeyTarget {
-  record::Nullable<HopPosition> hop;  ///< none for the host itself
+  record::Nullable<HopPosition> hop;  ///< empty for the host itself
   std::string host_id;
   vault::SharedHost host;
-  std::string username;      ///< who signs in there: the host's own, or that of an identity
-  bool has_stored_password;  ///< whether a stored password will go to it
+  std::string username;      ///< the user name for sign-in: the host's own, or an identity's
+  bool has_stored_password;  ///< whether a stored password will be sent to it
 };
 
 enum class JumpStage { connecting, verified, signedIn };
@@ -29,19 +29,19 @@ BOOST_DESCRIBE_ENUM(JumpStage, connecting, verified, signedIn)
 enum class SecretKind { password, passphrase };
 BOOST_DESCRIBE_ENUM(SecretKind, password, passphrase)
 
-/// What the user could type to be let in to a host.
+/// A secret with which the user could sign in to a host.
 struct WantedSecret {
   std::string hostId;
   SecretKind secret;
-  record::Nullable<std::string> keyId = {};  ///< of the key that is locked
+  record::Nullable<std::string> keyId = {};  ///< the encrypted key's, for a passphrase
 };
 BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId))
 
-/// Decides what must be decided while a connection is made. It is a rule, not only a voice: a page asks its
-/// user, and what connects by itself goes by what is known.
+/// Makes the decisions that come up during a connection attempt. For a page it asks the user; for an
+/// automatic connection it decides by what is already known.
 ///
-/// It is made before anything else happens and lives until the shell or the file session runs, so what it
-/// stands for can be cancelled from its first moment:
+/// It is created first and exists until the shell or the file session is running, so that the whole attempt
+/// can be cancelled at any time:
 ///
 ///     auto connection = CO_TRY(co_await connections.open(wish, asker));
 ///     auto shell = co_await asker.run(open_pty_shell(connection->ssh()));
@@ -51,32 +51,32 @@ class Asker {
   explicit Asker(const rt::Executor& back_end) : cancel_(back_end) {}
   virtual ~Asker() = default;
 
-  /// Returns the fingerprint by which trust() knows a server; none for a new one. The target outlives the
-  /// task.
+  /// Returns the fingerprint that trust() expects from a server; nothing for a new one. The target must
+  /// outlive the task.
   virtual Task<std::optional<std::string>> known_key(const HostKeyTarget& target) = 0;
 
-  /// Decides about a server's key before anything secret goes there. A refusal is a sentence for the user.
-  /// The target outlives the task.
+  /// Decides whether to trust a server's key, before any secret is sent there. The error is a sentence for
+  /// the user. The target must outlive the task.
   virtual Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) = 0;
 
-  /// Who is told that a sign-in takes its time or wants a touch.
+  /// Receives events when a sign-in takes longer or requires a touch.
   struct Listener {
-    const desk::Events* events = nullptr;  ///< null when nobody watches
+    const desk::Events* events = nullptr;  ///< null if no page shows them
     std::string session_id = new_id();     ///< named in the events
   };
   virtual Listener listener(const HostKeyTarget&) const { return {}; }
 
-  /// Told of every step on a way with jump hosts.
+  /// Called for each step of a route with jump hosts.
   virtual void progress(const HostKeyTarget&, JumpStage) {}
 
-  /// Told when nobody gets into a host for want of a secret, or for a wrong one. The failure itself follows.
+  /// Called if sign-in to a host fails because a secret is missing or wrong. The failure itself follows.
   virtual void lacks(WantedSecret) {}
 
-  /// Runs a task until it ends or all is cancelled; then nothing comes back.
+  /// Runs a task until it ends or the attempt is cancelled. Returns nothing if it was cancelled.
   template <class T>
   Task<std::optional<T>> run(Task<T> task) const {
     auto result = co_await cancel_.run(std::move(task));
-    if (cancel_.cancelled()) co_return std::nullopt;  // though the task was quicker
+    if (cancel_.cancelled()) co_return std::nullopt;  // even if the task ended first
     co_return result;
   }
   void cancel() { cancel_.cancel(); }

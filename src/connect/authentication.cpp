@@ -52,12 +52,12 @@ std::unexpected<Error> failed(std::string text) {
   return wire::ssh::fail(Error::Kind::invalid, std::move(text));
 }
 
-/// Answers a server that asks by keyboard-interactive, as far as it asks for the password once.
+/// Answers keyboard-interactive prompts, if the server only asks for the password, and only once.
 struct PasswordAnswers {
   std::shared_ptr<const SecureString> password;
   int rounds = 0;
   bool asked = false;
-  bool gave_up = false;  ///< the error is this side's
+  bool gave_up = false;  ///< this side ended the step with an error
 
   Answered<std::vector<SecureString>> answer(const Prompts& request) {
     gave_up = true;
@@ -96,7 +96,7 @@ Task<Answered<Bytes>> sign_with_security_key(SignWithSecurityKey sign, SecurityK
   co_return std::move(*blob);
 }
 
-/// Names a certificate by what keeps it from signing in with a key, as far as this side can tell.
+/// Describes a certificate by the reason why it can't be used with a key, as far as this side can tell.
 std::string_view describe_certificate(const Result<wire::Certificate, wire::KeyError>& certificate,
                                       const wire::PublicKey& key) {
   if (!certificate) return "a certificate that cannot be read";
@@ -109,7 +109,7 @@ std::string_view describe_certificate(const Result<wire::Certificate, wire::KeyE
   return "its certificate";
 }
 
-/// One sign-in at one server.
+/// One sign-in to one server.
 class SignIn {
  public:
   SignIn(wire::ssh::Connection& connection, const Credential& credential, const SignInContext& context)
@@ -154,7 +154,7 @@ class SignIn {
     std::string_view name;
     bool (*suits)(const Credential&);
     Task<Answered<SignInAnswer>> (SignIn::*run)();
-    std::string (SignIn::*proof)() const;  ///< what the user is told that it sends
+    std::string (SignIn::*proof)() const;  ///< describes for the user what it sends
   };
   static bool has_password(const Credential& credential) { return credential.password != nullptr; }
   static const std::array<Method, 4> methods;  ///< in the order in which they are tried
@@ -252,7 +252,7 @@ class SignIn {
     log.info("[SSH Auth] Attempting public key authentication (pre_parsed: {})", key.parsed.has_value());
     if (key.parsed) co_return *key.parsed;
     auto& passphrase = key.payload().passphrase;
-    // An identity's empty passphrase is none.
+    // An empty passphrase of an identity means that there is none.
     bool takes_time =
         passphrase && (credential_.from == vault::SshHostAuthType::publicKey || !passphrase->empty());
     log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
@@ -294,7 +294,7 @@ class SignIn {
     co_return answer;
   }
 
-  /// Another password could help, unless the host signs in with something else.
+  /// Reports that another password could help, unless the host uses another method.
   void want_password() const {
     using enum vault::SshHostAuthType;
     if (credential_.from == password || credential_.from == identity)

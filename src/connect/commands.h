@@ -6,7 +6,7 @@ namespace vostel::connect {
 
 void add_commands(desk::Commands& commands);
 
-/// Answering, cancelling and asking hosts.
+/// The commands for answering questions, cancelling attempts, and host keys.
 void add_connection_commands(desk::Commands& commands);
 
 }  // namespace vostel::connect

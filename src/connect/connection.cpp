@@ -28,8 +28,8 @@ Task<> close_jump_sessions(std::span<const std::unique_ptr<Line>> connections) {
   for (auto& connection : connections | std::views::reverse) (void)co_await connection->disconnect("", "en");
 }
 
-/// Takes leave of everybody on a way that isn't gone to its end. `text` tells the last server why, if it was
-/// reached.
+/// Disconnects from all servers of a route that was given up. `text` is the reason for the last server, if it
+/// was reached.
 Task<> turn_back(Lines jump_hosts, std::unique_ptr<Line> last, std::string text) {
   if (last) (void)co_await last->disconnect(std::move(text), "en");
   co_await close_jump_sessions(jump_hosts);
@@ -42,7 +42,7 @@ std::string route_host_label(const RouteServer& server) {
                      server.target.host->port);
 }
 
-/// Names a server of a way with jump hosts.
+/// Describes a server on a route with jump hosts.
 std::string describe(const Route& route, const RouteServer& server) {
   auto& name = server.target.host->name;
   if (auto& hop = server.target.hop)
@@ -68,8 +68,8 @@ std::string describe_channel_open_failure(const wire::ssh::Error& error) {
   return words.empty() ? "the jump host refused it" : fmt::format("the jump host refused it ({})", words);
 }
 
-/// Whether a sign-in failed only because its connection did. A server that says goodbye has had enough of the
-/// user.
+/// Whether a sign-in failed only because of a network failure. A disconnect message doesn't count: it means
+/// that the server has rejected the user.
 bool is_broken_line(wire::ssh::Error::Kind kind) {
   using Kind = wire::ssh::Error::Kind;
   constexpr Kind broken[] = {Kind::refused, Kind::unreachable, Kind::timed_out, Kind::reset,
@@ -79,7 +79,7 @@ bool is_broken_line(wire::ssh::Error::Kind kind) {
 
 }  // namespace
 
-/// On the way to a host.
+/// Connects to the servers of a route, one after the other.
 class RouteWalk {
  public:
   RouteWalk(rt::Executor executor, const Route& route, const ConnectInput& input, Asker& asker,
@@ -111,14 +111,15 @@ class RouteWalk {
   using Connected = Result<std::unique_ptr<Line>, std::string>;
   using Passed = Result<void, RouteError>;
 
-  /// To the servers where the user is signed in, in the order of the way.
+  /// The connections to the servers to which the user is signed in, in the order of the route.
   Lines& lines() { return result_->connections_; }
 
   std::string address(const RouteServer& server) const {
     return vault::host_port_key(server.target.host->host, server.target.host->port);
   }
 
-  /// Best first: the one of the known key, if the server has others that it would rather present.
+  /// The algorithms to offer, best first. If the server has several keys, those of the known key come first,
+  /// so that the server presents it.
   std::vector<std::string> host_key_algorithms(const RouteServer& server) const {
     auto all = wire::ssh::Algorithms().host_keys;
     auto known = options_.known_key_algorithms.find(address(server));
@@ -150,8 +151,8 @@ class RouteWalk {
                            std::move(line.error()).within("Failed to connect to SSH server").with_causes());
   }
 
-  /// A server that is known by one key may have got others since, and present one of those. Connects again
-  /// for its other keys, and goes on with the known one if it is among them.
+  /// A server may have got additional keys since its key was saved, and present one of those. Connects again
+  /// for its other keys, and continues with the known key if the server still has it.
   Task<> look_for_known_key(const RouteServer& server) {
     auto known = co_await asker_.known_key(server.target);
     auto algorithms = wire::ssh::Algorithms().host_keys;
@@ -174,7 +175,7 @@ class RouteWalk {
   }
 
   Task<Passed> trust(const RouteServer& server) {
-    // When the server hangs up while somebody thinks about its key, there is nothing left to decide.
+    // If the server closes the connection while the user decides about its key, the question is obsolete.
     auto decided = co_await rt::unless(last_->ended(), asker_.trust(server.target, last_->host_key()));
     if (!decided)
       co_return give_up(server, "The server closed the connection before its host key was trusted: " +
@@ -207,7 +208,7 @@ class RouteWalk {
     if (route_.size() > 1) asker_.progress(server.target, stage);
   }
 
-  /// What stands before the words about a server.
+  /// The beginning of error texts about a server.
   std::string context(const RouteServer& server) const {
     return route_.size() == 1 ? "" : describe(route_, server) + ": ";
   }
@@ -217,7 +218,7 @@ class RouteWalk {
     return give_up(context(server) + std::string(reason), std::move(goodbye));
   }
 
-  /// The user need not wait until the servers have heard of it.
+  /// Disconnects in the background, so that the user doesn't have to wait for it.
   std::unexpected<RouteError> give_up(std::string error, std::string goodbye = {}) {
     rt::spawn(executor_, turn_back(std::exchange(lines(), {}), std::move(last_), std::move(goodbye)));
     return std::unexpected(RouteError{std::move(error)});
@@ -232,7 +233,7 @@ class RouteWalk {
   Asker& asker_;
   const RouteOptions& options_;
   std::shared_ptr<Connection> result_{new Connection};
-  std::unique_ptr<Line> last_;  ///< to the server that is being dealt with
+  std::unique_ptr<Line> last_;  ///< to the current server
 };
 
 Connection::~Connection() {
@@ -240,7 +241,7 @@ Connection::~Connection() {
 }
 
 Task<Result<void>> Connection::disconnect(std::string text, std::string language) {
-  // Whoever cuts the goodbye short wants the connection gone all the same.
+  // Closes the connection even if this task is cancelled.
   struct Close {
     Line& line;
     ~Close() { line.close(); }

@@ -7,74 +7,74 @@
 
 namespace vostel::connect {
 
-/// A server to sign in at: a jump host, or the host at the end of the way.
+/// A server to sign in to: a jump host, or the host at the end of the route.
 struct RouteServer {
   HostKeyTarget target;
   Credential credential;
 };
 
-/// The way to a host: the jump hosts in their order, and the host itself as the last.
+/// The route to a host: the jump hosts in order, followed by the host itself.
 using Route = std::vector<RouteServer>;
 
-/// A signed-in way to a host, with the connections to the jump hosts that carry it. Those who use it share
-/// it; dropping it closes all.
+/// A signed-in connection to a host, with the connections to the jump hosts that it runs through. Its users
+/// share it. Destroying it closes all of them.
 ///
 ///     auto shell = CO_TRY(co_await connection->ssh().open_session());
 class Connection {
  public:
   ~Connection();
 
-  /// The one to the host itself. Its host_key() and end_reason() tell what pages want to know.
+  /// The connection to the host itself. Its host_key() and end_reason() are shown by pages.
   wire::ssh::Connection& ssh() const { return *connections_.back(); }
 
-  /// What it was made for.
+  /// The input with which it was opened.
   const ConnectInput& input() const { return input_; }
 
-  /// Who is signed in at the host.
+  /// The user name on the host.
   const std::string& username() const { return username_; }
 
-  /// An error that happened at the host, told with the way that leads there.
+  /// Adds the route to an error that happened on the host.
   std::string describe(std::string_view error) const { return context_ + std::string(error); }
 
-  /// For those who may still have to clear up on the host: as long as they hold this, disconnect() waits, but
-  /// no longer than a second.
+  /// For callers that may still have to clean up on the host: disconnect() waits until they have released the
+  /// returned pointer, for at most a second.
   std::shared_ptr<const void> stay() const { return stay_; }
 
-  /// Takes leave of the host and then of the jump hosts, the last one first, for at most 5 seconds each.
-  /// Fails when the host's connection couldn't take it; that it didn't answer in time is fine.
+  /// Disconnects from the host and then from the jump hosts, the last one first, for at most 5 seconds each.
+  /// Fails if the disconnect message couldn't be sent to the host. A timeout isn't a failure.
   Task<Result<void>> disconnect(std::string text = {}, std::string language = {});
 
  private:
   friend class RouteWalk;
   Connection() = default;
-  std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is the last
+  std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is last
   std::string context_;
   ConnectInput input_;
   std::string username_;
   std::shared_ptr<const void> stay_ = std::make_shared<char>();
 };
 
-/// Lets go of a connection that one was using. The last user takes leave of the host.
+/// Releases a shared connection. The last user disconnects from the host.
 Task<Result<void>> leave(std::shared_ptr<Connection> connection);
 
-/// The signature algorithms of the keys by which servers are known that have several, by host_port_key().
+/// For servers with several keys: the signature algorithms of the known key, by host_port_key().
 using KnownKeyAlgorithms = std::map<std::string, std::vector<std::string>>;
 
 struct RouteOptions {
   std::optional<std::chrono::seconds> keep_alive;
   vault::VaultManagerState& vault;
   const SignWithSecurityKey& sign;
-  KnownKeyAlgorithms& known_key_algorithms;  ///< learned on the way
+  KnownKeyAlgorithms& known_key_algorithms;  ///< extended while connecting
 };
 
-/// Why somebody didn't get to the end of a way.
+/// Why connecting along a route failed.
 struct RouteError {
   std::string text;
-  bool refused = false;  ///< the server or the user was, so trying again would change nothing
+  bool refused = false;  ///< the user or a server said no, so retrying is useless
 };
 
-/// Connects to each server through the one before it, checks its key and signs in. A failure names the server
-/// where it happened, if there are several, and tells all causes. What the arguments refer to outlives the
+/// Connects to each server through the one before it, checks its key and signs in. An error names the server,
+/// if there are several, and contains all causes. Everything that the arguments refer to must outlive the
 /// task.
 Task<Result<std::shared_ptr<Connection>, RouteError>> connect_route(const Route& route,
                                                                     const ConnectInput& input, Asker& asker,

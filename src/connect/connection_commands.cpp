@@ -22,7 +22,7 @@ Result<void> ssh_cancel_connection(ConnectionManager& connections, std::string c
   return connections.cancel_connection(connectionId);
 }
 
-/// Forgets the host key that an address was seen with, on this device and in all personal hosts.
+/// Removes the known host key of an address, on this device and in all personal hosts.
 Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerState& hosts,
                                                             KnownHostsStore& known_hosts,
                                                             account::Scope& scope, std::string hostname,

@@ -13,7 +13,7 @@ struct ConnectionManager::Question {
   std::string id, host_id;
   rt::Signal answered;
   std::optional<bool> answer = {};
-  bool awaited = true;  ///< somebody still waits for the answer
+  bool awaited = true;  ///< a task is still waiting for the answer
 };
 
 std::unique_ptr<PageAsker> ConnectionManager::register_connection(const ConnectInput& input,
@@ -89,7 +89,7 @@ void ConnectionManager::close() {
 
 PageAsker::~PageAsker() {
   log.debug("[ConnectionManager] complete_connection: Completing connection: {}", id_);
-  // A later attempt may have taken the id over.
+  // A later attempt may be using the same id.
   auto found = manager_.pending_.find(id_);
   if (found != manager_.pending_.end() && found->second == this) manager_.pending_.erase(found);
 }
@@ -99,7 +99,7 @@ Asker::Listener PageAsker::listener(const HostKeyTarget& target) const {
 }
 
 namespace {
-/// Where a connection stands on a way with jump hosts, as pages are told.
+/// The event with a connection's progress on a route with jump hosts.
 struct JumpProgress {
   std::string connectionId;
   record::Nullable<HopPosition> hop;

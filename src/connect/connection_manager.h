@@ -13,12 +13,12 @@ namespace vostel::connect {
 
 class PageAsker;
 
-/// The connections that pages are having made, so that they can cancel them and answer their questions:
+/// The connection attempts that pages have started, so that they can cancel them and answer their questions:
 ///
 ///     auto asker = connections.register_connection(input, session_id);
 ///     auto connection = co_await all.open({input, Purpose::terminal}, *asker);
 ///
-/// Goes with the account.
+/// Belongs to one account and is closed with it.
 class ConnectionManager {
  public:
   struct States {
@@ -32,20 +32,20 @@ class ConnectionManager {
                     std::chrono::seconds answer_limit = std::chrono::seconds(60))
       : executor_(back_end), states_(std::move(states)), answer_limit_(answer_limit) {}
 
-  /// An attempt begins, under the input's connection id or a new one. One that is still under way under the
-  /// same id is cancelled. The events of the host's own sign-in name `session_id`.
+  /// Starts an attempt, with the input's connection id or a new one. Cancels a running attempt with the same
+  /// id. The events of the host's own sign-in contain `session_id`.
   std::unique_ptr<PageAsker> register_connection(const ConnectInput& input, std::string session_id);
 
-  /// Answers the question that an attempt has open. An answer that names another host or another question
-  /// than the open one is refused, and the question stays open.
+  /// Answers the open question of an attempt. An answer that names another host or question is rejected, and
+  /// the question stays open.
   Result<void> confirm_fingerprint(const std::string& connection_id,
                                    const std::optional<std::string>& host_id,
                                    const std::optional<std::string>& question_id, bool accept);
 
   Result<void> cancel_connection(const std::string& connection_id);
-  /// Cancels what is being made for a session that nobody wants any more.
+  /// Cancels the attempts for a session that is no longer needed.
   void cancel_session(const std::string& session_id);
-  void close();  ///< cancels them all
+  void close();  ///< cancels all attempts
 
  private:
   friend PageAsker;
@@ -58,9 +58,9 @@ class ConnectionManager {
   uint64_t last_question_ = 0;
 };
 
-/// Asks the user who watches the page: an attempt of the ConnectionManager, from its beginning until this is
-/// dropped. It checks host keys by what this device knows, by the user's policy, and by asking where these
-/// leave a doubt; keys and approvals that come out of it are kept.
+/// An attempt of the ConnectionManager, from its start until this object is destroyed. It checks host keys
+/// against those known on this device and the user's policy. If that isn't enough, it asks the user on the
+/// page. Accepted keys and approvals are saved.
 class PageAsker final : public Asker {
  public:
   ~PageAsker() override;
@@ -73,9 +73,9 @@ class PageAsker final : public Asker {
   void progress(const HostKeyTarget& target, JumpStage stage) override;
   void lacks(WantedSecret secret) override;
 
-  enum class Answer { yes, no, none };  ///< `none`: it took too long
-  /// Puts a question about a host to the user. `send` tells the pages, with the id that their answer may
-  /// name. One question at a time: a newer one takes the place of an older one.
+  enum class Answer { yes, no, none };  ///< `none`: no answer in time
+  /// Asks the user a question about a host. `send` must send it to the pages, with the id that their answer
+  /// may contain. Only one question is open at a time: a new one replaces the old one.
   Task<Answer> ask(std::string host_id, std::function<void(const std::string& question_id)> send);
 
  private:
@@ -91,9 +91,8 @@ class PageAsker final : public Asker {
 
   ConnectionManager& manager_;
   std::string id_, session_id_;
-  std::map<std::string, std::string>
-      identities_;  ///< that sign in instead of the hosts' own credentials, by host
-  std::shared_ptr<ConnectionManager::Question> question_;  ///< that is open
+  std::map<std::string, std::string> identities_;  ///< used instead of the hosts' own credentials, by host
+  std::shared_ptr<ConnectionManager::Question> question_;  ///< the open one
 };
 
 /// The policy as the log names it.

@@ -14,8 +14,8 @@ constexpr Log log{"vostel_lib::ssh::commands"};
 using Kind = ConnectError::Kind;
 
 constexpr std::chrono::seconds longest_goodbye{5};
-/// Where the user wants none for terminals. Nobody looks at tunnels and agents' connections: they must notice
-/// by themselves that they are dead.
+/// Used even if the user has turned off keep-alive for terminals. Nobody watches tunnels and agents'
+/// connections, so they must detect a dead connection themselves.
 constexpr std::chrono::seconds unattended_keep_alive{30};
 
 Kind kind_of(CredentialError::Kind kind) {
@@ -115,7 +115,7 @@ Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish, Asker& ask
   auto hops = resolve_jump_chain(states_.hosts.all(), id);
   if (!hops) co_return failed(Kind::route, std::move(hops.error().text));
 
-  // The host comes first, as what it lacks matters more than what a jump host lacks.
+  // The host comes first, because its missing credential matters more than a jump host's.
   auto target = CO_TRY(co_await prepare(wish, asker, {{}, wish.input.overrideIdentityId}, id, host));
   auto& chosen = wish.input.jumpOverrideIdentityIds;
   Route route;
@@ -178,10 +178,10 @@ Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
   };
   auto channel = co_await connection.open_session();
   if (!channel) co_return within(channel.error(), "Failed to open SSH channel");
-  // The page tells its real size as soon as it shows the terminal.
+  // The page sends the real size as soon as it shows the terminal.
   auto pty = co_await (*channel)->request_pty({.columns = 80, .rows = 120});
   if (!pty) co_return within(pty.error(), "Failed to request PTY");
-  // Many hosts set no locale of their own, and then programs garble all but ASCII.
+  // Many hosts set no locale of their own, and then programs garble everything but ASCII.
   for (auto& [name, value] : locale_variables())
     (void)co_await (*channel)->request_environment(std::move(name), std::move(value));
   auto shell = co_await (*channel)->request_shell();

@@ -8,19 +8,19 @@ namespace vostel::connect {
 
 class KnownHostsStore;
 
-/// Why a host couldn't be connected to.
+/// Why connecting to a host failed.
 struct ConnectError {
   enum class Kind {
     account_changed,
-    host_not_loaded,  ///< the reason is its id
+    host_not_loaded,  ///< the reason contains its id
     credential_unusable,
     credential_not_loaded,
     credential_refused,
-    hardware_key,  ///< the host's team takes nothing else
-    touch,         ///< a security key signs in, and nobody is there to touch it
-    route,         ///< there is no way to the host, or a jump host on it has no credential
-    refused,       ///< the user hasn't trusted a server's key, or a server hasn't taken the user
-    connection,    ///< what happened on the network
+    hardware_key,  ///< the host's team accepts only hardware keys
+    touch,         ///< sign-in needs a security key, and nobody is there to touch it
+    route,         ///< the route is invalid, or one of its jump hosts has no credential
+    refused,       ///< the user rejected a server's key, or a server rejected the user
+    connection,    ///< a network failure
     cancelled,
   };
   Kind kind;
@@ -31,17 +31,17 @@ struct ConnectError {
   operator Error() const { return {user_text(), {}, told}; }
 };
 
-/// Whom to connect to, as whom, and what for.
+/// Which host to connect to, with which identity, and for what purpose.
 struct Wish {
   ConnectInput input;
   Purpose purpose;
 };
 
-/// The one road to a host, for terminals, file sessions, tunnels and agents:
+/// Opens all connections to hosts: for terminals, file sessions, tunnels and agents:
 ///
 ///     auto connection = CO_TRY(co_await connections.open({input, Purpose::terminal}, asker));
 ///
-/// Goes with the account: a switch closes all connections, whoever uses them.
+/// Belongs to one account: switching accounts closes all connections, even those in use.
 class Connections {
  public:
   struct States {
@@ -53,19 +53,19 @@ class Connections {
   };
   Connections(account::Scope& scope, States states) : scope_(scope), states_(std::move(states)) {}
 
-  /// Connects and signs in. Always makes a new connection; who wants to share one passes it on. The asker
-  /// outlives the task.
+  /// Connects and signs in. Always opens a new connection; a caller that wants to share one passes it on. The
+  /// asker must outlive the task.
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open(Wish wish, Asker& asker);
 
-  /// Opens another connection like this one, which outlives the task, without asking the user anything. Fails
-  /// when it would lead to another server or account, as the host's entry may have changed.
+  /// Opens another connection like this one, without asking the user. `like` must outlive the task. Fails if
+  /// it would lead to another server or user, because the host's entry has changed.
   Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like);
 
-  /// Takes leave of all hosts, in the background, side by side, and for five seconds at most.
+  /// Disconnects from all hosts in the background, in parallel, and for at most five seconds.
   void close();
 
  private:
-  /// Where a server stands on the way, and which identity was chosen for it.
+  /// A server's position on the route, and the identity chosen for it.
   struct Stop {
     record::Nullable<HopPosition> hop;
     std::optional<std::string> identity;
@@ -81,8 +81,8 @@ class Connections {
   KnownKeyAlgorithms known_key_algorithms_;
 };
 
-/// Opens a terminal and a shell in it, with this computer's locale if the server accepts it. What the server
-/// says to both comes among the channel's events.
+/// Opens a terminal and a shell in it, with this computer's locale if the server accepts it. The server's
+/// responses to both arrive as events of the channel.
 Task<wire::ssh::Result<std::unique_ptr<wire::ssh::Channel>>> open_pty_shell(
     wire::ssh::Connection& connection);
 

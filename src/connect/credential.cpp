@@ -14,7 +14,7 @@ namespace {
 constexpr Log log{"vostel_lib::ssh::commands"};
 constexpr Log policy_log{"vostel_lib::ssh::hardware_key"};
 
-/// How long a connection waits for a key that is being read ahead of use.
+/// How long a connection waits for a key that is being read in advance.
 constexpr std::chrono::seconds parse_limit{15};
 
 using AuthType = vault::SshHostAuthType;
@@ -42,13 +42,14 @@ enum class Lack {
 constexpr std::string_view authentication = "Authentication failed: ", key_type = "Invalid key type: ";
 constexpr std::string_view ssh_key = "SSH Key";
 
-/// What is told of a lack. {0} is what the entry should be, {1} its id, {2} its type of key.
+/// The error texts for a missing or unusable entry. {0} is the expected type of entry, {1} its id, {2} its
+/// type of key.
 struct LackTexts {
   Lack lack;
   Kind kind;
   std::string_view log;
   std::string_view prefix, text;    ///< for the user
-  std::string_view sftp_text = {};  ///< for the user of a file session, where that differs
+  std::string_view sftp_text = {};  ///< for file sessions, if different
 };
 
 constexpr auto lacks = std::to_array<LackTexts>({
@@ -86,11 +87,11 @@ constexpr auto lacks = std::to_array<LackTexts>({
      "authentication. Please use a regular SSH key or password."},
 });
 
-/// Finds the credential of one host in the vault.
+/// Searches the vault for the credential of one host.
 struct Search {
   const vault::VaultManagerState& vault;
   Purpose purpose;
-  std::optional<std::string> team;  ///< that all entries must belong to
+  std::optional<std::string> team;  ///< all entries must belong to it
 
   std::unexpected<CredentialError> without(Lack lack, std::string_view label = {}, std::string_view id = {},
                                            std::string_view key_type = {}) const {

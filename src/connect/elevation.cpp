@@ -30,7 +30,7 @@ std::unexpected<ElevationError> failed(std::string text, Kind kind = Kind::other
   return std::unexpected(ElevationError{kind, std::move(text)});
 }
 
-/// "… said: "words"", or nothing when there were no words.
+/// Returns `introduction: "words"`, or an empty text if there are no words.
 std::string quoted(std::string_view introduction, std::string_view words) {
   return words.empty() ? "" : fmt::format("{}: \"{}\"", introduction, words);
 }
@@ -58,14 +58,14 @@ ElevationError describe(const RemoteFailure& failure) {
   return {Kind::other, failure.text};
 }
 
-/// The output of a program that should be an SFTP server, as long as it behaves like one.
+/// The stream of a program that should be an SFTP server. It ends if the output doesn't begin like one's.
 class ServerStream final : public wire::ByteStream {
  public:
   explicit ServerStream(std::shared_ptr<RemoteProgram> program) : program_(std::move(program)) {}
 
-  /// What became of the beginning, for when there is no client in the end.
+  /// How the output began, for the error text if the client can't start.
   struct Beginning {
-    std::string unexpected;  ///< printed before the server's greeting
+    std::string unexpected;  ///< printed before the server's version packet
     std::optional<RemoteFailure> failure;
   };
   std::shared_ptr<const Beginning> beginning() const { return beginning_; }
@@ -94,14 +94,14 @@ class ServerStream final : public wire::ByteStream {
   void close() override { program_->channel().close(); }
 
  private:
-  /// Whether the output begins as a version packet does: its length and its type.
+  /// Whether the output begins like a version packet: with its length and its type.
   bool greets() {
     append(first_, ByteView(rest_).first(std::min<size_t>(5 - first_.size(), rest_.size())));
     if (first_.size() < 5) return true;
     uint32_t length = 0;
     for (uint8_t byte : first_ | std::views::take(4)) length = length << 8 | byte;
     greeted_ = length >= 1 && length <= longest_greeting && first_[4] == 2;
-    // The greeting may have come right behind; it begins with a zero.
+    // The version packet may follow directly; it begins with a zero byte.
     auto printed = as_text(rest_);
     if (!greeted_) beginning_->unexpected = host_words(printed.substr(0, printed.find('\0')), 120);
     return greeted_;
@@ -127,10 +127,10 @@ Task<Result<void, RemoteFailure>> type_password(RemoteProgram& program) {
   co_return Result<void, RemoteFailure>();
 }
 
-/// Why a tool started no server; a refusal may be another tool's chance.
+/// Why a tool didn't start a server. If it refused, another tool may still work.
 struct StartError : ElevationError {
   bool refused = false;
-  std::string words = {};  ///< the tool's
+  std::string words = {};  ///< the tool's output
 };
 
 StartError refusal(std::string_view tool, std::string words) {
@@ -152,7 +152,7 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
     co_return std::unexpected(std::move(error));
   };
   if (launcher.prompt) {
-    // Before that, the password's reader would take the client's greeting for it.
+    // The SFTP client must not start earlier: its first packet would be read as the password.
     program->answer(std::move(*launcher.prompt));
     auto typed = co_await rt::within(start_limit, type_password(*program));
     if (!typed) co_return co_await give_up({{Kind::other, timed_out(tool, *program)}});

@@ -5,35 +5,35 @@
 
 namespace vostel::connect {
 
-/// What a host has for working as root, each as an absolute path.
+/// The programs on a host for working as root, as absolute paths.
 struct RootTools {
   std::optional<std::string> sudo, doas, sftp_server;
 };
 
-/// Reads what the probe's script prints. Of a host's own output only plain paths are taken.
+/// Reads the output of the probe script. Accepts only plain paths, because the host may print anything.
 RootTools parse_root_tools(std::string_view output);
 
-/// Why nothing runs as root.
+/// Why root access failed.
 struct ElevationError {
   enum class Kind {
-    password_required,  ///< sudo wants the user's password, and there was none
+    password_required,  ///< sudo requires the user's password, and none was given
     wrong_password,
     other,
   };
   Kind kind;
   std::string text;      ///< a sentence for the user
-  bool no_room = false;  ///< the server runs no more programs on this connection
+  bool no_room = false;  ///< the server's limit of programs on this connection is reached
   operator Error() const { return {text, {}}; }
 };
 
-/// Looks for these tools as the login user. The connection outlives the task.
+/// Searches for these tools as the login user. The connection must outlive the task.
 Task<Result<RootTools, ElevationError>> find_root_tools(wire::ssh::Connection& connection);
 
-/// What let us in as root. It lets scripts in too, see launcher().
+/// How root access was gained. Scripts can use the same way, see launcher().
 struct RootAccess {
   std::string_view tool;  ///< "sudo" or "doas"
   std::string path;
-  std::optional<SecureString> password = {};  ///< only sudo's, when it was given
+  std::optional<SecureString> password = {};  ///< for sudo, if one was needed
 
   RootAccess clone() const;
   /// For run_script().
@@ -45,8 +45,8 @@ struct RootFiles {
   RootAccess access;
 };
 
-/// Starts an SFTP server as root: through sudo or doas without a password, where the host allows that, and
-/// else through sudo with the one given. The connection outlives the task.
+/// Starts an SFTP server as root: with sudo or doas without a password if the host allows it, or else with
+/// sudo and the given password. The connection must outlive the task.
 Task<Result<RootFiles, ElevationError>> open_root_files(wire::ssh::Connection& connection,
                                                         const RootTools& tools, const SecureString* password);
 

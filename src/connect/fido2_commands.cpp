@@ -23,8 +23,8 @@ struct Fido2Device {
 BOOST_DESCRIBE_STRUCT(Fido2Device, (), (path, name))
 
 struct Fido2KeyGenOptions {
-  std::optional<std::string> devicePath;  ///< the first one unless given
-  std::string keyType;                    ///< as the vault's entries name it
+  std::optional<std::string> devicePath;  ///< by default the first one
+  std::string keyType;                    ///< named as in the vault's entries
   std::optional<std::string> applicationId;
   record::OrDefault<bool> resident, verifyRequired;
   std::optional<std::string> comment;
@@ -32,11 +32,11 @@ struct Fido2KeyGenOptions {
 BOOST_DESCRIBE_STRUCT(Fido2KeyGenOptions, (),
                       (devicePath, keyType, applicationId, resident, verifyRequired, comment))
 
-/// What a page needs for an entry of the vault.
+/// The data that a page needs to create a vault entry.
 struct Fido2Key {
   std::string keyType, publicKey, fingerprint;
   std::string keyHandle;    ///< base64
-  SecureString privateKey;  ///< a key file for OpenSSH, of use only together with the device
+  SecureString privateKey;  ///< a key file for OpenSSH, which only works with the device
   std::string applicationId;
   vault::DeviceInfo deviceInfo;
   bool verifyRequired, pinEnforcedByKey;
@@ -55,7 +55,7 @@ constexpr KeyType key_types[] = {
     {"sk-ecdsa", SecurityKeys::Algorithm::ecdsa_p256, wire::KeyType::sk_ecdsa_p256},
 };
 
-/// The key as SSH writes it.
+/// Converts the key to SSH's form.
 Result<wire::PublicKey, wire::KeyError> public_key_of(const KeyType& type, const std::string& application,
                                                       const SecurityKeys::NewKey& key, std::string comment) {
   auto& kind = wire::kind_of(type.type);
@@ -64,13 +64,13 @@ Result<wire::PublicKey, wire::KeyError> public_key_of(const KeyType& type, const
   writer.string(kind.algorithm);
   if (!kind.is_ed25519()) {
     writer.string(kind.curve);
-    point.insert(point.begin(), 4);  // not compressed
+    point.insert(point.begin(), 4);  // marks an uncompressed point
   }
   writer.string(point).string(application);
   return wire::PublicKey::from_blob(blob, std::move(comment));
 }
 
-/// The model's number as people write it; all zeros say nothing.
+/// Formats the model's id as a UUID. Returns null if it is all zeros, which means unknown.
 record::Nullable<std::string> aaguid_text(ByteView aaguid) {
   if (aaguid.size() != 16 || std::ranges::count(aaguid, 0) == 16) return {};
   auto text = to_hex(aaguid);
@@ -125,7 +125,7 @@ Task<Result<Fido2Key>> fido2_generate_key(HidWorker& worker, SecurityKeyPrompts&
   }));
   auto public_key = CO_TRY(public_key_of(*type, wish.application, key, options.comment.value_or("")));
 
-  // The numbers are OpenSSH's.
+  // OpenSSH's values.
   uint8_t flags = 0x01 | (wish.verify_required ? 0x04 : 0) | (wish.resident ? 0x20 : 0);
   auto file = wire::PrivateKeyParts::join(public_key, {key.handle, wish.application, flags}).to_openssh();
   co_return Fido2Key{

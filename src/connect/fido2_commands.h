@@ -4,7 +4,7 @@
 
 namespace vostel::connect {
 
-/// The commands about security keys; they work on platform::HidWorker and SecurityKeyPrompts.
+/// The commands for security keys. They require platform::HidWorker and SecurityKeyPrompts.
 void add_fido2_commands(desk::Commands& commands);
 
 }  // namespace vostel::connect

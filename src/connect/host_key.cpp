@@ -10,7 +10,7 @@ constexpr Log log{"vostel_lib::ssh::host_key"};
 
 using settings::HostKeyPolicy;
 
-/// What a page is asked about a host key. One without a kind is about a key that has changed.
+/// A question to pages about a host key. Without a kind, it's about a changed key.
 struct HostKeyQuestion {
   std::optional<std::string> kind;
   std::string connectionId, hostId, hostname, hostName;
@@ -20,7 +20,7 @@ struct HostKeyQuestion {
   std::string storedFingerprint, actualFingerprint, actualHostKeyType;
   record::Nullable<HopPosition> hop;
   std::optional<bool> sendsPassword;
-  std::string questionId;  ///< for the answer to name, or it might be taken for another question's
+  std::string questionId;  ///< the answer contains it, so that it can't answer another question
 };
 BOOST_DESCRIBE_STRUCT(HostKeyQuestion, (),
                       (kind, connectionId, hostId, hostname, hostName, port, identityId, reason,
@@ -59,7 +59,7 @@ constexpr Refusals credential{
 
 }  // namespace
 
-/// The check of one server's key.
+/// Checks one server's key.
 class PageAsker::Check {
  public:
   Check(PageAsker& asker, const HostKeyTarget& target, const wire::PublicKey& key)
@@ -94,7 +94,7 @@ class PageAsker::Check {
   }
 
  private:
-  /// A key where none is known.
+  /// Handles the key of a server for which none is known.
   Task<Result<void>> meet() {
     if (policy_ == HostKeyPolicy::refuse) {
       log.warn("[SSH] Refusing host {} ({}): its key is not known and the policy refuses unknown keys",
@@ -113,7 +113,7 @@ class PageAsker::Check {
     co_return Result<void>();
   }
 
-  /// The known key, which the user may not have confirmed on this device.
+  /// Handles the known key, which the user may not have confirmed on this device yet.
   Task<Result<void>> recognise() {
     bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
     if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust());
@@ -152,7 +152,8 @@ class PageAsker::Check {
     co_return Result<void>();
   }
 
-  /// An identity's credentials go to a host only with the user's word for this very address and key.
+  /// An identity's credentials are only sent to a host after the user has approved exactly this address and
+  /// key.
   Task<Result<void>> approve_identity() {
     auto identity = asker_.identities_.find(target_.host_id);
     if (identity == asker_.identities_.end()) co_return Result<void>();
@@ -160,7 +161,7 @@ class PageAsker::Check {
         known_.check_approval(target_.host_id, identity->second, host_.host, host_.port, fingerprint_);
     if (reason == HostKeyCheck::approved) co_return Result<void>();
 
-    // Who has just accepted the changed key isn't asked twice.
+    // A user who has just accepted the changed key isn't asked again.
     if (reason != HostKeyCheck::hostKeyChanged || !change_accepted_) {
       log.warn("[SSH] Connect-as identity for host {} ({}) needs approval: {}", target_.host_id, place_,
                boost::describe::enum_to_string(reason, ""));
@@ -206,7 +207,7 @@ class PageAsker::Check {
     co_return fail(fill(rejected ? refusals.rejected : refusals.no_answer));
   }
 
-  /// Somebody has given the host another address meanwhile: then this isn't the key of that server.
+  /// Whether the host's address was changed in the meantime. If so, this key must not be saved for it.
   bool has_moved() const {
     auto now = states_.hosts.find(target_.host_id);
     return now && vault::host_port_key(now->host, now->port) != vault::host_port_key(host_.host, host_.port);
@@ -226,7 +227,8 @@ class PageAsker::Check {
                                          target_.username, key_type_});
   }
 
-  /// A file that can't be saved doesn't stand in the way of connecting. `change` may outlive this check.
+  /// Changes the known hosts. Connecting continues even if the file can't be saved. `change` may outlive this
+  /// check.
   Task<Result<void>> keep(std::move_only_function<bool(KnownHosts&)> change) {
     auto kept = co_await states_.known_hosts.change(std::move(change));
     if (!kept && kept.error().kind == KnownHostsStore::ChangeError::Kind::account_changed)
@@ -241,8 +243,8 @@ class PageAsker::Check {
   const vault::SshHost& host_;
   std::string fingerprint_, key_type_, place_;
   KnownHosts known_;
-  bool confirmed_ = false;        ///< by the user, on this device
-  bool change_accepted_ = false;  ///< just now
+  bool confirmed_ = false;        ///< the user has confirmed the key on this device
+  bool change_accepted_ = false;  ///< during this check
 };
 
 std::string_view log_text(HostKeyPolicy policy) {

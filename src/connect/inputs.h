@@ -9,18 +9,19 @@
 
 namespace vostel::connect {
 
-/// What a window may choose for one connection to a host; also its answer when an agent wants to connect.
+/// The choices that a page can make for one connection to a host; also its answer when an agent wants to
+/// connect.
 struct PreparedHost {
-  /// An identity of the vault that signs in instead of the host's own credential ("Connect as").
+  /// An identity of the vault that is used instead of the host's own credential ("Connect as").
   std::optional<std::string> overrideIdentityId;
   /// The same for jump hosts, by host id.
   record::OrDefault<std::map<std::string, std::string>> jumpOverrideIdentityIds;
-  /// The teams whose hosts take hardware keys only.
+  /// The teams whose hosts accept only hardware keys.
   record::OrDefault<std::vector<std::string>> hardwareKeyTeamIds;
 };
 BOOST_DESCRIBE_STRUCT(PreparedHost, (), (overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds))
 
-/// Whom to connect to. With a connection id the page can answer questions and cancel while it waits.
+/// The host to connect to. With a connection id, the page can answer questions and cancel the attempt.
 struct ConnectInput : PreparedHost {
   static constexpr std::string_view field_order[] = {"hostEntryId", "connectionId"};
   std::string hostEntryId;

@@ -30,7 +30,7 @@ Result<std::vector<JumpHop>> resolve_jump_chain(
   auto target = find(target_id);
   if (!target) return not_available(target_id);
 
-  // Fails when the way, which begins with the target itself, comes to a host again.
+  // Fails if the route returns to the target, or to a host in `seen`.
   auto check_new = [&](const std::vector<std::string>& seen, const std::string& id) -> Result<void> {
     if (id == target_id)
       return fail(
@@ -43,7 +43,7 @@ Result<std::vector<JumpHop>> resolve_jump_chain(
                     host ? host->name : ""));
   };
 
-  // The hosts that name jump hosts: the target, its first jump host, that one's first, and so on.
+  // The hosts whose lists of jump hosts count: the target, its first jump host, that one's first, and so on.
   std::vector<vault::SharedHost> levels;
   std::vector<std::string> visited{target_id};
   for (auto current = target; !current->jumpHostIds.empty();) {

@@ -8,7 +8,7 @@
 
 namespace vostel::connect {
 
-/// A jump host on the way to another host.
+/// A jump host on the route to another host.
 struct JumpHop {
   std::string host_id;
   vault::SharedHost host;
@@ -16,8 +16,8 @@ struct JumpHop {
 
 inline constexpr size_t max_jump_hops = 8;
 
-/// The jump hosts through which a host is reached, the first to connect to in front; none for a host that is
-/// reached directly. The jump hosts of a jump host count when it is the first in its list: any other is
+/// Returns the jump hosts through which a host is reached, in the order of connecting; empty for a direct
+/// connection. The jump hosts of a jump host are only used if it is the first in its list: any other one is
 /// reached through the one before it.
 Result<std::vector<JumpHop>> resolve_jump_chain(
     const std::unordered_map<std::string, vault::SharedHost>& hosts, const std::string& target_id);

@@ -11,7 +11,7 @@ constexpr Log log{"vostel_lib::ssh::known_hosts"};
 
 struct StoredPin {
   std::string fingerprint;
-  std::optional<bool> confirmed;  ///< left out unless true
+  std::optional<bool> confirmed;  ///< omitted unless true
 };
 BOOST_DESCRIBE_STRUCT(StoredPin, (), (fingerprint, confirmed))
 
@@ -19,7 +19,7 @@ std::string approval_key(const std::string& host_id, const std::string& identity
   return host_id + "\n" + identity_id;
 }
 
-/// Sets one value of a map and tells whether that changed it.
+/// Sets a value in a map, and returns whether that changed the map.
 template <class T>
 bool put(std::map<std::string, T>& map, std::string key, T value) {
   auto [place, is_new] = map.try_emplace(std::move(key));
@@ -100,13 +100,13 @@ KnownHosts KnownHostsStore::File::load() {
   return last_read;
 }
 
-/// Without this the user would have to confirm all of these hosts again, and a changed key could pass for a
-/// new one.
+/// Restores the hosts from files that were set aside as unreadable, if they can be read now. Otherwise the
+/// user would have to confirm these hosts again, and a changed key could look like a new one.
 void KnownHostsStore::File::learn_from_set_aside() {
   auto found = sealed.load_set_aside<KnownHosts>();
   if (found.empty()) return;
   for (auto& [path, known] : found) last_read.learn(std::move(known));
-  if (!sealed.save(last_read)) return;  // the next start finds them again
+  if (!sealed.save(last_read)) return;  // the next start tries again
   std::error_code ignored;
   for (auto& [path, known] : found) fs::remove(path, ignored);
   log.info("[KnownHosts] {} stores that could not be read are known again", found.size());
@@ -122,7 +122,7 @@ Task<Result<std::shared_ptr<KnownHostsStore::File>>> KnownHostsStore::file() {
   if (file_ || !scope_.user_id()) co_return file_;
   auto device_keys = co_await device_keys_.get();
   CO_TRY(require_open());
-  // Somebody else may have opened it meanwhile, and the file wants one store only.
+  // Another task may have opened the file in the meantime, and there must be only one File object for it.
   if (!device_keys)
     log.warn("[KnownHosts] No device key; using the synced pins only");
   else if (!file_)

@@ -26,7 +26,7 @@ constexpr std::string_view posix_probe =
     "__VOSTEL_UNAME__; uname -sr 2>/dev/null'";
 constexpr std::string_view windows_probe = "cmd /c ver";
 
-/// Systems that tell themselves by their kernel's release, whatever their os-release says.
+/// Systems that are identified by their kernel's release, even if they have an os-release.
 struct Appliance {
   std::string_view id, name;
   bool (*matches)(std::string_view release);
@@ -38,7 +38,7 @@ constexpr auto appliances = std::to_array<Appliance>({
     {"unraid", "Unraid", [](auto release) { return release.contains("unraid"); }},
 });
 
-/// Systems without an os-release, by the beginning of what their kernel is called.
+/// Systems without an os-release, by the beginning of their kernel's name.
 struct Kernel {
   std::string_view kernel, id, name;
   bool is_prefix = false;
@@ -58,14 +58,15 @@ constexpr auto kernels = std::to_array<Kernel>({
     {"CYGWIN_NT", "windows", "Windows", true},
 });
 
-/// Takes texts of a host as those of a stored one are taken.
+/// Checks a host's texts by the same rules as the texts in a stored entry.
 std::optional<OsInfo> os_info(std::string_view id, std::string_view id_like, std::string_view name,
                               std::string_view version, std::string_view pretty_name) {
   return vault::os_info_from_json(json::object{
       {"id", id}, {"idLike", id_like}, {"name", name}, {"version", version}, {"prettyName", pretty_name}});
 }
 
-/// The text up to the first of these characters, which is taken off `rest` with it.
+/// Removes the text up to and including the first of these characters from `rest`, and returns it without
+/// that character.
 std::string_view take_until(std::string_view& rest, std::string_view ends) {
   size_t end = std::min(rest.find_first_of(ends), rest.size());
   auto taken = rest.substr(0, end);
@@ -99,7 +100,7 @@ std::map<std::string_view, std::string> read_members(std::string_view text) {
   return members;
 }
 
-/// The appliance that this kernel belongs to, on top of the system that os-release names.
+/// Returns the appliance that has this kernel. `base` is the system that os-release names.
 std::optional<OsInfo> find_appliance(std::string release, const OsInfo& base) {
   for (char& c : release)
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
@@ -111,7 +112,7 @@ std::optional<OsInfo> find_appliance(std::string release, const OsInfo& base) {
   return os_info(found->id, base.id, found->name, {}, pretty);
 }
 
-/// Runs a command and gives what it printed until it ended, fell silent or had printed enough.
+/// Runs a command, and returns its output until it has ended, is silent for too long, or has printed enough.
 Task<Result<std::string>> detect_remote_os(wire::ssh::Connection& connection, std::string_view command) {
   auto channel = co_await rt::within(probe_limit, connection.open_session());
   if (!channel) co_return fail("The host did not open a channel in time");

@@ -49,7 +49,7 @@ Task<> ProgramRoom::open_another(std::shared_ptr<Connection> full) {
     }
   } opening(*this);
 
-  // Else a server that allows no programs at all would get one connection after the other.
+  // Otherwise a server that allows no programs at all would get one connection after the other.
   if (full == own_ && !own_has_served_) {
     failure_ = "Another connection has no room either";
     ++failures_;

@@ -14,7 +14,7 @@ namespace vostel::connect {
 /// A program that is refused waits until another one has ended. When none is running, a new connection is
 /// opened for this program and all later ones.
 ///
-/// Used on the back end's thread. `connections` outlives all calls.
+/// Used on the back end's thread. `connections` must outlive all calls.
 class ProgramRoom {
  public:
   ProgramRoom(const rt::Executor& back_end, Connections& connections, std::shared_ptr<Connection> connection)
@@ -37,8 +37,7 @@ class ProgramRoom {
 
   /// Programs that wait for room fail.
   void close();
-  /// Lets go of the connections, and disconnects from the host on the one that was for programs alone. Comes
-  /// after close().
+  /// Releases the connections, and disconnects the one that is only for programs. Call close() first.
   Task<> disconnect();
 
  private:
@@ -52,7 +51,7 @@ class ProgramRoom {
     }
     ProgramRoom& room;
     std::shared_ptr<Connection> connection;
-    uint64_t ended, failures;  ///< how many there were when it began
+    uint64_t ended, failures;  ///< the room's counts when this attempt started
     bool refused = false;
   };
 
@@ -62,16 +61,16 @@ class ProgramRoom {
   Task<> open_another(std::shared_ptr<Connection> full);
 
   Connections& connections_;
-  std::shared_ptr<Connection> shared_;  ///< the session's, on which others may run something too
-  std::shared_ptr<Connection> own_;     ///< for programs alone; null until it is needed
+  std::shared_ptr<Connection> shared_;  ///< the session's, on which other programs may run too
+  std::shared_ptr<Connection> own_;     ///< only for programs; null until it is needed
   bool own_has_served_ = false;
   bool closed_ = false;
 
   size_t running_ = 0;
   uint64_t ended_ = 0;
   bool opening_ = false;
-  uint64_t failures_ = 0;  ///< to open another connection
-  std::string failure_;    ///< the last one
+  uint64_t failures_ = 0;  ///< failed attempts to open another connection
+  std::string failure_;    ///< the last failure's text
   rt::Signal changed_;
 };
 

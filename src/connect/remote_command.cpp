@@ -26,16 +26,16 @@ constexpr Log log{"vostel_lib::sftp::elevation"};
 
 constexpr size_t most_errors = 8192;
 constexpr size_t longest_summary = 300;
-/// What start-up files may print before it is dropped.
+/// The most output of start-up files that is kept.
 constexpr size_t most_before_script = 64 * 1024;
-/// For a shell, and for what stands in front of it, to begin.
+/// For the start of a shell, and of the launcher before it.
 constexpr auto start_limit = 30s;
 
 std::unexpected<RemoteFailure> failed(Kind kind, std::string text = {}) {
   return std::unexpected(RemoteFailure{kind, std::move(text)});
 }
 
-/// Keeps no more than the end of a text.
+/// Shortens a text to its last `most` bytes.
 void keep_end(std::string& text, size_t most) {
   if (text.size() > most) text.erase(0, text.size() - most);
 }
@@ -76,7 +76,7 @@ std::string summarize_output(std::string_view printed, std::string_view leave_ou
   std::ranges::replace(text, '\r', '\n');
   for (auto part : std::views::split(text, '\n')) {
     std::string_view line(part);
-    // What a program says after its prompt stands on the same line.
+    // The program's next message is on the same line as its prompt.
     if (size_t at = leave_out.empty() ? line.npos : line.rfind(leave_out); at != line.npos)
       line.remove_prefix(at + leave_out.size());
     auto words = host_words(line, line.size());
@@ -114,7 +114,8 @@ Task<Result<RemoteProgram, RemoteFailure>> RemoteProgram::start(wire::ssh::Conne
     return !channel && channel.error().kind == wire::ssh::Error::Kind::refused_channel;
   };
   auto channel = co_await connection.open_session();
-  // A server may still count a program whose end it has told already, but not when it answers the next time.
+  // A server may still count a program that it has already reported as ended. By its next response it no
+  // longer does, so try once more.
   if (refused(channel)) channel = co_await connection.open_session();
   if (!channel)
     co_return std::unexpected(
@@ -166,7 +167,7 @@ Task<Result<void, RemoteFailure>> RemoteProgram::look_for_prompt(std::string_vie
   SecureString typed(std::move(line += '\n'));
   prompt_.password = {};
   auto sent = co_await channel_->write(as_bytes(typed));
-  // The program ends then, and its own words tell more than ours.
+  // If sending fails, the program has ended, and its own output explains more than our error.
   if (!sent) log.warn("[SFTP] elevation: could not send the password: {}", sent.error().reason);
   co_return Done();
 }
@@ -185,7 +186,7 @@ std::string wrapper(std::string_view ready) {
   return "sh -c 'printf %s " + std::string(ready) + "; exec 2>&1; script=$(cat); eval \"$script\"'";
 }
 
-/// What comes after the marker that the wrapper prints is the script's.
+/// Separates the script's output from what was printed before the wrapper's marker.
 class ScriptOutput {
  public:
   explicit ScriptOutput(std::string ready) : ready_(std::move(ready)) {}
@@ -209,7 +210,7 @@ class ScriptOutput {
   bool begun_ = false;
 };
 
-/// Reads until the script may be sent.
+/// Reads until the script can be sent.
 Task<Done> wait_until_ready(RemoteProgram& program, ScriptOutput& output) {
   while (!output.begun()) {
     auto piece = CO_TRY(co_await program.read());

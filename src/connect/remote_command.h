@@ -9,61 +9,64 @@
 
 namespace vostel::connect {
 
-/// A value as one word for a POSIX shell, always in quotes. Fails for a NUL, which no command line can hold.
+/// Quotes a value as one word for a POSIX shell. Fails for a value with a NUL, which a command line can't
+/// contain.
 Result<std::string> posix_quote(std::string_view value);
 
-/// A script with values in front of it, each as a quoted assignment: `{{"target", path}}` gives it "$target".
+/// Puts variables in front of a script, as quoted assignments: with `{{"target", path}}`, it can use
+/// "$target".
 Result<std::string> with_values(std::string_view script,
                                 std::initializer_list<std::pair<std::string_view, std::string_view>> values);
 
-/// Why a host didn't run a program to its end.
+/// Why running a program on a host failed.
 struct RemoteFailure {
   enum class Kind {
     no_channel,
     refused,  ///< the host didn't start it
-    lost,     ///< the connection ended meanwhile
+    lost,     ///< the connection ended while it was running
     timed_out,
     too_much_output,
-    password_wanted,  ///< it asked for a password, and there was none
+    password_wanted,  ///< it asked for a password, and none was given
     password_refused,
-    ended_early,  ///< before the script began: what stands in front of the script didn't run it
-    silent,       ///< the script didn't begin in time
+    ended_early,  ///< before the script started: the launcher didn't run it
+    silent,       ///< the script didn't start in time
   };
   Kind kind;
-  std::string text;      ///< a sentence; for the last two only what the program printed, which may be nothing
-  bool no_room = false;  ///< the server runs no more programs on this connection
+  std::string text;      ///< a sentence; for the last two kinds the program's output, which may be empty
+  bool no_room = false;  ///< the server's limit of programs on this connection is reached
   operator Error() const { return {text, {}}; }
 };
 
-/// What a program printed, as one short line for people. Lines with `leave_out` in them are left out.
+/// Shortens a program's output to one line for the user. Omits `leave_out` and what precedes it on its line.
 std::string summarize_output(std::string_view printed, std::string_view leave_out = {});
 
-/// What a script of run_script() printed, without the place in the script that a shell puts before its own
-/// errors: "sh: 146: eval: ".
+/// Removes the positions in the script that a shell prints before its error messages, such as "sh: 146: eval:
+/// ", from the output of run_script().
 std::string without_script_places(std::string_view printed);
 
-/// How a program ended. Neither is known when the host didn't tell.
+/// How a program ended. Both are empty if the host didn't report it.
 struct RemoteExit {
   std::optional<uint32_t> status;
   std::optional<std::string> signal;  ///< without "SIG": "TERM"
 };
 
-/// A password that a program asks for on standard error, with a text of our own choice as its prompt.
+/// The answer to a program that asks for a password on standard error, with `marker` as its prompt.
 struct PasswordPrompt {
-  std::string marker;  ///< of random_marker()
+  std::string marker;  ///< from random_marker()
   SecureString password;
 };
 
-/// A program that a host runs, without a terminal:
+/// A running program on a host, without a terminal:
 ///
 ///     auto program = CO_TRY(co_await RemoteProgram::start(connection, "uname -a"));
 ///     while (auto output = CO_TRY(co_await program.read())) …
 ///     if (program.exit().status == 0) …
 ///
-/// Dropping it closes its channel; a program that should not go on without us is stopped first.
+/// Destroying it only closes its channel. Call stop() first if the program must not continue.
 class RemoteProgram {
  public:
-  /// Ends when the host has taken the command line, which the user's login shell reads.
+  /// Starts a program. Returns once the host has accepted the command line, which the user's login shell
+  /// interprets.
   static Task<Result<RemoteProgram, RemoteFailure>> start(wire::ssh::Connection& connection,
                                                           std::string command);
 
@@ -71,17 +74,18 @@ class RemoteProgram {
   void answer(PasswordPrompt prompt);
   bool has_answered() const { return answered_; }
 
-  /// What it prints next, on either output; nothing once it has ended. Can be cancelled and called again.
+  /// Waits for the program's next output, standard output or standard error. Returns nothing once it has
+  /// ended. Can be cancelled and called again.
   Task<Result<std::optional<wire::ssh::Output>, RemoteFailure>> read();
 
-  /// Its standard input. What is read from here is lost to read().
+  /// The channel, for writing to standard input. Output that is read from it directly is missing in read().
   wire::ssh::Channel& channel() { return *channel_; }
 
   const RemoteExit& exit() const { return exit_; }
-  /// The last that it printed on standard error, for people.
+  /// The last output on standard error, as a line for the user.
   std::string last_words() const { return summarize_output(errors_, prompt_.marker); }
 
-  /// Asks a program that still runs to end, by a signal, and closes the channel.
+  /// Sends a signal to the program if it is still running, and closes the channel.
   Task<> stop(std::string signal = "INT");
 
  private:
@@ -93,29 +97,29 @@ class RemoteProgram {
   std::string errors_;  ///< the end of standard error
 
   PasswordPrompt prompt_;
-  std::string before_;  ///< of a prompt that comes in pieces
+  std::string before_;  ///< the beginning of a prompt that arrives in pieces
   bool answered_ = false;
 };
 
 struct ScriptLimits {
-  size_t output;  ///< in bytes; one more is a failure
+  size_t output;  ///< in bytes; more is a failure
   std::chrono::seconds time;
 };
 
-/// What runs a script in place of the login user, as "'/usr/bin/sudo' -n --". Its words are quoted already.
+/// The command that runs a script as another user, such as "'/usr/bin/sudo' -n --". Must be quoted already.
 struct Launcher {
   std::string words;
   std::optional<PasswordPrompt> prompt = {};
 };
 
 struct ScriptResult {
-  std::string output;  ///< both outputs in the order in which they came
+  std::string output;  ///< standard output and standard error, in the order of their arrival
   RemoteExit exit;
 };
 
-/// Has a POSIX shell on a host run a script. It travels over standard input: no other user of the host sees
-/// it, and it may be of any length. What start-up files print doesn't count. The connection outlives the
-/// task.
+/// Runs a script in a POSIX shell on a host. The script is sent over standard input, so other users of the
+/// host can't see it, and its length isn't limited. The output of start-up files is ignored. The connection
+/// must outlive the task.
 Task<Result<ScriptResult, RemoteFailure>> run_script(wire::ssh::Connection& connection, std::string script,
                                                      ScriptLimits limits, Launcher launcher = {});
 

@@ -12,12 +12,11 @@ namespace {
 
 using Kind = platform::Fido2Error::Kind;
 
-/// A reader of the little DER that an ECDSA signature is made of.
+/// Reads the subset of DER that ECDSA signatures use.
 struct Der {
   ByteView rest;
 
-  /// Takes the next value's content; nothing when it is cut short or its length is written in another form
-  /// than one this short needs.
+  /// Returns the next value's content; nothing if it is truncated, or if its length needs more than one byte.
   std::optional<ByteView> next(uint8_t& tag) {
     if (rest.size() < 2) return {};
     tag = rest[0];
@@ -34,7 +33,7 @@ struct Der {
   }
 };
 
-/// A number of a P-256 signature without its leading zeros.
+/// Returns a number of a P-256 signature without leading zeros; nothing if it isn't valid.
 std::optional<ByteView> magnitude(ByteView number) {
   if (number.empty() || number[0] & 0x80) return {};
   while (!number.empty() && number[0] == 0) number = number.subspan(1);

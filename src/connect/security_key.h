@@ -9,27 +9,27 @@
 
 namespace vostel::connect {
 
-/// What a security key is asked to sign.
+/// A request for a security key's signature.
 struct SecurityKeyRequest {
   std::string key_handle;   ///< as the vault stores it
   Bytes challenge;          ///< the data, not its hash
   std::string application;  ///< begins with "ssh:"
-  bool verify_required;     ///< a PIN or a finger
-  std::string session_id;   ///< whose prompt it is
+  bool verify_required;     ///< requires a PIN or a fingerprint
+  std::string session_id;   ///< the session that the prompt belongs to
 };
 
 struct SecurityKeySignature {
-  Bytes signature;  ///< as the device gives it: 64 bytes of Ed25519, or DER
+  Bytes signature;  ///< in the device's form: 64 bytes for Ed25519, or DER
   uint8_t flags;
   uint32_t counter;
 };
 
-/// Asks the user's security key for a signature; it also tells the pages when a touch is due. Cancelling the
-/// task must end the prompt, or it would stand in the way of the next one. Errors are sentences for the user.
+/// Gets a signature from the user's security key, and tells the pages when the user must touch it. Cancelling
+/// the task must end the prompt, or it would block the next one. Errors are sentences for the user.
 using SignWithSecurityKey = std::function<Task<Result<SecurityKeySignature>>(SecurityKeyRequest)>;
 
-/// Turns it into an SSH signature blob: that of RFC 4253, section 6.6, followed by flags and counter. Fails
-/// when it isn't a signature of that algorithm.
+/// Converts it to an SSH signature blob: that of RFC 4253, section 6.6, followed by flags and counter. Fails
+/// if it isn't a signature of that algorithm.
 Result<Bytes> convert_sk_signature(std::string_view algorithm, const SecurityKeySignature& signature);
 
 }  // namespace vostel::connect

@@ -8,7 +8,7 @@
 
 namespace vostel::connect {
 
-/// Uses security keys, and puts to the user what they want: a touch, a PIN. Used on the back end's thread.
+/// Asks the user for the touches and PINs that security keys require. Used on the back end's thread.
 class SecurityKeyPrompts {
  public:
   using Device = platform::SecurityKeyPort::Device;
@@ -22,8 +22,8 @@ class SecurityKeyPrompts {
   /// Tells the pages that the device waits for a touch.
   void want_touch(const std::string& session_id, const Device& device) const;
 
-  /// Runs `use(pin)` on the device, a coroutine that gives an Outcome; with the PIN that the user is asked
-  /// for if it is needed, or turns out to be.
+  /// Runs the coroutine `use(pin)`, which returns an Outcome. Asks the user for the PIN if `needed` is set,
+  /// or if the device turns out to require it.
   template <class Use>
   std::invoke_result_t<Use, Pin> with_pin(std::string session_id, Device device, bool needed, Use use) {
     Pin pin;
@@ -34,7 +34,7 @@ class SecurityKeyPrompts {
     co_return co_await use(std::move(pin));
   }
 
-  /// Answers the question for a PIN; without one the user gives up.
+  /// Answers a question for a PIN; no PIN means that the user has cancelled.
   Result<void> answer_pin(const std::string& prompt_id, std::optional<SecureString> pin);
 
  private:
@@ -45,10 +45,10 @@ class SecurityKeyPrompts {
   const desk::Events& events_;
   platform::HidWorker& worker_;
   rt::Executor executor_;
-  std::map<std::string, Question*> questions_;  ///< by id, owned by who waits for the answer
+  std::map<std::string, Question*> questions_;  ///< by id, owned by the waiting tasks
 };
 
-/// Signs with the security key that has the key, as SignWithSecurityKey says.
+/// Finds the device that has the key, and signs with it. See SignWithSecurityKey.
 Task<Result<SecurityKeySignature>> webauthn_sign_challenge(platform::HidWorker& worker,
                                                            SecurityKeyPrompts& prompts,
                                                            SecurityKeyRequest request);

@@ -7,13 +7,13 @@
 
 namespace vostel::connect {
 
-/// Whose word counts for a server's key: this device's alone, or also that of the host's entry, which may
-/// come from another device.
+/// Which known host keys are accepted: only those pinned on this device, or also those in the host's entry,
+/// which may come from another device.
 enum class KnownKeys { pinned, pinned_or_stored };
 
-/// Decides for a connection that nobody watches: a tunnel that comes back, an agent's. It takes the keys that
-/// this device trusts already in the way that the user's policy wants, and says of others what the user can
-/// do.
+/// Decides for connections without a user, such as a reconnecting tunnel or an agent's connection. It accepts
+/// only host keys that are already trusted under the user's policy. For others, the error says what the user
+/// can do.
 class UnattendedAsker final : public Asker {
  public:
   UnattendedAsker(const rt::Executor& back_end, KnownHostsStore& known_hosts, settings::Settings settings,
@@ -29,7 +29,7 @@ class UnattendedAsker final : public Asker {
   void progress(const HostKeyTarget& target, JumpStage stage) override;
   void lacks(WantedSecret) override { lacks_secret_ = true; }
 
-  /// Whether the server that is being connected to has answered.
+  /// Whether the current server has responded.
   bool is_talking() const { return talking_; }
   /// Whether the user could sign in by typing a password or passphrase.
   bool lacks_secret() const { return lacks_secret_; }

@@ -7,7 +7,7 @@ namespace {
 class Attempts : public Road {
  public:
   Attempts() { must(run(settings_file.change({{"sshHostKeyPolicy", "always"}}))); }
-  /// Cancels what is connecting in a moment.
+  /// Cancels the running attempt a moment later.
   void cancel_soon() {
     rt::spawn(back_end, [](ConnectionManager& attempts) -> Task<> {
       co_await rt::sleep_for(100ms);
@@ -16,7 +16,7 @@ class Attempts : public Road {
   }
 };
 
-TEST_F(Attempts, AreCancelledWhereverTheyStand) {
+TEST_F(Attempts, CanBeCancelledAtEveryStep) {
   test::Inetd silent({"/bin/sleep", "60"});
   Sshd server({.authorized_keys = user_key()});
   add(host("silent", silent.port()));
@@ -32,7 +32,7 @@ TEST_F(Attempts, AreCancelledWhereverTheyStand) {
   EXPECT_EQ(error_of(to("box")), "Connection cancelled");
 
   answer = [&](auto&) {
-    server.freeze();  // so sign-in gets no answer
+    server.freeze();  // so that sign-in gets no response
     cancel_soon();
     return true;
   };
@@ -42,8 +42,8 @@ TEST_F(Attempts, AreCancelledWhereverTheyStand) {
   while (server.connections()) std::this_thread::sleep_for(10ms);
 }
 
-/// Nothing can stop a key derivation, and nobody who has cancelled waits for it.
-TEST_F(Attempts, AreCancelledWhileTheirKeyIsRead) {
+/// A key derivation can't be stopped, but a cancelled attempt must not wait for it.
+TEST_F(Attempts, CanBeCancelledWhileTheirKeyIsRead) {
   Sshd server({.authorized_keys = add_locked_key("slow", 2000)});
   auto box = host("box", server.port());
   box.sshKeyId = "slow";
@@ -55,12 +55,12 @@ TEST_F(Attempts, AreCancelledWhileTheirKeyIsRead) {
   }(*this));
   EXPECT_EQ(error_of(to("box")), "Connection cancelled");
   EXPECT_FALSE(vault().parsed_key("slow")) << "waited for the derivation";
-  // It goes on all the same, and the next attempt has its key.
+  // The derivation continues, so that the next attempt has the key.
   while (!vault().parsed_key("slow")) context.run_one();
 }
 
-/// There is nothing left to decide about a server that has gone.
-TEST_F(Attempts, EndWhenTheServerHangsUpOverAQuestion) {
+/// If the server disconnects, the question about its key is obsolete.
+TEST_F(Attempts, FailWhenTheServerDisconnectsDuringAQuestion) {
   Sshd server({.config = "LoginGraceTime 1", .authorized_keys = user_key()});
   add(host("box", server.port()));
   EXPECT_THAT(error_of(to("box")),
@@ -68,8 +68,8 @@ TEST_F(Attempts, EndWhenTheServerHangsUpOverAQuestion) {
   EXPECT_EQ(attempts().confirm_fingerprint("c1", {}, {}, true).error().text, "Connection not found: c1");
 }
 
-/// Who was told that it's cancelled gets no connection, however close that was.
-TEST_F(Attempts, AreCancelledUntilTheyAreOver) {
+/// After a successful cancel there must be no connection, even if the task had already ended.
+TEST_F(Attempts, CanBeCancelledUntilTheirResultIsReturned) {
   auto attempt = attempts().register_connection(to("box"), "s1");
   auto made = attempt->run([](ConnectionManager& attempts, std::string id) -> Task<bool> {
     must(attempts.cancel_connection(id));
@@ -78,7 +78,7 @@ TEST_F(Attempts, AreCancelledUntilTheyAreOver) {
   EXPECT_FALSE(run(std::move(made)));
 }
 
-TEST_F(Attempts, WithTheSameIdTakeTheOldOnesPlace) {
+TEST_F(Attempts, AreReplacedByNewOnesWithTheSameId) {
   auto input = to("box");
   input.connectionId = "c1";
   auto old = attempts().register_connection(input, "s1");
@@ -88,7 +88,7 @@ TEST_F(Attempts, WithTheSameIdTakeTheOldOnesPlace) {
   EXPECT_EQ(attempts().cancel_connection("c1").error().text, "Connection attempt not found: c1");
 }
 
-TEST_F(Attempts, TakeTheAnswerToTheOpenQuestionOnly) {
+TEST_F(Attempts, AcceptAnswersOnlyToTheOpenQuestion) {
   auto input = to("box");
   input.connectionId = "c1";
   auto attempt = attempts().register_connection(input, "s1");
@@ -107,13 +107,13 @@ TEST_F(Attempts, TakeTheAnswerToTheOpenQuestionOnly) {
               EXPECT_EQ(confirm("h", {}), "Fingerprint confirmation already sent or not available");
             }),
             PageAsker::Answer::yes);
-  // A second click on the first question's "yes" is no answer to the next one.
+  // A second click on the first question's "yes" must not answer the next question.
   EXPECT_EQ(ask([&](auto&) { EXPECT_EQ(confirm("h", first), stale); }), PageAsker::Answer::none);
   EXPECT_EQ(confirm("h", {}), "Failed to send fingerprint confirmation: receiver dropped");
   EXPECT_EQ(confirm("h", {}), "Fingerprint confirmation already sent or not available");
 }
 
-TEST_F(Attempts, EndWithTheirAccount) {
+TEST_F(Attempts, AreCancelledWhenTheAccountIsSignedOut) {
   Sshd server({.authorized_keys = user_key()});
   add(host("box", server.port()));
   answer = [&](auto&) {

@@ -4,7 +4,7 @@
 namespace vostel::connect {
 namespace {
 
-/// Three jump hosts, named a, b and c, before a host named "box", each a server of its own.
+/// Three jump hosts (a, b and c) before the host "box". Each is a server of its own.
 class Routes : public Road {
  public:
   Routes() {
@@ -25,7 +25,7 @@ class Routes : public Road {
   std::string distrusted;
 };
 
-TEST_F(Routes, LeadThroughAllJumpHosts) {
+TEST_F(Routes, ConnectThroughAllJumpHosts) {
   auto connected = must(run(connect(to("box"))));
   EXPECT_EQ(connected->ssh().host_key().line(), servers.at("box").host_key());
   std::string steps;
@@ -44,13 +44,13 @@ TEST_F(Routes, LeadThroughAllJumpHosts) {
   must(run(connected->disconnect()));
 }
 
-TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
+TEST_F(Routes, NameTheJumpHostThatFailed) {
   distrusted = "b";
   EXPECT_EQ(error_of(to("box")),
             fmt::format("Failed to connect: Jump host 2/3 \"b\" ({}): Not connected: you did not "
                         "trust this host's key",
                         label("b")));
-  EXPECT_THAT(servers.at("b").log(), testing::Not(HasSubstr("for alice")));  // nobody signed in
+  EXPECT_THAT(servers.at("b").log(), testing::Not(HasSubstr("for alice")));  // no sign-in was tried
   EXPECT_EQ(servers.at("c").log(), "");
 
   distrusted.clear();
@@ -77,8 +77,8 @@ TEST_F(Routes, NameTheJumpHostThatStandsInTheWay) {
             fmt::format("Failed to connect: Target \"box\" ({}, via a → c): {}", label("box"), refused));
 }
 
-/// A key derivation may take a second: once for each key is enough, wherever on the way it is used.
-TEST_F(Routes, ReadEachKeyOnce) {
+/// A key derivation may take a second, so each key must be derived only once, even if several servers use it.
+TEST_F(Routes, DeriveEachKeyOnlyOnce) {
   Sshd far({.authorized_keys = add_locked_key("locked", 1)});
   // A jump host of the first jump host.
   auto entrance = host("entrance", far.port());
@@ -93,7 +93,7 @@ TEST_F(Routes, ReadEachKeyOnce) {
   }
 }
 
-TEST_F(Routes, TellWhyAJumpHostOpensNoTunnel) {
+TEST_F(Routes, ReportWhyAJumpHostOpensNoTunnel) {
   Sshd closed({.config = "AllowTcpForwarding no", .authorized_keys = user_key()});
   add(host("a", closed.port()));
   EXPECT_EQ(
@@ -106,7 +106,7 @@ TEST_F(Routes, TellWhyAJumpHostOpensNoTunnel) {
   EXPECT_THAT(error_of(to("box")), HasSubstr("\"a\" (alice@127.0.0.1:1): Failed to connect to SSH server: "));
 }
 
-TEST(JumpChain, PutsAJumpHostsOwnJumpHostsInFront) {
+TEST(JumpChain, BeginsWithTheJumpHostsOfTheFirstJumpHost) {
   using Map = std::map<std::string, std::pair<std::vector<std::string>, std::string>>;  // jump hosts and team
   auto route = [](const Map& map, std::string target) {
     std::unordered_map<std::string, vault::SharedHost> hosts;

@@ -32,14 +32,14 @@ class Credentials : public Road {
     auto input = to(id);
     input.hardwareKeyTeamIds = std::move(hardware_teams);
     auto connected = run(connect(std::move(input), purpose));
-    // Nobody answers there: what is asked is how far it gets.
+    // Nothing listens on that port, so a network failure means that a credential was found.
     return connected || connected.error().kind == ConnectError::Kind::connection
                ? ""
                : connected.error().user_text();
   }
 };
 
-TEST_F(Credentials, OfAHostOrWhatItLacks) {
+TEST_F(Credentials, AreFoundOrReportedAsMissing) {
   using enum SshHostAuthType;
   std::string
       authentication = "Authentication failed: ",
@@ -115,7 +115,7 @@ TEST_F(Credentials, OfAHostOrWhatItLacks) {
   }
 }
 
-TEST_F(Credentials, OfATeamThatTakesHardwareKeysOnly) {
+TEST_F(Credentials, AreRejectedWhenTheTeamRequiresHardwareKeys) {
   std::string
       refused = "Failed to connect: \"box\" belongs to a team whose organization takes hardware keys only. ",
       terminal_only =
@@ -134,7 +134,7 @@ TEST_F(Credentials, OfATeamThatTakesHardwareKeysOnly) {
   EXPECT_EQ(error(box, Purpose::agent, {"t"}), refused + terminal_only);
 }
 
-TEST_F(Credentials, WaitForAKeyThatIsBeingRead) {
+TEST_F(Credentials, WaitForAKeyThatIsBeingReadInAdvance) {
   auto parsing = vault().begin_parsing("key");
   rt::spawn(back_end, [](Credentials& test, auto& parsing) -> Task<> {
     co_await rt::sleep_for(50ms);

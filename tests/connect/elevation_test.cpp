@@ -13,7 +13,7 @@ using test::must;
 using testing::HasSubstr;
 using wire::ssh::connect_and_sign_in;
 
-/// Takes options as sudo does. What it then does is up to the test.
+/// Accepts sudo's options. The test defines what it does then.
 constexpr std::string_view tool = R"(#!/bin/sh
 case $1 in
   -n) shift 2; without_password ;;
@@ -30,7 +30,7 @@ exit 1
 
 class ElevationTest : public testing::Test {
  protected:
-  /// A tool that does this when it has no password.
+  /// Creates a tool that runs `without_password` if it gets no password.
   std::string make(std::string name, std::string without_password) {
     std::string text(tool);
     text.replace(text.find("without_password"), 16, without_password);
@@ -41,7 +41,7 @@ class ElevationTest : public testing::Test {
   }
   std::string sudo(std::string without_password) { return make("sudo", std::move(without_password)); }
 
-  /// The tool that let us in, or the error.
+  /// Returns the tool that gave root access, or the error.
   std::string open(RootTools tools, std::optional<std::string> password = {}) {
     if (!tools.sftp_server) tools.sftp_server = "/usr/lib/openssh/sftp-server";
     return rt::run([](auto& self, RootTools tools, std::optional<std::string> password) -> Task<std::string> {
@@ -64,12 +64,12 @@ class ElevationTest : public testing::Test {
 constexpr const char* refuses = "echo 'a password is required' >&2; exit 1";
 constexpr const char* runs = "exec \"$@\"";
 
-TEST_F(ElevationTest, TriesWhatNeedsNoPasswordFirst) {
+TEST_F(ElevationTest, PrefersToolsThatNeedNoPassword) {
   EXPECT_EQ(open({.sudo = sudo(runs)}, "unused"), "sudo");
   EXPECT_EQ(open({.sudo = sudo(refuses), .doas = make("doas", runs)}), "doas");
 }
 
-TEST_F(ElevationTest, TypesThePasswordToSudoAlone) {
+TEST_F(ElevationTest, SendsThePasswordOnlyToSudo) {
   EXPECT_EQ(open({.sudo = sudo(refuses)}), "sudo needs your password.");
   EXPECT_EQ(open({.sudo = sudo(refuses)}, "secret"), "sudo");
   EXPECT_EQ(open({.sudo = sudo(refuses)}, "wrong"), "sudo did not accept the password.");
@@ -79,13 +79,13 @@ TEST_F(ElevationTest, TypesThePasswordToSudoAlone) {
               HasSubstr("doas said: \"a password is required\""));
 }
 
-TEST_F(ElevationTest, TellsWhatWentWrong) {
+TEST_F(ElevationTest, ReportsWhyNoServerStarted) {
   EXPECT_THAT(open({.sudo = sudo("echo welcome; exec \"$@\"")}),
               HasSubstr("the host printed \"welcome\" first"));
   EXPECT_EQ(open({}), "Neither sudo nor doas is installed on this host.");
 }
 
-TEST_F(ElevationTest, FindsTheTools) {
+TEST_F(ElevationTest, FindsToolsWithAbsolutePaths) {
   auto tools = rt::run([](auto& self) -> Task<RootTools> {
     auto connection = co_await connect_and_sign_in(self.server);
     co_return must(co_await find_root_tools(*connection));

@@ -18,7 +18,7 @@ class HostKeys : public Road {
     must(run(settings_file.change({{"sshHostKeyPolicy", policy}})));
   }
 
-  /// Connects with a key, or with a password, and gives the error and what was asked.
+  /// Connects with a key or a password, records the questions in `questions`, and returns the error.
   std::string connect(bool with_password, std::optional<std::string> stored = {},
                       std::optional<std::string> identity = {}) {
     questions.clear();
@@ -48,7 +48,7 @@ class HostKeys : public Road {
   std::vector<json::object> questions;
 };
 
-TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
+TEST_F(HostKeys, AreConfirmedAsThePolicyRequires) {
   struct Case {
     const char* policy;
     bool with_password, stored;
@@ -60,7 +60,7 @@ TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
            {"password", true, false, "firstUse"},
            {"password", false, true, ""},
            {"password", true, true, "firstUse"},
-           {"Always", false, false, "firstUse"},  // no such policy
+           {"Always", false, false, "firstUse"},  // an invalid policy
            {"always", false, false, "firstUse"},
            {"always", false, true, "firstUse"},
            {"refuse", true, false, "", true},
@@ -78,14 +78,14 @@ TEST_F(HostKeys, ThePolicyDecidesWhoIsAskedAbout) {
         << server.log();
     EXPECT_EQ(kind_asked(), asked) << policy;
     if (refused) continue;
-    // What was confirmed once is never asked about again.
+    // A confirmed key must not cause another question.
     EXPECT_EQ(hosts().find("box")->serverFingerprint, fingerprint);
     EXPECT_EQ(connect(with_password), "");
     EXPECT_EQ(kind_asked(), "");
   }
 }
 
-TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
+TEST_F(HostKeys, MustBeConfirmedAfterAChangeUnderAnyPolicy) {
   set_policy("refuse");
   EXPECT_EQ(connect(false, "SHA256:old"), "");
   ASSERT_EQ(kind_asked(), "changed");
@@ -113,13 +113,13 @@ TEST_F(HostKeys, AChangedKeyIsAskedAboutWhateverThePolicy) {
   EXPECT_THAT(server.log(), HasSubstr("Fingerprint verification failed"));
 }
 
-TEST_F(HostKeys, AreRecognisedWhenTheHostHasGainedAnother) {
+TEST_F(HostKeys, AreRecognizedWhenTheHostHasAnAdditionalKey) {
   Sshd richer{{.host_keys = {"rsa-2048", "ecdsa-256", "ed25519"}, .authorized_keys = user_key()}};
   auto known = must(wire::PublicKey::from_line(richer.host_key("rsa-2048")));
   auto box = host("box", richer.port());
   box.serverFingerprint = known.fingerprint();
   add(box);
-  for (size_t connections : {3, 1}) {  // the second time it is known which key to ask for
+  for (size_t connections : {3, 1}) {  // the second time, the algorithm of the known key is requested first
     auto before = richer.log().size();
     auto connected = must(run(Road::connect(to("box"))));
     EXPECT_EQ(connected->ssh().host_key(), known);
@@ -145,8 +145,8 @@ TEST_F(HostKeys, AreRecognisedWhenTheHostHasGainedAnother) {
   EXPECT_EQ(kind_asked(), "changed");
 }
 
-/// Whose address is changed while the question is open doesn't get the key of the old server.
-TEST_F(HostKeys, StayWithTheServerThatShowedThem) {
+/// If a host's address is changed while the question is open, the old server's key must not be saved for it.
+TEST_F(HostKeys, ArentSavedWhenTheHostsAddressHasChanged) {
   set_policy("always");
   answer = [&](auto&) {
     auto moved = *hosts().find("box");
@@ -159,7 +159,7 @@ TEST_F(HostKeys, StayWithTheServerThatShowedThem) {
   EXPECT_EQ(take("ssh-fingerprint-saved-box").size(), 0);
 }
 
-TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {
+TEST_F(HostKeys, RequireApprovalBeforeAnIdentityIsSent) {
   add_identity("i", {.username = Sshd::user, .ssh_key_id = "user"});
   accept = false;
   EXPECT_EQ(connect(false, {}, "i"),
@@ -172,7 +172,7 @@ TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {
   EXPECT_EQ(connect(false, {}, "i"), "");
   EXPECT_EQ(kind_asked(), "");
 
-  // Who accepts the changed key means the identity too.
+  // Accepting the changed key also approves the identity.
   must(run(known_hosts().change([&](KnownHosts& known) {
     known.record_approval("box", "i", "localhost", server.port(), "SHA256:old");
     return known.pin_seen("localhost", server.port(), "SHA256:old");
@@ -183,7 +183,7 @@ TEST_F(HostKeys, AnIdentityGoesNowhereUnapproved) {
   EXPECT_EQ(kind_asked(), "");
 }
 
-TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
+TEST_F(HostKeys, SurviveADamagedFileAndAnotherAccount) {
   set_policy("always");
   EXPECT_EQ(connect(false), "");
   EXPECT_EQ(kind_asked(), "firstUse");
@@ -195,7 +195,7 @@ TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
   EXPECT_EQ(kind_asked(), "");
   must(run(known_hosts().change([](KnownHosts& known) { return known.pin_seen("other", 22, "SHA256:x"); })));
 
-  // After a restart as well.
+  // Also after a restart.
   KnownHostsStore again(*keys.scope(), folder.path(), device_keys);
   auto known = must(run(again.load()));
   EXPECT_TRUE(known.pin_is_confirmed("localhost", server.port(), fingerprint));
@@ -209,7 +209,7 @@ TEST_F(HostKeys, WhatIsKnownSurvivesADamagedFileAndAnotherAccount) {
   EXPECT_EQ(kind_asked(), "firstUse");
 }
 
-TEST_F(HostKeys, AreKnownAgainOnceTheirFileCanBeRead) {
+TEST_F(HostKeys, AreRestoredOnceTheirFileIsReadableAgain) {
   auto see = [&](KnownHostsStore& store, std::string host, std::string key) {
     must(run(store.change([=](KnownHosts& known) { return known.pin_confirmed(host, 22, key); })));
   };
@@ -217,7 +217,7 @@ TEST_F(HostKeys, AreKnownAgainOnceTheirFileCanBeRead) {
   see(known_hosts(), "both", "a");
   fs::path file = fs::directory_iterator(folder / "known-hosts")->path();
   fs::rename(file, folder / "away");
-  fs::create_directory(file);  // there, but not to be read
+  fs::create_directory(file);  // exists, but can't be read
   KnownHostsStore without(*keys.scope(), folder.path(), device_keys);
   see(without, "both", "b");
   fs::remove(file.native() + ".broken-1");
@@ -228,12 +228,12 @@ TEST_F(HostKeys, AreKnownAgainOnceTheirFileCanBeRead) {
     auto known = must(run(again.load()));
     EXPECT_EQ(known.pin_is_confirmed("old", 22, "a"), start == 0);
     EXPECT_TRUE(known.pin_is_confirmed("both", 22, "b"));
-    // What is forgotten now doesn't come back.
+    // A removed host must not come back.
     must(run(again.change([](KnownHosts& known) { return known.forget_endpoint("old", 22); })));
   }
 }
 
-TEST_F(HostKeys, AreForgottenForAnEndpoint) {
+TEST_F(HostKeys, AreRemovedForAnAddress) {
   add_connection_commands(commands);
   auto add_known = [&](std::string name, std::string address, std::optional<std::string> team = {}) {
     auto known = host(std::move(name), 22);
@@ -257,12 +257,12 @@ TEST_F(HostKeys, AreForgottenForAnEndpoint) {
   EXPECT_EQ(error_of("host_forget_host_key", endpoint), "Not signed in");
 }
 
-TEST(KnownHosts, ForgetsAnAddressWithItsApprovals) {
+TEST(KnownHosts, RemovesAnAddressWithItsApprovals) {
   KnownHosts known;
   EXPECT_TRUE(known.pin_confirmed(" Box.example ", 22, "a"));
   EXPECT_FALSE(known.pin_seen("box.example", 22, "a"));
   EXPECT_TRUE(known.pin_is_confirmed("BOX.EXAMPLE", 22, "a"));
-  EXPECT_TRUE(known.pin_seen("box.example", 22, "b"));  // another key, that nobody has confirmed
+  EXPECT_TRUE(known.pin_seen("box.example", 22, "b"));  // another key, which isn't confirmed
   EXPECT_FALSE(known.pin_is_confirmed("box.example", 22, "b"));
   EXPECT_TRUE(known.pin_seen("box.example", 2222, "a"));
   EXPECT_TRUE(known.record_approval("h", "i", "box.example", 22, "b"));

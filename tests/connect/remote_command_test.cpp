@@ -19,7 +19,7 @@ using Kind = RemoteFailure::Kind;
 
 constexpr ScriptLimits plenty{1 << 20, 20s};
 
-TEST(RemoteCommand, ValuesReachAScriptAsTheyAre) {
+TEST(RemoteCommand, PassesValuesToAScriptUnchanged) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     for (std::string value :
          {"", "plain", "it's", "'; touch evil; '", "$(id) `id` \\", "two\nlines", "-n", "Ä ★"}) {
@@ -30,7 +30,7 @@ TEST(RemoteCommand, ValuesReachAScriptAsTheyAre) {
   EXPECT_FALSE(posix_quote(std::string_view("a\0b", 3)));
 }
 
-TEST(RemoteCommand, OnlyTheScriptsOwnOutputCounts) {
+TEST(RemoteCommand, IgnoresTheOutputOfStartUpFiles) {
   with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     std::ofstream(server.home() / ".bashrc") << "echo welcome; echo a warning >&2\n";
     auto result = must(co_await run_script(connection, "echo out; echo err >&2; exit 3", plenty));
@@ -39,7 +39,7 @@ TEST(RemoteCommand, OnlyTheScriptsOwnOutputCounts) {
   });
 }
 
-TEST(RemoteCommand, StopsWhatTakesOrPrintsTooMuch) {
+TEST(RemoteCommand, StopsScriptsThatExceedTheirLimits) {
   with_connection({}, [](Connection& connection, Sshd&) -> Task<> {
     auto endless = co_await run_script(connection, "yes", {.output = 2048, .time = 20s});
     EXPECT_EQ(endless.error().kind, Kind::too_much_output);
@@ -51,7 +51,8 @@ TEST(RemoteCommand, StopsWhatTakesOrPrintsTooMuch) {
   });
 }
 
-/// Like sudo: asks on standard error with the given prompt, twice at most, then runs the rest.
+/// Behaves like sudo: asks on standard error with the given prompt, at most twice, and then runs its
+/// arguments.
 constexpr std::string_view asker = R"(#!/bin/sh
 for attempt in 1 2; do
   printf %s "$1" >&2
@@ -78,7 +79,7 @@ TEST(RemoteCommand, AnswersAPasswordPromptOnce) {
   });
 }
 
-TEST(RemoteCommand, TellsWhyNothingRan) {
+TEST(RemoteCommand, ReportsWhyAProgramFailed) {
   with_connection({}, [](Connection& connection, Sshd& server) -> Task<> {
     auto refused = co_await run_script(connection, "echo", plenty, {"sh -c 'echo not you >&2; exit 1'"});
     EXPECT_EQ(refused.error().kind, Kind::ended_early);
@@ -91,7 +92,7 @@ TEST(RemoteCommand, TellsWhyNothingRan) {
   });
 }
 
-TEST(RemoteCommand, LeavesOutWhereInAScriptAShellFailed) {
+TEST(RemoteCommand, RemovesScriptPositionsFromShellErrors) {
   for (auto command : std::vector<std::vector<std::string>>{{"dash"}, {"bash"}, {"busybox", "sh"}}) {
     command.insert(command.end(), {"-c", "exec 2>&1; eval '\n\n/etc/passwd'; true", "sh"});
     EXPECT_EQ(without_script_places(test::run_program(command)), "/etc/passwd: Permission denied\n");
@@ -99,7 +100,7 @@ TEST(RemoteCommand, LeavesOutWhereInAScriptAShellFailed) {
   EXPECT_EQ(without_script_places("a\nsh: 9: eval: b\nsh: c"), "a\nb\nsh: c");
 }
 
-TEST(RemoteCommand, SummarizesInOneLine) {
+TEST(RemoteCommand, SummarizesOutputInOneLine) {
   EXPECT_EQ(summarize_output("\n\r\n  a line \n"), "a line");
   EXPECT_EQ(summarize_output("first\nsecond"), "first second");
   EXPECT_EQ(summarize_output("first\nsecond\n-----\nlast\x07"), "first … last");

@@ -23,8 +23,8 @@ class SecurityKey : public Road {
     return call("fido2_generate_key", {{"options", std::move(options)}}).as_object();
   }
 
-  /// A host named after the key's type that takes only this key; `options` stand before it in the server's
-  /// list.
+  /// Adds a host, named after the key's type, that accepts only this key. `options` precede the key in the
+  /// server's list.
   std::unique_ptr<Sshd> serve(const json::object& key, std::string options = {}) {
     auto text = [&](auto name) { return std::string(key.at(name).as_string()); };
     auto server = std::make_unique<Sshd>(test::SshdOptions{.authorized_keys = options + text("publicKey")});
@@ -46,7 +46,7 @@ class SecurityKey : public Road {
     must(attempts().cancel_connection("c1"));
   }
 
-  /// The page: answers as the user would.
+  /// Plays the page: answers like a user.
   void hear(desk::Event event) {
     heard.push_back(event.name);
     if (event.name == "fido2-pin-required") {
@@ -61,7 +61,7 @@ class SecurityKey : public Road {
     if (event.name == "fido2-touch-required") when_asked_to_touch();
   }
 
-  std::string pin = "2468";  ///< what the user types
+  std::string pin = "2468";  ///< the PIN that the user types
   std::function<void(const json::value& question)> when_asked_for_pin = [](auto&) {};
   std::function<void()> when_asked_to_touch = [] {};
   std::vector<std::string> heard;
@@ -74,10 +74,10 @@ class SecurityKey : public Road {
 struct Kind {
   json::object options;
   const char* server_wants;
-  std::vector<std::string> heard;  ///< by the page while it signs in
+  std::vector<std::string> heard;  ///< events that the page got during sign-in
 };
 
-TEST_F(SecurityKey, GeneratedKeysSignInAndServeOpenSshToo) {
+TEST_F(SecurityKey, GeneratesKeysThatWorkHereAndInOpenSsh) {
   for (auto& [options, server_wants, expected] : {
            Kind{{{"keyType", "sk-ed25519"}, {"comment", "a key"}},
                 "",
@@ -104,8 +104,8 @@ TEST_F(SecurityKey, GeneratedKeysSignInAndServeOpenSshToo) {
   }
 }
 
-/// Fails the sign-in, and leaves the device ready for the next one.
-TEST_F(SecurityKey, ACancelledSignInEndsItsPrompt) {
+/// Sign-in fails, and the device is ready for the next one.
+TEST_F(SecurityKey, EndsItsPromptWhenSignInIsCancelled) {
   auto server = serve(generate({{"keyType", "sk-ed25519"}}));
   device.touch_by_hand();
   when_asked_to_touch = [&] { rt::spawn(back_end, cancel_soon()); };
@@ -123,7 +123,7 @@ TEST_F(SecurityKey, ACancelledSignInEndsItsPrompt) {
   user.join();
 }
 
-TEST_F(SecurityKey, AWrongPinIsAskedForAgain) {
+TEST_F(SecurityKey, AsksAgainAfterAWrongPin) {
   std::vector<json::value> attempts_left;
   when_asked_for_pin = [&](auto& question) {
     attempts_left.push_back(question.at("attemptsRemaining"));
@@ -138,14 +138,14 @@ TEST_F(SecurityKey, AWrongPinIsAskedForAgain) {
             "This PIN prompt is no longer open.");
 }
 
-TEST_F(SecurityKey, OnlySshApplicationsAreServed) {
+TEST_F(SecurityKey, RejectsApplicationsOtherThanSsh) {
   EXPECT_EQ(error_of("fido2_generate_key",
                      {{"options", {{"keyType", "sk-ed25519"}, {"applicationId", "example.com"}}}}),
             "The application of a security key must begin with \"ssh:\".");
   EXPECT_FALSE(run(sign({.key_handle = "AAAA", .application = "example.com"})));
 }
 
-TEST(SecurityKeyAtTheEnd, AnOpenPromptDoesNotHoldUpTheProgram) {
+TEST(SecurityKeyAtTheEnd, DoesntDelayTheProgramsExitByAnOpenPrompt) {
   test::Backend program;
   program.security_key().touch_by_hand();
   program.begin("fido2_generate_key", {{"options", {{"keyType", "sk-ed25519"}}}});
@@ -166,7 +166,7 @@ Bytes der(Bytes r, Bytes s) {
   return out;
 }
 
-TEST(SecurityKeySignature, DamagedOnesAreRefused) {
+TEST(SecurityKeySignature, IsRejectedWhenItIsDamaged) {
   constexpr std::string_view ed25519 = "sk-ssh-ed25519@openssh.com",
                              ecdsa = "sk-ecdsa-sha2-nistp256@openssh.com";
   struct Case {

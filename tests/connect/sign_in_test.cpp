@@ -16,14 +16,14 @@ class SignIn : public Road {
     answer = [](auto&) { return true; };
   }
 
-  /// An identity of the server's account.
+  /// Adds an identity with the server's user name.
   void add_identity(std::string id, std::string_view password, std::optional<std::string> key = {}) {
     Road::add_identity(std::move(id), {.username = Sshd::user,
                                        .password = SecureString(std::string(password)),
                                        .ssh_key_id = std::move(key)});
   }
 
-  /// Signs in to a server that takes the user's key, or not, and has this configuration.
+  /// Signs in to a server with this configuration. With `knows_key`, it accepts the user's key.
   std::string sign_in(const std::string& config, bool knows_key, SshHostAuthType type,
                       std::string entry = {}) {
     Sshd server({.config = config, .password = "secret", .authorized_keys = knows_key ? user_key() : ""});
@@ -37,7 +37,7 @@ class SignIn : public Road {
     return error.starts_with(always) ? error.substr(always.size()) : error;
   }
 
-  /// What pages were told that the user could type for "box".
+  /// The secret that, according to the events to pages, the user could type for "box".
   std::string wanted_secret() {
     auto events = take("ssh-secret-wanted");
     if (events.empty()) return {};
@@ -46,7 +46,7 @@ class SignIn : public Road {
   }
 };
 
-TEST_F(SignIn, GivesEachServerWhatItWants) {
+TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
   using enum SshHostAuthType;
   add_identity("wrong", "wrong");
   add_identity("password", "secret");
@@ -59,7 +59,7 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
     std::string config;
     bool knows_key;
     SshHostAuthType type;
-    std::string entry, error = {}, wanted = {};  ///< what the user could type
+    std::string entry, error = {}, wanted = {};  ///< the secret that the user could type
   };
   for (auto& [config, knows_key, type, entry, error, wanted] : std::initializer_list<Case>{
            {"", false, password, ""},
@@ -72,7 +72,7 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
            {"", false, publicKey, "user",
             "The server refused " + key + ". Offered: publickey, password, keyboard-interactive"},
            {ca, false, publicKey, "certified"},
-           {"", true, publicKey, "certified"},  // the server trusts the key, but no authority
+           {"", true, publicKey, "certified"},  // the server trusts the key, but not the authority
            {"AuthenticationMethods publickey,password", true, identity, "both"},
            {"AuthenticationMethods publickey,password", true, publicKey, "user",
             "The server accepted " + key + " but requires another authentication method. Offered: password"},
@@ -87,12 +87,12 @@ TEST_F(SignIn, GivesEachServerWhatItWants) {
   }
 }
 
-TEST_F(SignIn, NamesTheCertificateThatTheServerRefuses) {
+TEST_F(SignIn, DescribesTheCertificateThatTheServerRejects) {
   test::make_key(folder / "other");
   std::string trusts = "TrustedUserCAKeys " + (folder / "ca.pub").string(), alice = Sshd::user;
   struct Case {
     std::string file;
-    std::vector<std::string> options;  ///< of ssh-keygen
+    std::vector<std::string> options;  ///< for ssh-keygen
     std::string described;
   };
   for (auto& [file, options, described] : std::initializer_list<Case>{
@@ -120,7 +120,7 @@ TEST_F(SignIn, NamesTheCertificateThatTheServerRefuses) {
   }
 }
 
-TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndTellsThePage) {
+TEST_F(SignIn, ReadsAnEncryptedKeyOnceAndNotifiesThePage) {
   test::run_program(
       {"ssh-keygen", "-q", "-t", "ed25519", "-a", "1", "-N", "passphrase", "-f", folder / "encrypted"});
   Sshd server({.authorized_keys = read_text(folder / "encrypted.pub")});

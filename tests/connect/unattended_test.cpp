@@ -5,17 +5,17 @@
 namespace vostel::connect {
 namespace {
 
-TEST_F(Road, DecidesByWhatIsKnownWhereNobodyWatches) {
+TEST_F(Road, AcceptsOnlyKnownKeysWithoutAUser) {
   auto key = must(wire::generate_keypair("ed25519", "", "")).public_key;
   auto fingerprint = key.fingerprint();
   const std::string other = "SHA256:another";
 
   struct Case {
     std::string policy;
-    std::optional<std::string> stored;  ///< in the host's record
+    std::optional<std::string> stored;  ///< the key in the host's entry
     std::optional<Pin> pin;
     bool password;
-    std::string expected;  ///< a part of the refusal, or none
+    std::string expected;  ///< a part of the error, or empty
     KnownKeys accepted = KnownKeys::pinned_or_stored;
   };
   for (auto& [policy, stored, pin, password, expected, accepted] : {
@@ -47,14 +47,14 @@ TEST_F(Road, DecidesByWhatIsKnownWhereNobodyWatches) {
       UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), chosen, accepted);
       auto before = run(known_hosts().load())->pins;
       auto trusted = run(asker.trust(target, key));
-      EXPECT_EQ(run(known_hosts().load())->pins, before);  // nothing is learned
+      EXPECT_EQ(run(known_hosts().load())->pins, before);  // no key is saved
       return trusted ? "" : trusted.error().text;
     };
     EXPECT_THAT(trust({}), HasSubstr(expected)) << policy;
     EXPECT_EQ(trust({}).empty(), expected.empty());
     if (!expected.empty()) continue;
 
-    // An identity's credentials go only where the user has sent them before.
+    // An identity's credentials are only sent where the user has approved it before.
     PreparedHost chosen{.overrideIdentityId = "me"};
     EXPECT_THAT(trust(chosen), HasSubstr("Your identity for \"box\" is not approved"));
     must(run(known_hosts().change([&](KnownHosts& known) {

@@ -7,9 +7,9 @@ namespace {
 
 using namespace sessions;
 
-// What hosts and files say, read into records.
+// Reads texts of hosts and files into records.
 
-TEST(EndReasons, TellWhatHappened) {
+TEST(EndReasons, DescribeWhyAConnectionEnded) {
   using Kind = wire::ssh::Error::Kind;
   struct Case {
     Kind kind;
@@ -29,7 +29,7 @@ TEST(EndReasons, TellWhatHappened) {
     EXPECT_EQ(record::to_text(classify_end_reason({kind, "", nullptr, 2, words})), expected);
 }
 
-TEST(OsDetection, ReadsWhatSystemsSayOfThemselves) {
+TEST(OsDetection, RecognizesSystemsByTheirOutput) {
   std::string debian =
       "ID=debian\nNAME='Debian GNU/Linux'\n# ID=x\nPRETTY_NAME=\"Debian \\$12\"\n VERSION_ID=\"12\"\n";
   struct Case {
@@ -61,7 +61,7 @@ TEST(OsDetection, ReadsWhatSystemsSayOfThemselves) {
   EXPECT_EQ(parse_windows_ver("ver: not found"), std::nullopt);
 }
 
-TEST_F(Road, AsksAHostForItsSystem) {
+TEST_F(Road, DetectsAHostsOperatingSystem) {
   Sshd server({.authorized_keys = user_key()});
   add(host("box", server.port()));
   auto connected = must(run(connect(to("box"))));
