@@ -1,7 +1,7 @@
 // needs: test_backend
 //
-// What an agent waits for a command that does nothing, on a connection that stands already: through vostel,
-// and through OpenSSH's client with a shared master connection, as agents with a shell do it.
+// How long an agent waits for a command that does nothing, on an open connection: through vostel, and through
+// OpenSSH's client with a shared master connection, which agents with a shell use.
 
 #include <spdlog/spdlog.h>
 

@@ -1,6 +1,7 @@
 // needs: cache
 //
-// A snapshot of 10,000 entries and 10,000 single reads, beside the same statements on plain SQLite.
+// Writes a snapshot of 10,000 entries and reads 10,000 single entries, compared with the same statements on
+// plain SQLite.
 
 #include <dlfcn.h>
 #include <sqlite3.h>
@@ -77,7 +78,7 @@ class Vostel {
   void apply(const FullSyncSnapshotPayload& payload) {
     run([&](Database& db) { return apply_full_sync_snapshot(db, payload); });
   }
-  /// As pages read: the text is checked and the row becomes JSON.
+  /// Reads like a page's call: checks the text and converts the row to JSON.
   void read(const FullSyncSnapshotPayload& payload) {
     run([&](Database& db) -> CacheResult<void> {
       for (auto& host : payload.hosts) {
@@ -142,7 +143,7 @@ class Plain {
     run("COMMIT");
   }
 
-  /// As a program reads that keeps its statements and wants the values.
+  /// Reads like a program that keeps its prepared statements and only needs the values.
   void read(const FullSyncSnapshotPayload& payload) {
     sqlite3_stmt* statement = prepare(read_host);
     std::vector<std::variant<std::string, int64_t>> row;
@@ -178,7 +179,7 @@ class Plain {
   sqlite3* db_ = nullptr;
 };
 
-/// The best of several rounds in turns.
+/// Runs both alternately, and prints the best time of each.
 void compare(std::string_view name, const std::function<void()>& ours, const std::function<void()>& theirs) {
   double our_time = 1e9, their_time = 1e9;
   for (int round = 0; round < 7; ++round) {

@@ -9,11 +9,11 @@
 
 namespace vostel::bench {
 
-/// Passes connections on to a loopback port and holds everything back for a while, in both directions.
+/// Forwards connections to a loopback port and delays all data, in both directions.
 class DistantPort {
  public:
-  /// With a speed, in bytes a second, it is a narrow line too, which holds little more than what is on its
-  /// way.
+  /// With `speed`, in bytes per second, it also limits the throughput, and buffers little more than the data
+  /// in flight.
   DistantPort(uint16_t port, std::chrono::milliseconds delay, std::optional<uint64_t> speed = {})
       : target_(rt::asio::ip::address_v4::loopback(), port), delay_(delay), speed_(speed) {
     rt::spawn(context_.get_executor(), accept());
@@ -32,7 +32,7 @@ class DistantPort {
     explicit Line(const rt::Executor& executor) : changed(executor) {}
     std::deque<std::pair<std::chrono::steady_clock::time_point, Bytes>> under_way;  ///< empty bytes end it
     rt::Signal changed;
-    std::chrono::steady_clock::time_point free{};  ///< when a narrow line has taken what came before
+    std::chrono::steady_clock::time_point free{};  ///< when a limited line has sent the earlier data
   };
 
   Task<> accept() {

@@ -1,7 +1,7 @@
 // needs: sessions/files wire/sftp wire/ssh wire/keys
 //
-// Transfers as the program does them, checks included, beside OpenSSH's sftp: 5,000 small files and one of
-// 1 GiB, up and down, over loopback and over a line with a round trip of 20 ms.
+// The program's transfers, including checksums, compared with OpenSSH's sftp: uploads and downloads of 5,000
+// small files and of one with 1 GiB, over loopback and with a round trip of 20 ms.
 
 #include <fstream>
 
@@ -30,7 +30,7 @@ struct Login {
   std::string key;
 };
 
-/// A file session with a transfer queue, as the program has them.
+/// A file session with a transfer queue, as in the program.
 class Session {
  public:
   explicit Session(const Login& login) {
@@ -44,10 +44,10 @@ class Session {
     }(*this, login));
   }
 
-  /// Whether the host computes checksums; else files are read back.
+  /// With a shell, the host computes checksums. Without one, files are read back.
   void use_shell(bool use) { files_ = std::make_shared<RemoteFiles>(client_, use ? connection_ : nullptr); }
 
-  /// Copies a folder or a file and waits until all of it is there.
+  /// Copies a folder or a file, and waits until that is complete.
   void copy(TransferDirection direction, std::string local, std::string remote) {
     rt::run([](Session& self, TransferDirection direction, std::string local, std::string remote) -> Task<> {
       auto back_end = co_await rt::asio::this_coro::executor;
@@ -72,7 +72,7 @@ class Session {
     }(*this, direction, std::move(local), std::move(remote)));
   }
 
-  /// Only sends a file: no checksum, no other name, no look at the disk.
+  /// Only sends a file: without a checksum, a temporary name or a check of the disk.
   void send(std::string local, std::string remote) {
     rt::run([](sftp::Client& client, std::string local, std::string remote) -> Task<> {
       std::ifstream from(local, std::ios::binary);
@@ -90,7 +90,7 @@ class Session {
   std::shared_ptr<Files> files_;
 };
 
-/// Paths that nobody has used; what was there before is gone, as there may be little room.
+/// Returns new, unused paths, and deletes the earlier ones to save space.
 class Fresh {
  public:
   explicit Fresh(fs::path folder) : folder_(std::move(folder)) {}
@@ -104,7 +104,7 @@ class Fresh {
   int next_ = 0;
 };
 
-/// Runs both in turns and prints the least that each took.
+/// Runs both alternately, and prints the best time of each.
 void compare_time(const std::string& name, int rounds, const std::function<void()>& ours,
                   const std::string& peer, const std::function<void()>& theirs) {
   double our_time = 1e9, their_time = 1e9;
@@ -185,6 +185,6 @@ void measure() {
 }  // namespace vostel::bench
 
 int main() {
-  setenv("TMPDIR", "/dev/shm", 0);  // a disk would be measured more than the programs
+  setenv("TMPDIR", "/dev/shm", 0);  // on a disk, its speed would decide
   vostel::bench::measure();
 }

@@ -9,7 +9,7 @@ import { createVault, password } from "../front/e2e/vault"
 
 const counts = process.argv.length > 2 ? process.argv.slice(2).map(Number) : [40, 5000]
 
-/** Waits in the page until the condition holds: asking from here would take longer than what is measured. */
+/** Waits in the page until the condition is true: polling from here would take longer than what is measured. */
 const until = (app: App, condition: string) =>
   app.run(`while (!(${condition})) await new Promise((resolve) => setTimeout(resolve, 1))`)
 
@@ -45,7 +45,7 @@ async function measure(app: App, count: number) {
   await sleep(60_000)
   report("memory_a_minute_after_import", memoryOf(app), "MB")
 
-  await app.strike([keys.control, keys.shift, "l"]).catch(() => {}) // the page ends with the vault
+  await app.strike([keys.control, keys.shift, "l"]).catch(() => {}) // locking the vault ends the page
   await app.type("Password", password)
   await timed("unlock", async () => {
     await app.press("Unlock")
@@ -53,7 +53,7 @@ async function measure(app: App, count: number) {
   })
 }
 
-/** Of the program with its pages, in MB. What processes share is counted once. */
+/** The memory of the program and its pages, in MB. Shared memory is counted once. */
 function memoryOf(app: App): number {
   const read = (pid: string, file: string) => {
     try {

@@ -1,6 +1,7 @@
 // needs: desk
 //
-// How fast the back end and a page talk to each other, and how soon after its start vostel shows its page.
+// The speed of calls and events between the back end and a page, and the time until vostel shows its page
+// after the start.
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -18,7 +19,7 @@ void send_bytes(test::PageRun& run) {
   for (size_t i = 0; i < pieces; i++) run.desk->deliver({{}, "bytes", Bytes(piece, 'x')});
 }
 
-/// Starts the program in a home of its own, until it has painted.
+/// Starts the program with a new home folder, and waits until it has painted.
 double milliseconds_to_first_paint(const fs::path& program) {
   namespace bp = boost::process;
   test::TempFolder home;

@@ -11,11 +11,10 @@
 #include "rt/threads.h"
 #include "support/sshd.h"
 
-// What the measurements of the wire share: running OpenSSH's own programs beside vostel, in turns, and the
-// lines to print.
+// Shared by the benchmarks of wire/: runs OpenSSH's programs and vostel alternately, and prints the results.
 namespace vostel::bench {
 
-/// 1 GiB, and what is sent of it: a file without blocks on disk reads as fast as memory.
+/// A sparse file of 1 GiB, which reads as fast as memory.
 inline constexpr uint64_t transfer_size = 1 << 30;
 inline std::filesystem::path empty_file(const test::TempFolder& folder, uint64_t size = transfer_size) {
   auto path = folder / ("zeros-" + std::to_string(size));
@@ -23,7 +22,8 @@ inline std::filesystem::path empty_file(const test::TempFolder& folder, uint64_t
   return path;
 }
 
-/// How ssh, scp and sftp reach the fixture's server; what the program itself needs follows.
+/// The command line with which ssh, scp and sftp connect to the fixture's server. Append the program's own
+/// arguments.
 inline std::string openssh(const test::Sshd& server, const std::string& program,
                            const std::string& options = {}) {
   return fmt::format(
@@ -40,7 +40,7 @@ inline double seconds(const std::function<void()>& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
 }
 
-/// What this process has computed, or the programs that it started and that have ended.
+/// The processor time of this process, or of its child processes that have ended.
 inline double processor_seconds(__rusage_who who) {
   rusage usage;
   getrusage(who, &usage);
@@ -48,7 +48,7 @@ inline double processor_seconds(__rusage_who who) {
   return in_seconds(usage.ru_utime) + in_seconds(usage.ru_stime);
 }
 
-/// The least that each of two rivals took.
+/// The best times of the two programs.
 struct Compared {
   struct Best {
     double time = 1e9, processor = 1e9;
@@ -62,8 +62,8 @@ struct Compared {
   Best ours, theirs;
 };
 
-/// Runs both in turns and prints their speed: "NAME vostel 900 MB/s PEER 737 MB/s ratio 1.22". Each one's
-/// best time counts, since whatever else the machine does only adds to it.
+/// Runs both alternately, and prints their speed: "NAME vostel 900 MB/s PEER 737 MB/s ratio 1.22". The best
+/// time of each counts, because other load on the computer only makes it longer.
 inline Compared compare_speed(const std::string& name, uint64_t bytes, const std::function<void()>& ours,
                               const std::string& peer, const std::function<void()>& theirs, int rounds = 3) {
   Compared result{name, peer};
@@ -78,8 +78,8 @@ inline Compared compare_speed(const std::string& name, uint64_t bytes, const std
   return result;
 }
 
-/// Prints what both have computed, which tells more than the speed when the machine is busy. Only fair where
-/// all of our work is done in this process.
+/// Prints the processor time of both, which is more reliable than the speed if the computer is busy. Only
+/// fair if all of our work is done in this process.
 inline void print_processor_time(const Compared& result) {
   double ours = result.ours.processor, theirs = result.theirs.processor;
   fmt::print("{}-processor vostel {:.2f} s {} {:.2f} s ratio {:.2f}\n", result.name, ours, result.peer,

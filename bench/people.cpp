@@ -1,6 +1,6 @@
 // needs: people/transparency test_key_log
 //
-// How long it takes to be sure of other people's keys.
+// How long it takes to verify other users' keys.
 
 #include <spdlog/spdlog.h>
 
@@ -37,8 +37,8 @@ struct Device {
   cache::Cache cache;
 };
 
-/// One person, and then the members of a team. Their keys lie in a log with many others, and each
-/// answer brings the certificate of its epoch along.
+/// Looks up one person, and then the members of a team. Their keys are in a log with many others, and each
+/// answer contains the certificate of its epoch.
 Task<> measure_lookups(Device& device) {
   constexpr int accounts = 1000, members = 200;
   const std::string server = "https://api.example.org";

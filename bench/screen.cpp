@@ -1,10 +1,10 @@
 // needs: X11 Xext Xtst
 //
-// The eyes and the finger of bench/window.ts, for whatever program is on the display:
+// Presses keys and watches the screen for bench/window.ts, for any program on the display:
 //
-//     screen keys COUNT     strikes keys and prints, for each, the milliseconds until it's drawn
-//     screen comes RRGGBB   ends once this colour comes into the middle column of the screen
-//     screen worked PID...  prints the milliseconds that these processes have computed
+//     screen keys COUNT     presses keys and prints, for each, the milliseconds until it's drawn
+//     screen comes RRGGBB   waits until this color appears in the middle column of the screen
+//     screen worked PID...  prints the processor time of these processes in milliseconds
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -35,7 +35,7 @@ struct Area {
   int x, y, width, height;
 };
 
-/// A part of the screen, which the X server copies into memory that it shares with us.
+/// A part of the screen, which the X server copies into shared memory.
 class View {
  public:
   View(Display* display, Area area) : display_(display), area_(area) {
@@ -47,7 +47,7 @@ class View {
     memory_.shmaddr = image_->data = static_cast<char*>(shmat(memory_.shmid, nullptr, 0));
     XShmAttach(display, &memory_);
     XSync(display, False);
-    shmctl(memory_.shmid, IPC_RMID, nullptr);  // it goes with the last who uses it
+    shmctl(memory_.shmid, IPC_RMID, nullptr);  // freed when the last user detaches
   }
 
   Pixels look() {
@@ -99,8 +99,8 @@ Area difference(const Pixels& one, const Pixels& other, int width) {
   return {left, top, right - left + 1, bottom - top + 1};
 }
 
-/// A letter comes and goes in one place. How the screen looks with and without it is learnt first, so that
-/// only the finished picture counts, and no blinking cursor.
+/// Types and deletes a letter in one place. First learns how the screen looks with and without it, so that
+/// only a completely drawn letter counts, and a blinking cursor doesn't.
 void measure_keys(Display* display, int count) {
   auto screen = whole_screen(display);
   View all(display, screen);
@@ -109,7 +109,7 @@ void measure_keys(Display* display, int count) {
   const std::pair<KeySym, Pixels> keys[]{{XK_x, after(display, XK_x, cursor)},
                                          {XK_BackSpace, after(display, XK_BackSpace, cursor)}};
 
-  std::minstd_rand random;  // no step with anybody's frames
+  std::minstd_rand random;  // avoids synchronizing with frames
   std::uniform_int_distribution pause(50'000, 80'000);
   for (int i = 0; i < count; ++i) {
     auto& [key, expected] = keys[i % 2];
@@ -131,11 +131,11 @@ void wait_until_it_comes(Display* display, uint32_t colour) {
     while ((std::ranges::count(middle.look(), colour) > 0) != wanted) std::this_thread::sleep_for(2ms);
 }
 
-/// Finer than the hundredths of a second in /proc.
+/// More precise than /proc, which counts in hundredths of a second.
 double processor_ms(pid_t process) {
   clockid_t clock;
   timespec time;
-  if (clock_getcpuclockid(process, &clock) || clock_gettime(clock, &time)) return 0;  // it has ended
+  if (clock_getcpuclockid(process, &clock) || clock_gettime(clock, &time)) return 0;  // the process has ended
   return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
 }
 

@@ -1,7 +1,7 @@
 // needs: vault/sharing
 //
-// What a page waits for when it opens a team with a long history, and when an admin gives the team a new key.
-// Both begin and end with JSON text, as the page's call does.
+// How long a page waits when it opens a team with a long history, and when an admin gives the team a new key.
+// Both include reading and writing JSON text, like the page's call.
 
 #include <spdlog/spdlog.h>
 
@@ -27,7 +27,7 @@ auto measure(std::string_view name, Work work) {
   return result;
 }
 
-/// A team that takes people in and lets them go, and gets a new key each time somebody goes.
+/// The key chain of a team whose members come and go, with a new key each time a member leaves.
 std::string long_chain(const Person& admin, crypto::Key32& key) {
   people::KeyChain chain{people::make_root_link("t1", admin.signer(), key)};
   auto verified = must(people::verify_team_key_chain("t1", chain, {}));

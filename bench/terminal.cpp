@@ -1,7 +1,7 @@
 // needs: test_backend
 //
-// Terminals through the whole back end, up to the events that a page gets, beside OpenSSH's client: how fast
-// a host's output comes, how soon a key's echo, and what a terminal takes in memory while nothing happens.
+// Terminals through the whole back end, up to the events for a page, compared with OpenSSH's client: the
+// speed of a host's output, the delay of a key's echo, and the memory of an idle terminal.
 
 #include <malloc.h>
 #include <spdlog/spdlog.h>
@@ -29,7 +29,7 @@ std::string session_id() {
   return "s" + std::to_string(++last);
 }
 
-/// Opens a terminal and takes all that it prints until it ends, as a page does that draws at once.
+/// Opens a terminal and reads its output until it ends, like a page that draws without delay.
 void read_all(test::TerminalPage& page) {
   auto session = session_id();
   page.connect(session);
@@ -42,7 +42,7 @@ void read_all(test::TerminalPage& page) {
   page.end_of(session);
 }
 
-/// The server runs `command` with a file of zeros for everybody who signs in.
+/// The server runs `command` with a file of zeros in each session.
 void measure_output(const std::string& name, const std::string& config, const std::string& command,
                     const std::string& ssh_option) {
   test::TempFolder folder;
@@ -52,7 +52,7 @@ void measure_output(const std::string& name, const std::string& config, const st
   compare_speed(name, output_size, [&] { read_all(page); }, "openssh", [&] { shell(ssh); }, 5);
 }
 
-/// The middle of many times that a key takes to come back.
+/// The median time until a key's echo arrives.
 Task<double> median_ms(std::function<Task<>()> press_key) {
   using Clock = std::chrono::steady_clock;
   std::vector<double> times;
@@ -71,7 +71,7 @@ Task<> read_until(wire::ByteStream& stream, std::string_view end) {
     text += as_text(ByteView(part).first(must(co_await stream.read_some(part))));
 }
 
-/// The same key on any connection to the terminal.
+/// The same for any connection to a terminal.
 Task<double> median_ms(wire::ByteStream& terminal) {
   co_await read_until(terminal, "ready\r\n");
   co_return co_await median_ms([&]() -> Task<> {
@@ -90,7 +90,7 @@ Task<double> measure_bare_connection(const test::Sshd& server) {
   co_return co_await median_ms(*channel);
 }
 
-/// The echo is the terminal's own, so that no program at the host counts.
+/// The terminal driver itself echoes, so that no program on the host is measured.
 void measure_echo() {
   test::TerminalPage page("ForceCommand stty -icanon && echo ready && sleep 1000");
   page.connect("echo");
@@ -121,7 +121,7 @@ void measure_memory() {
     page.connect(session);
     page.read_until(session, "ready");
   };
-  open();  // pays for what all share
+  open();  // allocates what all terminals share
   double before = in_use();
   for (int i = 0; i < count; ++i) open();
   fmt::print("terminal-idle-memory vostel {:.0f} KiB\n", (in_use() - before) / count / 1024);

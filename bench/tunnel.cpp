@@ -1,6 +1,6 @@
 // needs: test_backend
 //
-// Port forwards beside `ssh -L`: over loopback, and over a line with a round trip of 20 ms.
+// Port forwards compared with `ssh -L`: over loopback, and with a round trip of 20 ms.
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
@@ -22,7 +22,7 @@ sockaddr_in loopback(uint16_t port) {
   return {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
 }
 
-/// A TCP connection as programs have them that know nothing of us.
+/// A plain TCP connection, like that of any program that uses a forward.
 class Line {
  public:
   explicit Line(int socket) : socket_(socket) {
@@ -64,12 +64,12 @@ class Line {
   int socket_;
 };
 
-/// What one end sends to the other, and gets back, before a byte says that all has arrived.
+/// How many bytes to send in each direction, before one byte confirms that all have arrived.
 struct Order {
   uint64_t to_server, from_server;
 };
 
-/// Sends and takes at the same time, where there's something of both.
+/// Sends and receives, at the same time if there are both.
 void exchange(Line& line, uint64_t to_put, uint64_t to_take) {
   if (!to_put || !to_take) {
     line.put(to_put);
@@ -80,7 +80,7 @@ void exchange(Line& line, uint64_t to_put, uint64_t to_take) {
   sender.join();
 }
 
-/// Serves orders on a port of its own, for ever.
+/// Serves orders on a port of its own until the process ends.
 uint16_t start_server() {
   int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   auto address = loopback(0);
@@ -114,14 +114,14 @@ void ask(uint16_t port, int times) {
   }
 }
 
-/// Many at once, as a browser opens them.
+/// Opens many connections at once, like a browser.
 void open_many(uint16_t port, size_t count) {
   std::vector<Line> lines;
   while (lines.size() < count) lines.emplace_back(port).tell(Order{});
   for (auto& line : lines) line.take(1);
 }
 
-/// `ssh -L` for as long as this lives.
+/// Runs `ssh -L` until it is destroyed.
 class Openssh {
  public:
   Openssh(const test::Sshd& server, uint16_t server_port, uint16_t port, uint16_t target) {

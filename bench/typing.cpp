@@ -1,7 +1,7 @@
 // needs: wire/sftp wire/ssh wire/keys
 //
-// How soon a key comes back from a terminal while a file travels on the same connection, beside a line on
-// which nothing else does: 10 Mbit/s, with a round trip of 20 ms.
+// The delay of a key's echo in a terminal during a file transfer on the same connection, compared with an
+// idle connection: 10 Mbit/s, with a round trip of 20 ms.
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
 
@@ -34,9 +34,9 @@ Task<> download(sftp::Client& client) {
   while (true) must(co_await file.read(buffer));
 }
 
-/// The middle of many times that a key takes to come back, in milliseconds.
+/// The median time until a key's echo arrives, in milliseconds.
 Task<double> echo(ssh::Channel& terminal) {
-  co_await rt::sleep_for(2s);  // whatever else is on the line fills it first
+  co_await rt::sleep_for(2s);  // lets the transfer reach its full speed
   std::vector<double> times;
   uint8_t key[1]{'x'};
   for (int i = 0; i < 50; ++i) {

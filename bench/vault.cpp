@@ -1,6 +1,6 @@
 // needs: vault
 //
-// How long it takes to open a whole vault after an unlock, and the memory that each open entry takes.
+// How long it takes to decrypt a whole vault after an unlock, and how much memory each open entry uses.
 
 #include <malloc.h>
 #include <spdlog/spdlog.h>
@@ -21,7 +21,7 @@ namespace {
 
 using test::must;
 
-/// The states of a signed-in account and the commands that work on them.
+/// The states of a signed-in account, and their commands.
 struct Account {
   rt::Executor executor;
   account::KeyManagerState keys{executor};
@@ -57,7 +57,7 @@ struct Account {
   }
 };
 
-/// Prints how long it takes to open this many entries, and what they take in memory then.
+/// Prints how long it takes to open `count` entries, and how much memory they use.
 Task<> measure_opening(std::string name, size_t count, std::function<Task<>()> open) {
   malloc_trim(0);
   auto before = mallinfo2().uordblks;
@@ -79,7 +79,7 @@ json::value key_payload(int number) {
           {"createdAt", number}};
 }
 
-/// Until every key is ready to sign, not only until the page has its answer.
+/// Waits until every key is ready to sign, not only until the page has its answer.
 Task<> open_keys(Account& account, json::object arguments) {
   auto answer = co_await account.commands.call({"main"}, "vm_load_key_entries", arguments);
   if (!answer || answer->contains("\"success\":false")) throw std::runtime_error("not all keys opened");
@@ -101,7 +101,7 @@ json::value host_payload(int number) {
           {"createdAt", number}};
 }
 
-/// One call for each, as pages do.
+/// One call per host, like pages.
 Task<> open_hosts(Account& account, const std::vector<json::object>& calls) {
   for (auto& arguments : calls)
     if (auto answer = co_await account.commands.call({"main"}, "host_load", arguments); !answer)

@@ -1,6 +1,7 @@
-// The window beside other terminals, each with a shell on the same server and the same display, in turns:
-// `npx vite-node bench/window.ts [ROUNDS]`. Needs build/release/vostel, build/release/bench/screen, bash on this
-// computer, and xterm and alacritty; one that isn't installed is left out.
+// Compares the window with other terminals, one after the other, each with a shell on the same server and the
+// same display: `npx vite-node bench/window.ts [ROUNDS]`. Needs build/release/vostel,
+// build/release/bench/screen, bash on this computer, and xterm and alacritty; one that isn't installed is
+// left out.
 import { execFile, execFileSync, spawn, spawnSync } from "node:child_process"
 import { once } from "node:events"
 import { readdirSync, readFileSync, writeFileSync } from "node:fs"
@@ -15,7 +16,8 @@ import { createVault, password } from "../front/e2e/vault"
 const rounds = Number(process.argv[2] ?? 2)
 const screen = resolve(import.meta.dirname, "../build/release/bench/screen")
 
-// What the eye looks for: a line of this colour above each prompt, and the ring around vostel's password.
+// What to look for on the screen: a line of this color above each prompt, and the ring around vostel's
+// password field.
 const promptColour = "ff00ff"
 const prompt = "\x1b[48;5;201m\x1b[K\x1b[0m\n$ "
 const ringColour = "7fb0f0"
@@ -40,13 +42,13 @@ const ssh = words(`ssh -F none -i ${join(server.folder, "key")} -p ${server.port
 
 interface Terminal {
   command: string[]
-  /** The colour that says that it has started. */
+  /** The color that appears once it has started. */
   content: string
-  /** The way from there to the prompt. */
+  /** The steps from there to the prompt. */
   open?: () => Promise<void>
 }
 
-/** The others show as many letters as vostel, and keep as many lines. */
+/** Gives the others the same number of columns and rows as vostel, and as many lines of scrollback. */
 const terminals: Record<string, Terminal> = {
   vostel: { command: [program], content: ringColour, open: openHost },
   xterm: { command: [...words("xterm -geometry 157x44 -sl 10000 -e"), ...ssh], content: promptColour },
@@ -69,11 +71,11 @@ async function openHost() {
 
 interface Running {
   pid: number
-  /** Milliseconds until it showed its content. */
+  /** Milliseconds until it has shown its content. */
   start: number
 }
 
-/** Each takes the terminal as the one before has left it. */
+/** Each measurement continues in the terminal of the one before. */
 const measurements: Record<string, [unit: string, measure: (terminal: Running) => Promise<number>]> = {
   start_until_content: ["ms", async ({ start }) => start],
   memory_of_a_fresh_terminal: ["MB", memory],
@@ -92,7 +94,7 @@ async function key(part: number) {
 }
 
 async function idle({ pid }: Running) {
-  await sleep(10_000) // a page tidies up after its start and after typing
+  await sleep(10_000) // a page still frees memory after its start and after typing
   const before = processorTime(pid)
   await sleep(20_000)
   return processorTime(pid) - before
@@ -114,21 +116,21 @@ async function interrupt() {
   return untilPrompt("ctrl+c")
 }
 
-/** Milliseconds from now until a colour comes to the screen. */
+/** Milliseconds from now until a color appears on the screen. */
 async function untilSeen(colour: string) {
   const start = performance.now()
   await promisify(execFile)(screen, ["comes", colour], { env, timeout: 120_000 })
   return performance.now() - start
 }
 
-/** Strikes a key, and gives the milliseconds from there to the next prompt. */
+/** Presses a key, and returns the milliseconds until the next prompt. */
 function untilPrompt(key: string) {
   const seen = untilSeen(promptColour)
   app.xdotool("key", key)
   return seen
 }
 
-/** A process and all that it has started. */
+/** A process and all its descendants. */
 function family(pid: number): number[] {
   const children = readdirSync(`/proc/${pid}/task`).flatMap((thread) =>
     readFileSync(`/proc/${pid}/task/${thread}/children`, "utf8").split(" ").filter(Boolean).map(Number),
@@ -136,7 +138,7 @@ function family(pid: number): number[] {
   return [pid, ...children.flatMap(family)]
 }
 
-/** In MB; what processes share is counted once. vostel's has its spare window in it. */
+/** In MB, with shared memory counted once. vostel's value includes its spare window. */
 async function memory({ pid }: Running) {
   await sleep(3000)
   const sizes = family(pid).map((pid) =>
@@ -151,7 +153,7 @@ const processorTime = (pid: number) =>
 
 type Values = Record<string, number>
 
-/** Starts a terminal, takes all its measures and ends it. */
+/** Starts a terminal, runs all measurements and ends it. */
 async function measureAll({ command, content, open }: Terminal): Promise<Values> {
   const seen = untilSeen(content)
   const child = spawn(command[0]!, command.slice(1), { env, stdio: "ignore" })
@@ -165,7 +167,7 @@ async function measureAll({ command, content, open }: Terminal): Promise<Values>
   return values
 }
 
-/** Each one's least counts, since whatever else the machine does only adds to it. */
+/** The best time of each counts, because other load on the computer only makes it longer. */
 function report({ vostel, ...peers }: Record<string, Values[]>) {
   for (const [name, [unit]] of Object.entries(measurements)) {
     const least = (rounds: Values[]) => Math.min(...rounds.map((values) => values[name]!))
@@ -190,7 +192,7 @@ try {
   await app.paste("Private key", server.key)
   await app.press("Save")
   await sleep(1000)
-  await app.press("Close").catch(() => {}) // the driver goes, the display stays
+  await app.press("Close").catch(() => {}) // ends the driver, but not the display
   await sleep(1000)
 
   const all: Record<string, Values[]> = {}

@@ -1,8 +1,7 @@
 // needs: wire/ssh wire/keys
 //
-// Without arguments: starts a server of its own and measures beside OpenSSH's client.
-// With --host H --port P --user U --key FILE [--kex K] [--cipher C]: measures against any server that has a
-// shell.
+// Without arguments: starts a server of its own, and compares vostel with OpenSSH's client. With --host H
+// --port P --user U --key FILE [--kex K] [--cipher C]: measures against any server that has a shell.
 
 #include <malloc.h>
 
@@ -60,8 +59,7 @@ Task<> upload(const Target& target) {
   if (must(co_await channel->read_some(answer)) != 5) throw std::runtime_error("Not everything arrived");
 }
 
-/// How much memory a signed-in connection with an open terminal keeps while nothing happens, after busier
-/// times.
+/// How much memory an idle connection with an open terminal uses after it was busy.
 Task<> rest(const Target& target) {
   using namespace std::chrono_literals;
   constexpr int count = 50;
@@ -81,7 +79,7 @@ Task<> rest(const Target& target) {
     co_await download(*connections.back(), 8 << 20);
     if (i > 0 && i < count) continue;
     co_await rt::sleep_for(3s);
-    if (i == 0) before = in_use();  // the first one also pays for what all share
+    if (i == 0) before = in_use();  // the first one also allocates what all share
   }
   fmt::print("ssh-resting-connection vostel {:.0f} KiB\n", (in_use() - before) / count / 1024);
 }

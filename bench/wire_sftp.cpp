@@ -1,7 +1,6 @@
 // needs: wire/sftp wire/ssh wire/keys
 //
-// Files of 1 GiB over SFTP, beside OpenSSH's sftp program: over loopback, and over a line with a round trip
-// of 50 ms.
+// Files of 1 GiB over SFTP, compared with OpenSSH's sftp: over loopback, and with a round trip of 50 ms.
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -23,7 +22,7 @@ using namespace wire;
 using test::must;
 using namespace std::chrono_literals;
 
-/// An open file of this machine.
+/// An open file on this computer.
 struct LocalFile {
   int file;
   LocalFile(const char* path, int flags) : file(open(path, flags)) {}
@@ -35,7 +34,7 @@ struct Login {
   std::string key;
 };
 
-/// Signs in, has `work` done with an SFTP client, and ends.
+/// Signs in, runs `work` with an SFTP client, and disconnects.
 Task<> with_client(Login login, Task<> (*work)(sftp::Client&, std::string), std::string path) {
   auto connection = must(co_await ssh::Connection::connect("127.0.0.1", login.port));
   ssh::Key key{must(parse_private_key(login.key))};
@@ -84,7 +83,7 @@ void measure() {
   for (auto [suffix, port, size, rounds] :
        {Line{"", server.port(), transfer_size, 5}, Line{"-50ms", distant.port(), transfer_size / 2, 2}}) {
     std::string file = empty_file(folder, size);
-    // Of two values for one option the first one counts.
+    // ssh uses the first value of an option.
     std::string sftp =
         openssh(server, fmt::format("sftp -o Port={}", port), "-b - alice@127.0.0.1 >/dev/null");
     struct Direction {

@@ -11,13 +11,13 @@
 
 namespace vostel::test {
 
-/// A page whose host "box" an agent may use, and the agent.
+/// A page with a host "box" that an agent may use, and the agent.
 class AgentPage : public TerminalPage {
  public:
   explicit AgentPage(json::object levels = {{"commands", "full"}, {"files", "readWrite"}},
                      std::string sshd_config = {})
       : TerminalPage(std::move(sshd_config)) {
-    connect("first");  // so that this device knows the host's key
+    connect("first");  // makes the host's key known on this device
     backend.call("ssh_disconnect", {{"sessionId", "first"}});
     share(std::move(levels));
     token = new_key("Agent");
@@ -48,7 +48,7 @@ class AgentPage : public TerminalPage {
     auto result = json::parse(answer.body()).at("result");
     return {std::string(result.at("content").at(0).at("text").as_string()), result.at("isError").as_bool()};
   }
-  /// What names a request that wasn't done in time, in the arguments of await_request.
+  /// The arguments of await_request for a request that didn't finish in time.
   static json::object request_of(const Result& result) {
     constexpr std::string_view before = "request_id: ";
     size_t begin = result.text.find(before) + before.size();
@@ -60,20 +60,20 @@ class AgentPage : public TerminalPage {
     while (result.text.starts_with("status: ")) result = call_once("await_request", request_of(result), key);
     return result;
   }
-  /// The same while the test goes on; `get()` gives the result.
+  /// The same without waiting; `get()` returns the result.
   std::future<Result> begin(std::string tool, json::object arguments = {}) const {
     return std::async(std::launch::async, [this, tool = std::move(tool), arguments = std::move(arguments)] {
       return call(tool, arguments);
     });
   }
 
-  /// What the main window does when it's asked.
+  /// Waits for a question to the main window, and answers it.
   void answer_window(std::string_view question, json::value answer = json::object()) {
     auto asked = backend.next_payload(question);
     EXPECT_EQ(backend.call("agents_bridge_answer", {{"requestId", asked.at("requestId")}, {"value", answer}}),
               true);
   }
-  /// Runs a tool that has to connect first.
+  /// Calls a tool that has to connect first.
   Result connect_and_call(std::string tool, json::object arguments) {
     auto result = begin(std::move(tool), std::move(arguments));
     answer_window("agents://prepare-host");
@@ -81,13 +81,13 @@ class AgentPage : public TerminalPage {
   }
 
   using Response = boost::beast::http::response<boost::beast::http::string_body>;
-  /// One request on a connection of its own. Status 0: nobody is there.
+  /// Sends one request on a connection of its own. Returns status 0 if nothing is listening.
   static Response post(uint16_t port, const std::string& key, std::string body,
                        std::map<std::string, std::string> fields = {}) {
     return HttpLine(port).post(key, std::move(body), std::move(fields));
   }
 
-  /// A connection to the agents' door, for any number of requests.
+  /// A connection to the server for agents, for any number of requests.
   class HttpLine {
    public:
     explicit HttpLine(uint16_t port) : port_(port) {

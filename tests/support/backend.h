@@ -13,39 +13,40 @@
 
 namespace vostel::test {
 
-/// The whole back end without windows, in a folder of its own, used as a page uses it.
+/// The whole back end without windows, in a folder of its own. Tests call it like a page.
 ///
 ///     test::Backend backend;
 ///     backend.call("store_set", {{"file", "settings.local.json"}, {"values", {{"sshKeepalive", "off"}}}});
 class Backend {
  public:
-  /// A stand-in server that shows this certificate (PEM) passes for a real one.
-  /// `key_logs` are the logs of servers by their origin.
+  /// Trusts a test server with this certificate (PEM). `key_logs` are the logs of servers by their origin.
   explicit Backend(std::string trusted_certificate = {}, people::KnownLogs key_logs = {});
   ~Backend();
 
-  /// How long an agent's call waits before it hears how to ask again; for backends that start from now on.
+  /// How long an agent's call waits before it returns and must be continued by await_request. Applies to
+  /// backends that are started later.
   static inline std::chrono::milliseconds longest_agent_call{300};
 
-  /// The command's result. Its error fails the test and gives null.
+  /// Returns the command's result. An error fails the test and returns null.
   json::value call(std::string name, json::value arguments = json::object());
-  /// The command's error text; a success fails the test.
+  /// Returns the command's error text. A success fails the test.
   std::string error_of(std::string name, json::value arguments = json::object());
-  /// Seals a new entry of an open vault as a page does, which keeps the record that comes of it.
+  /// Encrypts a new entry of an open vault like a page, and returns the record.
   json::value seal(const std::string& user_id, const std::string& entry_id, const json::value& payload);
 
-  /// Begins a call and goes on; `wait()` of what comes back gives its answer.
+  /// Starts a call without waiting; `wait()` of the result returns the answer.
   struct Pending;
   std::shared_ptr<Pending> begin(std::string name, json::value arguments = json::object());
   desk::Answer wait(const std::shared_ptr<Pending>& call);
   bool has_answered(const std::shared_ptr<Pending>& call);
 
-  /// Waits for the next event of this name, and takes it. Fails the test when none comes within 20 seconds.
+  /// Waits for the next event of this name, and removes it from the queue. Fails the test if none arrives
+  /// within 20 seconds.
   desk::Event next_event(std::string_view name);
-  /// Its payload, where that is JSON.
+  /// The same, but returns the event's JSON payload.
   json::value next_payload(std::string_view name);
 
-  /// Starts the program once more while it runs, with these arguments.
+  /// Simulates a second start of the program while it is running, with these arguments.
   void start_again(std::vector<std::string> arguments) { back_end_->started(std::move(arguments)); }
 
   /// Ends the program and starts it again on the same folder and the same credential store.
@@ -57,7 +58,7 @@ class Backend {
   desk::RecordingDesk& desk() { return *desk_; }
   platform::MemorySecretStore& secrets() { return *secrets_; }
   QuietNotifications& notifications() { return *notifications_; }
-  SoftwareKey& security_key() { return security_key_; }  ///< the one that is plugged in
+  SoftwareKey& security_key() { return security_key_; }  ///< the connected one
 
  private:
   void start();

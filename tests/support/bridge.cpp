@@ -1,14 +1,13 @@
-// vostel-bridge [FOLDER [RELEASE]]: the back end without windows, for scripts and people with a shell.
+// vostel-bridge [FOLDER [RELEASE]]: the back end without windows, for scripts and for use in a shell.
 //
 // Each line of standard input is a call, {"id":1,"cmd":"system_os_label","args":{}}, answered by
-// {"id":1,"ok":…} or
-// {"id":1,"error":"…"}; events come as {"event":"…","payload":…}, bytes among them as base64 text under
-// "bytes". What it keeps lies in FOLDER, or in a new one that is gone with it. A security key of software is
-// plugged in, and touched whenever it wants to be. VOSTEL_LONGEST_AGENT_CALL says after how many milliseconds
-// an agent hears that it has to wait.
+// {"id":1,"ok":…} or {"id":1,"error":"…"}; events are printed as {"event":"…","payload":…}, and bytes as
+// base64 text under "bytes". Data is stored in FOLDER, or in a new folder that is deleted at the end. A
+// software security key is connected, and touched automatically. VOSTEL_LONGEST_AGENT_CALL is the time in
+// milliseconds after which an agent's call returns even if it isn't finished.
 //
-// RELEASE makes it one release among others: a JSON object with its version, its own file, what
-// update/program.h says of its publisher, and the certificate of their service.
+// RELEASE is for testing updates: a JSON object with the release's version, its program file, the publisher's
+// fields from update/program.h, and the certificate of the publisher's service.
 
 #include <spdlog/sinks/stdout_sinks.h>
 #include <spdlog/spdlog.h>
@@ -36,7 +35,7 @@ BOOST_DESCRIBE_STRUCT(Release, (), (version, file, api, updaterKey, manifestKeys
 
 namespace {
 
-/// One line at a time, whoever writes it. Results are JSON text already.
+/// Prints one line at a time, from any thread.
 void print(std::string_view line) {
   static std::mutex mutex;
   std::lock_guard lock(mutex);

@@ -6,7 +6,7 @@
 
 namespace vostel::test {
 
-/// As the build embeds the front end's files.
+/// Compresses a text in the way the build compresses the front end's files.
 inline std::string compressed(std::string_view text) {
   std::string out(BrotliEncoderMaxCompressedSize(text.size()), '\0');
   size_t size = out.size();

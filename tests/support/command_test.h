@@ -10,10 +10,10 @@
 
 namespace vostel::test {
 
-/// A test of commands, or of what they stand on, whose tasks run while it waits for a result.
+/// A fixture for tests of commands and their states. Tasks run while the test waits for a result.
 class CommandTest : public testing::Test {
  protected:
-  /// Ends when nothing on another thread works for the test any more.
+  /// Waits until no other thread is working for the test any more.
   void TearDown() override {
     work.reset();
     context.run();

@@ -6,10 +6,10 @@
 
 namespace vostel::test {
 
-/// A service of the desktop on a message bus of its own, which this process finds for as long as this lives.
+/// A desktop service on a message bus of its own. This process uses that bus until the object is destroyed.
 class DesktopService {
  public:
-  /// `answer` gets each call and send()s the reply, on a thread of GIO's.
+  /// `answer` is called for each call, on a thread of GIO, and must send() the reply.
   DesktopService(const char* name, std::function<void(GDBusMessage* call)> answer)
       : answer_(std::move(answer)) {
     g_test_dbus_up(bus_);
@@ -30,7 +30,7 @@ class DesktopService {
     g_object_unref(bus_);
   }
 
-  /// Takes the reply over.
+  /// Takes ownership of the reply.
   void send(GDBusMessage* reply) {
     g_dbus_connection_send_message(connection_, reply, G_DBUS_SEND_MESSAGE_FLAGS_NONE, nullptr, nullptr);
     g_object_unref(reply);

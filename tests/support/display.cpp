@@ -8,7 +8,7 @@
 #include <stdexcept>
 #include <string>
 
-// The leak checker of a test that opens windows passes over what the window libraries never give back.
+// Makes the leak checker ignore memory that the window libraries never free.
 extern "C" const char* __lsan_default_suppressions() {
 #pragma clang diagnostic ignored "-Wc23-extensions"
   static constexpr char suppressions[] = {
@@ -34,7 +34,7 @@ void need_display() {
     _exit(127);
   }
   close(number[1]);
-  // The server writes its number once it takes connections.
+  // The server writes its number once it accepts connections.
   std::string display = ":";
   for (char digit; read(number[0], &digit, 1) == 1 && digit != '\n';) display += digit;
   close(number[0]);

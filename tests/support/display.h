@@ -2,8 +2,8 @@
 
 namespace vostel::test {
 
-/// Makes sure that windows can be opened: where there's no display, a virtual one is started that ends with
-/// this process.
+/// Makes sure that windows can be opened. Without a display, starts a virtual one that ends with this
+/// process.
 void need_display();
 
 }  // namespace vostel::test

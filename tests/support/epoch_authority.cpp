@@ -69,7 +69,7 @@ EpochAuthority::Issued EpochAuthority::issue(const char* name, const Issued* iss
 
 people::EpochTrust EpochAuthority::trust_in(const Issued& root, const std::vector<Log>& logs) {
   std::vector<people::CtLog> known;
-  for (auto& log : logs | std::views::take(logs.size() - 1))  // the last is the stranger
+  for (auto& log : logs | std::views::take(logs.size() - 1))  // the last one is the unknown log
     known.push_back({log.operated_by, log.end, written_by(i2d_PUBKEY, log.key.get())});
   return {to_pem(root.certificate.get()), known};
 }

@@ -7,26 +7,26 @@
 
 namespace vostel::test {
 
-/// Gives certificates to a log's epochs, as the public authorities do, and writes them into certificate logs
+/// Issues certificates for a log's epochs, like the public authorities, and records them in certificate logs
 /// of its own.
 class EpochAuthority {
  public:
-  /// Signs that a certificate was seen.
+  /// A certificate log's signed statement that it has recorded a certificate.
   struct TimeStamp {
     std::string by;    ///< the log: "One A", "One B" (both of one operator), "Two"; "Ending A" and "Ending B"
                        ///< end after ten seconds; "Stranger" isn't known
     uint64_t time_ms;  ///< since 1970
   };
-  /// What a certificate says. Tests change an honest one.
+  /// The content of a certificate. Tests start from a valid one and change it.
   struct Plan {
-    std::vector<std::string> names;  ///< as OpenSSL writes them: "DNS:example.org"
+    std::vector<std::string> names;  ///< in OpenSSL's notation: "DNS:example.org"
     uint64_t valid_from;             ///< in seconds since 1970, for two days
     std::vector<TimeStamp> stamps;
     const char* usage = "serverAuth";
     const char* constraints = "CA:FALSE";
   };
 
-  /// `digest` is what its root signs with.
+  /// `digest` is the one for the root's signatures.
   explicit EpochAuthority(uint64_t now, const EVP_MD* digest = EVP_sha256());
 
   Plan plan(const people::EpochBinding& epoch, const std::string& domain) const;

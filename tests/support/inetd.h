@@ -11,8 +11,8 @@
 namespace vostel::test {
 
 /// Listens on a free loopback port and starts a program for each connection, with the socket as its standard
-/// input and output. Nobody can take the port away, and a connection made at once just waits. All programs
-/// end with this.
+/// input and output. The port stays reserved, and connections made before the first accept() wait. All
+/// programs end when this object is destroyed.
 class Inetd {
  public:
   /// `environment` is added to this process's own, as "NAME=value".
@@ -36,7 +36,7 @@ class Inetd {
   int listener_, stop_[2];
   uint16_t port_;
   std::mutex guard_;
-  std::vector<pid_t> running_;  ///< each leads a process group
+  std::vector<pid_t> running_;  ///< each is the leader of a process group
   std::thread thread_;
 };
 

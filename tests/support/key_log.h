@@ -10,11 +10,11 @@
 
 namespace vostel::test {
 
-/// Somebody with an account.
+/// A person with an account.
 struct Person {
   explicit Person(std::string id) : id(std::move(id)) {}
 
-  /// The keys as the account publishes them.
+  /// The key list that the account publishes.
   crypto::SignedKeyList list(int64_t created_at) const;
   people::OwnKeys keys() const { return {signing.public_key(), exchange.public_key()}; }
 
@@ -23,21 +23,21 @@ struct Person {
   crypto::ExchangeKey exchange{crypto::Key32::random()};
 };
 
-/// A key-transparency log as the service runs one. It tells the truth; a test makes an answer lie by changing
-/// one thing in it.
+/// A key-transparency log like the service's. Its answers are correct; a test makes one wrong by changing a
+/// part of it.
 class KeyLog {
  public:
-  /// Its epochs are issued at `now` (seconds since 1970), and certified when it has a domain.
+  /// Its epochs are issued at `now` (seconds since 1970), and certified if it has a domain.
   explicit KeyLog(uint64_t now, std::optional<std::string> domain = {});
 
   void publish(const std::string& account, crypto::SignedKeyList list);
   void mark_gone(const std::string& account);
-  /// Lets the revisions before this one leave the tree.
+  /// Removes the revisions before this one from the tree.
   void prune(const std::string& account, uint32_t first);
 
   people::KeyTransparencyLookup lookup(const std::string& account);
   people::SelfAnswer history(const std::string& account, uint32_t from = 0);
-  /// What the server hands out of somebody.
+  /// The server's answer about a person.
   people::ServedPerson served(const std::string& account, std::optional<crypto::SignedKeyList> list);
 
   people::KtLog known() const { return {key_.public_key(), domain_}; }
@@ -45,7 +45,7 @@ class KeyLog {
   const EpochAuthority& authority() const { return authority_; }
 
   uint64_t now;
-  uint64_t epoch = 1;  ///< raise it for a new one
+  uint64_t epoch = 1;  ///< increase it to start a new one
 
  private:
   struct Leaf {

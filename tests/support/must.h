@@ -6,7 +6,7 @@
 
 namespace vostel::test {
 
-/// The value of a Result; an error ends the test, or the measurement, with all that it tells.
+/// Returns a Result's value. An error ends the test or the benchmark and is printed in full.
 template <class T, class E>
 T must(std::expected<T, E> result) {
   if (!result) {

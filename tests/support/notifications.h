@@ -7,7 +7,7 @@
 
 namespace vostel::test {
 
-/// A desktop that notes what it should have shown, and shows nothing.
+/// Records notifications instead of showing them.
 class QuietNotifications final : public platform::Notifications {
  public:
   Result<uint32_t> show(const std::string& title, const std::string& body) override {
@@ -19,7 +19,7 @@ class QuietNotifications final : public platform::Notifications {
     std::lock_guard lock(mutex_);
     shown_.at(number - 1).clear();
   }
-  /// All so far; those that were taken back are empty.
+  /// All notifications so far; removed ones are empty.
   std::vector<std::string> shown() {
     std::lock_guard lock(mutex_);
     return shown_;

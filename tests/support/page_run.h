@@ -13,7 +13,7 @@
 
 namespace vostel::test {
 
-/// Windows with a page whose script a test or a measurement writes, and a small back end for it.
+/// Opens windows with a page that runs a given script, and provides a small back end for it.
 ///
 /// The script has `invoke`, `listen` and `report(value)`, which ends run().
 class PageRun {
@@ -29,7 +29,7 @@ class PageRun {
     back_end_.join();
   }
 
-  /// Opens a window and gives what its script reports.
+  /// Opens a window, and returns what its script reports.
   json::value run(std::string_view script, desk::WindowSpec window = {.label = "main"}) {
     page_ = compressed("<!doctype html><title>page</title><script type=module src=/page.js></script>");
     script_ = compressed(
@@ -61,7 +61,7 @@ class PageRun {
 
   desk::Commands commands;
   std::unique_ptr<desk::GtkDesk> desk;
-  TempFolder folder;  ///< the desk's data
+  TempFolder folder;  ///< the desk's data folder
   desk::GtkDesk::Revivals revivals;
   std::vector<std::string> dropped;  ///< the files that were dropped last
 

@@ -8,10 +8,10 @@
 
 namespace vostel::test {
 
-/// A connected socket of this machine as a byte stream.
+/// A connected local socket as a byte stream.
 class SocketStream : public wire::ByteStream {
  public:
-  /// Takes the descriptor over.
+  /// Takes ownership of the descriptor.
   explicit SocketStream(int socket);
   ~SocketStream() override;
 
@@ -25,11 +25,11 @@ class SocketStream : public wire::ByteStream {
   std::shared_ptr<Socket> socket_;
 };
 
-/// Two ends of one connection.
+/// Returns the two ends of a connection.
 std::array<std::unique_ptr<SocketStream>, 2> connected_streams();
 
-/// Starts a program whose standard input and output are the stream. Closing the stream ends it, if it reads
-/// its input to the end as servers do.
+/// Starts a program whose standard input and output are the stream. Closing the stream ends the program, if
+/// it stops at the end of its input, as servers do.
 class ProcessStream : public SocketStream {
  public:
   explicit ProcessStream(std::vector<std::string> command);

@@ -34,7 +34,7 @@ class Relay::Network {
 
   uint16_t port() const { return port_; }
 
-  /// Runs something on the network's thread, and waits until it's done.
+  /// Runs `work` on the network thread, and waits for it.
   void now(std::function<void()> work) {
     std::promise<void> done;
     asio::post(context_, [&] {
@@ -67,12 +67,12 @@ class Relay::Network {
   using Socket = std::shared_ptr<tcp::socket>;
   static constexpr auto as_result = asio::as_tuple(asio::use_awaitable);
 
-  /// The programs that a test starts would keep it open.
+  /// Keeps child processes from inheriting the socket, which would keep it open.
   static void keep_to_ourselves(auto& socket) { fcntl(socket.native_handle(), F_SETFD, FD_CLOEXEC); }
 
   struct Line {
     explicit Line(const rt::Executor& executor) : changed(executor) {}
-    std::deque<std::pair<Clock::time_point, Bytes>> under_way;  ///< empty bytes end it
+    std::deque<std::pair<Clock::time_point, Bytes>> under_way;  ///< empty bytes mean the end
     rt::Signal changed;
   };
 

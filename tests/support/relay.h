@@ -6,20 +6,21 @@
 
 namespace vostel::test {
 
-/// Passes connections on to a loopback port, as a network that is slow, broken or gone.
+/// Forwards connections to a loopback port, and simulates a slow or broken network.
 class Relay {
  public:
-  /// Everything takes `delay` longer in each direction.
+  /// All data is delayed by `delay` in each direction.
   explicit Relay(uint16_t target, std::chrono::milliseconds delay = {});
   ~Relay();
 
   uint16_t port() const;
 
-  /// A cable is pulled: nothing comes through any more, and nobody is told. Plugged in again, all goes on.
+  /// Simulates a pulled cable: no data passes, and neither side gets an error. After plug(), everything
+  /// continues.
   void pull();
   void plug();
 
-  /// The server is stopped: its connections end, and nobody listens. Then it's started again.
+  /// Simulates a stopped server: its connections end, and new ones are refused until start().
   void stop();
   void start();
 

@@ -10,8 +10,8 @@
 
 namespace vostel::test {
 
-/// Whoever publishes releases: their keys, and the service that hands the releases out. Programs are signed
-/// with the real tool.
+/// A publisher of releases: its keys, and the service for downloads. Programs are signed with minisign
+/// itself.
 class ReleaseService {
  public:
   ReleaseService() {
@@ -25,7 +25,7 @@ class ReleaseService {
   }
   const std::string& certificate() const { return server_.certificate(); }
 
-  /// Offers a program as this version, which its signature names too.
+  /// Publishes a program as this version, with a signature that names the version.
   void publish(std::string version, std::string program) {
     std::lock_guard lock(guard_);
     announced_ = {{"version", version},
@@ -34,14 +34,14 @@ class ReleaseService {
     program_ = {200, std::move(program)};
   }
 
-  /// A signature with the publisher's key, or with somebody else's.
+  /// Signs with the publisher's key, or with another one.
   std::string sign(std::string_view program, std::string comment, std::string key = "key") {
     (void)write_file(folder_ / "file", as_bytes(program));
     run_program({"minisign", "-S", "-s", folder_ / key, "-m", folder_ / "file", "-t", std::move(comment)});
     return to_base64(read_file(folder_ / "file.minisig").value());
   }
 
-  /// The signed manifest of a release, as a page hands it in.
+  /// The signed manifest of a release, in the form that a page sends.
   json::object manifest(std::string_view version, std::string_view program, json::object release = {}) const {
     release["version"] = version;
     auto message = json::serialize(json::object{
@@ -51,7 +51,7 @@ class ReleaseService {
             {"keyId", "release-manifest-v1"}};
   }
 
-  /// Changes what the service says from now on.
+  /// Changes the service's description of the release from now on.
   void announce(json::object changes) {
     std::lock_guard lock(guard_);
     for (auto& [key, value] : changes) announced_[key] = value;
@@ -61,7 +61,7 @@ class ReleaseService {
     program_ = std::move(program);
   }
 
-  /// The targets of all requests so far, each with its body.
+  /// The targets of all requests so far, each followed by its body.
   std::vector<std::string> requests() {
     std::lock_guard lock(guard_);
     return requests_;

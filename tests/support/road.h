@@ -21,7 +21,7 @@ using vault::SshHostAuthType;
 
 inline std::string read_text(const fs::path& path) { return std::string(as_text(must(read_file(path)))); }
 
-/// All that a connection needs, with account u1 signed in and real servers at the other end.
+/// A fixture with everything that a connection needs: account u1 is signed in, and the servers are real.
 class Road : public test::CommandTest {
  public:
   Road() {
@@ -52,7 +52,7 @@ class Road : public test::CommandTest {
     keys.begin_session({std::move(user_id), crypto::Key32::random(), 1, {}});
   }
 
-  // The states of the account that is signed in now.
+  // The states of the account that is currently signed in.
   vault::VaultManagerState& vault() { return keys.scope()->get<vault::VaultManagerState>(); }
   vault::HostManagerState& hosts() { return keys.scope()->get<vault::HostManagerState>(); }
   KnownHostsStore& known_hosts() { return keys.scope()->get<KnownHostsStore>(); }
@@ -62,10 +62,10 @@ class Road : public test::CommandTest {
     must(run(known_hosts().change([=](KnownHosts& known) { return known.forget_endpoint(host, port); })));
   }
 
-  /// For servers that take the key "user".
+  /// The public key for servers that accept the key "user".
   std::string user_key() const { return read_text(folder / "user.pub"); }
 
-  /// A host of this id and name that signs in with the key "user".
+  /// A host with this id and name that uses the key "user".
   vault::SshHost host(std::string name, uint16_t port) {
     return {.name = std::move(name),
             .host = "127.0.0.1",
@@ -79,14 +79,14 @@ class Road : public test::CommandTest {
     must(hosts().load_host(id, std::move(host)));
   }
 
-  /// An SSH key in the vault.
+  /// Adds an SSH key to the vault.
   void add_key(std::string id, vault::SshKeyPayload key, std::optional<std::string> team = {}) {
     hold(std::move(id), std::move(key), std::move(team));
   }
   void add_key(std::string id, const fs::path& file) {
     add_key(std::move(id), {.key_type = "ed25519", .private_key = SecureString(read_text(file))});
   }
-  /// Makes a key whose passphrase takes so many rounds to derive from, and gives its public half.
+  /// Adds an encrypted key whose derivation takes `rounds` rounds, and returns its public key.
   std::string add_locked_key(std::string id, int rounds) {
     auto file = folder / id;
     test::run_program(
@@ -103,7 +103,7 @@ class Road : public test::CommandTest {
 
   Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(ConnectInput input,
                                                                   Purpose purpose = Purpose::terminal) {
-    auto scope = keys.scope();  // as a command holds it
+    auto scope = keys.scope();  // keeps the scope alive, like a command
     input.connectionId = "c1";
     auto asker = attempts().register_connection(input, "s1");
     co_return co_await connections().open({input, purpose}, *asker);
@@ -115,13 +115,13 @@ class Road : public test::CommandTest {
   }
 
   using CommandTest::error_of;
-  /// Connects and gives the error's text, or none.
+  /// Connects, and returns the error's text, or an empty text.
   std::string error_of(ConnectInput input, Purpose purpose = Purpose::terminal) {
     auto connected = run(connect(std::move(input), purpose));
     return connected ? "" : connected.error().user_text();
   }
 
-  /// Takes the payloads of all events of this name so far.
+  /// Removes all events of this name from the queue, and returns their payloads.
   std::vector<json::value> take(std::string_view name) {
     std::vector<json::value> taken;
     std::erase_if(events_sent, [&](auto& event) {
@@ -132,7 +132,7 @@ class Road : public test::CommandTest {
     return taken;
   }
 
-  /// Answers the questions about host keys; without an answer they stay open.
+  /// Answers questions about host keys. If it returns nothing, they stay open.
   std::function<std::optional<bool>(const json::object& question)> answer = [](auto&) {
     return std::nullopt;
   };
@@ -151,7 +151,7 @@ class Road : public test::CommandTest {
   SignWithSecurityKey sign;
 
  protected:
-  /// For tests of what stands on connections.
+  /// For tests that need more states.
   std::function<void(account::Scope&)> make_more_states = [](auto&) {};
 
  private:

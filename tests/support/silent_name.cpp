@@ -12,7 +12,7 @@ const char* const silent_name = "silent.test";
 
 }  // namespace vostel::test
 
-/// Stands before the system's own in programs that link this file.
+/// Replaces the system's function in programs that link this file.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
   if (host && std::strcmp(host, vostel::test::silent_name) == 0) {
     std::this_thread::sleep_for(std::chrono::seconds(5));

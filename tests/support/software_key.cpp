@@ -46,7 +46,7 @@ enum Flag : uint8_t {
   has_extensions = 0x80
 };
 enum Algorithm : int { es256 = -7, eddsa = -8, ecdh = -25 };
-constexpr int needs_verification = 3;  // a credential's strictest protection
+constexpr int needs_verification = 3;  // the strictest protection of a credential
 
 struct CborWriter {
   Bytes out;
@@ -75,7 +75,7 @@ struct CborWriter {
   CborWriter& boolean(bool value) { return head(7, value ? 21 : 20); }
 };
 
-/// CBOR as JSON: bytes become strings of raw bytes, and numbers in front of a map's values their decimal
+/// Converts CBOR to JSON: byte strings become strings of raw bytes, and numeric keys of maps their decimal
 /// text.
 json::value read_cbor(wire::BlobReader& in) {
   uint8_t first = in.u8(), small = first & 31;
@@ -154,7 +154,7 @@ Bytes sign(EVP_PKEY* key, ByteView data) {
   return signature;
 }
 
-/// What both sides know of a PIN exchange: the hash of the point that their keys agree on.
+/// The shared secret of a PIN exchange: the hash of the point that both keys agree on.
 Bytes shared_secret(EVP_PKEY* ours, const json::object& theirs) {
   Bytes point{4};
   append(point, bytes_in(theirs, "-2"));
@@ -372,7 +372,7 @@ class SoftwareKey::Device {
     }
   }
 
-  /// Answers now or after the touch.
+  /// Sends the answer immediately or after the touch.
   void touched(std::function<Bytes()> work) {
     if (touched_at_once_) return finish(work());
     after_touch_ = std::move(work);
@@ -442,8 +442,8 @@ class SoftwareKey::Device {
   std::condition_variable changed_;
   bool touched_at_once_ = true;
   Message message_{};
-  uint32_t asker_ = 0;                  ///< the channel that is, or was, served last
-  std::function<Bytes()> after_touch_;  ///< set while it blinks
+  uint32_t asker_ = 0;                  ///< the channel that is being served, or was served last
+  std::function<Bytes()> after_touch_;  ///< set while the key blinks
   std::deque<Bytes> out_;
 };
 

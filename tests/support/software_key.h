@@ -4,21 +4,21 @@
 
 namespace vostel::test {
 
-/// A security key that is only software: CTAP 2.0 over FIDO's HID protocol. Like a real one it serves nobody
-/// else while it waits for a touch, also when who asked for it is gone.
+/// A security key in software: CTAP 2.0 over FIDO's HID protocol. Like a real one, it accepts no other
+/// requests while it waits for a touch, even if the program that sent the request has ended.
 class SoftwareKey {
  public:
   struct Options {
     std::string name = "Software Key";
-    std::string pin = {};  ///< none when empty
+    std::string pin = {};  ///< empty if it has none
     int pin_tries = 8;
   };
   explicit SoftwareKey(Options options);
   SoftwareKey() : SoftwareKey(Options()) {}
 
-  /// It is touched as soon as it blinks, but from now on only by touch().
+  /// By default it is touched as soon as it blinks; after this call, only by touch().
   void touch_by_hand();
-  /// Waits until it blinks, or doesn't; false when that takes more than ten seconds.
+  /// Waits until it blinks or stops blinking. Returns false after ten seconds.
   bool wait_until_blinking(bool blinking = true);
   void touch();
 
@@ -29,7 +29,7 @@ class SoftwareKey {
   std::shared_ptr<Device> device_;
 };
 
-/// Has software keys plugged in.
+/// A port with connected software keys.
 class SoftwareKeyPort final : public platform::SecurityKeyPort {
  public:
   explicit SoftwareKeyPort(const std::vector<SoftwareKey>& keys);

@@ -65,7 +65,7 @@ Sshd::Sshd(SshdOptions options) {
   uid_t uid = options.uid.value_or(geteuid());
   gid_t gid = options.uid ? gid_t(uid) : getegid();
 
-  // Sessions with other rights must reach their home.
+  // Sessions of another user need access to their home folder.
   chmod(folder_.path().c_str(), 0755);
   std::filesystem::create_directory(home());
   if (root) {
@@ -78,7 +78,8 @@ Sshd::Sshd(SshdOptions options) {
   put(folder_ / "passwd", "root:x:0:0:root:/root:/bin/sh\nsshd:x:102:65534::/run/sshd:/usr/sbin/nologin\n" +
                               (user + (":x:" + std::to_string(uid)) + ":" + std::to_string(gid) + "::") +
                               home().string() + ":/bin/bash\n");
-  // Without root's rights a server can't always give a terminal to the group "tty"; it tries if there is one.
+  // Without root rights, a server can't always assign a terminal to the group "tty", and it tries if the
+  // group exists.
   put(folder_ / "group", "root:x:0:\nnogroup:x:65534:\n" + std::string(root ? "tty:x:5:\n" : "") +
                              (user + (":x:" + std::to_string(gid))) + ":\n");
 
@@ -112,8 +113,8 @@ Sshd::Sshd(SshdOptions options) {
   }
   put(folder_ / "config", config);
 
-  // Before sign-in the server may not write files, and a line of the wrappers to a standard error that is one
-  // would end it.
+  // Before sign-in, the server's sandbox forbids writing to files. If standard error were a file, a message
+  // of the wrappers would end the server.
   inetd_.emplace(
       std::vector<std::string>{"/bin/sh", "-c", "exec env LD_PRELOAD=\"$0\" \"$@\" 2>/dev/null", preload,
                                sshd, "-i", "-f", folder_ / "config", "-E", folder_ / "log"},

@@ -4,7 +4,7 @@
 
 namespace vostel::test {
 
-/// A folder of the test's own, gone with it.
+/// A temporary folder, deleted when this object is destroyed.
 class TempFolder {
  public:
   TempFolder();

@@ -8,7 +8,7 @@
 
 namespace vostel::test {
 
-/// A page that works in terminals on one server, whose host "box" lies in a vault of its own.
+/// A page that uses terminals on one server, with a vault of its own that contains the host "box".
 class TerminalPage {
  public:
   explicit TerminalPage(std::string sshd_config = {}) : TerminalPage(SshdOptions{std::move(sshd_config)}) {}
@@ -27,7 +27,7 @@ class TerminalPage {
     add_host("box", server.port());
   }
 
-  /// A host of this id and name on this computer, which takes the page's key.
+  /// Adds a host with this id and name on this computer, which accepts the page's key.
   void add_host(const std::string& id, uint16_t port, json::object more = {}) {
     more.insert({{"name", id},
                  {"host", "127.0.0.1"},
@@ -44,7 +44,7 @@ class TerminalPage {
   const std::string user_id{
       backend.call("km_local_vault_create", {{"input", {{"password", ""}}}}).at("userId").as_string()};
 
-  json::value key_entry;  ///< of the key "key", as the page stores it
+  json::value key_entry;  ///< the entry of the key "key", as the page stores it
 
   /// The arguments that open a terminal with this session id.
   static json::object to_box(const std::string& session, json::object more = {}) {
@@ -54,7 +54,7 @@ class TerminalPage {
     return {{"input", more}};
   }
 
-  /// Opens a terminal. Throws when it can't be opened.
+  /// Opens a terminal. Throws if that fails.
   json::value connect(const std::string& session, json::object more = {}) {
     auto answer =
         backend.wait(backend.begin("ssh_connect_with_vault_entry", to_box(session, std::move(more))));
@@ -67,7 +67,7 @@ class TerminalPage {
                          {{"sessionId", session}, {"data", json::array(text.begin(), text.end())}});
   }
 
-  /// All that the terminal prints from the last call on, up to this text.
+  /// Returns the terminal's output since the last call, up to and including `end`.
   std::string read_until(const std::string& session, std::string_view end) {
     std::string& text = printed_[session];
     while (!text.contains(end)) {
@@ -80,7 +80,7 @@ class TerminalPage {
     return read;
   }
 
-  /// What the page is told at the end of the terminal.
+  /// Waits for the event that a page gets when the terminal ends, and returns its payload.
   json::value end_of(const std::string& session) {
     return backend.next_payload("ssh-disconnected-" + session);
   }

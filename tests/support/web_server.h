@@ -14,7 +14,7 @@
 
 namespace vostel::test {
 
-/// An HTTPS server on this machine, with a certificate of its own and a thread on which it answers.
+/// An HTTPS server on this computer, with a certificate and a thread of its own.
 class WebServer {
  public:
   using Request = boost::beast::http::request<boost::beast::http::string_body>;
@@ -35,7 +35,7 @@ class WebServer {
   }
 
   std::string url() const { return "https://localhost:" + std::to_string(acceptor_.local_endpoint().port()); }
-  const std::string& certificate() const { return tls_.certificate; }  ///< what clients must trust
+  const std::string& certificate() const { return tls_.certificate; }  ///< clients must trust it
 
  private:
   using Socket = rt::asio::ip::tcp::socket;

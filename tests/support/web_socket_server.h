@@ -5,14 +5,14 @@
 
 namespace vostel::test {
 
-/// A real WebSocket server on this machine, with a certificate of its own. It echoes texts but for some
-/// words, which web_socket_server.mjs lists.
+/// A real WebSocket server on this computer, with a certificate of its own. It echoes texts, except for the
+/// words listed in web_socket_server.mjs.
 class WebSocketServer {
  public:
   WebSocketServer();
 
   std::string url() const { return "wss://localhost:" + port_ + "/chat"; }
-  const std::string& certificate() const { return tls_.certificate; }  ///< what clients must trust
+  const std::string& certificate() const { return tls_.certificate; }  ///< clients must trust it
 
  private:
   ServerTls tls_;

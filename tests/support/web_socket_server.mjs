@@ -5,7 +5,7 @@ import { WebSocketServer } from "ws"
 const [certificate, key] = process.argv.slice(2)
 const server = createServer({ cert: certificate, key })
 
-// What a text does that isn't just echoed.
+// The texts that have an effect instead of being echoed.
 const words = {
   authorization: (socket, request) => socket.send(String(request.headers.authorization)),
   binary: (socket) => socket.send(Buffer.from([1, 2])),
