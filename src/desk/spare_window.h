@@ -11,8 +11,8 @@ class SpareWindow {
  public:
   SpareWindow(const rt::Executor& back_end, Desk& desk) : back_end_(back_end), desk_(desk) {}
 
-  /// Creates the window after a delay, unless there is one. Waits while `busy` returns true, because the user
-  /// would notice the load.
+  /// Creates the window after a delay, unless there is one. Gives up if `busy` returns true, before or after
+  /// the delay, because the user would notice the load.
   void prepare(std::function<bool()> busy);
   /// Called when a window's page has loaded and can show a tab.
   void ready(std::string_view label);

@@ -22,7 +22,7 @@ class SecurityKeys {
 
   std::vector<Device> devices() { return port_->devices(); }
 
-  /// Whether the device has a PIN. Without one it can't create keys.
+  /// Whether the device has a PIN. If so, creating a key requires it.
   Result<bool> has_pin(const std::string& device);
 
   /// Checks a PIN. Fails without trying it directly after a wrong one, or if one more wrong PIN could lock

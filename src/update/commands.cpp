@@ -60,7 +60,7 @@ Result<void> check_signature(const Program& program, ByteView file, const Releas
                   signature.error().text);
 }
 
-/// The last segment of a URL's path, not decoded.
+/// A safe file name for a download, from the last part of its URL's path.
 std::string file_name_of(std::string_view url) {
   auto parsed = boost::urls::parse_uri(url);
   std::string_view path = parsed ? std::string_view(parsed->encoded_path()) : "";

@@ -83,8 +83,8 @@ void Session::send_held() {
   }
 }
 
-/// Drops the held requests for a file that is being closed. The server may soon reuse its handle for another
-/// file.
+/// Makes the held requests for a file fail when it is being closed. The server may soon reuse its handle for
+/// another file.
 void Session::forget_held(ByteView close_packet) {
   auto is_of_file = [&](const Request& request) {
     return std::ranges::equal(handle_in(request.packet), handle_in(close_packet));
@@ -112,7 +112,7 @@ void Session::send_now(Request request) {
   outgoing_.push_back({std::move(request.packet), std::move(request.buffers)});
   queued_.ring();
 
-  // An answer whose id isn't waiting is dropped as it arrives.
+  // Without a callback the id isn't stored, and the answer is dropped as it arrives.
   if (request.answered) {
     expected_content_ += request.content;
     waiting_syncs_ += request.is_sync;
