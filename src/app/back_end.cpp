@@ -19,7 +19,7 @@
 #include "cache/commands.h"
 #include "connect/commands.h"
 #include "connect/connection_manager.h"
-#include "connect/connections.h"
+#include "connect/connector.h"
 #include "connect/security_key_prompts.h"
 #include "desk/window_commands.h"
 #include "people/teams/commands.h"
@@ -113,11 +113,11 @@ struct BackEnd::States {
     auto& known_hosts = scope.make<connect::KnownHostsStore>(scope, surroundings.folders.data, device_keys);
     auto& attempts = scope.make<connect::ConnectionManager>(
         scope.back_end(), connect::ConnectionManager::States{events, settings, hosts, known_hosts});
-    auto& connections = scope.make<connect::Connections>(
+    auto& connections = scope.make<connect::Connector>(
         scope,
-        connect::Connections::States{settings, hosts, vault, known_hosts,
-                                     std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
-                                                     std::ref(security_key_prompts))});
+        connect::Connector::States{settings, hosts, vault, known_hosts,
+                                   std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
+                                                   std::ref(security_key_prompts))});
     auto& shown_files =
         scope.make<sessions::FileSessions>(scope, sessions, connections, transfers, sessions::files_for_root);
     show_files(shown_files, workspace);

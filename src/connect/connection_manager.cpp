@@ -1,6 +1,7 @@
 #include "connect/connection_manager.h"
 
 #include "base/log.h"
+#include "connect/page_asker.h"
 
 namespace vostel::connect {
 namespace {
@@ -8,13 +9,6 @@ namespace {
 constexpr Log log{"vostel_lib::ssh::connection_manager"};
 
 }  // namespace
-
-struct ConnectionManager::Question {
-  std::string id, host_id;
-  rt::Signal answered;
-  std::optional<bool> answer = {};
-  bool awaited = true;  ///< a task is still waiting for the answer
-};
 
 std::unique_ptr<PageAsker> ConnectionManager::register_connection(const ConnectInput& input,
                                                                   std::string session_id) {
@@ -85,66 +79,6 @@ void ConnectionManager::close() {
     log.info("[ConnectionManager] cancel_all: Cancelling connection: {}", id);
     asker->cancel();
   }
-}
-
-PageAsker::~PageAsker() {
-  log.debug("[ConnectionManager] complete_connection: Completing connection: {}", id_);
-  // A later attempt may be using the same id.
-  auto found = manager_.pending_.find(id_);
-  if (found != manager_.pending_.end() && found->second == this) manager_.pending_.erase(found);
-}
-
-Asker::Listener PageAsker::listener(const HostKeyTarget& target) const {
-  return {&manager_.states_.events, target.hop ? id_ : session_id_};
-}
-
-namespace {
-/// The event with a connection's progress on a route with jump hosts.
-struct JumpProgress {
-  std::string connectionId;
-  record::Nullable<HopPosition> hop;
-  std::string hostId, hostName;
-  JumpStage stage;
-};
-BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
-
-struct SecretWanted : WantedSecret {
-  std::string connectionId;
-};
-BOOST_DESCRIBE_STRUCT(SecretWanted, (WantedSecret), (connectionId))
-
-const desk::EventOf<JumpProgress> jump_progress("ssh-jump-progress");
-const desk::EventOf<SecretWanted> secret_wanted("ssh-secret-wanted");
-}  // namespace
-
-void PageAsker::progress(const HostKeyTarget& target, JumpStage stage) {
-  manager_.states_.events.emit(jump_progress(),
-                               JumpProgress{id_, target.hop, target.host_id, target.host->name, stage});
-}
-
-void PageAsker::lacks(WantedSecret secret) {
-  manager_.states_.events.emit(secret_wanted(), SecretWanted{std::move(secret), id_});
-}
-
-Task<PageAsker::Answer> PageAsker::ask(std::string host_id, std::function<void(const std::string&)> send) {
-  log.debug("[ConnectionManager] arm_fingerprint_prompt: Connection {} asks about host {}", id_, host_id);
-  auto id = std::to_string(++manager_.last_question_);
-  auto question = std::make_shared<ConnectionManager::Question>(
-      ConnectionManager::Question{std::move(id), std::move(host_id), rt::Signal(manager_.executor_)});
-  question_ = question;
-  struct Waiting {
-    ConnectionManager::Question& question;
-    ~Waiting() { question.awaited = false; }
-  } waiting{*question};
-
-  send(question->id);
-  auto answer = [](std::shared_ptr<ConnectionManager::Question> question) -> Task<bool> {
-    while (!question->answer) co_await question->answered.wait();
-    co_return *question->answer;
-  };
-  auto accepted = co_await rt::within(manager_.answer_limit_, answer(question));
-  if (!accepted) co_return Answer::none;
-  co_return *accepted ? Answer::yes : Answer::no;
 }
 
 }  // namespace vostel::connect

@@ -1,4 +1,4 @@
-#include "connect/connection_manager.h"
+#include "connect/page_asker.h"
 
 #include "base/log.h"
 #include "vault/host_text.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "connect/connections.h"
+#include "connect/connector.h"
 #include "rt/signal.h"
 
 namespace vostel::connect {
@@ -17,7 +17,7 @@ namespace vostel::connect {
 /// Used on the back end's thread. `connections` must outlive all calls.
 class ProgramRoom {
  public:
-  ProgramRoom(const rt::Executor& back_end, Connections& connections, std::shared_ptr<Connection> connection)
+  ProgramRoom(const rt::Executor& back_end, Connector& connections, std::shared_ptr<Connection> connection)
       : connections_(connections), shared_(std::move(connection)), changed_(back_end) {}
 
   /// Returns the Result of `work(connection)`, which is called again as long as its error has `no_room` set.
@@ -60,7 +60,7 @@ class ProgramRoom {
   Task<Result<void>> find_room(Attempt& attempt);
   Task<> open_another(std::shared_ptr<Connection> full);
 
-  Connections& connections_;
+  Connector& connections_;
   std::shared_ptr<Connection> shared_;  ///< the session's, on which other programs may run too
   std::shared_ptr<Connection> own_;     ///< only for programs; null until it is needed
   bool own_has_served_ = false;

@@ -48,7 +48,7 @@ GdkRectangle area_at_pointer() {
 }
 
 /// Moves and shrinks a place so that the whole window is visible. Not every window manager does that.
-Place within_monitor(Place place) {
+WindowPlace within_monitor(WindowPlace place) {
   auto area = work_area(place.x + place.width / 2, place.y + place.height / 2);
   place.width = std::min(place.width, area.width);
   place.height = std::min(place.height, area.height);
@@ -168,7 +168,7 @@ void PageWindow::build_view() {
   gtk_widget_size_allocate(GTK_WIDGET(view_), &area);
 }
 
-void PageWindow::restore_place(const Place& saved) {
+void PageWindow::restore_place(const WindowPlace& saved) {
   auto place = within_monitor(saved);  // the monitors may have changed
   if (place.width > 0 && place.height > 0) {
     gtk_window_set_default_size(window_, place.width, place.height);
@@ -286,7 +286,7 @@ void PageWindow::watch_view() {
 }
 
 void PageWindow::place_changed() {
-  Place place;
+  WindowPlace place;
   gtk_window_get_position(window_, &place.x, &place.y);
   gtk_window_get_size(window_, &place.width, &place.height);
   desk_.changed(label(), [&](Window& window) {

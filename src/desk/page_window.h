@@ -39,7 +39,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void load(const std::string& page);
   void build_window();
   void build_view();
-  void restore_place(const Place& saved);
+  void restore_place(const WindowPlace& saved);
   void watch_window();
   void watch_view();
 

@@ -7,11 +7,11 @@ namespace {
 
 constexpr Log log{"vostel_lib::desk"};
 
-Result<std::map<std::string, Place>> load(const fs::path& file) {
+Result<std::map<std::string, WindowPlace>> load(const fs::path& file) {
   auto content = read_file(file, 1 << 20);
   if (!content && content.error().kind == FileError::Kind::absent) return {};
   auto text = TRY(std::move(content));
-  return record::from_json<std::map<std::string, Place>>(TRY(record::parse_strict(as_text(text))));
+  return record::from_json<std::map<std::string, WindowPlace>>(TRY(record::parse_strict(as_text(text))));
 }
 
 }  // namespace
@@ -23,7 +23,7 @@ Places::Places(fs::path file) : file_(std::move(file)) {
     log.warn("[Windows] The saved window places can't be used: {}", places.error().text);
 }
 
-std::optional<Place> Places::find(const std::string& label) const {
+std::optional<WindowPlace> Places::find(const std::string& label) const {
   auto found = places_.find(label);
   return found == places_.end() ? std::nullopt : std::optional(found->second);
 }

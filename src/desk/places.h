@@ -10,13 +10,13 @@
 namespace vostel::desk {
 
 /// The last position and size of a window. For a maximized or fullscreen window, those that it had before.
-struct Place {
+struct WindowPlace {
   int x = 0, y = 0;
   int width = 0, height = 0;
   bool maximised = false;
   bool fullscreen = false;
 };
-BOOST_DESCRIBE_STRUCT(Place, (), (x, y, width, height, maximised, fullscreen))
+BOOST_DESCRIBE_STRUCT(WindowPlace, (), (x, y, width, height, maximised, fullscreen))
 
 /// The places of windows by their labels, stored in a file between runs.
 class Places {
@@ -24,13 +24,13 @@ class Places {
   /// A file that can't be used counts as empty, with a warning.
   explicit Places(fs::path file);
 
-  std::optional<Place> find(const std::string& label) const;
-  Place& operator[](const std::string& label) { return places_[label]; }
+  std::optional<WindowPlace> find(const std::string& label) const;
+  WindowPlace& operator[](const std::string& label) { return places_[label]; }
   void save() const;
 
  private:
   fs::path file_;
-  std::map<std::string, Place> places_;
+  std::map<std::string, WindowPlace> places_;
 };
 
 }  // namespace vostel::desk

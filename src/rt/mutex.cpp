@@ -7,18 +7,18 @@ Task<Mutex::Lock> Mutex::lock() {
   queue_.push_back(ticket);
 
   // Removes a task from the queue if it is cancelled while it waits.
-  struct Place {
+  struct Turn {
     Mutex* mutex;
     uint64_t ticket;
-    ~Place() {
+    ~Turn() {
       if (!mutex) return;
       std::erase(mutex->queue_, ticket);
       mutex->changed_.notify_all();
     }
-  } place{this, ticket};
+  } turn{this, ticket};
 
   while (queue_.front() != ticket) co_await changed_.wait();
-  place.mutex = nullptr;
+  turn.mutex = nullptr;
   co_return Lock(this);
 }
 

@@ -9,9 +9,9 @@ constexpr Log log{"vostel_lib::ssh::session"};
 
 }  // namespace
 
-const std::string& Place::id() const { return entry_->id; }
+const std::string& ReservedId::id() const { return entry_->id; }
 
-Result<void> Place::open(std::shared_ptr<Session> session) {
+Result<void> ReservedId::open(std::shared_ptr<Session> session) {
   if (auto open = sessions_->scope_.require_open(); !open) {
     log.warn("[SSH] Session {} was connected for a previous account; closing it", id());
     return open;
@@ -21,17 +21,17 @@ Result<void> Place::open(std::shared_ptr<Session> session) {
   return {};
 }
 
-Place::~Place() {
+ReservedId::~ReservedId() {
   if (!entry_) return;
   sessions_->entries_.erase(entry_->id);
   sessions_->given_back_.notify_all();
 }
 
-Result<Place> Sessions::take(std::string id) {
-  auto [place, is_new] = entries_.try_emplace(id, nullptr);
+Result<ReservedId> Sessions::take(std::string id) {
+  auto [entry, is_new] = entries_.try_emplace(id, nullptr);
   if (!is_new) return fail(fmt::format("SSH session '{}' is already open.", id));
-  place->second = std::make_shared<Place::Entry>(Place::Entry{std::move(id), nullptr});
-  return Place(*this, place->second);
+  entry->second = std::make_shared<ReservedId::Entry>(ReservedId::Entry{std::move(id), nullptr});
+  return ReservedId(*this, entry->second);
 }
 
 Task<> Sessions::given_back(std::string id) {

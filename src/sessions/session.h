@@ -21,7 +21,7 @@ class Session {
   virtual void close() { open_ = false; }
 
  private:
-  friend class Place;
+  friend class ReservedId;
   bool open_ = false;
 };
 
@@ -29,11 +29,11 @@ class Sessions;
 
 /// Reserves a session's id until it's destroyed. Take it first, and keep it until the session's last event
 /// has been sent, so that no other session gets events meant for this one.
-class Place {
+class ReservedId {
  public:
-  Place(Place&&) = default;
-  Place& operator=(Place&&) = delete;
-  ~Place();
+  ReservedId(ReservedId&&) = default;
+  ReservedId& operator=(ReservedId&&) = delete;
+  ~ReservedId();
 
   const std::string& id() const;
 
@@ -47,22 +47,23 @@ class Place {
     std::string id;
     std::shared_ptr<Session> session;  ///< null until open() was called
   };
-  Place(Sessions& sessions, std::shared_ptr<Entry> entry) : sessions_(&sessions), entry_(std::move(entry)) {}
+  ReservedId(Sessions& sessions, std::shared_ptr<Entry> entry)
+      : sessions_(&sessions), entry_(std::move(entry)) {}
   Sessions* sessions_;
   std::shared_ptr<Entry> entry_;  ///< null once moved from
 };
 
 /// All sessions by id. Belongs to one account and is closed with it.
 ///
-///     auto place = CO_TRY(sessions.take(id));
+///     auto reserved = CO_TRY(sessions.take(id));
 ///     auto terminal = std::make_shared<Terminal>(…);   // connects, which takes its time
-///     CO_TRY(place.open(terminal));
+///     CO_TRY(reserved.open(terminal));
 class Sessions {
  public:
   explicit Sessions(const account::Scope& scope) : scope_(scope) {}
 
   /// Fails when the id is in use.
-  Result<Place> take(std::string id);
+  Result<ReservedId> take(std::string id);
 
   /// Returns the open session with this id, or null if there is none of type T.
   template <class T>
@@ -88,10 +89,10 @@ class Sessions {
   void close();
 
  private:
-  friend Place;
+  friend ReservedId;
   const account::Scope& scope_;
   rt::Signal given_back_{scope_.back_end()};
-  std::map<std::string, std::shared_ptr<Place::Entry>> entries_;
+  std::map<std::string, std::shared_ptr<ReservedId::Entry>> entries_;
 };
 
 }  // namespace vostel::sessions

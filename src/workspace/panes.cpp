@@ -27,7 +27,7 @@ std::unexpected<WindowError> too_many_panes() { return refuse("A tab holds at mo
 /// The tree of a tab's panes. If the tab isn't split, it is the tab itself.
 PaneNode tree_of(const SessionTab& tab) { return tab.panes ? tab.panes->root : PaneNode(tab.id); }
 
-Changed<SessionState::Place> locate(const SessionState& state, const std::string& tab) {
+Changed<SessionState::TabLocation> locate(const SessionState& state, const std::string& tab) {
   if (!state.tab(tab)) return no_tab(tab);
   auto place = state.locate(tab);
   if (!place) return refuse("Tab {} is in no window", tab);
@@ -137,7 +137,7 @@ Changed<void> move_within(Draft& draft, const std::string& dragged, const Placin
 
 /// Moves a tab from its window's list into the panes of another tab.
 Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& placing,
-                       const std::string& from_key, const SessionState::Place& into) {
+                       const std::string& from_key, const SessionState::TabLocation& into) {
   auto& state = draft.state;
   auto& host = *state.tab(into.host);
   auto added = tree_of(*state.tab(dragged));

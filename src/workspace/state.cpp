@@ -53,14 +53,14 @@ std::optional<std::string> SessionState::window_of(const std::string& tab) const
   return std::nullopt;
 }
 
-std::optional<SessionState::Place> SessionState::locate(const std::string& tab) const {
+std::optional<SessionState::TabLocation> SessionState::locate(const std::string& tab) const {
   auto host = tab;
   if (!window_of(tab))
     for (auto& [id, other] : tabs)
       if (other.panes && holds(leaf_ids(other.panes->root), tab)) host = id;
   auto window = window_of(host);
   if (!window) return std::nullopt;
-  return Place{std::move(host), std::move(*window)};
+  return TabLocation{std::move(host), std::move(*window)};
 }
 
 std::vector<std::string> SessionState::panes_of(const std::string& id) const {

@@ -33,11 +33,11 @@ struct SessionState {
 
   /// The key of the window whose list contains a tab; empty for panes.
   std::optional<std::string> window_of(const std::string& tab) const;
-  struct Place {
+  struct TabLocation {
     std::string host;  ///< the tab in whose panes it is, or the tab itself
     std::string window;
   };
-  std::optional<Place> locate(const std::string& tab) const;
+  std::optional<TabLocation> locate(const std::string& tab) const;
   /// The other tabs in a tab's panes, in their order.
   std::vector<std::string> panes_of(const std::string& tab) const;
 };

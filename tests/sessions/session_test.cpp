@@ -22,11 +22,11 @@ TEST_F(SessionPlaces, ReserveAnIdUntilTheSessionsLastEvent) {
   auto scope = keys.scope();
   auto& sessions = scope->get<Sessions>();
   {
-    auto place = test::must(sessions.take("s1"));
+    auto reserved = test::must(sessions.take("s1"));
     EXPECT_EQ(sessions.take("s1").error().text, "SSH session 's1' is already open.");
     EXPECT_FALSE(sessions.find<Shell>("s1")) << "it isn't open yet";
     auto shell = std::make_shared<Shell>();
-    test::must(place.open(shell));
+    test::must(reserved.open(shell));
     EXPECT_EQ(sessions.find<Shell>("s1"), shell);
     EXPECT_FALSE(sessions.find<Files>("s1"));
     EXPECT_EQ(sessions.all<Shell>().size(), 1);
@@ -39,10 +39,10 @@ TEST_F(SessionPlaces, ReserveAnIdUntilTheSessionsLastEvent) {
 
 TEST_F(SessionPlaces, CantBeOpenedAfterTheAccountHasChanged) {
   auto scope = keys.scope();
-  auto place = test::must(scope->get<Sessions>().take("s1")),
+  auto reserved = test::must(scope->get<Sessions>().take("s1")),
        late = test::must(scope->get<Sessions>().take("s2"));
   auto shell = std::make_shared<Shell>();
-  test::must(place.open(shell));
+  test::must(reserved.open(shell));
   keys.begin_session({"u1", crypto::Key32::random(), 1, {}});
   EXPECT_FALSE(shell->is_open());
   EXPECT_FALSE(late.open(std::make_shared<Shell>()));

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "base/encoding.h"
-#include "connect/connection_manager.h"
-#include "connect/connections.h"
+#include "connect/connector.h"
+#include "connect/page_asker.h"
 #include "support/command_test.h"
 #include "support/must.h"
 #include "support/sshd.h"
@@ -35,11 +35,10 @@ class Road : public test::CommandTest {
           ConnectionManager::States{events, settings, of<vault::HostManagerState>(scope),
                                     of<KnownHostsStore>(scope)},
           2s);
-      scope.make<Connections>(
-          scope,
-          Connections::States{settings, of<vault::HostManagerState>(scope),
-                              of<vault::VaultManagerState>(scope), of<KnownHostsStore>(scope),
-                              [this](SecurityKeyRequest request) { return sign(std::move(request)); }});
+      scope.make<Connector>(
+          scope, Connector::States{settings, of<vault::HostManagerState>(scope),
+                                   of<vault::VaultManagerState>(scope), of<KnownHostsStore>(scope),
+                                   [this](SecurityKeyRequest request) { return sign(std::move(request)); }});
       make_more_states(scope);
     });
     commands.share_current([this] { return keys.scope(); });
@@ -57,7 +56,7 @@ class Road : public test::CommandTest {
   vault::HostManagerState& hosts() { return keys.scope()->get<vault::HostManagerState>(); }
   KnownHostsStore& known_hosts() { return keys.scope()->get<KnownHostsStore>(); }
   ConnectionManager& attempts() { return keys.scope()->get<ConnectionManager>(); }
-  Connections& connections() { return keys.scope()->get<Connections>(); }
+  Connector& connections() { return keys.scope()->get<Connector>(); }
   void forget_host_key(std::string host, uint16_t port) {
     must(run(known_hosts().change([=](KnownHosts& known) { return known.forget_endpoint(host, port); })));
   }

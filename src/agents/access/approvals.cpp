@@ -19,12 +19,12 @@ const desk::EventOf<Resolved> approval_resolved("agents://approval-resolved");
 }  // namespace
 
 /// Withdraws the request when its caller stops waiting.
-class Approvals::Place {
+class Approvals::Withdrawal {
  public:
-  Place(Approvals& approvals, std::shared_ptr<Pending> pending)
+  Withdrawal(Approvals& approvals, std::shared_ptr<Pending> pending)
       : approvals_(approvals), pending_(std::move(pending)) {}
-  Place(const Place&) = delete;
-  ~Place() { approvals_.settle(pending_, {Outcome::Kind::withdrawn}); }
+  Withdrawal(const Withdrawal&) = delete;
+  ~Withdrawal() { approvals_.settle(pending_, {Outcome::Kind::withdrawn}); }
 
  private:
   Approvals& approvals_;
@@ -43,7 +43,7 @@ Task<Result<Outcome>> Approvals::ask(Approval approval, std::function<bool()> gr
   approval.expiresAt = approval.createdAt + limit_.count();
   auto pending = std::make_shared<Pending>(executor_, std::move(approval), std::move(grantable));
   pending_.emplace(pending->approval.id, pending);
-  Place place(*this, pending);
+  Withdrawal withdrawal(*this, pending);
   events_.emit(approval_requested(), pending->approval);
   if (watchers_.announce) watchers_.announce(pending->approval);
   if (!co_await rt::within(limit_, answered(pending))) settle(pending, {Outcome::Kind::timed_out});

@@ -57,7 +57,7 @@ class Approvals {
     rt::Signal changed;
     std::optional<Outcome> outcome;
   };
-  class Place;
+  class Withdrawal;
   Task<bool> answered(std::shared_ptr<Pending> pending);
   Result<std::shared_ptr<Pending>> find(const std::string& id) const;
   void settle(std::shared_ptr<Pending> pending, Outcome outcome);

@@ -20,11 +20,11 @@ Task<Result<json::value>> WindowBridge::ask_for_value(std::string event, json::o
                                                       std::chrono::milliseconds limit) {
   auto id = new_id();
   auto open = std::make_shared<Question>(executor_);
-  struct Place {
+  struct Waiting {
     std::map<std::string, std::shared_ptr<Question>>& all;
     std::string id;
-    ~Place() { all.erase(id); }
-  } place{open_, id};
+    ~Waiting() { all.erase(id); }
+  } waiting{open_, id};
   open_.emplace(id, open);
   question["requestId"] = id;
   events_.emit(std::move(event), question);

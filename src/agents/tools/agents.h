@@ -36,7 +36,7 @@ class Agents {
     settings::Settings settings;
     vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
-    connect::Connections& connections;
+    connect::Connector& connections;
     sessions::Sessions& sessions;
     sessions::Terminals& terminals;
     std::chrono::milliseconds longest_call;  ///< after this, a call returns how to ask for the result

@@ -3,7 +3,7 @@
 #include "agents/access/settings.h"
 #include "agents/access/window_bridge.h"
 #include "agents/tools/permits.h"
-#include "connect/connections.h"
+#include "connect/connector.h"
 #include "connect/known_hosts.h"
 #include "wire/sftp/client.h"
 
@@ -67,7 +67,7 @@ class AgentConnections {
     settings::Settings settings;
     vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
-    connect::Connections& connections;
+    connect::Connector& connections;
     AgentSettings& rights;
     WindowBridge& window;
   };

@@ -118,7 +118,7 @@ Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_termi
 
 // One session
 
-FileSession::FileSession(const rt::Executor& back_end, connect::Connections& connections, Parts parts,
+FileSession::FileSession(const rt::Executor& back_end, connect::Connector& connections, Parts parts,
                          const ForRoot& for_root)
     : parts_(std::move(parts)), programs_(back_end, connections, parts_.connection), view_mutex_(back_end) {
   struct Use {
@@ -230,7 +230,7 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, 
       SftpError(SftpError::Kind::ssh, "Connection failed: " + std::move(parts->error().text)));
 }
 
-Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Asker& asker,
+Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, connect::Asker& asker,
                                                       vault::SharedHost host, Wish wish) {
   auto started = CO_TRY(co_await start(asker, wish));
   auto terminal = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
@@ -238,18 +238,18 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(Place place, connect::Aske
   auto known = co_await asker.run(look_around(std::move(started), beside_terminal));
   if (!known) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
   auto parts = std::move(*known);
-  parts.state.sessionId = place.id();
+  parts.state.sessionId = reserved.id();
   parts.state.hostname = host->host;
   parts.state.port = host->port;
   auto session = std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, connections_,
                                                std::move(parts), for_root_);
-  if (auto opened = place.open(session); !opened) {
+  if (auto opened = reserved.open(session); !opened) {
     log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");
     co_await session->disconnect();
     co_return invalid_input(std::move(opened.error().text));
   }
   auto& id = session->state().sessionId;
-  places_.emplace(id, std::move(place));
+  reserved_ids_.emplace(id, std::move(reserved));
   watcher_.began(session->state());
   scope_.spawn(follow(session, session->lost()));
   log.info("[SFTP] open_session_from_host_entry: Session {} stored (total sessions: {})", id, count());
@@ -294,7 +294,7 @@ Task<SftpResult<void>> FileSessions::end(std::string id, WatchedCopies& copies) 
   }
   // Commands no longer find the session, but its transfers can still remove their temporary files.
   (*session)->Session::close();
-  auto place = places_.extract(id);
+  auto reserved = reserved_ids_.extract(id);
   co_await transfers_.end_session(id);
   co_await (*session)->disconnect();
   log.info("[SFTP] close_session: Session {} closed (remaining: {})", id, count());

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "connect/connections.h"
+#include "connect/connector.h"
 #include "connect/elevation.h"
 #include "connect/program_room.h"
 #include "rt/mutex.h"
@@ -40,7 +40,7 @@ class FileSession final : public Session {
   /// Wraps a host's files so that root can change them safely; see files_for_root().
   using ForRoot =
       std::function<std::shared_ptr<Files>(std::shared_ptr<Files>, std::shared_ptr<wire::sftp::Client>)>;
-  FileSession(const rt::Executor& back_end, connect::Connections& connections, Parts parts,
+  FileSession(const rt::Executor& back_end, connect::Connector& connections, Parts parts,
               const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }
@@ -96,7 +96,7 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
 /// terminal on the same host, so that the user doesn't sign in again.
 class FileSessions {
  public:
-  FileSessions(account::Scope& scope, Sessions& sessions, connect::Connections& connections,
+  FileSessions(account::Scope& scope, Sessions& sessions, connect::Connector& connections,
                TransferQueue& transfers, FileSession::ForRoot for_root)
       : scope_(scope),
         sessions_(sessions),
@@ -122,7 +122,7 @@ class FileSessions {
     std::optional<std::string> sessionId;          ///< a new id if there is none
     std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
   };
-  Task<SftpResult<SftpSessionState>> open(Place place, connect::Asker& asker, vault::SharedHost host,
+  Task<SftpResult<SftpSessionState>> open(ReservedId reserved, connect::Asker& asker, vault::SharedHost host,
                                           Wish wish);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
@@ -133,7 +133,7 @@ class FileSessions {
   /// Ends a session, its transfers and the local copies of its files.
   Task<SftpResult<void>> end(std::string id, WatchedCopies& copies);
 
-  void close() { places_.clear(); }
+  void close() { reserved_ids_.clear(); }
 
  private:
   std::shared_ptr<connect::Connection> shared_connection(const Wish& wish) const;
@@ -142,10 +142,10 @@ class FileSessions {
 
   account::Scope& scope_;
   Sessions& sessions_;
-  connect::Connections& connections_;
+  connect::Connector& connections_;
   TransferQueue& transfers_;
   FileSession::ForRoot for_root_;
-  std::map<std::string, Place> places_;
+  std::map<std::string, ReservedId> reserved_ids_;
   Watcher watcher_;
 };
 BOOST_DESCRIBE_STRUCT(FileSessions::Wish, (connect::ConnectInput), (sessionId, terminalSessionId))

@@ -132,18 +132,18 @@ LocalFiles::LocalFiles(std::string root) : root_(std::move(root)) {
   while (root_.ends_with('/')) root_.pop_back();
 }
 
-int LocalFiles::Place::folder() const { return opened < 0 ? AT_FDCWD : int(opened); }
+int LocalFiles::FolderEntry::folder() const { return opened < 0 ? AT_FDCWD : int(opened); }
 
-FileResult<LocalFiles::Place> LocalFiles::place(const std::string& path) const {
+FileResult<LocalFiles::FolderEntry> LocalFiles::place(const std::string& path) const {
   bool is_below = !root_.empty() && path.starts_with(root_) && path.substr(root_.size()).starts_with('/');
-  if (!is_below) return Place{Descriptor(-1), path};
+  if (!is_below) return FolderEntry{Descriptor(-1), path};
 
   std::string_view rest = std::string_view(path).substr(root_.size() + 1);
   std::string walked = root_;
   Descriptor folder(::open(root_.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
   while (folder >= 0) {
     std::string name(rest.substr(0, rest.find('/')));
-    if (name.size() == rest.size()) return Place{std::move(folder), std::move(name)};
+    if (name.size() == rest.size()) return FolderEntry{std::move(folder), std::move(name)};
     rest.remove_prefix(name.size() + 1);
     if (name.empty()) continue;
     walked += "/" + name;

@@ -32,12 +32,12 @@ class LocalFiles : public Files {
 
  private:
   /// An entry of an open folder, as arguments for openat() and the like.
-  struct Place {
+  struct FolderEntry {
     Descriptor opened;
     std::string name;
     int folder() const;
   };
-  FileResult<Place> place(const std::string& path) const;
+  FileResult<FolderEntry> place(const std::string& path) const;
   FileResult<Attributes> look(const std::string& path, int flags) const;
   FileResult<std::unique_ptr<Sink>> open_sink(const std::string& path, int flags, unsigned mode);
 

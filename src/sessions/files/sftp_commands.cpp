@@ -1,4 +1,4 @@
-#include "connect/connection_manager.h"
+#include "connect/page_asker.h"
 #include "sessions/files/answer.h"
 #include "sessions/files/changes.h"
 #include "sessions/files/commands.h"
@@ -25,7 +25,8 @@ void take_over_lost(const FileSessions& files, TransferQueue& transfers, Watched
 
 Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates,
                                             const vault::HostManagerState& hosts, FileSessions& files,
-                                            Place place, connect::Asker& asker, FileSessions::Wish wish) {
+                                            ReservedId reserved, connect::Asker& asker,
+                                            FileSessions::Wish wish) {
   CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
   std::string subject = "host " + wish.hostEntryId;
   log.info("[SFTP] Command: sftp_open_session for {}", subject);
@@ -33,7 +34,7 @@ Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates
   auto host = hosts.find(wish.hostEntryId);
   if (!host) co_return answer<SftpSessionState>(words, subject, not_found("Host " + wish.hostEntryId));
   co_return answer(words, subject,
-                   co_await files.open(std::move(place), asker, std::move(host), std::move(wish)));
+                   co_await files.open(std::move(reserved), asker, std::move(host), std::move(wish)));
 }
 
 Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates, Sessions& sessions,
@@ -41,10 +42,10 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
                                                  const vault::HostManagerState& hosts, FileSessions& files,
                                                  TransferQueue& transfers, WatchedCopies& copies,
                                                  FileSessions::Wish input) {
-  auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
-  auto id = place.id();
+  auto reserved = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
+  auto id = reserved.id();
   auto asker = attempts.register_connection(input, id);
-  auto opened = co_await open_session(updates, hosts, files, std::move(place), *asker, std::move(input));
+  auto opened = co_await open_session(updates, hosts, files, std::move(reserved), *asker, std::move(input));
   if (opened)
     take_over_lost(files, transfers, copies, id);
   else

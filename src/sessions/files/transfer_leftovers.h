@@ -19,7 +19,7 @@ class Leftovers {
   void look_beside(const std::string& arrived, const std::string& side, const std::shared_ptr<Files>& files);
 
  private:
-  struct Place {
+  struct Arrival {
     std::string arrived;
     std::weak_ptr<Files> files;
   };
@@ -27,7 +27,7 @@ class Leftovers {
 
   Spawn spawn_;
   std::set<std::pair<std::string, std::string>> known_;  ///< the cleaned folders, with their sides
-  std::deque<Place> next_;
+  std::deque<Arrival> next_;
   bool looking_ = false;
 };
 

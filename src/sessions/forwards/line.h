@@ -1,6 +1,6 @@
 #pragma once
 
-#include "connect/connections.h"
+#include "connect/connector.h"
 #include "connect/unattended_asker.h"
 #include "platform/network_watch.h"
 
@@ -30,7 +30,7 @@ class Line {
     settings::Settings settings;
     const vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
-    connect::Connections& connections;
+    connect::Connector& connections;
   };
   /// `changed` is called whenever the state or the error has changed.
   Line(States states, Pace pace, std::function<void()> changed)

@@ -1,6 +1,7 @@
 #include "sessions/forwards/tunnels.h"
 
 #include "base/log.h"
+#include "connect/page_asker.h"
 
 namespace vostel::sessions {
 namespace {
@@ -133,11 +134,11 @@ Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id
   if (!host) return fail(connect::ConnectError{Kind::host_not_loaded, host_id}.user_text());
   auto tunnel = find(host_id);
   if (!tunnel) {
-    auto place = TRY(states_.sessions.take(new_id()));
+    auto reserved = TRY(states_.sessions.take(new_id()));
     tunnel = std::make_shared<Tunnel>(states_.line, pace_, host_id, [this] { tell(); });
-    TRY(place.open(tunnel));
+    TRY(reserved.open(tunnel));
     tunnels_.push_back(tunnel);
-    states_.line.scope.spawn(run(std::move(place), tunnel));
+    states_.line.scope.spawn(run(std::move(reserved), tunnel));
   }
   tunnel->host_name = host->name;
   return tunnel;
@@ -168,7 +169,7 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
 }
 
 /// Runs for as long as the tunnel is open.
-Task<> Tunnels::run(Place place, std::shared_ptr<Tunnel> tunnel) {
+Task<> Tunnels::run(ReservedId reserved, std::shared_ptr<Tunnel> tunnel) {
   co_await tunnel->closed().run(tunnel->line.keep_up());
   if (auto connection = tunnel->line.take()) (void)co_await leave(std::move(connection));
 }

@@ -93,7 +93,7 @@ class Tunnels {
   Task<Result<std::shared_ptr<Tunnel>>> start_forwards(const TunnelStartInput& input, Sorted& sorted,
                                                        Turn turn);
   Task<Result<bool>> connect(Tunnel& tunnel, const TunnelStartInput& input);
-  Task<> run(Place place, std::shared_ptr<Tunnel> tunnel);
+  Task<> run(ReservedId reserved, std::shared_ptr<Tunnel> tunnel);
   Task<> stop_with(std::string session_id);
   /// Closes a tunnel and removes it from the list.
   void end(Tunnel& tunnel);

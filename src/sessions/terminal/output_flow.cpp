@@ -40,7 +40,8 @@ Task<> OutputFlow::let_page_draw(uint64_t bytes) {
 
 Task<bool> OutputFlow::wait_for_page() {
   if (page_is_idle()) co_return true;
-  if (unacknowledged_ > window) co_return (co_await rt::within(longest_wait, at_most(window))).has_value();
+  if (unacknowledged_ > most_unacknowledged_bytes)
+    co_return (co_await rt::within(longest_wait, at_most(most_unacknowledged_bytes))).has_value();
   if (last_piece_ < small_piece) co_await rt::within(a_moment, at_most(busy));
   co_return true;
 }

@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "base/text.h"
-#include "connect/connection_manager.h"
-#include "connect/connections.h"
+#include "connect/connector.h"
 #include "connect/os_detect.h"
+#include "connect/page_asker.h"
 #include "desk/desk.h"
 #include "sessions/terminal/terminals.h"
 #include "update/mandatory_gate.h"
@@ -32,7 +32,7 @@ std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
 
 /// Connects and opens a shell, unless the user cancels it.
 Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGate& updates,
-                                                      connect::Connections& connections,
+                                                      connect::Connector& connections,
                                                       connect::PageAsker& asker,
                                                       connect::ConnectInput input) {
   auto may_begin = co_await asker.run(updates.check_mandatory_update_gate("SSH session"));
@@ -69,20 +69,20 @@ Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& l
 
 Task<Result<std::string>> ssh_connect_with_vault_entry(
     const update::MandatoryGate& updates, account::Scope& scope, const vault::HostManagerState& hosts,
-    connect::ConnectionManager& attempts, connect::Connections& connections, Sessions& sessions,
+    connect::ConnectionManager& attempts, connect::Connector& connections, Sessions& sessions,
     SessionLogRegistry& logs, Terminals& terminals, SshConnectInput input) {
-  auto place = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
-  auto asker = attempts.register_connection(input, place.id());
+  auto reserved = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
+  auto asker = attempts.register_connection(input, reserved.id());
   auto host = hosts.find(input.hostEntryId);
   auto opened = co_await open_terminal(updates, connections, *asker, input);
-  if (!opened) terminals.note_failure(place.id(), opened.error());
+  if (!opened) terminals.note_failure(reserved.id(), opened.error());
   auto terminal = CO_TRY(std::move(opened));
-  Connected connected{asker->id(), place.id(), {}};
+  Connected connected{asker->id(), reserved.id(), {}};
   asker.reset();
   // The shell may end immediately, so the session must be open before its output is read.
-  CO_TRY(place.open(terminal));
-  auto log_started = co_await start_log(logs, scope, std::move(host), input, place.id());
-  terminals.run(std::move(place), std::move(terminal), log_started ? log_started->log : nullptr);
+  CO_TRY(reserved.open(terminal));
+  auto log_started = co_await start_log(logs, scope, std::move(host), input, reserved.id());
+  terminals.run(std::move(reserved), std::move(terminal), log_started ? log_started->log : nullptr);
   CO_TRY(scope.require_open());
   if (log_started) connected.sessionLog = std::move(log_started->status);
   log.info("[SSH] Connection established for host {} (session_id: {})", input.hostEntryId,

@@ -93,12 +93,14 @@ Bytes with_line_starts(ByteView output) {
 
 }  // namespace
 
-void Terminals::run(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log) {
-  scope_.spawn(follow(std::move(place), std::move(terminal), std::move(log)));
+void Terminals::run(ReservedId reserved, std::shared_ptr<Terminal> terminal,
+                    std::shared_ptr<SessionLog> log) {
+  scope_.spawn(follow(std::move(reserved), std::move(terminal), std::move(log)));
 }
 
-Task<> Terminals::follow(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log) {
-  const std::string& id = place.id();
+Task<> Terminals::follow(ReservedId reserved, std::shared_ptr<Terminal> terminal,
+                         std::shared_ptr<SessionLog> log) {
+  const std::string& id = reserved.id();
   for (auto& watcher : watchers_)
     if (watcher.began) watcher.began(id);
   // `end` is empty if the session was closed on this side.

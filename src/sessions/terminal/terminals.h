@@ -37,7 +37,7 @@ class Terminals {
   void watch(Watcher watcher) { watchers_.push_back(std::move(watcher)); }
 
   /// Processes the output of an open terminal, from its beginning to its end. `log` may be null.
-  void run(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
+  void run(ReservedId reserved, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
 
   /// Sends all waiting output to the page. Call this before sending something that must come after it.
   void send_backlog(const std::string& session_id, Terminal& terminal) const;
@@ -62,7 +62,7 @@ class Terminals {
     OutputHistory history;
     SessionEnd end;
   };
-  Task<> follow(Place place, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
+  Task<> follow(ReservedId reserved, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
   Task<SessionEnd> pump(const std::string& session_id, Terminal& terminal, std::shared_ptr<SessionLog> feed);
   /// Sends output to the page, or queues it while the page is behind.
   void print(const std::string& session_id, Terminal& terminal, Bytes output) const;

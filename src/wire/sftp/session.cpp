@@ -184,7 +184,7 @@ bool Session::wants(const PacketReader::Start& start) {
   return true;
 }
 
-void Session::answer(Place place, Result<Packet, Failure> answer) {
+void Session::answer(Waiter place, Result<Packet, Failure> answer) {
   auto [request, type, load, since, given_up] = std::move(waiting_.extract(place).mapped());
   if (load > 0) {
     load_->answered(load_under_way_, Clock::now() - since);

@@ -96,7 +96,7 @@ class Session : public std::enable_shared_from_this<Session> {
     std::chrono::steady_clock::time_point since;
     bool given_up = false;
   };
-  using Place = std::unordered_map<uint32_t, Waiting>::iterator;
+  using Waiter = std::unordered_map<uint32_t, Waiting>::iterator;
 
   static Task<> read(std::shared_ptr<Session> self);
   static Task<> write(std::shared_ptr<Session> self);
@@ -106,7 +106,7 @@ class Session : public std::enable_shared_from_this<Session> {
   void send_held();
   void forget_held(ByteView close_packet);
   bool wants(const PacketReader::Start& start);
-  void answer(Place place, Result<Packet, Failure> answer);
+  void answer(Waiter place, Result<Packet, Failure> answer);
   void end(Failure reason);
   std::chrono::steady_clock::duration patience_with(const Waiting& waiting) const;
   std::chrono::steady_clock::time_point give_up_on_silence();

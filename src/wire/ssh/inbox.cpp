@@ -60,10 +60,10 @@ void Inbox::count_taken(size_t bytes) {
 Task<> Inbox::wait() { co_await wait_with({}); }
 
 Task<size_t> Inbox::wait_with(std::span<uint8_t> room) {
-  struct Place {
+  struct Reader {
     Inbox& inbox;
     std::shared_ptr<Waiter> waiter = std::make_shared<Waiter>();
-    ~Place() {
+    ~Reader() {
       {
         std::lock_guard lock(inbox.guard_);
         if (inbox.waiter_ == waiter) inbox.waiter_ = nullptr;
@@ -73,29 +73,29 @@ Task<size_t> Inbox::wait_with(std::span<uint8_t> room) {
       inbox.rest_ = to_bytes(waiter->room.first(waiter->filled));
       inbox.count_taken(waiter->filled);
     }
-  } place{*this};
-  place.waiter->room = room;
+  } reader{*this};
+  reader.waiter->room = room;
 
   // A transfer waits mostly here. A timer that never expires, as in rt::Signal, would cost two more system
   // calls each time.
   namespace asio = rt::asio;
   co_await asio::async_initiate<const asio::use_awaitable_t<>, void()>(
-      [this, &place](auto handler) {
+      [this, &reader](auto handler) {
         auto slot = asio::get_associated_cancellation_slot(handler);
         if (slot.is_connected())
-          slot.assign([waiter = place.waiter](asio::cancellation_type) { waiter->wake(); });
+          slot.assign([waiter = reader.waiter](asio::cancellation_type) { waiter->wake(); });
         auto work = asio::make_work_guard(handler);
-        place.waiter->resume = [handler = std::move(handler), work = std::move(work)]() mutable {
+        reader.waiter->resume = [handler = std::move(handler), work = std::move(work)]() mutable {
           asio::post(work.get_executor(), std::move(handler));
         };
         std::lock_guard lock(guard_);
-        waiter_ = place.waiter;
+        waiter_ = reader.waiter;
         if (!events_.empty() || end_) std::exchange(waiter_, nullptr)->wake();
       },
       asio::use_awaitable);
   if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none)
     throw boost::system::system_error(asio::error::operation_aborted);
-  co_return std::exchange(place.waiter->filled, 0);
+  co_return std::exchange(reader.waiter->filled, 0);
 }
 
 Task<Result<size_t>> Inbox::read(std::span<uint8_t> into) {

@@ -33,7 +33,7 @@ std::chrono::steady_clock::duration wait_after(std::vector<size_t> pieces, std::
 }
 
 TEST(OutputFlow, WaitsForAPageThatIsBehind) {
-  constexpr size_t window = OutputFlow::window;
+  constexpr size_t window = OutputFlow::most_unacknowledged_bytes;
   EXPECT_LT(wait_after({window, window}, {}), 50ms) << "a page that never acknowledges";
   EXPECT_LT(wait_after({window}, 0), 50ms);
   EXPECT_GE(wait_after({window, 1}, 0), 2s);

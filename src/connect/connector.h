@@ -42,7 +42,7 @@ struct Wish {
 ///     auto connection = CO_TRY(co_await connections.open({input, Purpose::terminal}, asker));
 ///
 /// Belongs to one account: switching accounts closes all connections, even those in use.
-class Connections {
+class Connector {
  public:
   struct States {
     settings::Settings settings;
@@ -51,7 +51,7 @@ class Connections {
     KnownHostsStore& known_hosts;
     SignWithSecurityKey sign;
   };
-  Connections(account::Scope& scope, States states) : scope_(scope), states_(std::move(states)) {}
+  Connector(account::Scope& scope, States states) : scope_(scope), states_(std::move(states)) {}
 
   /// Connects and signs in. Always opens a new connection; a caller that wants to share one passes it on. The
   /// asker must outlive the task.

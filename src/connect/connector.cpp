@@ -1,4 +1,4 @@
-#include "connect/connections.h"
+#include "connect/connector.h"
 
 #include "base/log.h"
 #include "base/random.h"
@@ -64,7 +64,7 @@ std::string ConnectError::user_text() const {
   }
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open(Wish wish, Asker& asker) {
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open(Wish wish, Asker& asker) {
   auto connected = co_await asker.run(connect(wish, asker));
   if (!connected) {
     log.info("[SSH] Connection to host {} cancelled", wish.input.hostEntryId);
@@ -77,7 +77,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open(Wish w
   co_return connection;
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open_another(const Connection& like) {
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(const Connection& like) {
   auto input = like.input();
   UnattendedAsker asker(scope_.back_end(), states_.known_hosts, states_.settings, input);
   auto another = CO_TRY(co_await open({std::move(input), Purpose::sftp}, asker));
@@ -86,7 +86,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::open_anothe
   co_return failed(Kind::refused, "The host now leads to another server or account. Reconnect.");
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(const Wish& wish, Asker& asker) {
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const Wish& wish, Asker& asker) {
   auto route = CO_TRY(co_await plan(wish, asker));
   auto keep_alive = states_.settings.keepalive();
   bool unattended = wish.purpose == Purpose::agent || wish.purpose == Purpose::tunnel;
@@ -102,7 +102,7 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connections::connect(con
   co_return failed(refused ? Kind::refused : Kind::connection, std::move(text));
 }
 
-Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish, Asker& asker) const {
+Task<Result<Route, ConnectError>> Connector::plan(const Wish& wish, Asker& asker) const {
   auto& id = wish.input.hostEntryId;
   log.info("[SSH] Loading host entry: {}", id);
   if (!scope_.is_open())
@@ -136,9 +136,9 @@ Task<Result<Route, ConnectError>> Connections::plan(const Wish& wish, Asker& ask
   co_return route;
 }
 
-Task<Result<RouteServer, ConnectError>> Connections::prepare(const Wish& wish, Asker& asker, Stop stop,
-                                                             std::string host_id,
-                                                             vault::SharedHost host) const {
+Task<Result<RouteServer, ConnectError>> Connector::prepare(const Wish& wish, Asker& asker, Stop stop,
+                                                           std::string host_id,
+                                                           vault::SharedHost host) const {
   auto credential = co_await resolve_credential(states_.vault, host, std::move(stop.identity), wish.purpose);
   if (!credential && credential.error().kind == CredentialError::Kind::no_password)
     asker.lacks({host_id, SecretKind::password});
@@ -158,7 +158,7 @@ Task<Result<RouteServer, ConnectError>> Connections::prepare(const Wish& wish, A
       std::move(*credential)};
 }
 
-void Connections::close() {
+void Connector::close() {
   for (auto& open : std::exchange(open_, {})) {
     auto connection = open.lock();
     if (!connection) continue;

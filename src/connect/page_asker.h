@@ -1,0 +1,51 @@
+#pragma once
+
+#include "connect/connection_manager.h"
+
+namespace vostel::connect {
+
+struct ConnectionManager::Question {
+  std::string id, host_id;
+  rt::Signal answered;
+  std::optional<bool> answer = {};
+  bool awaited = true;  ///< a task is still waiting for the answer
+};
+
+/// An attempt of the ConnectionManager, from its start until this object is destroyed. It checks host keys
+/// against those known on this device and the user's policy. If that isn't enough, it asks the user on the
+/// page. Accepted keys and approvals are saved.
+class PageAsker final : public Asker {
+ public:
+  ~PageAsker() override;
+
+  const std::string& id() const { return id_; }
+
+  Task<std::optional<std::string>> known_key(const HostKeyTarget& target) override;
+  Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
+  Listener listener(const HostKeyTarget& target) const override;
+  void progress(const HostKeyTarget& target, JumpStage stage) override;
+  void lacks(WantedSecret secret) override;
+
+  enum class Answer { yes, no, none };  ///< `none`: no answer in time
+  /// Asks the user a question about a host. `send` must send it to the pages, with the id that their answer
+  /// may contain. Only one question is open at a time: a new one replaces the old one.
+  Task<Answer> ask(std::string host_id, std::function<void(const std::string& question_id)> send);
+
+ private:
+  friend ConnectionManager;
+  class Check;
+  PageAsker(ConnectionManager& manager, std::string id, std::string session_id,
+            std::map<std::string, std::string> identities)
+      : Asker(manager.executor_),
+        manager_(manager),
+        id_(std::move(id)),
+        session_id_(std::move(session_id)),
+        identities_(std::move(identities)) {}
+
+  ConnectionManager& manager_;
+  std::string id_, session_id_;
+  std::map<std::string, std::string> identities_;  ///< used instead of the hosts' own credentials, by host
+  std::shared_ptr<ConnectionManager::Question> question_;  ///< the open one
+};
+
+}  // namespace vostel::connect
