@@ -3,7 +3,7 @@ import { nameOf, plainName } from "../../ui/paths"
 import { type StateName, State } from "../../ui/State"
 import { counted, plain, sizeText } from "../../ui/text"
 import { programName } from "./ChooseProgram"
-import type { Line } from "./queueLines"
+import { type Line, wordOf } from "./queueLines"
 import { amount, left } from "./transferTexts"
 import type { Row } from "./transferTally"
 
@@ -20,7 +20,7 @@ export function QueueCells({ line: { state, row, asking, copy }, host, actions }
   return (
     <div className="cells">
       <State is={state} />
-      <span className="word">{state}</span>
+      <span className="word">{wordOf(state)}</span>
       <span className="name">
         {plainName(copy ? nameOf(copy.remotePath) : (asking?.name ?? row!.name))} {row && <Files row={row} />}
       </span>

@@ -1,5 +1,6 @@
 import type { WatchedCopy } from "../../backend"
 import type { StateName } from "../../ui/State"
+import { counted } from "../../ui/text"
 import type { Asking, Row, Tally } from "./transferTally"
 
 /** A line that is shown: a file or a folder that is copied, one file of a folder that asks, or an open file. */
@@ -11,6 +12,11 @@ export interface Line {
   /** A file that is open in another program. */
   copy?: WatchedCopy
 }
+
+/** What users call these states. The others show their own names. */
+const words: Partial<Record<StateName, string>> = { asks: "conflict", running: "copying", waiting: "queued" }
+
+export const wordOf = (state: StateName) => words[state] ?? state
 
 const order: StateName[] = ["asks", "running", "paused", "failed", "waiting", "stopped", "done"]
 
@@ -25,12 +31,12 @@ export function linesOf({ rows, asking }: Tally, copies: readonly WatchedCopy[])
 /** Of a folder that waits for answers, the files count that ask. */
 const isCounted = ({ state, asking }: Line) => state !== "asks" || !!asking
 
-/** "1 asks, 2 running, 1 paused, 1 failed" */
+/** "2 conflicts, 1 copying, 1 paused, 1 failed" */
 export const summary = (lines: Line[]) =>
   (["asks", "running", "paused", "failed"] as const)
     .map((state) => [lines.filter((line) => line.state === state && isCounted(line)).length, state] as const)
     .filter(([count]) => count)
-    .map(([count, state]) => `${count} ${state === "asks" && count > 1 ? "ask" : state}`)
+    .map(([count, state]) => (state === "asks" ? counted(count, wordOf(state)) : `${count} ${wordOf(state)}`))
     .join(", ")
 
 /** Nothing moves while it's looked at: what is new comes last. */
