@@ -100,7 +100,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
               onMouseMove={(event) => event.currentTarget.focus()}
               onClick={() => act(action)}
             >
-              {action.label} {action.keys && <kbd>{action.keys}</kbd>}
+              {action.label} {action.keys && <kbd>{action.keys.replace("Escape", "Esc")}</kbd>}
             </button>
           ))}
         </Fragment>

@@ -39,7 +39,7 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
         {progress?.wish && <SecurityKeyWish wish={progress.wish} />}
         {error && <p role="alert">{error}</p>}
         <div className="buttons">
-          <small className="apart">Press Escape to cancel</small>
+          <small className="apart">Press Esc to cancel</small>
           <button onClick={() => run(() => cancelConnecting(sessionId!))}>Cancel</button>
         </div>
       </section>
