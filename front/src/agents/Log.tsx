@@ -6,7 +6,7 @@ import { giveKeyboard, ownsKeyboard } from "../ui/keyboard"
 import { List } from "../ui/List"
 import { Panel } from "../ui/Panel"
 import { ask } from "../ui/questions"
-import { plain } from "../ui/text"
+import { exactTime, plain } from "../ui/text"
 import { Exactly } from "./ApprovalQuestion"
 import { clockOrDay, sayDeed, sayOutcome } from "./words"
 
@@ -123,7 +123,7 @@ function Whole({ entry, close }: { entry: Entry; close: () => void }) {
       {truncated && <p className="quiet">The rest wasn’t recorded.</p>}
       <dl className="facts">
         <dt>Time</dt>
-        <dd>{new Date(at).toLocaleString("sv")}</dd>
+        <dd>{exactTime(at)}</dd>
         <dt>Result</dt>
         <dd className={outcome}>{sayOutcome(entry)}</dd>
         {message && (

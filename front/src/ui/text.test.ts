@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { ago, moment, plain, shortMoment, sizeText } from "./text"
+import { ago, exactTime, moment, plain, shortMoment, sizeText } from "./text"
 
 test.each([
   ["web\x1b]0;x\x07-1", "web ]0;x -1"],
@@ -19,6 +19,10 @@ test("how long ago", () => {
     "1d ago",
     "1mo ago",
   ])
+})
+
+test("an exact time is the same in every language", () => {
+  expect(exactTime(+new Date(2027, 2, 4, 9, 31))).toBe("2027-03-04 09:31:00")
 })
 
 test("when it was", () => {

@@ -51,6 +51,9 @@ export function moment(time: number, now = Date.now()): string {
   return `${named} at ${clock(then)}`
 }
 
+/** "2027-03-04 09:31:00". The Swedish locale writes dates in ISO order. */
+export const exactTime = (time: number) => new Date(time).toLocaleString("sv")
+
 const months = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec".split(" ")
 
 /** "Dec 29" */

@@ -4,9 +4,9 @@ import { type CertificateMetadata, type EntryData, call } from "../../backend"
 import { Field, Group } from "../../ui/Form"
 import { Line } from "../../ui/Line"
 import { Panel } from "../../ui/Panel"
-import { plain } from "../../ui/text"
+import { exactTime, plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import { certificateChange, day } from "./certificate"
+import { certificateChange } from "./certificate"
 import { exportKeys } from "./exportKeys"
 import { removeKey } from "./remove"
 import { changeKey, isSecurityKey, useKeys } from "./store"
@@ -108,8 +108,8 @@ function Certificate({ certType, keyId, principals, validAfter, validBefore }: C
       </dd>
       <dt>Valid</dt>
       <dd role={over ? "alert" : undefined}>
-        {validAfter > 0 && `from ${day(validAfter)} `}
-        {validBefore > forEver ? "forever" : `until ${day(validBefore)}`}
+        {validAfter > 0 && `from ${exactTime(validAfter * 1000)} `}
+        {validBefore > forEver ? "forever" : `until ${exactTime(validBefore * 1000)}`}
       </dd>
     </dl>
   )

@@ -1,6 +1,5 @@
 import { type EntryData, call } from "../../backend"
-
-export const day = (seconds: number) => new Date(seconds * 1000).toLocaleString("sv")
+import { exactTime } from "../../ui/text"
 
 /** What to change in a key's entry when this text was typed as its certificate. Fails as `checkCertificate`. */
 export async function certificateChange(typed: string, { certificate = "", publicKey = "" }: EntryData) {
@@ -18,5 +17,6 @@ export async function checkCertificate(certificate: string, publicKey: string) {
   const { matchesKey, isExpired, metadata } = checked
   if (!matchesKey) throw "This certificate is for another key."
   if (metadata.certType === "host") throw "This certificate is for hosts. Use one for users."
-  if (isExpired) throw `This certificate expired on ${day(metadata.validBefore)}. Use a current one.`
+  if (isExpired)
+    throw `This certificate expired on ${exactTime(metadata.validBefore * 1000)}. Use a current one.`
 }
