@@ -64,6 +64,10 @@ function rowAt(tops: readonly number[], height: number): number {
   return first
 }
 
+/** Choosing a row may change the height of others, or show more buttons. Where a button was pressed, that waits for the
+ *  click, which would miss the button otherwise. */
+const pressesButton = ({ button, target }: MouseEvent) => !button && !!(target as Element).closest("button")
+
 /** Rows of which one or several are chosen by pointer or keys. Only those in view exist. */
 export function List<Row>(props: ListProps<Row>) {
   const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
@@ -134,7 +138,8 @@ export function List<Row>(props: ListProps<Row>) {
                   role="option"
                   aria-selected={all ? all.has(key) : key === chosen}
                   aria-current={!!all && key === chosen}
-                  onMouseDown={(event) => choose(row, event)}
+                  onMouseDown={(event) => pressesButton(event) || choose(row, event)}
+                  onClick={(event) => pressesButton(event) && choose(row, event)}
                   onDoubleClick={() => props.open?.(row)}
                 >
                   {props.children(row)}

@@ -129,7 +129,8 @@ function Acts({ line, chosen, run }: ActsProps) {
           key={label}
           tabIndex={-1}
           className={chosen || isLost ? "" : "plain"}
-          onClick={() => run(act)}
+          // The second click of a double click was meant for the row, or for the button that was here before.
+          onClick={({ detail }) => detail > 1 || run(act)}
         >
           {label}
         </button>
