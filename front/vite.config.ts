@@ -1,5 +1,40 @@
 /// <reference types="vitest/config" />
-import { defineConfig } from "vite"
+import { type Plugin, type Rollup, build, defineConfig } from "vite"
+
+import { palettes } from "./src/ui/palettes"
+
+/** What colours a page until its own script and stylesheet arrive. The page may hold neither inline. */
+const themeBoot: Record<string, () => string | Promise<string>> = {
+  "theme-boot.js": async () => {
+    const input = `${import.meta.dirname}/src/ui/themeBoot.ts`
+    const built = await build({
+      configFile: false,
+      publicDir: false,
+      logLevel: "warn",
+      build: { write: false, rollupOptions: { input, output: { format: "iife" } } },
+    })
+    return (built as Rollup.RollupOutput).output[0].code
+  },
+  "theme-boot.css": () =>
+    Object.entries(palettes)
+      .map(([name, { background }]) => `html:where(.${name}){background:${background}}`)
+      .join("\n"),
+}
+
+const bootTheme: Plugin = {
+  name: "theme before the first paint",
+  configureServer({ middlewares }) {
+    for (const [name, content] of Object.entries(themeBoot))
+      middlewares.use(`/${name}`, async (_, response) => {
+        response.setHeader("Content-Type", name.endsWith("js") ? "text/javascript" : "text/css")
+        response.end(await content())
+      })
+  },
+  async generateBundle() {
+    for (const [fileName, content] of Object.entries(themeBoot))
+      this.emitFile({ type: "asset", fileName, source: await content() })
+  },
+}
 
 export default defineConfig({
   build: {
@@ -11,6 +46,7 @@ export default defineConfig({
     emptyOutDir: true,
   },
   plugins: [
+    bootTheme,
     {
       name: "stand-in back end",
       apply: "serve",

@@ -1,19 +1,10 @@
 import { call } from "../backend"
-import { type Palette, type Theme, isTheme, palettes } from "./palettes"
+import { currentPalette, currentTheme, prefersDark, storageKey } from "./currentTheme"
+import type { Palette, Theme } from "./palettes"
 
-const storageKey = "vostel-theme" // theme-boot.js reads it before the first paint
-const prefersDark = matchMedia("(prefers-color-scheme: dark)")
+export { currentPalette, currentTheme } from "./currentTheme"
+
 const listeners = new Set<(palette: Palette) => void>()
-
-export function currentTheme(): Theme {
-  const name = localStorage.getItem(storageKey)
-  return isTheme(name) ? name : "dark"
-}
-
-export function currentPalette(): Palette {
-  const theme = currentTheme()
-  return palettes[theme === "system" ? (prefersDark.matches ? "dark" : "light") : theme]
-}
 
 export function chooseTheme(theme: Theme) {
   localStorage.setItem(storageKey, theme)
