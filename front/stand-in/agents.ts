@@ -97,7 +97,7 @@ if (isExample) {
 }
 const joined = new Set(isExample ? ["web-4"] : [])
 
-/** As far as the example needs it: folders share their own hosts. */
+/** Simplified for the example: folders share only the hosts directly in them. */
 function resolve({ hosts }: AgentsTree) {
   state.treeLoaded = true
   state.resolved = {}
@@ -125,7 +125,7 @@ const approval = (detail: string, more: Partial<Approval> = {}): Approval => ({
   ...more,
 })
 
-/** For whoever works on a page: what agents would ask. */
+/** Requests of agents, to try out a page. `agentAsks("file")` in the browser's console sends one. */
 const asked: Record<string, () => Approval> = {
   command: () =>
     approval(

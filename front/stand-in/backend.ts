@@ -45,17 +45,17 @@ function print(sessionId: string, text: string) {
   emit(`ssh-data-${sessionId}`, new TextEncoder().encode(text))
 }
 
-/** The tab of a session follows it. */
+/** Keeps the tab's status in step with its session. */
 function became(sessionId: string, status: TabStatus, metadata?: Partial<TabMetadata>) {
   follow(sessionId, status, metadata)
   emit("session-tab-updated", { version: Infinity })
 }
 
-/** Understands the few forms of SQL that the pages write. */
+/** Runs the few forms of SQL that pages use. */
 function execute({ sql, params }: records.SqlStatement): records.SqlResult {
   const name = /cache_encrypted_\w+/.exec(sql)![0]
   const rows = tables.get(name) ?? []
-  // A condition is one column's, apart from the account.
+  // Besides the account, there is at most one condition, on one column.
   const id = params[params.length - 1]
   const column = /(\w+) = \?$/.exec(sql)?.[1] ?? "id"
   let found: Row[] = []
@@ -190,7 +190,7 @@ async function connect(input: records.ConnectInput): Promise<string> {
   return JSON.stringify({ connectionId, sessionId, sessionLog })
 }
 
-/** Ends a session, as its shell or the network does. */
+/** Ends a session, as if its shell had ended or the network had failed. */
 function end(sessionId: string, end: records.SessionEnd) {
   became(sessionId, end.lost ? "error" : "disconnected")
   emit(`ssh-disconnected-${sessionId}`, end)
@@ -400,7 +400,7 @@ function fill(count: number) {
     )
 }
 
-/** The connection that the example was making goes on when the page hears of it. */
+/** The example's unfinished connection continues once the page listens to it. */
 const goOnAsking = () => reach("mail", asking).catch(() => became(asking, "error"))
 
 export const bridge = {
@@ -427,6 +427,6 @@ if (["example", "hosts", "closed"].some((way) => begin.has(way))) {
 Object.assign((globalThis.window ??= globalThis as never), {
   __VOSTEL__: bridge,
   __VOSTEL_ENVIRONMENT__: null,
-  /** For whoever works on a page: what the back end would do by itself. */
+  /** For the browser's console: simulates what the back end does without a command. */
   standIn: { emit, print, end },
 })

@@ -4,7 +4,7 @@ import type { Answers } from "./part"
 const seal = { encryptedCek: "", cekNonce: "", payloadNonce: "", payloadAad: "" }
 const place = { favorite: false, folder: null, sortOrder: null, fromTeam: false }
 
-/** What every backup brings: a folder, and in it a host with its key. */
+/** The content of every backup: a folder with a host and its key. */
 const brought = (): BackupImport => {
   const [folder, key, host] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()]
   const sealed = (payload: object) => ({ ...seal, encryptedPayload: JSON.stringify(payload) })

@@ -37,7 +37,7 @@ server {
 }
 `
 
-/** What was saved in an editor. All other files hold an example. */
+/** Files that were saved in an editor. All other files contain an example. */
 const texts = new Map<string, { content: string; modified: number }>()
 const unsaved = new Map<string, string[]>()
 
@@ -45,7 +45,7 @@ const textAt = (path: string) => texts.get(path) ?? { content: shop, modified: 1
 const write = ({ path, content }: { path: string; content: string }) =>
   void texts.set(path, { content, modified: Math.floor(Date.now() / 1000) })
 
-/** Reads and writes texts, and knows of them what the files' own answers don't. */
+/** Reads and writes text files, and describes those that `files` doesn't have or that were saved here. */
 export const editor = (emit: Emit, files: Answers): Answers => {
   const keep = (tabId: string, pieces: string[]) => {
     unsaved.set(tabId, pieces)

@@ -1,4 +1,4 @@
-// Somebody's hosts, as the pictures of vostel show them.
+// A user's hosts, as in vostel's screenshots.
 
 import { exampleForwards } from "./forwards"
 
@@ -11,7 +11,7 @@ interface ExampleHost {
   folder: string | null
   address: string
   used?: number
-  /** What happens when one connects. */
+  /** What happens when the user connects. */
   plays?: "changed" | "password"
   more?: object
 }
@@ -66,7 +66,7 @@ const hosts: ExampleHost[] = [
   ...[1, 2, 3, 4, 5, 6].map(node),
 ]
 
-/** What runs on the hosts of a folder, as far as somebody has connected to them. */
+/** The systems of a folder's hosts, for those that the user has connected to. */
 const systems: Record<string, object> = {
   Production: { id: "debian", prettyName: "Debian GNU/Linux 12 (bookworm)" },
   Lab: { id: "ubuntu", prettyName: "Ubuntu 24.04.3 LTS" },

@@ -2,13 +2,13 @@ import type { FileEntry, FileSession, WatchedCopy } from "../src/backend"
 import { folderOf, inFolder, nameOf } from "../src/ui/paths"
 import type { Answers } from "./part"
 
-// Plays files of this computer and of a host. Those of the pictures; "/many" on the host has 100,000 entries.
+// Simulates files on this computer and on a host, as in vostel's screenshots. "/many" on the host has 100,000 entries.
 
 const home = "/home/mira"
 const dist = `${home}/projects/shop/dist`
 const shop = "/srv/shop/current/public"
 
-/** When something was changed: "13:52" is today, "29 Dec 09:31" and "12 Nov" are the last ones. */
+/** Parses when a file was modified: "13:52" is today, "29 Dec 09:31" and "12 Nov" are the latest such days. */
 function changed(text: string): number {
   const [, date, time = "12:00"] = /^(\d+ \w+)? ?(\d\d:\d\d)?$/.exec(text)!
   const now = new Date()
@@ -20,7 +20,7 @@ function changed(text: string): number {
 
 const sizes: Record<string, number> = { B: 1, KB: 1000, MB: 1_000_000 }
 
-/** "name/ | size | changed | owner | rights": all but the first have usual values. */
+/** "name/ | size | modified | owner | permissions": all but the name have defaults. */
 function entry(folder: string, line: string, user: string): FileEntry {
   const [title = "", size = "0 B", when = "12 Nov", owner = user, rights] = line
     .split("|")
@@ -90,7 +90,7 @@ const server = [
   "README.md|5.8 KB|18 Dec",
 ]
 
-/** The folders of one side, by their paths. */
+/** The folders of one side of the file browser, by their paths. */
 class Tree {
   private readonly folders = new Map<string, FileEntry[]>([["/", []]])
 

@@ -14,7 +14,7 @@ const forward = (
   targetPort,
 })
 
-/** What the hosts of the example keep, by their names. */
+/** The port forwards that the example's hosts have saved, by the hosts' names. */
 export const exampleForwards: Record<string, ForwardSpec[]> = {
   "db-1": [forward("PostgreSQL", 5433, 5432), forward("Metrics", 9187, 9187)],
   "web-1": [forward("Shop, behind nginx", 8101, 8101), forward("Mail catcher", 8025, 8025)],
@@ -29,7 +29,7 @@ const errors: Record<string, string> = {
 }
 const states: Record<string, Tunnel["state"]> = { metrics: "reconnecting", "db-2": "lost" }
 
-/** The example's as if they had been running for a while. */
+/** The example's tunnels, as if they had been running for a while. */
 const exampleTunnels = (): Tunnel[] =>
   ["db-1", "web-1", "metrics", "db-2"].map((host) => ({
     hostId: host,

@@ -1,7 +1,7 @@
 import { webcrypto } from "node:crypto"
 
-// Debian's Node doesn't have what every page has.
+// Debian's Node lacks this global, which every page has.
 globalThis.crypto ??= webcrypto as Crypto
-// The terminal's table of characters is read wrongly from a piece of a larger buffer.
+// xterm.js misreads its character table if the buffer with it is a part of a larger one.
 Buffer.poolSize = 0
 globalThis.location ??= new URL("http://localhost/") as unknown as Location

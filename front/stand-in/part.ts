@@ -1,12 +1,12 @@
 import type { ErrorKind } from "../src/backend"
 import type { Commands } from "../src/backend/commands"
 
-/** Tells the page of an event. */
+/** Sends an event to the page. */
 export type Emit = (event: string, payload: unknown) => void
 
-/** What the back end rejects with where pages decide by the kind. */
+/** An error as the back end rejects with it, for pages that decide by its kind. */
 export const refusal = (kind: ErrorKind, text: string) =>
   Object.assign(new Error(text), { kind, toString: () => text })
 
-/** What some commands answer. */
+/** Functions that stand in for commands of the back end. */
 export type Answers = { [C in keyof Commands]?: (args: any) => unknown }

@@ -1,7 +1,7 @@
 import type { PaneNode, SessionTab } from "../src/backend"
 import { noMetadata, state } from "./workspace"
 
-// The tabs that the pictures show, with what has been printed in their terminals.
+// The tabs in vostel's screenshots, with the output of their terminals.
 
 const folder = "/srv/shop"
 const prompt = (host: string, where = folder) => `\x1b[92mdeploy@${host}\x1b[0m:\x1b[94m${where}\x1b[0m$ `
@@ -23,7 +23,7 @@ const releases = ["18 10:12", "22 16:40", "29 09:31", "31 13:58"]
   .map((time) => `drwxr-xr-x 7 deploy deploy 4096 Dec ${time} \x1b[94m2026-12-${time.slice(0, 2)}\x1b[0m`)
   .join("\n")
 
-/** A new release goes live on one of the web servers. */
+/** The output of a deployment on one of the web servers. */
 const release = (host: string, answer: string, uptime: string) =>
   `${prompt(host)}readlink current
 releases/2026-12-29
@@ -71,10 +71,10 @@ shop-> where state = 'idle in transaction' order by 2 desc;
 
 shop=> select pg_terminate_ba`
 
-/** Whoever asks for a password before its tab is shown. */
+/** The session that asks for a password as soon as the page is loaded. */
 export const asking = "example-mail"
 
-/** Opens the tabs, and gives what their sessions have printed. */
+/** Opens the tabs, and returns the output of their sessions. */
 export function exampleTabs(): Map<string, string> {
   const printed = new Map<string, string>()
   const tab = (id: string, title: string, more: Partial<SessionTab> = {}): SessionTab => ({

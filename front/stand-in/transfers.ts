@@ -1,7 +1,7 @@
 import type { ConflictPolicy, Direction, JobStatus, TransferBatch, TransferJob } from "../src/backend"
 import type { Answers, Emit } from "./part"
 
-// Plays transfers: with `?example` those that the pictures show.
+// Simulates transfers. With `?example`, they are those of vostel's screenshots.
 
 const home = "/home/mira/projects/shop/dist"
 const host = "/srv/shop/current/public"
@@ -12,11 +12,12 @@ const earlier = new Date("2026-12-29T09:31:00").getTime() / 1000
 export const transfers = (emit: Emit): Answers => {
   const jobs = new Map<string, TransferJob>()
   const batches: TransferBatch[] = []
-  /** Bytes a second. */
+  /** In bytes per second. */
   const speed = 6.2 * MB
   const tick = 100
 
-  /** The pictures' transfers belong to the session that asks first, and to none that was there before. */
+  /** The example's transfers belong to the first session that asks for them, except that of "nas", which is open from
+   *  the start. */
   function ofSession(sessionId: string) {
     for (const each of [...jobs.values(), ...batches])
       if (each.sessionId === "example" && sessionId !== "nas") each.sessionId = sessionId
@@ -77,7 +78,7 @@ export const transfers = (emit: Emit): Answers => {
     add("upload", "index.html", 22_700, { status: "completed", transferredBytes: 22_700 })
   }
 
-  /** Two files go on at a time. */
+  /** Continues two files at a time. */
   function goOn() {
     const running = [...jobs.values()].filter(({ status }) => status === "running")
     for (const job of jobs.values())

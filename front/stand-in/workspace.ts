@@ -10,7 +10,7 @@ import type {
 import type { Workspace } from "../src/backend/workspace"
 import type { Emit } from "./part"
 
-// Plays the back end's windows, tabs and panes, as far as one page can see them.
+// Simulates the back end's windows, tabs and panes, as far as one page can see them.
 
 const main: SessionWindow = {
   id: null,
@@ -68,7 +68,7 @@ function build({ id, tabType, metadata, ...rest }: NewTab): SessionTab {
   return (state.tabs[tab.id] = tab)
 }
 
-/** The tree with another node in a leaf's place; without one, the leaf's neighbour takes it. */
+/** Returns the tree with a leaf replaced by another node. Without one, the leaf's neighbor fills its space. */
 function replace(tree: PaneNode, id: string, node: PaneNode | null): PaneNode | null {
   if (tree.kind === "leaf") return tree.tabId === id ? node : tree
   const first = replace(tree.first, id, node)
@@ -88,7 +88,7 @@ function split(old: PaneNode, added: PaneNode, side: string): PaneNode {
   }
 }
 
-/** Gives a tab its panes. If it isn't one of them any more, the first one takes its place in the strip. */
+/** Sets the panes of a tab. If the tab itself is no longer one of them, the first pane replaces it in the strip. */
 function lay(host: SessionTab, root: PaneNode) {
   const ids = leaves(root)
   const next = ids.includes(host.id) ? host : state.tabs[ids[0]!]!
@@ -191,7 +191,7 @@ const changes: Changes = {
   },
 }
 
-/** The commands. Each change is told to the page, by one event for all of them. */
+/** The commands. The page is notified of every change by the same event. */
 export const workspace = (emit: Emit): Changes => ({
   session_get_state: () => state,
   session_get_window: ({ windowId }) => windowOf(windowId),
@@ -208,7 +208,7 @@ export const workspace = (emit: Emit): Changes => ({
   ),
 })
 
-/** A session has opened or ended: its tab follows it. */
+/** Updates the tab of a session that has opened or ended. */
 export function follow(sessionId: string, status: SessionTab["status"], metadata: Partial<TabMetadata> = {}) {
   for (const tab of Object.values(state.tabs)) {
     if (![tab.sshSessionId, tab.sftpSessionId, tab.metadata.fileSessionId].includes(sessionId)) continue

@@ -23,7 +23,7 @@ export interface FolderLabel {
 export interface Levels {
   commands: CommandLevel
   files: FileAccess
-  /** For "allowlist". */
+  /** The commands that run without approval, for "allowlist". */
   rules: string[]
   filesAsRoot: boolean
 }
@@ -38,10 +38,10 @@ export interface FolderGrant extends Levels {
   label: FolderLabel
 }
 
-/** What is set for a host, by itself or through a folder. */
+/** What agents may do on a host, as set for the host itself or for its folder. */
 export interface EffectiveShare extends HostShare {
   folder?: string
-  /** It came into the folder later, and nobody has agreed to that yet. */
+  /** It was moved into the shared folder later, and the user hasn't confirmed it yet. */
   unacknowledged: boolean
 }
 
@@ -63,7 +63,7 @@ export interface Activity {
   hostId: string
   hostName: string
   kind: ActivityKind
-  /** In its visible form, as in an approval. */
+  /** Invisible characters are named, as in an approval. */
   detail: string
   truncated?: boolean
   terminalId?: string
@@ -73,7 +73,7 @@ export interface Activity {
   message?: string
 }
 
-/** A question of an agent. What wouldn't show in its texts is named there, as in "ls⟨U+200B⟩". */
+/** An agent's request for approval. Its texts name invisible characters, as in "ls⟨U+200B⟩". */
 export interface Approval {
   id: string
   agentId: string
@@ -81,24 +81,24 @@ export interface Approval {
   hostId: string
   hostName: string
   kind: "command" | "terminalInput" | "writeFile" | "sudoPassword"
-  /** The command, what is typed, or the path. */
+  /** The command, the typed text or the path. */
   detail: string
-  /** Where it would be typed. */
+  /** The terminal that the text is for. */
   terminalId?: string
   asRoot?: true
-  /** For which sudo wants its password. */
+  /** What the sudo password is needed for. */
   action?: ActivityKind
-  /** Whose password that is. */
+  /** The user whose password it is. */
   username?: string
   wrongPassword?: true
-  /** The agent may run any command there, so that sudo may be its own work. */
+  /** The agent may run any command on this host, so it could have replaced sudo. */
   anyCommand?: true
   /** The beginning of what would be written, if it is text. */
   preview?: string
   size?: number
-  /** It's added to the file, and replaces nothing. */
+  /** The content is appended to the file. */
   append?: true
-  /** What "always" adds to the rules. */
+  /** The rule that the answer "always" adds. */
   rule?: string
   reason?: "filesNotShared"
   createdAt: number
@@ -121,10 +121,10 @@ export interface AgentsState {
   running: boolean
   /** Why the server couldn't be started. */
   listenError?: string
-  /** A damaged file took settings with it, and agents were switched off for that. */
+  /** Settings were lost with a damaged file, so agents were turned off. */
   settingsLost?: true
   keys: AgentKey[]
-  /** Those that are shared by themselves. */
+  /** Hosts that are shared directly, not through a folder. */
   hosts: Record<string, HostShare>
   folders: Record<string, FolderGrant>
   blockedHosts: string[]
@@ -143,15 +143,15 @@ export interface AgentsTree {
   folders: Record<string, { parentId?: string; teamId?: string; name: string }>
 }
 
-/** Only the main window may call these, but for the last two. */
+/** Only the main window may call these, except for the last two. */
 export interface Agents {
-  /** The server for agents runs from the first call after each unlock, if they are switched on. */
+  /** The first call after each unlock starts the server for agents, if they are turned on. */
   agents_get_state(): AgentsState
   agents_set_enabled(args: { enabled: boolean }): AgentsState
   agents_set_port(args: { port: number }): AgentsState
   agents_create_key(args: { name: string }): { key: AgentKey; token: string }
   agents_revoke_key(args: { id: string }): AgentsState
-  /** Null: not by itself any more. */
+  /** Null stops sharing the host directly. A shared folder still applies. */
   agents_set_host_share(args: { hostId: string; share: HostShare | null }): AgentsState
   agents_set_host_blocked(args: { hostId: string; blocked: boolean }): AgentsState
   agents_set_folder_grant(args: { folderId: string; grant: FolderGrant | null }): AgentsState
@@ -161,22 +161,22 @@ export interface Agents {
   agents_set_team_policy(args: {
     teams: { id: string; limits?: Pick<Levels, "commands" | "files" | "filesAsRoot"> }[]
   }): null
-  /** Gives those that nobody had agreed to before. */
+  /** Returns the hosts that weren't confirmed before. */
   agents_acknowledge_hosts(args: { hostIds: string[] }): string[]
   agents_answer_approval(args: { id: string; answer: "once" | "always" | "deny" }): null
   agents_answer_password(args: { id: string; password: string }): null
-  /** False when nobody waits for the answer any more. */
+  /** Returns false if the back end no longer waits for the answer. */
   agents_bridge_answer(args: { requestId: string; value?: unknown; error?: string }): boolean
   /** The oldest first. */
   agents_list_activity(): Activity[]
   agents_clear_activity(args: { expectedUserId: string }): null
 
   agents_terminal_info(args: { sessionId: string }): AgentTerminal | null
-  /** From now on the agent can neither type there nor read. */
+  /** From now on the agent can neither type in the terminal nor read it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
 }
 
-/** Something that only the main window can do for an agent. `agents_bridge_answer` answers it. */
+/** A task for an agent that only the main window can do. It answers with `agents_bridge_answer`. */
 export interface AgentErrand {
   requestId: string
   hostId: string
@@ -185,14 +185,14 @@ export interface AgentErrand {
 }
 
 export interface AgentEvents {
-  /** Anything in the state or the log. */
+  /** Something in the state or the log has changed. */
   "agents://changed": object
   "agents://approval-requested": Approval
   "agents://approval-resolved": { id: string }
-  /** Whether a terminal may go on over the way that it was opened by. */
+  /** Asks whether the agent may keep using a terminal over the connection that it was opened with. */
   "agents://confirm-route": AgentErrand
-  /** How to sign in: `{}` for the host's own way. */
+  /** Asks how to sign in. The answer `{}` means with the host's own settings. */
   "agents://prepare-host": AgentErrand
-  /** Wants `{ sessionId }`. */
+  /** Asks for a terminal. The answer is `{ sessionId }`. */
   "agents://open-terminal": AgentErrand & { terminalId: string }
 }

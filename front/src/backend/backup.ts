@@ -22,7 +22,7 @@ export interface BackupContents {
   entries: BackupEntry[]
 }
 
-/** What a backup brings: new entries, sealed for the account, which are kept nowhere yet. */
+/** A backup's content as new entries, sealed for the account. They aren't stored yet. */
 export interface BackupImport {
   exportedAt: number
   entries: (Seal &
@@ -38,7 +38,7 @@ export interface BackupImport {
   fingerprints: KnownHostKey[]
 }
 
-/** The key that a host was known by. */
+/** The host key that was saved for a host. */
 export interface KnownHostKey {
   hostname: string
   port: number
@@ -72,20 +72,20 @@ export type SealedHostKey = SealedEntry & {
 
 export interface BackupStatus {
   lastBackupAt: number | null
-  /** Where automatic backups go; null as long as there are none. */
+  /** The folder for automatic backups; null while they are turned off. */
   autoFolder: string | null
   defaultFolder: string | null
 }
 
-/** The password of the vault that is open, just typed. */
+/** The password of the open vault, which the user has just entered. */
 export interface VaultProof {
   kind: "local"
   password: string
 }
 
 export interface Backups {
-  /** `complete` says that it's the whole vault: once the file is written, it counts as the latest backup. Without a path
-   *  the page gets the file's text. */
+  /** `complete` marks a backup of the whole vault, which counts as the latest backup once its file is written. Without
+   *  a path, returns the file's text and writes nothing. */
   vault_backup_export(args: {
     input: BackupContents & {
       expectedUserId: string
@@ -98,7 +98,7 @@ export interface Backups {
   vault_backup_import(args: {
     input: { expectedUserId: string; path: string; password: string; personalWorkspaceId: string }
   }): BackupImport
-  /** Shows an entry that isn't stored, without its secrets. */
+  /** Opens an entry that isn't stored, without its secrets. */
   inspect_parked_payload(args: {
     entityType: "host" | "vault_key" | "identity"
     entityId: string
@@ -106,7 +106,7 @@ export interface Backups {
   }): {
     data: { metadata: HostInfo | EntrySummary }
   }
-  /** Without a folder, it's the default one. */
+  /** Without a folder, backups go to the default one. */
   vault_backup_auto_enable(args: {
     input: { expectedUserId: string; account: VaultProof; password: string; folder: string | null }
   }): BackupStatus
@@ -119,10 +119,10 @@ export interface Backups {
     lastBackupAt: number | null
   }
   fingerprint_encrypt(args: { input: SeenHostKey & { userId: string } }): SealedHostKey
-  /** Takes a row of the database, so that `fingerprint_get` finds it. */
+  /** Loads a row of the database, so that `fingerprint_get` finds it. */
   fingerprint_load(args: { record: object }): null
   fingerprint_get(args: { hostname: string; port: number }): SeenHostKey | null
   fingerprint_remove(args: { id: string }): null
-  /** The value under which the database has a host key. */
+  /** Returns the value under which the database stores the host key of an address. */
   fingerprint_hostname_hash(args: { hostname: string; port: number; expectedUserId: string }): string
 }

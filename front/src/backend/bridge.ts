@@ -1,8 +1,8 @@
-/** What the back end puts into every page. Only this folder may touch it. */
+/** The object that the back end adds to every page. Only this folder may use it. */
 interface Bridge {
-  /** Rejects with the back end's error: as text it is the sentence, and it has a `kind`. */
+  /** Rejects with the back end's error. Its text is the sentence for the user, and it has a `kind`. */
   invoke(command: string, args?: object): Promise<unknown>
-  /** Gives what ends the listening. */
+  /** Returns a function that stops listening. */
   listen(event: string, handler: (payload: unknown) => void): () => void
 }
 

@@ -53,7 +53,7 @@ export interface Commands
 interface Vault {
   /** "ready", "recovered_from_reset" or "degraded", with its quotation marks. */
   cache_init_device(): string
-  /** Makes a new key to the vaults' database, if the keyring has lost the old one. */
+  /** Creates a new key for the vaults' database if the keyring has lost the old one. */
   "cache.start_over"(): null
   /** Whether the desktop's keyring has kept the back end waiting for 2 seconds. */
   "keychain.is_awaited"(): boolean
@@ -62,7 +62,7 @@ interface Vault {
   cache_get_local_startup_state(): StartupState
   cache_set_active_user_verified(args: { userId: string }): null
   cache_clear_active_user(): null
-  /** Takes a vault off this computer, unless it's open or the one that was used last. */
+  /** Deletes a vault from this computer, unless it's open or was used last. */
   accounts_remove(args: { userId: string }): null
   cache_store_remembered_session(args: RememberedSession & { userId: string; createdAt: number }): null
   cache_load_remembered_session(args: { userId: string }): RememberedSession | null
@@ -78,7 +78,7 @@ interface Vault {
   km_local_vault_recover(args: {
     input: { userId: string; recoveryKeyMnemonic: string; newPassword?: string }
   }): null
-  /** The first of these words that is in no recovery key. */
+  /** Returns the first of these words that no recovery key can contain. */
   "km.find_unknown_recovery_word"(args: { words: string }): string | null
   km_local_vault_confirm_recovery(args: { userId: string }): null
   km_local_vault_new_recovery_key(args: { userId: string; password?: string }): string
@@ -91,7 +91,7 @@ interface Vault {
   km_logout(): null
   /** Null when no vault is open. */
   km_is_logged_in(): boolean
-  /** Fails when nobody is. */
+  /** Rejects when no vault is open. */
   km_get_user_id(): string
   sek_store_session(args: { userId: string }): RememberedSession
   sek_disable_auto_unlock(args: { userId: string }): null
@@ -107,7 +107,7 @@ interface Entries {
   vm_update_entry(args: {
     input: SealedEntry & { entryId: string; updatesJson: string; expectedUserId: string }
   }): Seal
-  /** Seals an entry anew under another id, which nothing stores yet. */
+  /** Seals a copy of an entry under another id. The copy isn't stored yet. */
   vm_reencrypt_entry(args: {
     input: Seal & {
       sourceEntryId: string
@@ -125,16 +125,16 @@ interface Entries {
   vm_get_entry_data(args: { entryId: string; includeSensitive: boolean }): EntryData
   vm_unload_entry(args: { entryId: string }): unknown
   folder_decrypt(args: { encryptedEntry: SealedEntry }): Folder
-  /** All or nothing. */
+  /** Rejects if any of them can't be opened. */
   folder_decrypt_batch(args: { encryptedEntries: SealedEntry[] }): Folder[]
 }
 
 interface Hosts {
-  /** Those that have been loaded. */
+  /** Returns the hosts that have been loaded. */
   host_list_cached(): HostInfo[]
   host_load(args: { encryptedHost: SealedEntry }): HostInfo
-  /** Takes the host key at an address from what the back end trusts, and returns the ids of the hosts that had it. Their
-   *  stored entries still have it. */
+  /** Stops trusting the host key of an address, and returns the ids of the hosts that had it. Their stored entries
+   *  still contain it. */
   host_forget_host_key(args: { hostname: string; port: number }): string[]
   host_unload(args: { hostId: string }): boolean
   host_get_data(args: { hostId: string; includePassword: boolean }): HostData
@@ -154,18 +154,18 @@ interface Keys {
     passphrase?: string
   }): GeneratedKey
   ssh_validate_certificate(args: { certificate: string; publicKey: string }): CertificateValidation
-  /** Gives a ZIP archive in base64. */
+  /** Returns a ZIP archive in base64. */
   vm_export_key_bundle(args: { entryId: string }): { data: string; filename: string }
   ssh_parse_certificate(args: { certificate: string }): CertificateMetadata
   /** The certificate that `ssh` would find beside a key file, if there is one. */
   ssh_check_companion_certificate(args: { keyFilePath: string }): { content: string } | null
   /** The security keys that are plugged in. */
   fido2_list_devices(): { path: string; name: string }[]
-  /** Makes the pair inside a security key, which waits for a touch. Without a path the first one is taken. */
+  /** Generates a key pair on a security key, which waits for a touch. Without a path, uses the first security key. */
   fido2_generate_key(args: {
     options: { keyType: "sk-ed25519" | "sk-ecdsa"; comment?: string; devicePath?: string | undefined }
   }): SecurityKey
-  /** Without a PIN the user gives up. */
+  /** Without a PIN, cancels the request. */
   fido2_answer_pin_prompt(args: { promptId: string; pin?: string }): null
 }
 
@@ -176,11 +176,11 @@ interface Terminals {
   ssh_send_data(args: { sessionId: string; data: number[] }): null
   ssh_resize_terminal(args: { sessionId: string; cols: number; rows: number }): null
   ssh_ack_output(args: { sessionId: string; bytes: number }): null
-  /** Drops the output that is kept to draw the terminal anew. */
+  /** Deletes the saved output from which a terminal is redrawn. */
   ssh_clear_session_history(args: { sessionId: string }): null
-  /** As in a public key's file. */
+  /** Returns the host key as a line of a public key file. */
   ssh_get_server_key(args: { sessionId: string }): string
-  /** Asks the host itself. Null when its answer names no system. */
+  /** Asks the host. Returns null if its response doesn't name a system. */
   ssh_detect_os(args: { sessionId: string }): OsInfo | null
   ssh_disconnect(args: { sessionId: string }): null
   ssh_session_logs(): SessionLog[]
@@ -192,7 +192,7 @@ interface Terminals {
 
 interface FileDialog {
   title?: string
-  /** Where it begins: a folder, or a file with the name that is proposed. */
+  /** Where the dialog opens: a folder, or a path that ends in the suggested file name. */
   defaultPath?: string
   filters?: { name: string; extensions: string[] }[]
 }
@@ -206,16 +206,17 @@ interface Shell {
   "window.close"(): null
   "window.start_dragging"(): null
   "window.is_maximized"(): boolean
-  /** What the desktop draws for us in all windows: lists that open, file dialogs. Null: as the desktop is. */
+  /** Chooses dark or light for what the desktop draws in all windows, such as file dialogs. Null follows the
+   *  desktop. */
   "window.set_dark"(args: { dark: boolean | null }): null
   "clipboard-manager.read_text"(): string
   "clipboard-manager.write_text"(args: { text: string }): null
   "opener.open_url"(args: { url: string }): null
-  /** Gives a path, several if `multiple` says so, or null when nothing was chosen. */
+  /** Returns a path, or several with `multiple`. Returns null if the user cancels. */
   "dialog.open"(args: {
     options: FileDialog & { multiple?: boolean; directory?: boolean }
   }): string | string[] | null
-  /** Gives the path to write to, or null when nothing was chosen. It writes nothing, and has asked before an old
-   *  file is replaced. */
+  /** Returns the path to write to, or null if the user cancels. Writes nothing; the user has already agreed to replace
+   *  an existing file. */
   "dialog.save"(args: { options: FileDialog }): string | null
 }

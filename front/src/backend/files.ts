@@ -1,19 +1,18 @@
-// Files of this computer and of hosts, and what travels between them.
-//
-// Names are bytes, and pages have them as text: each byte that isn't UTF-8 is the character U+10FF00 plus its value.
-// Such a name comes back unchanged; where it's shown, `plainName` stands in for it.
+// Files on this computer and on hosts, and transfers between them. File names are bytes, and pages get them as text:
+// each byte that isn't valid UTF-8 becomes the character U+10FF00 plus its value. The back end turns it back into that
+// byte. Pages show names with `plainName`.
 
 import type { ConnectInput } from "./records"
 
 export interface FileEntry {
   name: string
   path: string
-  /** False for a link, wherever it leads: whoever wants to know asks `sftp_check_exists` or `local_get_path_info`. */
+  /** False for every link. `sftp_check_exists` and `local_get_path_info` follow it. */
   isDir: boolean
   size?: number
   /** Seconds since 1970. */
   modified?: number
-  /** As in "rwxr-xr-x". */
+  /** Such as "rwxr-xr-x". */
   permissions?: string
   isHidden: boolean
   uid?: number
@@ -33,7 +32,7 @@ export interface FileSession {
   hostname: string
   username: string
   port: number
-  /** "elevated" also for who signed in as root. */
+  /** Also "elevated" when the user signed in as root. */
   privilegeMode: "standard" | "elevated"
   elevatedVia?: string
 }
@@ -82,7 +81,7 @@ export interface ConflictFile {
   modified?: number
 }
 
-/** A file that would be copied, and the one that is in its way. */
+/** A file to be copied, and the existing file with its name. */
 export interface TransferConflict {
   jobId: string
   source: ConflictFile
@@ -109,7 +108,7 @@ export interface ArchiveEntry {
 
 export type ArchiveFormat = "zip" | "tar.gz"
 
-/** A host's file that a program of this computer works on, as a copy. */
+/** A local copy of a host's file that is open in a program on this computer. */
 export interface WatchedCopy {
   watchId: string
   sessionId: string
@@ -128,7 +127,7 @@ interface AtPath extends OfSession {
 interface OfFolders extends OfSession {
   localPath: string
   remotePath: string
-  /** What can't be read in it is a job that has failed, and stops nothing else. */
+  /** Copies the rest if parts of the folder can't be read. Each of those becomes a failed job. */
   partsMayFail?: boolean
 }
 interface OfJob {
@@ -136,22 +135,22 @@ interface OfJob {
 }
 
 export interface Files {
-  /** With the id of a terminal on the host it begins in the folder of that shell. */
+  /** With the id of a terminal on the same host, starts in the folder that its shell is in. */
   sftp_open_session(args: { input: ConnectInput & { terminalSessionId?: string } }): FileSession
   sftp_close_session(args: OfSession): null
-  /** The folder that it began in. */
+  /** Returns the folder that the session started in. */
   sftp_get_session_state(args: OfSession): string
 
   sftp_list_dir(args: AtPath): Listing
-  /** Follows links. Null when there is nothing that the user may see. */
+  /** Follows links. Returns null if there is nothing at the path that the user may see. */
   sftp_check_exists(args: AtPath): FileEntry | null
-  /** Where a link says that it leads. */
+  /** Returns the target as the link names it. */
   "sftp.read_link"(args: AtPath): string
   sftp_mkdir(args: AtPath): null
   sftp_create_file(args: AtPath): null
   sftp_rename(args: OfSession & { from: string; to: string }): null
   sftp_delete(args: AtPath): null
-  /** `listedUid` is the entry's `uid`: root refuses what has changed hands since it was listed. */
+  /** `listedUid` is the entry's `uid`. As root, rejects if the file has had another owner since it was listed. */
   sftp_chmod(args: AtPath & { mode: number; listedUid?: number }): null
   /** Text of at most 5 MiB. */
   sftp_read_file(args: AtPath): string
@@ -183,25 +182,25 @@ export interface Files {
   sftp_list_jobs(args: OfSession): TransferJob[]
   sftp_list_transfer_batches(args: OfSession): TransferBatch[]
   sftp_clear_finished_jobs(args: OfSession): null
-  // With a folder's id the next four concern all of its files.
+  // With a folder's id, the next four apply to all of its files.
   sftp_pause_job(args: OfJob): null
   sftp_resume_job(args: OfJob): null
   sftp_cancel_job(args: OfJob): null
   sftp_retry_job(args: OfJob): null
   sftp_get_job_conflict(args: OfJob): TransferConflict | null
-  /** With `wholeBatch` the answer holds for the rest of the job's folder too. */
+  /** With `wholeBatch`, the answer also applies to the rest of the job's folder. */
   sftp_resolve_conflict(args: OfJob & { policy: ConflictPolicy; wholeBatch?: boolean }): null
 
-  /** Hands a copy to a program. The back end never uploads it: see "sftp://file-watcher-changed". */
+  /** Opens a local copy in a program. The back end never uploads it: see "sftp://file-watcher-changed". */
   sftp_open_with_external(args: OfSession & { remotePath: string; programPath: string }): WatchedCopy
   sftp_list_file_watchers(args: OfSession): WatchedCopy[]
-  /** Gives the copy new content, which nobody is told of. */
+  /** Replaces the copy's content without an event. */
   sftp_write_watched_file(args: { watchId: string; content: string }): null
   sftp_stop_file_watcher(args: { watchId: string }): null
 
   // This computer's side. "~" is the home folder.
   local_get_home_dir(): string
-  /** Only for the main window. The home folder if there is none. */
+  /** Only for the main window. Returns the home folder if there is no downloads folder. */
   local_get_downloads_dir(): string
   local_get_drives(): { name: string; path: string }[]
   local_list_dir(args: { path: string }): Listing
@@ -212,7 +211,7 @@ export interface Files {
   local_rename(args: { from: string; to: string }): null
   local_delete(args: { path: string }): null
   local_read_text_file(args: { path: string }): string
-  /** Only for the main window. Permissions are like 0o600; without them a file that is there keeps its own. */
+  /** Only for the main window. Permissions are a number such as 0o600. Without them, an existing file keeps its own. */
   local_write_text_file(args: { path: string; content: string; permissions?: number }): null
   local_create_archive(args: {
     baseDir: string
@@ -225,20 +224,21 @@ export interface Files {
 }
 
 export interface FileEvents {
-  /** Files of another program were dropped on this window: their paths, which the page's own events don't tell. */
+  /** The paths of files that were dropped on this window from another program. The browser's own events don't have
+   *  them. */
   "files-dropped": string[]
-  /** All jobs that have changed within a frame, as they are now. */
+  /** All jobs that changed within one frame, in their current state. */
   "sftp-jobs-changed": TransferJob[]
-  /** A program has saved a copy: the page uploads it, if the user wants that. */
+  /** A program has saved a copy. The page decides whether to upload it. */
   "sftp://file-watcher-changed": CopyChange & {
-    /** The host's file. It isn't `remotePath` if that is a link, which no upload follows. */
+    /** The host's file. It differs from `remotePath` if that is a link, because uploads don't follow links. */
     realPath: string
-    /** Somebody else may have changed the host's file since. */
+    /** The host's file may have been changed by someone else. */
     hostChanged: boolean
   }
-  /** Its program has ended. Carries the watch's id. */
+  /** A copy's program has ended. The payload is the watch's id. */
   "sftp://file-watcher-stopped": string
-  /** A copy stays on this computer, as its last change hasn't reached the host. Comes again with each unlock of the
-   *  vault until the watch is stopped. */
+  /** A copy stays on this computer because its last change hasn't reached the host. Sent again after each unlock until
+   *  the watch is stopped. */
   "sftp://file-watcher-kept": CopyChange
 }

@@ -1,4 +1,4 @@
-// What pages know of commands and events must fit what the back end says of them in ./contract. When something is
+// The types that pages use for commands and events must match the back end's own in ./contract. When something is
 // renamed there, the type check fails here and names the command or event.
 
 import type { Commands } from "./commands"
@@ -8,7 +8,8 @@ import type { Events } from "./events"
 type Sent<C> = C extends (args: infer A) => unknown ? (unknown extends A ? object : A) : never
 type Given<C> = C extends (...args: never[]) => infer R ? R : never
 
-/** Pages know more of these: which values a text may have, or what is in JSON that the back end only passes on. */
+/** The pages' types are stricter for these: they list the values of a text, or describe JSON that the back end only
+ *  passes on. */
 type Narrower =
   | `agents_${"get_state" | "list_activity" | "revoke_key" | "set_enabled" | "set_port"}`
   | `agents_set_${"folder_grant" | "host_blocked" | "host_share"}`

@@ -2,7 +2,7 @@
 
 import type { Overrides } from "./records"
 
-/** A port on this computer that leads to an address which a host can reach. A host keeps its own. */
+/** A port on this computer that leads to an address which a host can reach. It is saved with the host. */
 export interface ForwardSpec {
   /** Unique within its host. */
   id: string
@@ -13,20 +13,20 @@ export interface ForwardSpec {
 }
 
 export interface RunningForward extends ForwardSpec {
-  /** Whether it ends with a terminal. */
+  /** Whether it stops when a terminal closes. */
   sticksToSession: boolean
   /** Why the host refused the last connection through it. */
   error: string | null
 }
 
-/** One whose port couldn't be had. */
+/** A forward whose local port couldn't be opened. */
 export interface FailedForward {
   id: string
   message: string
   localPort: number
 }
 
-/** The forwards of a host that run, over one connection of their own. */
+/** The running forwards of a host. They share a connection that nothing else uses. */
 export interface Tunnel {
   hostId: string
   hostName: string
@@ -37,19 +37,20 @@ export interface Tunnel {
 
 export interface Forwards {
   tunnel_list(): Tunnel[]
-  /** Adds forwards to those that run, and sees that the host is connected. A port that can't be had fails alone. */
+  /** Starts forwards beside those that already run, and connects to the host if necessary. If one port can't be opened,
+   *  the others still are. */
   tunnel_start(args: {
     input: Overrides & {
       hostEntryId: string
       connectionId: string
       forwards: ForwardSpec[]
-      /** Of a terminal that they are to end with. */
+      /** The terminal that they stop with. */
       sessionId?: string
     }
   }): {
     tunnels: Tunnel[]
     failed: FailedForward[]
-    /** Whether the host was connected to for this. */
+    /** Whether this call opened the connection. */
     opened: boolean
   }
   tunnel_stop(args: { hostEntryId: string; forwardId: string }): null
@@ -57,6 +58,6 @@ export interface Forwards {
 }
 
 export interface ForwardEvents {
-  /** All there are. */
+  /** All tunnels, not only those that changed. */
   "tunnels-changed": Tunnel[]
 }

@@ -15,10 +15,11 @@ export type * from "./updates"
 export { thisWindow } from "./workspace"
 export { environment } from "./bridge"
 
-/** What pages decide by when a call fails. `String(reason)` is the sentence for the user. */
+/** Returns the kind of error with which a call failed, for code that decides by it. `String(reason)` is the sentence
+ *  for the user. */
 export const kindOf = (reason: unknown) => (reason as { kind?: ErrorKind } | null)?.kind ?? "other"
 
-/** Calls a command of the back end. For what it refuses see `kindOf`. */
+/** Calls a command of the back end. For errors, see `kindOf`. */
 export function call<C extends keyof Commands>(
   command: C,
   ...args: Parameters<Commands[C]>
@@ -27,7 +28,7 @@ export function call<C extends keyof Commands>(
   return window.__VOSTEL__.invoke(command, named) as Promise<ReturnType<Commands[C]>>
 }
 
-/** Hears an event of the back end until the function that it gives is called. */
+/** Listens to an event of the back end. Returns a function that stops listening. */
 export function on<E extends keyof Events>(event: E, handler: (payload: Events[E]) => void): () => void {
   return window.__VOSTEL__.listen(event, (payload) => handler(payload as Events[E]))
 }

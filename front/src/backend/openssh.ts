@@ -1,9 +1,9 @@
-// OpenSSH's configuration, taken over and given back.
+// Import from and export to OpenSSH's configuration.
 
 import type { ForwardSpec } from "./forwards"
 import type { SealedEntry } from "./records"
 
-/** What a configuration says of a host. */
+/** A host as the configuration describes it. */
 export interface ScannedHost {
   name: string
   hostname: string
@@ -11,19 +11,19 @@ export interface ScannedHost {
   username: string
   /** In the order in which `ssh` tries them. */
   keyPaths: string[]
-  /** Names of other hosts of the scan, the first to connect to in front. */
+  /** Names of other hosts in the scan, in the order in which they are connected to. */
   jumpHosts: string[]
   portForwards: ForwardSpec[]
-  /** Keywords that a host of the vault can't hold. */
+  /** Keywords that hosts in the vault don't support. */
   leftOut: string[]
 }
 
 export interface ScannedKey {
   path: string
-  /** As the file of a private key. */
+  /** Whether there is a private key file at the path. */
   exists: boolean
   encrypted: boolean
-  /** Where it can be told without the passphrase. */
+  /** Missing if it can't be read without the passphrase. */
   fingerprint?: string
   /** Why it can't be imported, though it exists. */
   refusal?: string
@@ -38,16 +38,16 @@ export interface ConfigScan {
   patterns: string[]
   /** The Match lines that never apply here. */
   matches: { line: string; reason: string }[]
-  /** Hosts that can't be taken over. */
+  /** Hosts that can't be imported. */
   skipped: { name: string; reason: string }[]
   warnings: string[]
 }
 
 /** Only for the main window. */
 export interface OpenSsh {
-  /** Without a path, it's the user's own configuration. */
+  /** Without a path, reads the user's own configuration. */
   ssh_config_scan(args: { path?: string }): ConfigScan
-  /** Makes an entry of a key file. The page stores it. */
+  /** Creates a vault entry from a key file. The page stores it. */
   ssh_config_seal_key(args: {
     input: {
       expectedUserId: string
@@ -67,14 +67,14 @@ export interface OpenSsh {
   }): {
     text: string
     suggestedFileName: string
-    /** How many of them are in it. */
+    /** How many of the hosts the text contains. */
     hosts: number
-    /** Names of others that are in it, as the way leads through them. */
+    /** Names of other hosts that the text contains because they are jump hosts. */
     outsideJumpHosts: string[]
     leftOut: { name: string; reason: string }[]
-    /** How many of them aren't open. */
+    /** How many of the hosts couldn't be read. */
     unreadable: number
-    /** The keys of the hosts, and the files in ~/.ssh in which the configuration expects them. */
+    /** The hosts' keys, and the names under which the configuration expects them in ~/.ssh. */
     keys: { entryId: string; fileName: string }[]
   }
 }

@@ -1,4 +1,4 @@
-// The records that cross between the pages and the back end, with the names that they have there.
+// Records that pages and the back end exchange. Members are named as in the JSON.
 
 import type { ForwardSpec } from "./forwards"
 
@@ -155,7 +155,7 @@ export interface GeneratedKey {
   comment: string
 }
 
-/** A key pair that lives in a security key. */
+/** A key pair that is stored on a security key. */
 export interface SecurityKey {
   keyType: string
   publicKey: string
@@ -168,16 +168,16 @@ export interface SecurityKey {
   pinEnforcedByKey: boolean
 }
 
-/** Nobody got into a host for want of a secret, or for a wrong one. The refusal itself follows. */
+/** Signing in to a host failed because a secret is missing or wrong. The failed call rejects after this event. */
 export interface SecretWanted {
   connectionId: string
   hostId: string
   secret: "password" | "passphrase"
-  /** The key that is locked. */
+  /** The key that needs the passphrase. */
   keyId: string | null
 }
 
-/** A security key wants its PIN. */
+/** A security key requires its PIN. */
 export interface PinQuestion {
   promptId: string
   sessionId: string
@@ -186,7 +186,7 @@ export interface PinQuestion {
   attemptsRemaining: number | null
 }
 
-/** Identities that sign in to hosts in place of what those have. */
+/** Identities to sign in with instead of the hosts' own credentials. */
 export interface Overrides {
   overrideIdentityId?: string
   /** By the ids of jump hosts. */
@@ -220,7 +220,7 @@ export interface JumpProgress {
   stage: "connecting" | "verified" | "signedIn"
 }
 
-/** Asks whether to go on with a host key. Without a `kind`, the key is another than last time. */
+/** Asks whether to trust a host key. Without a `kind`, the key differs from the saved one. */
 export interface HostKeyQuestion {
   kind?: "firstUse" | "credential"
   connectionId: string
@@ -252,7 +252,7 @@ export interface SessionEnd {
     | { kind: "closedByHost"; message: string }
     | { kind: "refusedByHost"; request: "terminal" | "shell" }
     | null
-  /** In a sentence, if it was lost. */
+  /** Why the connection was lost, as a sentence for the user. */
   why?: string
 }
 
@@ -277,13 +277,12 @@ export interface SqlResult {
   lastInsertRowid: number | null
 }
 
-/** What a page of another window wants of home. */
+/** What the page of another window asks of home. */
 export interface HomeWish {
   lock?: true
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
-  /** What stands in the panel; without an id, something new. */
-  /** Of a backup to be restored, the id is its path. */
+  /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. */
   editing?: { kind: "host" | "folder" | "backup"; id: string | null; address?: string } | null
-  /** The label of the window that wants to hear "host-saved". */
+  /** The label of the window to send "host-saved" to. */
   waiting?: string
 }

@@ -1,13 +1,13 @@
 // Windows, tabs and panes as the back end keeps them. It alone changes them; pages draw what it says.
 //
-// Each change comes to all windows as one event or more, with a "version" that is one higher than the one
-// before. A page asks `session_get_state` when it begins and whenever a version is missing.
+// Each change is sent to all windows as one or more events, whose "version" is one higher than that of the change
+// before. A page calls `session_get_state` when it starts and whenever it has missed a version.
 
 import type { ErrorKind } from "./contract"
 import type { SessionEnd } from "./records"
 
 export type TabType = "ssh" | "sftp" | "welcome" | "file-editor" | "settings" | "page"
-/** Follows the tab's session by itself as soon as the tab has a session's id. */
+/** Follows the tab's session automatically once the tab has a session's id. */
 export type TabStatus = "connecting" | "connected" | "disconnected" | "error"
 export type WindowType = "connection" | "file-editor" | "mixed"
 
@@ -27,7 +27,7 @@ export interface TabMetadata {
   settingsSection: string | null
   page: string | null
   hostIcon: string | null
-  /** Of a session that couldn't begin: the `SecretWanted` that its user is asked for, as JSON. */
+  /** The `SecretWanted` that the user is asked for when a session couldn't start, as JSON. */
   wanted: string | null
   /** Why its session isn't logged, for the user; empty once they have seen it. */
   logFailure: string | null
@@ -50,7 +50,7 @@ export type PaneNode =
 /** The panes of a tab that is split. The tab itself is one of the leaves. */
 export interface PaneLayout {
   root: PaneNode
-  /** What is typed goes to all of them. */
+  /** Typed text goes to all panes. */
   broadcast: boolean
   name: string | null
 }
@@ -102,7 +102,7 @@ export interface NewTab {
   metadata: Partial<TabMetadata>
 }
 
-/** What isn't given stays; `metadata` is replaced whole. */
+/** Missing members stay as they are. `metadata` is replaced as a whole. */
 export interface TabUpdates {
   title?: string
   tabType?: TabType
@@ -155,23 +155,23 @@ export interface Workspace {
   session_get_state(): SessionState
   session_get_window(args: { windowId?: string | null }): SessionWindow
   session_create_window(args: { windowType?: WindowType }): string
-  /** Needed after each change of the size or of the tabs. Where the window stands is known without it. */
+  /** Call it after each change of the window's size or tabs. The back end knows the window's position itself. */
   session_register_window_bounds(args: { windowId?: string | null; bounds: WindowBounds }): null
 
   session_get_tab(args: { tabId: string }): SessionTab | null
-  /** Becomes the active tab only of a window that has none. */
+  /** The new tab becomes active only if the window has no active tab. */
   session_create_tab(args: { windowId?: string | null; config: NewTab }): SessionTab
   session_update_tab(args: { tabId: string; updates: TabUpdates }): SessionTab
-  /** Of a tab that is split: with its panes. The sessions stay. */
+  /** Closes a split tab with all its panes. Their sessions stay open. */
   session_close_tab(args: { tabId: string }): null
   session_move_tab(args: { tabId: string; toWindowId?: string | null; index?: number }): null
   session_reorder_tab(args: { windowId?: string | null; tabId: string; newIndex: number }): null
   session_set_active_tab(args: { windowId?: string | null; tabId: string | null }): null
 
-  /** What a tab holds that is saved nowhere else, for the page that shows it next: pages are reloaded, and tabs move.
-   *  The back end keeps it in memory until the tab is closed. Without pieces all is saved. */
+  /** Keeps a tab's unsaved content for the next page that shows the tab, after a reload or a move to another window.
+   *  The back end keeps it in memory until the tab is closed. Call it without pieces once everything is saved. */
   session_keep_unsaved(args: { tabId: string; pieces: string[] }): null
-  /** One more piece of it. */
+  /** Adds a piece to the unsaved content. */
   session_add_unsaved(args: { tabId: string; piece: string }): null
   session_get_unsaved(args: { tabId: string }): string[]
 
@@ -189,12 +189,13 @@ export interface Workspace {
   session_set_pane_ratio(args: { tabId: string; splitId: string; ratio: number }): null
 
   /**
-   * Dragging a tab out of its window. Inside its own strip, and into panes of its own window, the page moves it
-   * with the commands above. When it leaves the window, the page calls `drag_detach_tab`; the back end then
-   * follows the pointer until the button is released, and says "drag-end". Of a window with one tab the window
-   * itself is dragged: `drag_start` with `singleTabWindow`, and nothing else.
+   * Starts to drag a tab out of its window. While the tab is over its own window, the page moves it with the commands
+   * above. When it leaves the window, the page calls `drag_detach_tab`. The back end then follows the pointer until the
+   * button is released, and sends "drag-end". A window's only tab drags the whole window: for that, the page calls
+   * `drag_start` with `singleTabWindow` and nothing else.
    *
-   * Where the pointer can't be followed (Wayland alone), the new window opens at once, where the desktop puts it.
+   * Where the pointer can't be followed (on Wayland without X11), the new window opens immediately, and the desktop
+   * places it.
    */
   drag_start(args: {
     tabId: string
@@ -207,25 +208,26 @@ export interface Workspace {
     tabOffsetX?: number
     tabOffsetY?: number
   }): null
-  /** Gives the new window's id. */
+  /** Returns the new window's id. */
   drag_detach_tab(args: { input: DetachTab }): string
-  /** The tab stays where it is, in a window of its own. */
+  /** Stops dragging. The tab stays in its new window. */
   drag_cancel(): null
-  /** What a drop would do now. Only the window over whose panes the tab hovers is heard. */
+  /** Says what a drop would do now. Only counts from the window whose panes the tab is over. */
   drag_set_pane_placement(args: { placement: PanePlacement | null }): null
 
-  /** Opens a real window for a window of `session_create_window`; its id goes in as `tabId`. It has the
-   *  title until its page gives it one. */
+  /** Opens the window that `session_create_window` has created, whose id is passed as `tabId`. The title stays until
+   *  the page sets its own. */
   create_detached_window(args: { tabId: string; backgroundColor?: Colour; title?: string }): string
-  /** At once, without a question: for a detached window whose last tab has gone. "window.close" is for users. */
+  /** Closes a detached window whose last tab is gone, without asking. When the user closes a window, call
+   *  "window.close". */
   close_detached_window(): null
   focus_detached_window(args: { windowId: string }): null
   show_main_window(): null
-  /** For a page with `spare=1` in its address, once it could show a tab. */
+  /** Reports that a page with `spare=1` in its address is ready to show a tab. */
   spare_window_ready(): null
 }
 
-/** Goes to all windows with the number of the change. */
+/** Sent to all windows with the number of the change. */
 type Versioned<T> = T & { version: number }
 
 export interface WorkspaceEvents {
@@ -234,7 +236,7 @@ export interface WorkspaceEvents {
   "session-window-type-set": Versioned<{ window: SessionWindow }>
   "session-tab-created": Versioned<{ tab: SessionTab; windowId: string | null }>
   "session-tab-updated": Versioned<{ tab: SessionTab }>
-  /** Panes that go with their tab have no `windowId`. */
+  /** Without a `windowId` for panes that are closed with their tab. */
   "session-tab-closed": Versioned<{ tabId: string; windowId?: string | null }>
   "session-tab-moved": Versioned<{
     tabId: string
@@ -244,7 +246,7 @@ export interface WorkspaceEvents {
   }>
   "session-tab-reordered": Versioned<{ windowId: string | null; tabId: string; newIndex: number }>
   "session-active-tab-changed": Versioned<{ windowId: string | null; tabId: string | null }>
-  /** The records as they are now. */
+  /** All changed records, in their current state. */
   "session-panes-changed": Versioned<{
     windows: SessionWindow[]
     tabs: SessionTab[]
@@ -259,25 +261,27 @@ export interface WorkspaceEvents {
   "drag-pane-enter": Hover & { tabData: SessionTab }
   "drag-pane-update": Hover
   "drag-pane-exit": { targetWindow: string; dropped: boolean; tabId: string | null }
-  /** To all windows. */
+  /** Sent to all windows. */
   "drag-end": {
     applied: boolean
     cancelled: boolean
     dropTarget: { windowId: string | null; isOverTabBar: boolean; insertIndex: number | null } | null
   }
-  /** The spare window is now the window of its id: it asks for its tabs. */
+  /** The spare window is in use from now on, and should load its tabs. */
   "spare-adopted": null
 
   /**
-   * All that a terminal has printed, as far as it's kept, with the modes that it left on. It comes to the page
-   * that has called `ssh_get_session_history` with `asEvent`, in the same row as "ssh-data-…": what came before
-   * it is in it, what comes after it goes on from there. The answers that the screen gives while it draws this
-   * have been given before: they mustn't be sent. When it's drawn: `ssh_ack_output` with 0 bytes.
+   * The saved output of a terminal, with the modes that are still on. Sent to the page that called
+   * `ssh_get_session_history` with `asEvent`, in order with "ssh-data-…": it contains all output sent before it, and
+   * the next "ssh-data-…" continues it. The host has already received the screen's responses to this output, so the
+   * page must not send them again. Once the output is drawn, the page calls `ssh_ack_output` with 0 bytes.
    *
-   * An empty piece of "ssh-data-…" says that some output is missing, since the page didn't read: ask for this.
+   * An empty "ssh-data-…" means that output was left out because the page was too slow. The page then asks for the
+   * history.
    */
   [history: `ssh-history-${string}`]: Uint8Array
-  /** The terminals in which a program runs that closing would end. Comes at once to who begins to listen. */
+  /** The sessions of terminals in which a program is running that closing them would stop. Sent to each new listener
+   *  immediately. */
   "ssh-sessions-running": string[]
 }
 
@@ -288,15 +292,15 @@ interface Hover {
   windowY: number
 }
 
-/** Other operations of the windows' own that are new. */
+/** Other window operations. */
 export interface WindowOperations {
-  /** Says something to the page of another window, by its label. It hears it like an event of the back end. */
+  /** Sends an event to the page of the window with this label. The page receives it like an event of the back end. */
   "event.emit_to"(args: { target: string; event: string; payload?: unknown }): null
-  /** Asks programs that keep the clipboard's history to leave it out, and goes when the vault is locked. */
+  /** Copies a secret. Clipboard managers are asked not to save it, and locking the vault removes it. */
   "clipboard-manager.write_secret"(args: { text: string }): null
 }
 
-/** What a terminal drawn anew needs beside its event. */
+/** What a redrawn terminal needs besides the history event. */
 export interface TerminalHistory {
   ssh_get_session_history(args: { sessionId: string; asEvent: true }): {
     chunks: []
@@ -314,9 +318,9 @@ export function thisWindow() {
     spare: address.has("spare"),
     /** It stays hidden until the back end shows it. */
     hidden: address.has("startHidden"),
-    /** The process of the page before it has ended by itself, and with it keys that were struck were lost. */
+    /** The previous page's process crashed, so typed text may be lost. */
     revived: address.has("revived"),
-    /** The vault was locked: it stays so until the user opens it, whatever could open it by itself. */
+    /** The vault was locked, and must not open automatically. */
     locked: address.has("locked"),
   }
 }

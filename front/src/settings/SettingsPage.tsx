@@ -10,7 +10,7 @@ import { Appearance, Logs, Ssh } from "./sections"
 import { VaultSettings } from "./VaultSettings"
 import "./Settings.css"
 
-/** What stands in the columns. */
+/** The sections, column by column. */
 const columns: ComponentType<SectionProps>[][] = [
   [Appearance, Ssh, Logs, VaultSettings],
   [AgentSettings, BackupSettings, OpenSshSettings, UpdateSettings],
@@ -18,7 +18,7 @@ const columns: ComponentType<SectionProps>[][] = [
 
 export function SettingsPage({ userId }: PageProps) {
   const [panel, setPanel] = useState<ReactNode>(null)
-  // It has the keyboard back when its panel closes.
+  // The button that opened the panel gets the keyboard back when the panel closes.
   const pressed = useRef<Element>(null)
   const openPanel = (panel: ReactNode) => {
     setPanel(panel)

@@ -43,14 +43,14 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
   )
 }
 
-/** Whether the vault opens at the next start without its password. */
+/** Lets the vault open at the next start without its password. */
 function OpensItself({ vault }: { vault: LocalVault }) {
   const { userId } = vault
   const [on, setOn] = useState(false)
   const { run, busy, error } = useAction()
   useEffect(() => {
     run(async () => setOn((await call("cache_load_remembered_session", { userId })) !== null))
-  }, [vault]) // a new password ends it
+  }, [vault]) // a new password turns it off
 
   const change = async (wanted: boolean) => {
     if (wanted) {
@@ -117,7 +117,7 @@ function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
   )
 }
 
-/** A new recovery key, in place of the old one. */
+/** Replaces the recovery key. */
 function NewKey({ vault: { userId, hasPassword }, close }: PanelProps) {
   const [password, setPassword] = useState("")
   const make = async () => {

@@ -6,8 +6,8 @@ import { until } from "../ui/stores"
 
 const id = "new-recovery-key"
 
-/** Shows a vault's new recovery key until the user has answered, whatever else they open meanwhile. The old one has
- *  stopped working, and nothing shows the new one again. */
+/** Shows a vault's new recovery key until the user confirms it, whatever they open meanwhile. The old key no longer
+ *  works, and the new one can't be shown again. */
 export function showRecoveryKey(userId: string, words: string) {
   const done = async (saved: boolean) => {
     if (saved) await call("km_local_vault_confirm_recovery", { userId })

@@ -4,7 +4,7 @@ import { call } from "../backend"
 
 const file = "settings.local.json"
 
-/** What the back end reads of the settings, with what it takes when nothing is set. */
+/** The settings that the back end reads, with its defaults. */
 export interface Settings {
   sshHostKeyPolicy: "password" | "always" | "refuse"
   sshKeepalive: "off" | "15s" | "30s" | "60s"

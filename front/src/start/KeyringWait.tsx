@@ -2,7 +2,7 @@ import { useEffect, useState } from "react"
 
 import { call } from "../backend"
 
-/** For a place that waits for the back end: says so when that waits for the desktop's keyring. */
+/** Says that the back end is waiting for the desktop's keyring, if it is. Shown while a page waits for the back end. */
 export function KeyringWait() {
   const [awaited, setAwaited] = useState(false)
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { Sheet } from "./Sheet"
 import { start, startOver } from "./store"
 
-/** The keyring responds, but the key in it is missing: it was reset, or it's not the one that was used before. */
+/** Shown when the keyring responds but doesn't have the key: it was reset, or another keyring was used before. */
 export const LostKey = () => (
   <Sheet
     title="Your desktop’s keyring doesn’t have the key to your vaults"

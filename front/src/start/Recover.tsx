@@ -5,7 +5,7 @@ import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
 import { Sheet } from "./Sheet"
 import { go, recover } from "./store"
 
-/** People write their numbers beside them, as they were shown. */
+/** People copy the words with the numbers that are shown beside them. */
 const wordsOf = (written: string) =>
   written
     .toLowerCase()

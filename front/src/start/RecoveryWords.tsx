@@ -4,7 +4,7 @@ import { useVaultOf } from "./store"
 
 interface RecoveryWordsProps {
   words: string
-  /** Whose vault they open. */
+  /** The vault that they open. */
   userId: string
   done: (kept: boolean) => Promise<void>
 }

@@ -4,7 +4,7 @@ import { Field, Secret } from "../ui/Form"
 import { Sheet } from "./Sheet"
 import { go, removeVault, useVaultOf, vaultName } from "./store"
 
-/** Takes a vault off this computer, for whoever has its password. Of one without, the name has to be typed. */
+/** Deletes a vault from this computer. The user confirms with its password, or with its name if it has no password. */
 export function RemoveVault({ userId }: { userId: string }) {
   const vault = useVaultOf(userId)
   const [typed, setTyped] = useState("")

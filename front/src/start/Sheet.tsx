@@ -10,9 +10,9 @@ import "./Sheet.css"
 interface SheetProps extends Answers {
   title: string
   wide?: boolean
-  /** It comes while somebody may still be pressing keys, and nothing brings it back. */
+  /** Ignores keys at first: it appears while the user may still be typing, and can't be opened again. */
   once?: boolean
-  /** Something in it has the keyboard in the main button's place. */
+  /** Something in it has the keyboard, not the main button. */
   aside?: boolean
   children?: ReactNode
 }

@@ -8,7 +8,7 @@ import { Sheet } from "./Sheet"
 import { ChooseVault, Unlock } from "./Unlock"
 import { type Stage, keptWords, start } from "./store"
 
-/** All that stands before an open vault. */
+/** Everything that is shown before a vault is open. */
 export function VaultScreen({ stage }: { stage: Exclude<Stage, { at: "open" }> }) {
   return <main className="start">{content(stage)}</main>
 }

@@ -2,10 +2,10 @@ import { tell } from "../ui/questions"
 
 const id = "rebuilt"
 
-/** Keeps what is known already from being said. */
+/** Skips the message below, because the user already knows. */
 export const knowRebuilt = () => globalThis.sessionStorage?.setItem(id, "told")
 
-/** Says that the database of the vaults was damaged, once in each run of the program. */
+/** Tells the user that the vaults' database was damaged, once in each run of the program. */
 export async function tellRebuilt() {
   if (globalThis.sessionStorage?.getItem(id)) return
   await tell({

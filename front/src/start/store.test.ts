@@ -6,7 +6,7 @@ import { createVault, go, keptWords, lock, removeVault, start, unlock, useVault,
 
 const stage = () => useVault.getState().stage
 
-/** Has a command answer something else for one test. */
+/** Replaces the responses of some commands for one test. */
 function answer(commands: Record<string, () => unknown>) {
   const { invoke } = window.__VOSTEL__
   onTestFinished(() => void (window.__VOSTEL__.invoke = invoke))
@@ -14,7 +14,7 @@ function answer(commands: Record<string, () => unknown>) {
     command in commands ? commands[command]!() : invoke(command, ...rest)
 }
 
-test("from a new computer to a locked vault and back", async () => {
+test("a new vault can be locked, unlocked with its password, and is still open after a reload", async () => {
   await start()
   expect(stage()).toEqual({ at: "create" })
 
@@ -38,14 +38,14 @@ test("from a new computer to a locked vault and back", async () => {
   expect(stage()).toEqual({ at: "open", userId: shown.userId })
 })
 
-test("a lost session key leaves the password", async () => {
+test("a vault asks for its password when the key that opens it automatically is lost", async () => {
   await lock()
   answer({ km_local_vault_restore_session: () => Promise.reject("SEK not found in keychain") })
   await start()
   expect(stage()).toMatchObject({ at: "unlock" })
 })
 
-test("a keyring without the key is no new computer", async () => {
+test("a lost database key is reported, not taken for a computer without vaults", async () => {
   await lock()
   const lost = "Your desktop's keyring does not have the key to your vaults."
   answer({ cache_init_device: () => Promise.reject(lost) })
@@ -53,7 +53,7 @@ test("a keyring without the key is no new computer", async () => {
   expect(stage()).toEqual({ at: "keyless" })
 })
 
-test("a vault can be deleted while it's unclear which was open last, and what stays is told", async () => {
+test("a vault can be deleted when the last used one is unknown, and data that remains is reported", async () => {
   const [vault] = useVault.getState().vaults
   go({ at: "remove", userId: vault!.userId })
   let cleared = false

@@ -5,7 +5,7 @@ import { plain } from "../ui/text"
 import { ask, tell } from "../ui/questions"
 import { knowRebuilt, tellRebuilt } from "./rebuilt"
 
-/** Where somebody stands on the way to their vault. */
+/** The step that the user is at on the way to an open vault. */
 export type Stage =
   | { at: "starting" }
   | { at: "create" }
@@ -30,7 +30,7 @@ export const go = (stage: Stage) => useVault.setState({ stage })
 export const useVaultOf = (userId: string) =>
   useVault(({ vaults }) => vaults.find((vault) => vault.userId === userId))
 
-/** The one that is open. */
+/** The open vault. */
 export function vaultNow(): LocalVault | undefined {
   const { stage, vaults } = useVault.getState()
   return stage.at === "open" ? vaults.find((vault) => vault.userId === stage.userId) : undefined
@@ -40,8 +40,8 @@ export const vaultName = ({ displayName }: LocalVault) => plain(displayName ?? "
 
 const keyLost = "Your desktop's keyring does not have the key to your vaults."
 
-/** Goes on with the vault that is open, as after a reload. Else it opens the one that was open last, if that needs
- *  nobody's help and nobody has locked it, or asks what it needs. */
+/** Shows the vault that is already open, as after a reload. Otherwise opens the vault that was open last, or shows the
+ *  form that unlocks it if the user has locked it or it can't open automatically. */
 export async function start() {
   let rebuilt = false
   try {
@@ -59,7 +59,7 @@ export async function start() {
     const locked = { at: "unlock", userId: last.userId } as const
     if (thisWindow().locked) return go(locked)
     if (!last.hasPassword) return await unlock(last.userId)
-    // Whatever keeps it from opening by itself, the password still opens it.
+    // If it can't open automatically, for whatever reason, the password still opens it.
     const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)
     go(restored?.success ? { at: "open", userId: last.userId } : locked)
   } catch (reason) {
@@ -69,7 +69,7 @@ export async function start() {
   }
 }
 
-/** Gives up the vaults whose key is lost. */
+/** Starts over without the vaults whose key is lost, if the user agrees. */
 export async function startOver() {
   const sure = await ask({
     title: "Start over without your vaults?",
@@ -100,7 +100,7 @@ export async function createVault(displayName: string, password: string) {
   go({ at: "words", words: created.recoveryKeyMnemonic, userId: created.userId })
 }
 
-/** Ends the showing of the recovery words. */
+/** Continues after the recovery key was shown. */
 export async function keptWords(userId: string, kept: boolean) {
   if (kept) await call("km_local_vault_confirm_recovery", { userId })
   await enter(userId)
@@ -111,7 +111,7 @@ export async function unlock(userId: string, password?: string) {
   await enter(userId)
 }
 
-/** Has a refusal say whose password it's about: there may be others on the page. */
+/** Makes the error for a wrong password say which password, because the page may have other password fields. */
 export const provingVault = <T>(work: Promise<T>): Promise<T> =>
   work.catch((reason) => {
     throw kindOf(reason) === "wrongPassword" ? "Wrong vault password." : reason
@@ -136,11 +136,11 @@ export async function lock() {
   if (vault) go({ at: "unlock", userId: vault.userId })
 }
 
-/** Takes a vault off this computer, with all that is in it. Whoever does that knows its password, if it has one. */
+/** Deletes a vault and everything in it from this computer. Rejects if the vault has a password and this isn't it. */
 export async function removeVault({ userId, hasPassword }: LocalVault, password: string) {
   if (hasPassword) await provingVault(call("vault.check_password", { userId, password }))
   const { activeUserId, tampered } = await call("cache_get_local_startup_state")
-  // The vault used last can't be removed, nor any while it's unclear which that is.
+  // The back end refuses to delete the vault used last, and any vault while it can't tell which that is.
   if (tampered || activeUserId === userId) await call("cache_clear_active_user")
   const left = await call("accounts_remove", { userId }).then(() => null, String)
   const vaults = await refreshVaults()

@@ -8,7 +8,7 @@ import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { allowReports, check, hasFailedHere, install, losses, ready, useUpdates } from "./store"
 
-/** What runs here, and the updates if this program takes any. */
+/** The current version, and updates if this build can be updated. */
 export function UpdateSettings() {
   const updates = useUpdates()
   const { version, state, doing, newest, failed } = updates
@@ -94,7 +94,7 @@ function System() {
   return <Line label="This computer">{plain(system)}</Line>
 }
 
-/** Says beside the settings' name that an update waits there, unless it failed to start before. */
+/** Marks the settings in the navigation while an update is ready, unless that release failed to start before. */
 export function ReadyUpdate() {
   const updates = useUpdates()
   const update = ready(updates)
@@ -103,7 +103,7 @@ export function ReadyUpdate() {
 
 const second = 1000
 
-/** What a restart would end now. */
+/** What a restart would stop now. */
 function Losses() {
   const [text, setText] = useState("")
   useEffect(() => {

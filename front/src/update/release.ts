@@ -2,7 +2,7 @@ import { call, environment } from "../backend"
 import type { UpdateState } from "./state"
 import { isNewer } from "./version"
 
-/** A release that its makers have signed. */
+/** A release whose signature is valid. */
 export interface Release {
   version: string
   /** Names its folder among the downloads. */
@@ -12,7 +12,7 @@ export interface Release {
   minimumVersion: string | null
 }
 
-/** What a manifest says, as far as it's read here. */
+/** The members of a manifest that pages read. */
 interface Manifest {
   release: { id?: string; version: string; notes?: string; minimumVersion?: string }
   artifacts: { sha256: string; target?: string; arch?: string }[]
@@ -25,7 +25,7 @@ function addressOf(what: "manifest" | "vostel-check", { activeChannel, installRi
   return `${environment()?.releaseApiUrl}/api/releases/${what}?${query}`
 }
 
-/** Where the back end asks for the release of this version. */
+/** The address at which the back end asks for the release of this version. */
 export const endpointOf = (version: string, asked: Asked) =>
   addressOf("vostel-check", asked, {
     target: "{{target}}",
@@ -34,7 +34,8 @@ export const endpointOf = (version: string, asked: Asked) =>
     targetVersion: version,
   })
 
-/** Asks the release service for a newer release. Nothing counts before its signature has been checked. */
+/** Asks the release service for a newer release. Nothing in its response is used before the signature has been
+ *  checked. */
 export async function findRelease(currentVersion: string, asked: Asked): Promise<Release | null> {
   const url = addressOf("manifest", asked, { target: "linux", arch: "x86_64", currentVersion })
   const { status, body } = await call("cloud_fetch", { url, method: "GET" })

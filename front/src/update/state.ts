@@ -3,8 +3,8 @@ import { call, environment } from "../backend"
 const file = "update-state.local.json"
 const key = "updateState"
 
-/** An update that is downloaded, or has been installed. It stays until the next one: while it is known, the back end
- *  can go back to the release before it. Times are in milliseconds. */
+/** An update that was downloaded or installed. It is kept until the next one, because the back end needs it to go back
+ *  to the previous release. Times are in milliseconds. */
 interface PendingUpdate {
   releaseId: string
   targetVersion: string
@@ -15,7 +15,7 @@ interface PendingUpdate {
   /** "deadline" would keep new work from starting. */
   installMode: string
   deadlineAt: number | null
-  /** What is new in it. */
+  /** The release notes. */
   notes?: string
 }
 
@@ -26,19 +26,19 @@ interface Installed {
   rolledBackFromVersion?: string
 }
 
-/** What is kept of updates, for the pages and for the back end's way back to an older release. */
+/** What is saved about updates. The back end reads it to go back to an older release. */
 export interface UpdateState {
   pendingUpdate: PendingUpdate | null
   currentVersion: string
   lastConfirmedGoodVersion: string | null
-  /** Nobody may go back below it. */
+  /** The oldest version that a rollback may install. */
   lastKnownMinimumVersion: string | null
   /** Which releases this installation gets. */
   activeChannel: string
   installRing: string
   /** The newest first. */
   installedHistory: Installed[]
-  /** Whether the back end may report a release that didn't start, and the random id that it names then. */
+  /** Whether the back end may report a release that didn't start, and the random id in that report. */
   telemetryOptIn: boolean
   diagnosticsId: string | null
 }
@@ -60,7 +60,7 @@ export async function readState(version: string): Promise<UpdateState> {
   return { ...nothing(version), ...stored }
 }
 
-/** Members that nobody here knows stay. */
+/** Keeps members that pages don't know. */
 export async function changeState(state: UpdateState, change: Partial<UpdateState>): Promise<UpdateState> {
   const changed = { ...state, ...change }
   await call("store.set", { file, values: { [key]: changed } })

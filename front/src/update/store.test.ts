@@ -12,7 +12,7 @@ afterEach(() => {
 const file = "update-state.local.json"
 const kept = () => call("store.get", { file, key: "updateState" })
 
-test("the first start of a release notes it, and keeps what the back end needs for the way back", async () => {
+test("the first start of a release records it, and keeps what a rollback needs", async () => {
   const pendingUpdate = { targetVersion: "1.4.0", installScheduled: true }
   const installedHistory = ["1.3.0", "1.2.0", "1.1.0"].map((version) => ({ version, installedAt: 1 }))
   const updateState = { pendingUpdate, currentVersion: "1.3.0", installedHistory, testerId: "t1" }
@@ -36,7 +36,7 @@ test("nothing is installed before the user agrees to a restart", async () => {
   invoke.mockRestore()
 })
 
-test("releases are looked for daily, and one that is withdrawn is no longer offered", async () => {
+test("updates are checked for daily, and a withdrawn release is no longer offered", async () => {
   vi.useFakeTimers()
   const answer = bridge.invoke
   const service = vi.fn(() => ({ status: 204, headers: {}, body: "" }))
@@ -57,7 +57,7 @@ test("releases are looked for daily, and one that is withdrawn is no longer offe
   stop()
 })
 
-test("a release that vostel went back from is known as one that failed here", () => {
+test("a release that was rolled back counts as failed on this computer", () => {
   const state = useUpdates.getState().state!
   const [installed] = state.installedHistory
   const installedHistory = [{ ...installed!, rolledBackFromVersion: "1.4.1" }]
@@ -66,7 +66,7 @@ test("a release that vostel went back from is known as one that failed here", ()
   expect(hasFailedHere(updates, "1.4.2")).toBe(false)
 })
 
-test("what a restart would end", () => {
+test("the text about a restart names everything that it interrupts", () => {
   const nothing = {
     activeSshSessions: 0,
     activeSftpSessions: 0,

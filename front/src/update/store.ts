@@ -7,11 +7,11 @@ import { type UpdateState, changeState, readState } from "./state"
 import { isNewer } from "./version"
 
 interface Updates {
-  /** The one that runs. */
+  /** The running version. */
   version: string
-  /** Null as long as it isn't known, and in a program that takes no updates. */
+  /** Null until it's loaded, and in a build that can't be updated. */
   state: UpdateState | null
-  /** What is being done, in a word for the user. */
+  /** What is being done, as shown to the user. */
   doing: string
   /** Whether the last check found nothing newer. */
   newest: boolean
@@ -30,7 +30,7 @@ export const useUpdates = create<Updates>(() => ({
 const change = async (change: Partial<UpdateState>) =>
   useUpdates.setState({ state: await changeState(useUpdates.getState().state!, change) })
 
-/** The update that waits for a restart. */
+/** The downloaded update that waits to be installed. */
 export function ready({ version, state }: Updates) {
   const pending = state?.pendingUpdate
   return pending?.downloadedArtifactPath && isNewer(pending.targetVersion, version) ? pending : null
@@ -40,11 +40,11 @@ export function ready({ version, state }: Updates) {
 export const hasFailedHere = ({ state }: Updates, version: string) =>
   !!state?.installedHistory.some((entry) => entry.rolledBackFromVersion === version)
 
-/** The user allows the back end to report releases that didn't start, or no longer does. */
+/** Saves whether the back end may report releases that didn't start. */
 export const allowReports = (allowed: boolean) =>
   change({ telemetryOptIn: allowed, diagnosticsId: allowed ? crypto.randomUUID() : null })
 
-/** Tells the back end that this release runs. One that never gets so far is taken back. */
+/** Reports to the back end that this release works. Without this report, vostel goes back to the previous one. */
 export async function pageWorks() {
   await call("update_report_frontend_ready")
   if (thisWindow().id || useUpdates.getState().state) return
@@ -52,7 +52,7 @@ export async function pageWorks() {
   if (useUpdates.getState().state) followReleases()
 }
 
-/** Finds out what runs here. The first start of a release notes that it's the one that is installed now. */
+/** Loads the running version and the saved state. The first start of a release records it as installed. */
 async function loadUpdates() {
   const version = await call("app.version")
   useUpdates.setState({ version })
@@ -72,13 +72,13 @@ async function doing(what: string, act: () => Promise<void>) {
 }
 
 const minute = 60_000
-/** How often it is asked whether a check is due. A timer for a whole day would sleep with the computer. The start of
- *  the program has the machine for itself. */
+/** How often vostel looks whether a check is due. A timer for a whole day would stop while the computer sleeps. The
+ *  first look comes after one pause, so that it doesn't slow down the start. */
 const pause = minute / 2
 const pauseAfterFailure = 60 * minute
 const day = 24 * 60 * minute
 
-/** Looks for a newer release soon and then daily, until the function that it returns is called. */
+/** Checks for a newer release soon and then daily. Returns a function that stops it. */
 export function followReleases() {
   let next = 0
   const look = async () => {
@@ -93,14 +93,14 @@ export function followReleases() {
   return () => clearInterval(timer)
 }
 
-/** Forgets an update that is ready but isn't offered any more. */
+/** Discards an update that is ready but no longer offered. */
 async function withdraw() {
   if (!ready(useUpdates.getState())) return
   await change({ pendingUpdate: null })
   await call("update_prune_downloaded_artifacts", {})
 }
 
-/** Looks for a newer release, and downloads it. */
+/** Checks for a newer release and downloads it. */
 export const check = () =>
   doing("Checking for updates", async () => {
     const { version, state } = useUpdates.getState()
@@ -135,7 +135,7 @@ export const check = () =>
     })
   })
 
-/** Installs the update that is ready, and starts it. Not before it's agreed that all may end. */
+/** Installs the update that is ready and restarts. The user is asked first if something would be lost. */
 export async function install() {
   if (await call("update.confirm_restart")) await doing("Installing", installNow)
 }
@@ -149,7 +149,7 @@ async function installNow() {
     expectedSha256: pending.downloadedArtifactSha256!,
     artifactPath: pending.downloadedArtifactPath!,
   }
-  // Known before the new release can start: without it there is no way back from that one.
+  // Saved before the new release can start, because going back from that release needs it.
   await change({
     pendingUpdate: { ...pending, installScheduled: true },
     lastConfirmedGoodVersion: version,
@@ -174,7 +174,7 @@ const kinds: [keyof Running, string][] = [
   ["activeSftpWatchers", "open file"],
 ]
 
-/** "2 terminals and 3 forwards would end." */
+/** "Restarting will interrupt 2 terminals and 3 port forwards." */
 export function losses(activity: Running): string {
   const ending = countedAll(...kinds.map(([kind, name]): [number, string] => [activity[kind], name]))
   return ending ? `Restarting will interrupt ${ending}.` : "Nothing is running."

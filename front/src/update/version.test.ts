@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 
 import { isNewer } from "./version"
 
-test("versions have an order", () => {
+test("prereleases and numbers are ordered as in semantic versioning", () => {
   const versions = [
     "0.9.9",
     "0.10.0-alpha",

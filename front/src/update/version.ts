@@ -10,7 +10,7 @@ export function isNewer(version: string, than: string): boolean {
 
 interface Parts {
   numbers: string[]
-  /** What stands behind the dash of a version that comes before its release. */
+  /** The part after the dash of a prerelease version. */
   early: string[]
 }
 

@@ -1,14 +1,14 @@
 import { Group } from "../ui/Form"
 
 interface StoredPasswordProps {
-  /** Undefined leaves the stored one as it is, null removes it. */
+  /** Undefined keeps the stored password, and null deletes it. */
   value: string | null | undefined
-  /** What stands in the field for the stored one; empty if there is none. */
+  /** What the field shows for the stored password; empty if there is none. */
   stored: string
   change: (value: string | null | undefined) => void
 }
 
-/** The password of an entry, which may have one in the vault already. */
+/** A password field for an entry that may already have a password in the vault. */
 export const StoredPassword = ({ value, stored, change }: StoredPasswordProps) => (
   <Group label="Password">
     <input

@@ -21,11 +21,11 @@ const most = 5
 
 interface UnreadableEntriesProps {
   entries: readonly Unreadable[]
-  /** Hears that one has been deleted. */
+  /** Called when one has been deleted. */
   deleted?: () => unknown
 }
 
-/** Entries that can't be opened, and the only thing that can be done with them. */
+/** Entries that can't be opened, with a button that deletes them. */
 export function UnreadableEntries({ entries, deleted }: UnreadableEntriesProps) {
   const { run, error } = useAction()
   if (!entries.length) return null

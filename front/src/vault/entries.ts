@@ -1,14 +1,14 @@
 import { type Seal, type SealedEntry, type SqlStatement, type SqlValue, call } from "../backend"
 
-// The vault's entries, as sealed rows of the local database. What they say only the back end can read.
+// The vault's entries, as sealed rows of the local database. Only the back end can read their content.
 
 export type Kind = "host" | "folder" | "identity" | "keys"
 
-/** What a row tells without being opened. */
+/** The members of a row that aren't sealed. */
 export interface Place {
-  /** Of a host. */
+  /** For hosts. */
   folderId?: string | null
-  /** Of a key or an identity. */
+  /** For keys and identities. */
   folder?: string | null
   parentId?: string | null
   favorite?: number
@@ -34,7 +34,7 @@ const placeColumns: Record<Kind, (keyof Place)[]> = {
 const readColumns = (kind: Kind) =>
   ["id", "teamId", "personalWorkspaceId", ...sealColumns, ...placeColumns[kind]].join(", ")
 
-/** Rows with this source exist only on this device: no server could give them back. */
+/** Rows with this source exist only on this device, and no server can restore them. */
 const source = "device"
 
 /** An entry that the back end couldn't open. */
@@ -42,13 +42,13 @@ export interface Unreadable {
   /** Host keys have no list of their own. */
   kind: Kind | "fingerprint"
   id: string
-  /** In the back end's words; empty if it gave none. */
+  /** The back end's sentence; empty if there is none. */
   reason: string
 }
 
 const changeKey = "vostel-entries-changed"
 
-/** Hears when another window has changed an entry. */
+/** Calls the listener when another window has changed an entry. Returns a function that stops it. */
 export function onChangeElsewhere(listener: () => void): () => void {
   const hear = ({ key }: StorageEvent) => key === changeKey && listener()
   window.addEventListener("storage", hear)
@@ -76,8 +76,8 @@ export interface NewRow {
   place?: Place | undefined
 }
 
-/** Writes new entries, or over those that have their ids. Of a place that isn't named, the old one stays. They are
- *  all written, or none. */
+/** Writes entries, and replaces those with the same ids. Missing members of `place` keep their old values. Either all
+ *  entries are written or none. */
 export async function writeEntries(userId: string, rows: NewRow[], others: SqlStatement[] = []) {
   const statements = [...rows.map((row) => writing(userId, row)), ...others]
   await call("cache_execute_sql_batch", { statements })
@@ -105,7 +105,7 @@ function writing(userId: string, { kind, entry, place }: NewRow): SqlStatement {
   return inserting(`cache_encrypted_${kind}`, row, overOld)
 }
 
-/** Writes a new row. `onConflict` says what becomes of it when there is one already. */
+/** Inserts a row. `onConflict` is the part of the statement that says what to do if the row already exists. */
 export function inserting(table: string, row: Record<string, SqlValue>, onConflict: string): SqlStatement {
   const columns = Object.keys(row)
   return {
@@ -116,7 +116,7 @@ export function inserting(table: string, row: Record<string, SqlValue>, onConfli
   }
 }
 
-/** Changes what a row tells without being opened. */
+/** Changes members of a row that aren't sealed. */
 export async function placeEntry(kind: Kind, userId: string, id: string, place: Place) {
   const changes = Object.keys(place).map((column) => `${column} = ?`)
   const sql = `UPDATE cache_encrypted_${kind} SET ${changes.join(", ")} WHERE cacheOwnerUserId = ? AND id = ?`
@@ -124,7 +124,7 @@ export async function placeEntry(kind: Kind, userId: string, id: string, place: 
   await writeEntries(userId, [], [{ sql, params, method: "run" }])
 }
 
-/** Moves all that is in one folder into another. */
+/** Moves the content of a folder to another folder. */
 export const moving = (
   kind: "host" | "folder",
   column: "folderId" | "parentId",
@@ -146,8 +146,8 @@ export const deleting = (kind: Unreadable["kind"], userId: string, id: string): 
 export const deleteEntry = (kind: Unreadable["kind"], userId: string, id: string) =>
   writeEntries(userId, [], [deleting(kind, userId, id)])
 
-/** The personal workspace that new entries go into: that of their folder, else of what is there already. An empty
- *  vault has one with the account's id. */
+/** The personal workspace for new entries: that of their folder, or else that of any existing entry. In an empty vault,
+ *  it's the one with the account's id. */
 export async function workspaceOf(userId: string, folderId: string | null = null): Promise<string> {
   const kinds: Kind[] = ["folder", "host", "keys", "identity"]
   const statements = kinds.map((kind): SqlStatement => ({
@@ -162,7 +162,7 @@ export async function workspaceOf(userId: string, folderId: string | null = null
   )
 }
 
-/** Seals a new entry. It's kept nowhere until it's written. */
+/** Seals a new entry without storing it. */
 export async function sealEntry(
   userId: string,
   entryId: string,
@@ -179,13 +179,14 @@ export async function sealEntry(
   return { id: entryId, teamId: null, personalWorkspaceId, ...seal }
 }
 
-/** Seals an entry anew, with some of its members changed. The others stay, also those that nobody here knows. */
+/** Changes some members of a sealed entry and seals it again. The others stay, including members that pages don't
+ *  know. */
 export async function resealEntry<Entry extends SealedEntry>(userId: string, entry: Entry, changes: object) {
   const updatesJson = JSON.stringify(changes)
   const input = { ...entry, entryId: entry.id, updatesJson, expectedUserId: userId }
   return { ...entry, ...(await call("vm_update_entry", { input })) }
 }
 
-/** The same for one that is stored. */
+/** The same for a stored entry. The result isn't stored yet. */
 export const changeEntry = async (kind: Kind, userId: string, entryId: string, changes: object) =>
   resealEntry(userId, await readEntry(kind, userId, entryId), changes)

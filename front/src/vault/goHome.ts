@@ -6,7 +6,7 @@ import { here, show, thisWindowNow } from "../workspace/workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
 
-/** They lead to a page from anywhere. */
+/** The keys that open each page from anywhere. */
 export const pageKeys: Record<PageName, string> = {
   hosts: "Ctrl+Shift+H",
   keys: "Ctrl+Shift+K",
@@ -15,10 +15,10 @@ export const pageKeys: Record<PageName, string> = {
   settings: "Ctrl+,",
 }
 
-/** Which page of home was shown last. */
+/** The page of home that was shown last. */
 export const useHome = create<{ page: PageName }>(() => ({ page: "hosts" }))
 
-/** Home is in the main window: others bring that one forward, and say what is wanted there. */
+/** Brings the main window forward, where home is, and tells it what to show or do there. */
 export async function askMainWindow(wish: HomeWish) {
   await call("event.emit_to", { target: "main", event: "home-wanted", payload: wish })
   await call("show_main_window")
@@ -31,10 +31,10 @@ export async function goHome(page?: PageName, editing?: Editing) {
   await show(null)
 }
 
-/** What goes on here once the main window has saved a host, by the host's id. */
+/** What to do in this window once the main window has saved a host, by the host's id. */
 const waiting = new Map<string, () => unknown>()
 
-/** Shows the panel of a host. Something can go on once it is saved. */
+/** Opens a host for editing. Calls `saved` once the user has saved it. */
 export function editHost(id: string, saved?: () => unknown) {
   if (!here.id || !saved) return goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
   waiting.set(id, saved)
@@ -52,7 +52,7 @@ async function goOn(id: string) {
   await saved?.()
 }
 
-/** Hears what other windows want of this one, and tell it. */
+/** Handles requests and reports from other windows. Returns a function that stops it. */
 export function hearWishes(lock: () => unknown) {
   const stops = [
     on("home-wanted", ({ lock: locks, page, editing, waiting: target }) => {

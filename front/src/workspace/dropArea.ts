@@ -4,7 +4,7 @@ import type { SessionTab } from "../backend"
 import type { Area } from "./placement"
 
 interface Drag {
-  /** A tab of another window that hovers over this one's strip, and where it would go. */
+  /** A tab of another window that is dragged over this window's strip, and where a drop would put it. */
   ghost: { tab: SessionTab; index: number } | null
   /** The area that a drop would fill. */
   area: Area | null

@@ -16,6 +16,6 @@ export interface PageProps {
 /** What the sections of the settings get from their page. */
 export interface SectionProps {
   userId: string
-  /** Shows a panel beside the settings; nothing closes it. */
+  /** Shows a panel beside the settings. Null closes it. */
   openPanel: (panel: ReactNode) => void
 }

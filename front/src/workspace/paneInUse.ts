@@ -3,7 +3,7 @@ import { create } from "zustand"
 import type { SessionTab } from "../backend"
 import { tabOf, panesOf, show } from "./workspace"
 
-/** The pane that was used last, by the tab that shows it. */
+/** The last used pane of each tab. */
 const usePanes = create<Record<string, string>>(() => ({}))
 
 const among = (tab: SessionTab, last: string | undefined) =>

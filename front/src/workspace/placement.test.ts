@@ -18,13 +18,13 @@ test.each([
   ],
   [900, 330, { kind: "swap", target: "b" }, panes[1]!.area],
   [1190, 300, { kind: "edge", target: "b", side: "right" }, { ...whole, left: 800, width: 400 }],
-])("a drop at %i, %i", (x, y, placement, area) => {
+])("a drop at %i, %i goes beside, along or in place of the nearest pane", (x, y, placement, area) => {
   const found = placementAt(panes, whole, x, y)!
   expect(found.placement).toEqual(placement)
   for (const [key, value] of Object.entries(area)) expect(found.area[key as "left"]).toBeCloseTo(value)
 })
 
-test("a pane is split as long as its halves can hold something", () => {
+test("a pane can be split only while both halves are large enough", () => {
   const leaf = (tabId: string) => ({ kind: "leaf", tabId }) as const
   const split = { kind: "split", id: "", orientation: "row" } as const
   const quarter = { ...split, ratio: 0.5, first: leaf("b"), second: leaf("c") }
@@ -35,4 +35,4 @@ test("a pane is split as long as its halves can hold something", () => {
   expect(canSplit(area, "bottom")).toBe(true)
 })
 
-test("nothing is dropped beside the panes", () => expect(placementAt(panes, whole, 100, 20)).toBeNull())
+test("a drop outside all panes is ignored", () => expect(placementAt(panes, whole, 100, 20)).toBeNull())

@@ -12,14 +12,14 @@ export interface Pane {
   area: Area
 }
 
-/** What a pane needs to hold something: its head, some lines, and some letters in each. */
+/** The least size of a useful pane: its header and a few short lines. */
 const least = { width: 200, height: 100 }
 
 const isRoomy = ({ width, height }: Area) => width >= least.width && height >= least.height
 
 const isAcross = (side: PaneSide) => side === "left" || side === "right"
 
-/** The area that a pane has in a tab with this one. */
+/** The area of a pane in a tab whose panes fill `whole`. */
 export function areaOfPane(node: PaneNode, id: string, whole: Area): Area | null {
   if (node.kind === "leaf") return node.tabId === id ? whole : null
   const sides: [PaneSide, PaneSide] = node.orientation === "row" ? ["left", "right"] : ["top", "bottom"]
@@ -29,10 +29,10 @@ export function areaOfPane(node: PaneNode, id: string, whole: Area): Area | null
   )
 }
 
-/** Whether both halves could hold something, if another pane came to this side of one. */
+/** Whether both halves would still be large enough if a new pane took this side of the area. */
 export const canSplit = (area: Area, side: PaneSide) => isRoomy(along(area, side, 1 / 2))
 
-/** So near to the edge of all panes, a drop goes along that edge. */
+/** In pixels. A drop this close to the edge of all panes goes along that edge. */
 const border = 20
 
 const sides: PaneSide[] = ["left", "right", "top", "bottom"]
@@ -48,15 +48,15 @@ const distances = ({ left, top, width, height }: Area, x: number, y: number) => 
 const contains = (area: Area, x: number, y: number) =>
   distances(area, x, y).every((distance) => distance >= 0)
 
-/** The part of an area that lies along a side. */
+/** The given share of an area, along one of its sides. */
 function along({ left, top, width, height }: Area, side: PaneSide, share: number): Area {
   if (isAcross(side))
     return { left: side === "left" ? left : left + width * (1 - share), top, width: width * share, height }
   return { left, top: side === "top" ? top : top + height * (1 - share), width, height: height * share }
 }
 
-/** Where a tab goes that is dropped at a point, and the area that it gets about. In the middle of a pane it takes that
- *  pane's place. */
+/** Where a tab goes when it is dropped at a point, and roughly which area it gets. In the middle of a pane, it swaps
+ *  places with that pane. */
 export function placementAt(panes: Pane[], whole: Area, x: number, y: number) {
   const pane = panes.find(({ area }) => contains(area, x, y))
   if (!pane) return null

@@ -18,7 +18,7 @@ import { plain } from "../ui/text"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
 
-/** Windows, tabs and panes as the back end has last told them. Nobody else writes here. */
+/** Windows, tabs and panes as the back end last reported them. Only this file changes them. */
 export const useWorkspace = create<SessionState>(() => nothing)
 
 export const here = thisWindow()
@@ -36,7 +36,7 @@ const events = [
   "session-panes-changed",
 ] as const
 
-/** Keeps up with the back end until the function that it gives is called. */
+/** Follows the back end's changes. Returns a function that stops it. */
 export function followWorkspace() {
   const stops = events.map((event) =>
     on(event, ({ version }) => {
@@ -50,18 +50,18 @@ export function followWorkspace() {
   }
 }
 
-/** Learns at once how things stand, for who can't wait until it's told. */
+/** Loads the current state immediately, for callers that can't wait for the next event. */
 export const update = async () => useWorkspace.setState(await call("session_get_state"))
 
 let elsewhere: Promise<unknown> = Promise.resolve()
 const refresh = oneAtATime(() => elsewhere.then(update))
 
-/** Tabs and panes that other windows have already, and that still show here. */
+/** Tabs and panes that have moved to other windows but are still shown here. */
 const leaving = new Set<string>()
 export const isLeaving = (id: string) => leaving.has(id)
 
-/** For what is about to show in another window: it stays here too until that has the keyboard. What is typed meanwhile
- *  would be for a neighbour. */
+/** Keeps showing a tab or pane here while another window opens it, until that window has the keyboard. Otherwise text
+ *  typed meanwhile would go to the next tab. */
 export function stayUntilElsewhere(id: string) {
   leaving.add(id)
   elsewhere = new Promise((resolve) => {
@@ -88,22 +88,22 @@ export const tabNow = (id: string): SessionTab | undefined => useWorkspace.getSt
 export const leaves = (node: PaneNode): string[] =>
   node.kind === "leaf" ? [node.tabId] : [...leaves(node.first), ...leaves(node.second)]
 
-/** The tab itself, or all panes of a split one. */
+/** The tab itself, or all panes of a split tab. */
 export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) : [tab.id])
 
-/** What the strip calls a tab. */
+/** The title of a tab in the strip. */
 export const titleOf = ({ panes, title }: SessionTab) => panes?.name ?? title
 
-/** Which one it is of several tabs that have the same name: 2 for the second that was opened. */
+/** Tells tabs with the same title apart: 2 for the second that was opened. */
 export function numberOf(tab: SessionTab, all: readonly SessionTab[]): number {
   const same = all.filter((other) => other.type === tab.type && titleOf(other) === titleOf(tab))
   return same.sort((a, b) => a.createdAt - b.createdAt).indexOf(tab) + 1
 }
 
-/** What the desktop calls a window that shows a tab, or home. */
+/** The window's title while it shows a tab, or home. */
 export const windowTitle = (tab?: SessionTab) => (tab ? `${plain(titleOf(tab))} – vostel` : "vostel")
 
-/** Whether a pane shows a host as root sees it. */
+/** Whether a pane browses a host's files as root. */
 export const isRoot = ({ metadata }: SessionTab) => metadata.privilegeMode === "elevated"
 
 /** All panes of this window. */
@@ -118,11 +118,11 @@ export const tabOf = (paneId: string) =>
     ({ panes }) => panes && leaves(panes.root).includes(paneId),
   )?.id ?? paneId
 
-/** Shows a tab of this window, or home. What is typed from now on is for that. */
+/** Shows a tab of this window, or home. Text that is typed from now on goes there. */
 export const show = (tabId: string | null) =>
   holdKeys(call("session_set_active_tab", { windowId: here.id, tabId }).then(update))
 
-/** Makes another thing of a tab that is shown. What is typed from now on is for that. */
+/** Turns a visible tab into something else. Text that is typed from now on goes there. */
 export const turnInto = (tabId: string, updates: TabUpdates) =>
   holdKeys(call("session_update_tab", { tabId, updates }).then(update))
 
@@ -138,8 +138,8 @@ export function openTab(config: NewTab): Promise<string> {
 
 let changes: Promise<unknown> = Promise.resolve()
 
-/** Changes what the back end keeps of a tab, for other windows and for pages that are drawn anew. Metadata that isn't
- *  given stays, also when several change it at a time. */
+/** Changes a tab in the back end, which other windows and reloaded pages read. Missing metadata stays as it is, even if
+ *  several changes run at the same time. */
 export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): Promise<unknown> {
   const change = async () => {
     const tab = await call("session_get_tab", { tabId })
@@ -150,5 +150,5 @@ export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): 
   return (changes = changes.catch(() => {}).then(change))
 }
 
-/** Waits until the back end has said something. */
+/** Waits until the back end reports a state that passes the test. */
 export const told = (test: (state: SessionState) => boolean) => until(useWorkspace, test)

@@ -15,9 +15,9 @@ interface PanelProps {
 }
 
 interface Passwords {
-  /** Shows that the vault belongs to who makes a backup of it. */
+  /** The vault's password, which the user enters to allow the backup. */
   vault: string
-  /** Will open the backup. */
+  /** The password that will open the backup. */
   backup: NewPassword
 }
 
@@ -56,7 +56,7 @@ function PasswordFields({ value, change }: PasswordFieldsProps) {
   )
 }
 
-/** Turns the daily backups on, or on anew with another folder. */
+/** Turns on daily backups, or changes their folder. */
 export function AutomaticBackups({ userId, folder, close }: PanelProps & { folder: string | null }) {
   const [passwords, setPasswords] = usePasswords()
   const turnOn = async () => {
@@ -64,7 +64,7 @@ export function AutomaticBackups({ userId, folder, close }: PanelProps & { folde
     const status = await provingVault(call("vault_backup_auto_enable", { input }))
     useBackups.setState({ status, failed: "" })
     close()
-    backUp(userId).catch(() => {}) // the settings say what went wrong
+    backUp(userId).catch(() => {}) // the settings show the error
   }
   return (
     <Panel title="Daily backups" close={close} main={{ label: "Turn on", act: turnOn }}>
@@ -78,7 +78,7 @@ export function AutomaticBackups({ userId, folder, close }: PanelProps & { folde
 
 const fileName = () => `vostel-${new Date().toLocaleDateString("sv")}.vostel-vault`
 
-/** Writes one backup where the user says. */
+/** Writes a single backup to a file that the user chooses. */
 export function SaveBackup({ userId, close }: PanelProps) {
   const [passwords, setPasswords] = usePasswords()
   const save = async () => {

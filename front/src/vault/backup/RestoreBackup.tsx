@@ -12,7 +12,7 @@ interface RestoreBackupProps {
   close: () => void
 }
 
-/** Shows what a backup would bring, and brings it if that is wanted. */
+/** Shows what is in a backup, and restores it if the user agrees. */
 export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
   const [password, setPassword] = useState("")
   const [backup, setBackup] = useState<OpenBackup | null>(null)
@@ -63,7 +63,7 @@ function Contents({ exportedAt, entries, folders }: OpenBackup) {
   }))
   found.push({ title: "Folders", names: folders.map(({ name }) => name) })
 
-  // The field that had the keyboard is gone.
+  // The field that had the keyboard is no longer shown.
   const facts = useRef<HTMLDListElement>(null)
   useEffect(() => facts.current!.closest("form")!.querySelector<HTMLElement>(".main")!.focus(), [])
   return (

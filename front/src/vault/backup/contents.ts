@@ -18,7 +18,7 @@ const entryOf = (kind: BackupEntry["kind"], row: Row): BackupEntry => ({
   parentId: row.parentId ?? null,
 })
 
-/** The whole vault, sealed as it is kept. */
+/** The whole vault, with its entries sealed as they are stored. */
 export async function vaultContents(userId: string): Promise<BackupContents> {
   const entries = await Promise.all(
     (Object.keys(kinds) as Kind[]).map(async (kind) =>
@@ -35,7 +35,7 @@ export async function vaultContents(userId: string): Promise<BackupContents> {
   return { entries: [...entries.flat(), ...hostKeys.map((row) => entryOf("fingerprint", row))] }
 }
 
-/** The entry that a backup failed for, if that was why. */
+/** The entry that made a backup fail, if an entry was the reason. */
 export function unreadableIn({ entries }: BackupContents, reason: string): Unreadable | undefined {
   const id = /^Entry (.+) could not be read$/.exec(reason)?.[1]
   const entry = entries.find((entry) => entry.id === id)

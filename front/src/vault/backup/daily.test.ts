@@ -8,7 +8,7 @@ const day = 86_400_000
 const hour = 3_600_000
 afterEach(() => void vi.useRealTimers())
 
-test("every day has its backup, also after a long sleep and a failure", async () => {
+test("the vault is backed up daily, even after the computer slept or a backup failed", async () => {
   vi.useFakeTimers({ now: new Date(2000, 0, 4, 23, 30) })
   let runs = 0
   let fails = false
@@ -24,7 +24,7 @@ test("every day has its backup, also after a long sleep and a failure", async ()
     return runs
   }
 
-  expect(await after(hour / 4)).toBe(1) // the stand-in's last backup is of another day
+  expect(await after(hour / 4)).toBe(1) // the stand-in's last backup is from another day
   expect(await after(hour / 2)).toBe(2) // past midnight
   expect(await after(hour * 20)).toBe(2)
   vi.setSystemTime(Date.now() + 3 * day)
@@ -38,7 +38,7 @@ test("every day has its backup, also after a long sleep and a failure", async ()
   expect(await after(2 * day)).toBe(4)
 })
 
-test("a backup that an unreadable entry stops says which kind it is", async () => {
+test("a backup that fails because of an unreadable entry says which kind of entry it is", async () => {
   await writeEntry("keys", "me", await sealEntry("me", "k1", { label: "Laptop" }))
   const { invoke } = window.__VOSTEL__
   window.__VOSTEL__.invoke = (command, args) =>

@@ -7,7 +7,7 @@ import type { Unreadable } from "../entries"
 import { unreadableIn, vaultContents } from "./contents"
 
 interface Backups {
-  /** Unknown at first. */
+  /** Null until it's loaded. */
   status: BackupStatus | null
   running: boolean
   /** Why the last automatic backup failed. */
@@ -21,17 +21,17 @@ const unknown: Backups = { status: null, running: false, failed: "", unreadable:
 export const useBackups = create<Backups>(() => unknown)
 
 const minute = 60_000
-/** The start of the program has the machine for itself. */
+/** The first backup waits, so that it doesn't slow down the start of the program. */
 const pauseAtStart = minute / 2
-/** How often it is asked what day it is. A timer would sleep with the computer. */
+/** How often vostel looks whether a backup is due. A timer for a whole day would stop while the computer sleeps. */
 const pause = minute
 const pauseAfterFailure = 60 * minute
 
-/** Whether today has no backup yet. */
+/** Whether automatic backups are on and there is none from today. */
 const isDue = ({ autoFolder, lastBackupAt }: BackupStatus, now = Date.now()) =>
   autoFolder !== null && !isSameDay(lastBackupAt ?? 0, now)
 
-/** Backs the vault up once a day until the function that it gives is called. */
+/** Backs up the vault once a day. Returns a function that stops it. */
 export function followBackups(userId: string) {
   const begun = Date.now()
   let failedAt = -Infinity
@@ -59,7 +59,7 @@ export async function loadBackups(userId: string) {
   useBackups.setState({ status, failed: "", unreadable: [] })
 }
 
-/** Hands the whole vault to what backs it up. */
+/** Calls `write` with the content of the whole vault. If an unreadable entry makes it fail, the error says so. */
 export async function withContents<T>(userId: string, write: (contents: BackupContents) => Promise<T>) {
   const contents = await vaultContents(userId)
   try {
@@ -71,7 +71,7 @@ export async function withContents<T>(userId: string, write: (contents: BackupCo
   }
 }
 
-/** Writes today's automatic backup. What goes wrong stands in the settings until one succeeds. */
+/** Writes today's automatic backup. The settings show an error until a backup succeeds. */
 export async function backUp(userId: string) {
   useBackups.setState({ running: true })
   try {

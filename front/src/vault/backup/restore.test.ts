@@ -8,7 +8,7 @@ import { readBackup, restore } from "./restore"
 const open = () => readBackup("me", "a file", "a password")
 const names = () => [...useHosts.getState().hosts.values()].map(({ name }) => name)
 
-test("what the vault has already is left out of a backup, and the rest refers to it", async () => {
+test("a restore skips items that the vault already has, and links the others to them", async () => {
   await loadHosts("me")
   await loadKeys("me")
   const key = { label: "Old laptop", keyType: "ssh-ed25519", fingerprint: "SHA256:old" }

@@ -5,9 +5,9 @@ import { loadHosts, useHosts } from "../hosts/store"
 import { loadKeys, useKeys } from "../keys/store"
 
 export interface OpenBackup extends BackupImport {
-  /** Where its entries are sealed for. */
+  /** The workspace that its entries are sealed for. */
   personalWorkspaceId: string
-  /** The ids of what the vault has already, by the ids that the backup would bring it under. */
+  /** The ids of items that the vault already has, by their ids in the backup. */
   known: ReadonlyMap<string, string>
 }
 
@@ -28,7 +28,8 @@ const kinds = {
   identity: { table: "identity", inspected: "identity" },
 } as const satisfies Record<Imported["kind"], { table: Kind; inspected: string }>
 
-/** Opens an entry that isn't stored. Null if that can't be done: a backup also has what the vault couldn't read. */
+/** Opens an entry that isn't stored. Returns null if it can't be opened: backups also contain entries that the vault
+ *  couldn't read. */
 const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySummary | null> =>
   call("inspect_parked_payload", {
     entityType: kinds[kind].inspected,
@@ -39,7 +40,7 @@ const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySumma
     () => null,
   )
 
-/** The same for entries that are the same to the user. */
+/** A text that is equal for entries which the user would call the same. */
 const signOf = (entry: HostInfo | EntrySummary) =>
   JSON.stringify(
     "entryId" in entry
@@ -69,8 +70,8 @@ async function findKnown({ entries, folders }: BackupImport) {
   return known
 }
 
-/** Puts what a backup brings beside what the vault has, or nothing of it. What the vault has already can be left out:
- *  then the rest refers to that. */
+/** Adds a backup's items to the vault: all of them, or none if that fails. With `skipKnown`, leaves out items that the
+ *  vault already has, and the others refer to those. */
 export async function restore(userId: string, backup: OpenBackup, skipKnown: boolean) {
   const { folders, fingerprints, personalWorkspaceId } = backup
   const known: OpenBackup["known"] = skipKnown ? backup.known : new Map()
@@ -102,7 +103,7 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
     ...backup.entries.filter(isNew).map(entryRow),
     ...folders.filter(isNew).map(folderRow),
   ])
-  // Of a host whose key is known already, that one stays.
+  // Host keys that are already known stay as they are.
   const hostKeys = fingerprints.map((key) =>
     writingHostKey(userId, { ...key, hostEntryId: ours(key.hostEntryId) }),
   )
@@ -110,10 +111,10 @@ export async function restore(userId: string, backup: OpenBackup, skipKnown: boo
   await Promise.all([loadHosts(userId), loadKeys(userId)])
 }
 
-/** The members of an entry that name others which are left out, with the ids of the vault's own. */
+/** The members of an entry that refer to left-out items, changed to the ids of the vault's own items. */
 async function references(imported: Imported, entry: SealedEntry, known: OpenBackup["known"]) {
   const opened = await (imported.kind === "identity" ? openIdentity(entry) : inspect(imported))
-  const named = (opened ?? {}) as References // keys name none
+  const named = (opened ?? {}) as References // keys refer to nothing
   const changes: References = {}
   for (const member of ["sshKeyId", "identityId", "fido2KeyId"] as const) {
     const same = known.get(named[member] ?? "")

@@ -9,7 +9,7 @@ import { useHosts } from "./store"
 
 interface FolderEditorProps {
   id: string | null
-  /** Something else has the keyboard. */
+  /** Whether something else has the keyboard. */
   aside?: boolean | undefined
   close: () => void
 }

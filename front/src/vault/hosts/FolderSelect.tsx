@@ -6,7 +6,7 @@ import { isInside, treeLines } from "./tree"
 interface FolderSelectProps {
   value: string | null
   change: (id: string | null) => void
-  /** A folder that can't go into itself, nor into what is in it. */
+  /** The folder to move, which can't go into itself or into its subfolders. */
   except?: string | null
 }
 

@@ -26,7 +26,7 @@ const blank: HostDraft = {
   folderId: null,
 }
 
-/** Whoever has chosen a folder wants the new host in it, unless they were looking for a host. */
+/** A new host goes into the chosen folder, unless the user was searching. */
 function inChosenFolder(address: string): Pick<HostDraft, "folderId"> {
   const { chosen } = useHostsView.getState()
   return { folderId: !address && useHosts.getState().folders.has(chosen) ? chosen : null }
@@ -34,13 +34,13 @@ function inChosenFolder(address: string): Pick<HostDraft, "folderId"> {
 
 interface HostEditorProps {
   id: string | null
-  /** Of a new host, as far as it was typed before. */
+  /** The address that was already typed for a new host. */
   address?: string
-  /** Something else has the keyboard. */
+  /** Whether something else has the keyboard. */
   aside?: boolean
   close: () => void
   openHost: (id: string) => unknown
-  /** Who sent the user here goes on. */
+  /** Called once the host has been saved. */
   saved?: () => unknown
 }
 
@@ -72,7 +72,7 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
     const missing = missingFrom(whole)
     if (missing) throw `Choose ${missing === "key" ? "a key" : "an identity"} to sign in with.`
     const chosen = await saveHost(id, whole)
-    // What was looked for before there was such a host would hide all others.
+    // The search that led to this new host would hide all others.
     useHostsView.setState({ chosen, ...(!id && { query: "" }) })
     close()
     await saved?.()

@@ -9,7 +9,7 @@ import { forgetHostKey, hostsWithKeyOf, seenHostKey } from "./hostKeys"
 import { namesOf } from "./remove"
 import type { Host } from "./store"
 
-/** The key that a host has proved itself with. There is none before the first connection. */
+/** The host key that was accepted for a host. There is none before the first connection. */
 export function HostKeyFacts({ host }: { host: Host }) {
   const [seen, setSeen] = useState<SeenHostKey | null>(null)
   const { run, error } = useAction()

@@ -12,7 +12,7 @@ import { type Line, idOf, treeLines } from "./tree"
 import { type ListView, toggleFolder, useClosedFolders } from "./view"
 import "./Hosts.css"
 
-/** The last line of a search makes a host of what was typed. */
+/** The last line of a search offers to create a host with the typed address. */
 type Row = Line | { kind: "new"; address: string }
 
 const keyOf = (row: Row) => (row.kind === "new" ? "new" : idOf(row))
@@ -21,13 +21,13 @@ interface HostListProps {
   view: ListView
   change: (change: Partial<ListView>) => void
   open: (hostId: string) => unknown
-  /** Makes a host of an address. */
+  /** Creates a host with an address. */
   create: (address: string) => unknown
-  /** What else can be done with a line. */
+  /** Further actions for a line. */
   more?: (line: Line | undefined) => Actions
   /** Stands beside the field. */
   beside?: ReactNode
-  /** What helps who has no host yet. */
+  /** Help for users without hosts. */
   help?: ReactNode
 }
 
@@ -124,7 +124,7 @@ export function HostList({
   )
 }
 
-/** Most of the time it's what one comes back for. */
+/** The host used last, because users most often want it again. */
 const lastUsed = (rows: Row[]) => {
   const usedAt = (row: Row | undefined) => (row?.kind === "host" && row.host.lastUsedAt) || 0
   return rows.reduce((last, row) => (usedAt(row) > usedAt(last) ? row : last), rows[0])

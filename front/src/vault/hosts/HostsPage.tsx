@@ -21,7 +21,7 @@ const restore = async () => {
   const path = await chooseBackup()
   if (path) await turnTo({ kind: "backup", id: path })
 }
-/** The copy is there to be changed. */
+/** Duplicates a host and opens the copy for editing. */
 const duplicate = async (hostId: string) => {
   if (await turnTo({ kind: "host", id: await duplicateHost(hostId) })) enterPanel()
 }
@@ -32,7 +32,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()
 
-  // With no host yet, there is only one thing to do.
+  // Without any hosts, the form for a new one opens.
   useEffect(() => {
     const { path } = useFirstBackup.getState()
     useFirstBackup.setState({ path: null })
@@ -40,7 +40,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
     else if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
-  /** The panel goes along with the list, unless something that was typed in it would be lost. */
+  /** The panel follows the chosen line, unless unsaved changes in it would be lost. */
   const look = (change: Partial<ListView>) => {
     useHostsView.setState(change)
     const { chosen: id } = change
@@ -68,7 +68,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
     { label: "New folder", act: () => turnTo({ kind: "folder", id: null }) },
     line && {
       label: "Delete",
-      ...(!view.query && { keys: "Delete" }), // which else belongs to the text
+      ...(!view.query && { keys: "Delete" }), // otherwise Delete edits the text
       act: () => (line.kind === "host" ? removeHost(line.host) : removeFolder(line.folder)),
     },
   ]

@@ -9,7 +9,7 @@ interface JumpHostsProps {
   target: string | null
 }
 
-/** The hosts on the way, in the order in which they are passed. */
+/** The jump hosts, in the order in which they are connected to. */
 export function JumpHosts({ value, change, target }: JumpHostsProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const nameOf = (id: string, otherwise: string) => plain(hosts.get(id)?.name ?? otherwise)

@@ -11,10 +11,10 @@ import { type SignIn, signInWithKey } from "./signIn"
 interface SignInFieldsProps {
   value: SignIn
   change: (change: SignIn) => void
-  /** The key to be made with the host, if there is one. */
+  /** The key to create together with the host, if any. */
   newKey: NewKey | null
   changeKey: Dispatch<SetStateAction<NewKey | null>>
-  /** The length of the password that is stored. */
+  /** The length of the stored password. */
   stored: number | undefined
 }
 
@@ -33,7 +33,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
 
   const way = authType === "fido2Key" ? "publicKey" : authType === "none" ? "password" : authType
   const chooseWay = (chosen: keyof typeof ways) => {
-    if (chosen === way) return // the web view may tell a choice twice
+    if (chosen === way) return // the web view may report a choice twice
     changeKey(chosen === "publicKey" && keys.size === 0 ? blankKey : null)
     if (chosen === "publicKey") change(signInWithKey(onlyOne(keys)))
     else change({ authType: chosen, ...(chosen === "identity" && { identityId: onlyOne(identities) }) })
@@ -79,6 +79,6 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
 
 const ways = { password: "Password", publicKey: "Key", identity: "Identity" }
 
-/** Where there is no choice, nobody has to make it. */
+/** Chooses the only option if there is just one. */
 const onlyOne = (entries: ReadonlyMap<string, EntrySummary>) =>
   entries.size === 1 ? [...entries.keys()][0]! : null

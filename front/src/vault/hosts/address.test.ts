@@ -12,4 +12,4 @@ test.each([
   ["2001:db8::22", { host: "2001:db8::22" }],
   ["web-1:99999", { host: "web-1" }],
   ["two words", { host: "two words" }],
-])("%s", (text, address) => expect(parseAddress(text)).toEqual(address))
+])("%j is parsed as an address", (text, address) => expect(parseAddress(text)).toEqual(address))

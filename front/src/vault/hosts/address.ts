@@ -4,7 +4,7 @@ export interface Address {
   port?: number
 }
 
-/** Takes apart what people write and paste: "root@web-1:2222", "ssh root@web-1 -p 2222", "ssh://root@[::1]:22". */
+/** Parses an address as users type and paste it: "root@web-1:2222", "ssh root@web-1 -p 2222", "ssh://root@[::1]:22". */
 export function parseAddress(text: string): Address {
   let rest = text.trim()
   let port: string | undefined
@@ -14,7 +14,7 @@ export function parseAddress(text: string): Address {
     rest = rest.replace(/(?:^|\s)-p\s*(\d+)(?=\s|$)/, (_, number) => ((port = number), "")).trim()
     rest = rest.replace(/(?:^|\s)-l\s*(\S+)(?=\s|$)/, (_, name) => ((username = name), "")).trim()
   }
-  // An address with two colons is an IPv6 one, and they are all its own.
+  // An address with two colons is an IPv6 address without a port.
   const match =
     /^(?:ssh:\/\/)?(?:([^@\s]+)@)?(?:\[([^\]]+)\]|([^:\s]+|[^:\s]*:[^:\s]*:\S*))(?::(\d+))?\/?$/.exec(rest)
   if (!match) return { host: rest }

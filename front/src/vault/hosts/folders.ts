@@ -1,7 +1,7 @@
 import { changeEntry, deleting, moving, sealEntry, workspaceOf, writeEntries, writeEntry } from "../entries"
 import { useHosts } from "./store"
 
-/** Gives the id of the folder, which is new without one. */
+/** Returns the folder's id. Without an id, creates a new folder. */
 export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
   const { userId, folders } = useHosts.getState()
   const folderId = id ?? crypto.randomUUID()
@@ -16,7 +16,7 @@ export async function saveFolder(id: string | null, name: string, parentId: stri
   return folderId
 }
 
-/** What was in the folder moves to where the folder was. */
+/** Deletes a folder. Its content moves to the parent folder. */
 export async function deleteFolder(id: string) {
   const { userId, folders } = useHosts.getState()
   const parentId = folders.get(id)?.parentId ?? null

@@ -2,10 +2,10 @@ import { type AcceptedKey, type KnownHostKey, type SeenHostKey, type SqlStatemen
 import { deleting, inserting } from "../entries"
 import { type Host, clearHostKey, endpointOf, inTurn, useHosts } from "./store"
 
-// The host keys that were accepted, with when they were seen. They are there to be looked at and compared: which key is
-// trusted, the back end decides with what it keeps itself.
+// The accepted host keys, with the times at which they were seen. They are only for display and comparison: the back
+// end decides which keys to trust from its own data.
 
-/** As the back end compares addresses. */
+/** Writes an address the way the back end compares it. */
 const addressOf = ({ host, port }: Pick<Host, "host" | "port">) => ({
   hostname: host.trim().toLowerCase(),
   port,
@@ -26,7 +26,7 @@ export async function seenHostKey(host: Pick<Host, "host" | "port">): Promise<Se
   return call("fingerprint_get", address)
 }
 
-/** Returns what writes a host key that isn't known yet. */
+/** Returns the statement that stores a host key, unless its address has one already. */
 export async function writingHostKey(
   userId: string,
   key: KnownHostKey & Partial<SeenHostKey>,
@@ -40,7 +40,7 @@ export async function writingHostKey(
   return inserting("cache_encrypted_fingerprint", row, "DO NOTHING")
 }
 
-/** Records that a host has shown its key to a connection. One that it replaces stays in its history. */
+/** Records that a connection has seen a host's key. A key that it replaces stays in the history. */
 export const noteHostKey = (key: AcceptedKey) => inTurn(() => note(key))
 
 async function note({ hostId, fingerprint, hostKeyType }: AcceptedKey) {
@@ -67,11 +67,11 @@ async function note({ hostId, fingerprint, hostKeyType }: AcceptedKey) {
 export const hostsWithKeyOf = (host: Host) =>
   [...useHosts.getState().hosts.values()].filter((other) => endpointOf(other) === endpointOf(host))
 
-/** Has the next connection treat the host key at an address as a new one. */
+/** Makes the next connection treat the host key of an address as new. */
 export async function forgetHostKey(host: Host) {
   const { userId } = useHosts.getState()
   await call("host_forget_host_key", { hostname: host.host, port: host.port })
-  // What their entries say would be trusted again after the next start.
+  // The keys in their entries would be trusted again after the next start.
   for (const { id } of hostsWithKeyOf(host)) await clearHostKey(id)
   const seen = await seenHostKey(host)
   if (!seen) return

@@ -9,7 +9,7 @@ export const hostsThat = (test: (host: Host) => boolean) =>
   [...useHosts.getState().hosts.values()].filter(test)
 export const namesOf = (hosts: Host[]) => firstOf(hosts.map(({ name }) => name))
 
-/** What is gone has no panel any more. */
+/** Closes the panel of a deleted host or folder. */
 const close = (id: string) => {
   if (useHostsView.getState().editing?.id === id) edit(null)
 }

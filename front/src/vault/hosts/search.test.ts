@@ -39,17 +39,19 @@ test.each([
   ["prod", ["Production"]],
   ["dbtest@10", ["bench-1"]],
   ["nowhere", []],
-])("%s", (query, names) => expect(foundLines(lines, folders, query).map(nameOf)).toEqual(names))
+])("the search %j finds the best match first", (query, names) =>
+  expect(foundLines(lines, folders, query).map(nameOf)).toEqual(names),
+)
 
 test.each([
   ["ssh -p 22 dbtest@10.0.0.9", ["bench-1"]],
   ["10.0.0.9", ["bench-1"]],
   ["root@10.0.0.9", []],
   ["10.0.0.9:2222", []],
-])("whom the address %s means", (address, names) =>
+])("the address %s finds its hosts", (address, names) =>
   expect(linesAt(lines, address).map(nameOf)).toEqual(names),
 )
 
-test("what was found is marked", () => {
+test("the words of a search are marked where they match", () => {
   expect(marked("MariaDB (test)", "db (")).toEqual(["Maria", "DB", " ", "(", "test)"])
 })

@@ -9,20 +9,20 @@ const wordsOf = (query: string) => query.toLowerCase().split(/\s+/).filter(Boole
 export const addressOf = ({ username, host, port }: Pick<Host, "username" | "host" | "port">) =>
   plain(`${username && `${username}@`}${host}${port === 22 ? "" : `:${port}`}`)
 
-/** What a line is found by: the sooner in the list, the likelier it's what somebody means. */
+/** The texts that a search looks at. The first ones count most. */
 const textsOf = (line: Line) =>
   line.kind === "folder"
     ? [line.folder.name]
     : [line.host.name, line.host.host, addressOf(line.host), ...(line.host.tags ?? [])]
 
-/** How far a word is from what somebody means. Beginnings are nearer than middles. */
+/** How badly a word matches: less is better. A match at the beginning is better than one in the middle. */
 function distance(word: string, texts: string[]): number {
   const found = texts.findIndex((text) => text.toLowerCase().includes(word))
   return found < 0 ? Infinity : found * 2 + Number(!texts[found]!.toLowerCase().startsWith(word))
 }
 
-/** The lines that have every word of the query, what is meant most likely first. Beside another word, the name of its
- *  folder finds a host too. */
+/** Returns the lines that match every word of the query, the best matches first. A host also matches the name of its
+ *  folder, if another word matches the host itself. */
 export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, query: string): Line[] {
   const words = wordsOf(query)
   const found = lines.flatMap((line) => {
@@ -40,8 +40,8 @@ export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, 
     .map(({ line }) => line)
 }
 
-/** The lines of hosts that an address means, written in any way: "ssh -p 2222 deploy@db-1". What it leaves out may be
- *  anything. */
+/** Returns the lines of hosts with an address, which may be written as in "ssh -p 2222 deploy@db-1". Parts that it
+ *  leaves out match anything. */
 export function linesAt(lines: Line[], address: string): Line[] {
   const { host, username, port } = parseAddress(address)
   return lines.filter(
@@ -53,7 +53,7 @@ export function linesAt(lines: Line[], address: string): Line[] {
   )
 }
 
-/** Takes a text apart where the words of a query begin and end. Every second part is such a word. */
+/** Splits a text at the words of a query. Every second part is such a word. */
 export function marked(text: string, query: string): string[] {
   const words = wordsOf(query).map((word) => word.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"))
   return words.length ? text.split(new RegExp(`(${words.join("|")})`, "i")) : [text]

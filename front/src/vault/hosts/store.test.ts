@@ -33,7 +33,7 @@ const draft: HostDraft = {
   folderId: null,
 }
 
-test("what is saved is there after the next start", async () => {
+test("saved hosts and folders are the same when they are loaded again", async () => {
   await loadHosts("me")
   const outer = await saveFolder(null, "Customers", null)
   const inner = await saveFolder(null, "Old", outer)
@@ -56,7 +56,7 @@ test("what is saved is there after the next start", async () => {
 
 const row = async (id: string) => JSON.parse((await readEntry("host", "me", id)).encryptedPayload)
 
-test("editing a host leaves a password that was typed for today out of the vault", async () => {
+test("editing a host doesn't save a password that was typed only to connect", async () => {
   await loadHosts("me")
   const { password: _, ...unchanged } = draft
   const id = await saveHost(null, unchanged)
@@ -71,7 +71,7 @@ test.each([
   ["it is removed", { password: null }],
   ["the host changes to a key", { authType: "publicKey", sshKeyId: "key" }],
   ["the host changes to an identity", { authType: "identity", identityId: "me" }],
-] as const)("a stored password leaves the vault when %s", async (_, change) => {
+] as const)("a stored password is deleted when %s", async (_, change) => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
   await saveHost(id, { ...draftOf(useHosts.getState().hosts.get(id)!), ...change })
@@ -79,7 +79,7 @@ test.each([
   expect(useHosts.getState().hosts.get(id)!.passwordLength).toBeUndefined()
 })
 
-test("a host at another address has another key", async () => {
+test("a new address deletes the saved host key, and a new name doesn't", async () => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
   await keepHostKey(id, "SHA256:known")
@@ -89,7 +89,7 @@ test("a host at another address has another key", async () => {
   expect((await row(id)).serverFingerprint).toBeNull()
 })
 
-test("a host keeps all that a connection tells of it at once", async () => {
+test("a host key and a system that are saved at the same time are both kept", async () => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
   const os = { id: "debian" }
@@ -97,7 +97,7 @@ test("a host keeps all that a connection tells of it at once", async () => {
   expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:known", os })
 })
 
-test("a copy has all that the vault has of a host, in the same folder", async () => {
+test("a duplicated host keeps its data and its folder", async () => {
   await loadHosts("me")
   const folderId = await saveFolder(null, "Customers", null)
   const id = await saveHost(null, { ...draft, folderId, tags: ["shop"] })
@@ -107,7 +107,7 @@ test("a copy has all that the vault has of a host, in the same folder", async ()
   expect((await readHost(copy)).notes).toBe("behind the door")
 })
 
-test("a host key is recorded with when it was seen, until it's forgotten", async () => {
+test("the history of a host key is recorded until the key is forgotten", async () => {
   await loadHosts("me")
   const id = await saveHost(null, { ...draft, host: "Keys.example.com" })
   const twin = await saveHost(null, { ...draft, host: "keys.example.com" })
@@ -125,7 +125,7 @@ test("a host key is recorded with when it was seen, until it's forgotten", async
   expect(await seenHostKey(host)).toBeNull()
 })
 
-test("other windows hear once of what is changed at once", async () => {
+test("other windows are notified once when many hosts are saved together", async () => {
   await loadHosts("me")
   const setItem = vi.fn()
   vi.stubGlobal("localStorage", { setItem })
@@ -141,7 +141,7 @@ test("other windows hear once of what is changed at once", async () => {
   expect(useHosts.getState().hosts.get("many-49")).toMatchObject({ name: "web", folderId: null })
 })
 
-test("what a folder is beside its name stays, and hosts in it share its workspace", async () => {
+test("renaming a folder keeps its other data, and new hosts in it get its workspace", async () => {
   const payload = { name: "Old", createdAt: 1, icon: "attic" }
   await writeEntry("folder", "me", await sealEntry("me", "f1", payload, "elsewhere"))
   await loadHosts("me")
@@ -153,7 +153,7 @@ test("what a folder is beside its name stays, and hosts in it share its workspac
   expect((await readEntry("host", "me", host)).personalWorkspaceId).toBe("elsewhere")
 })
 
-test("a folder that can't be opened hides nothing but its name", async () => {
+test("an unreadable folder keeps its place and its hosts", async () => {
   await writeEntry("folder", "me", await sealEntry("me", "f2", { name: "Good", createdAt: 1 }, "me"))
   const host = await saveHost(null, { ...draft, folderId: "f1" })
   const { invoke } = window.__VOSTEL__
@@ -173,7 +173,7 @@ test("a folder that can't be opened hides nothing but its name", async () => {
   expect(unreadable).toEqual([{ kind: "folder", id: "f1", reason: "Decryption failed" }])
 })
 
-test("what a first connection finds out at once is all saved", async () => {
+test("a host key and a sign-in key that are saved at the same time are both kept", async () => {
   await loadHosts("me")
   const id = await saveHost(null, { ...draft, authType: "publicKey", sshKeyId: "old" })
   await Promise.all([keepHostKey(id, "SHA256:host"), keepHostSignInKey(id, "new")])

@@ -27,7 +27,7 @@ import { inOrder } from "./tree"
 export interface Host extends HostInfo {
   folderId: string | null
   lastUsedAt: number | null
-  /** Its password was typed when it was asked for, and isn't in the vault. */
+  /** The user typed its password when connecting, and didn't save it in the vault. */
   passwordTyped?: boolean
 }
 
@@ -37,11 +37,11 @@ export interface Folder extends FolderInfo {
 
 interface Hosts {
   userId: string
-  /** In the order of their names. */
+  /** Sorted by name. */
   hosts: ReadonlyMap<string, Host>
   folders: ReadonlyMap<string, Folder>
   unreadable: readonly Unreadable[]
-  /** Why nothing could be read. */
+  /** Why the hosts couldn't be loaded. */
   error: string
   loading: boolean
 }
@@ -57,7 +57,7 @@ const nothing: Hosts = {
 
 export const useHosts = create<Hosts>(() => nothing)
 
-/** Opens all hosts of a vault, and tells in the store what went wrong. What is there stays until then. */
+/** Loads all hosts of a vault into the store, with any errors. The hosts that were loaded before stay until then. */
 export async function loadHosts(userId: string) {
   if (useHosts.getState().userId !== userId) useHosts.setState({ ...nothing, userId }, true)
   const state = await openHosts(userId).catch((reason) => ({ error: String(reason) }))
@@ -70,7 +70,7 @@ async function openHosts(userId: string): Promise<Partial<Hosts>> {
     readEntries("host", userId),
     call("host_list_cached"),
   ])
-  // What the back end knows already may be more than the row says: a password that was typed for today.
+  // The back end may know more than the row contains, such as a typed password that wasn't saved.
   const infos = new Map(known.map((info) => [info.id, info]))
   const [folders, loaded] = await Promise.all([
     openFolders(folderRows),
@@ -97,7 +97,7 @@ const unreadableOf = (kind: Kind, rows: Row[], results: PromiseSettledResult<unk
     result.status === "rejected" ? { kind, id: rows[index]!.id, reason: String(result.reason) } : [],
   )
 
-/** One that can't be opened keeps its place, and what is in it. */
+/** Opens the folders. One that can't be opened keeps its place and its content. */
 async function openFolders(rows: Row[]): Promise<{ opened: FolderInfo[]; unreadable: Unreadable[] }> {
   const all = await call("folder_decrypt_batch", { encryptedEntries: rows }).catch(() => null)
   if (all) return { opened: all, unreadable: [] }
@@ -121,7 +121,8 @@ const placed = (info: HostInfo, row: Pick<Row, "folderId" | "lastUsedAt">): Host
   passwordTyped: useHosts.getState().hosts.get(info.id)?.passwordTyped ?? false,
 })
 
-/** What the editor changes of a host. An absent password, or absent notes, leave the stored ones; null removes it. */
+/** The members of a host that its editor changes. Without a password or notes, the stored ones stay. Null deletes the
+ *  stored password. */
 export interface HostDraft {
   name: string
   host: string
@@ -130,7 +131,7 @@ export interface HostDraft {
   authType: HostInfo["authType"]
   password?: string | null | undefined
   sshKeyId?: string | null
-  /** All keys that may be the right one, that above in front. The first sign-in finds out. */
+  /** All keys that the host may accept, beginning with `sshKeyId`. The first sign-in finds the right one. */
   sshKeyIds?: string[]
   identityId?: string | null
   fido2KeyId?: string | null
@@ -141,7 +142,7 @@ export interface HostDraft {
   folderId: string | null
 }
 
-/** What an editor begins with. Its other members are changed elsewhere. */
+/** Returns the draft that an editor starts with. Missing members are changed elsewhere. */
 export const draftOf = ({
   sshKeyId,
   identityId,
@@ -163,14 +164,15 @@ export const draftOf = ({
   folderId: host.folderId,
 })
 
-/** Gives the id of the host, which is new without one. */
+/** Returns the host's id. Without an id, creates a new host. */
 export async function saveHost(id: string | null, draft: HostDraft): Promise<string> {
   const hostId = id ?? crypto.randomUUID()
   await saveHosts(new Map([[hostId, draft]]))
   return hostId
 }
 
-/** Saves many hosts at once, new ones too, by their ids. If one can't be, the others are all the same. */
+/** Saves several hosts by their ids, including new ones. If one can't be saved, the others still are, and the call
+ *  rejects. */
 export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
   const { userId, hosts } = useHosts.getState()
   const workspaces = new Map<string | null, Promise<string>>()
@@ -183,7 +185,7 @@ export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
     const old = hosts.get(id)
     const changes = { ...draft, ...(signsInWithEntry(draft) && { password: null }) }
     if (old) {
-      // The host key was that of another server.
+      // The saved host key belongs to the server at the old address.
       const moved = endpointOf(old) !== endpointOf(draft) && { serverFingerprint: null }
       return {
         folderId,
@@ -194,7 +196,7 @@ export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
     }
     const payload = { ...changes, createdAt: Date.now(), schemaVersion: 1 }
     const entry = await sealEntry(userId, id, payload, workspaceIn(folderId))
-    // What can't be opened must not get into the database.
+    // An entry that can't be opened must not get into the database.
     return { folderId, changes, entry, info: await call("host_load", { encryptedHost: entry }) }
   }
   const sealed = await Promise.allSettled([...drafts].map(seal))
@@ -218,8 +220,8 @@ const signsInWithEntry = ({ authType }: Pick<HostDraft, "authType">) =>
 export const endpointOf = ({ host, port }: Pick<HostDraft, "host" | "port">) =>
   `${host.trim().toLowerCase()}:${port}`
 
-/** Changes what the back end knows of a host, which may be more than the vault has: see `changeStored`. Gives all that
- *  it knows now, sealed. */
+/** Changes a host in the back end's memory, which may contain more than the vault: see `changeStored`. Returns the
+ *  whole host from memory, sealed. */
 async function updateHost(hostId: string, changes: object) {
   const { personalWorkspaceId } = await readEntry("host", useHosts.getState().userId, hostId)
   return call("host_update_and_encrypt", {
@@ -254,20 +256,19 @@ export async function hostUsed(id: string) {
 
 let changes: Promise<unknown> = Promise.resolve()
 
-/** Runs changes to what is stored one after the other. What a connection tells of a host comes at once, and each change
- *  begins with what the one before has left. */
+/** Runs changes to stored hosts one after the other. A connection reports several facts at the same time, and each
+ *  change has to start from the result of the one before. */
 export function inTurn(change: () => Promise<unknown>): Promise<unknown> {
   return (changes = changes.catch(() => {}).then(change))
 }
 
-/** Changes what the vault says of a host, and nothing of what the back end knows of it: a password may be meant for
- *  today only. */
+/** Changes a host in the vault only. The back end's memory may have a password that the user didn't want to save. */
 function changeStored(hostId: string, changes: object) {
   const { userId } = useHosts.getState()
   return inTurn(async () => writeEntry("host", userId, await changeEntry("host", userId, hostId, changes)))
 }
 
-/** Keeps the host key that the back end has met, for the next start. */
+/** Saves the host key that a connection has accepted, for the next start. */
 export const keepHostKey = (hostId: string, serverFingerprint: string) =>
   changeStored(hostId, { serverFingerprint })
 
@@ -278,10 +279,10 @@ export async function keepHostSignInKey(hostId: string, sshKeyId: string) {
   putHosts([{ ...useHosts.getState().hosts.get(hostId)!, sshKeyId }])
 }
 
-/** Takes the host key out of what the vault says of a host. */
+/** Deletes the host key from a host's entry in the vault. */
 export const clearHostKey = (hostId: string) => changeStored(hostId, { serverFingerprint: null })
 
-/** Saves what a host has beside the fields of its editor. */
+/** Saves members of a host that its editor doesn't change. */
 async function saveWithHost(hostId: string, change: Pick<HostInfo, "portForwards" | "os">) {
   await changeStored(hostId, change)
   await updateHost(hostId, change)
@@ -316,14 +317,14 @@ export async function duplicateHost(hostId: string): Promise<string> {
   return id
 }
 
-/** Signs in to a host with this password until the vault is locked. The vault doesn't get it. */
+/** Signs in to a host with this password until the vault is locked, without saving it in the vault. */
 export async function changeHostPassword(hostId: string, password: string) {
   await updateHost(hostId, { password })
   const host = useHosts.getState().hosts.get(hostId)!
   putHosts([{ ...host, passwordLength: password.length, passwordTyped: true }])
 }
 
-/** Puts the password that the back end signs in with into the vault. */
+/** Saves the password that the back end signs in with in the vault. */
 export async function keepHostPassword(hostId: string) {
   const { userId, hosts } = useHosts.getState()
   await writeEntry("host", userId, await updateHost(hostId, {}))

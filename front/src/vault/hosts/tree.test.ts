@@ -24,7 +24,7 @@ const shown = (lines: Line[]) =>
       (line.kind === "folder" ? `${line.folder.name}/${line.count}` : line.host.name),
   )
 
-test("the tree has folders first, numbers in order, and nothing of closed folders", () => {
+test("the tree lists folders first, sorts numbers by value and hides what is in closed folders", () => {
   const hosts = [
     host("web-10"),
     host("web-2"),
@@ -45,7 +45,7 @@ test("the tree has folders first, numbers in order, and nothing of closed folder
   expect(shown(treeLines(inOrder(hosts).values(), all, new Set(["prod"])))[1]).toBe("lost")
 })
 
-test("folders inside each other still show what is in them", () => {
+test("folders that contain each other still show their hosts", () => {
   const lines = treeLines([host("web", "a")], folders(["a", "b"], ["b", "a"]), new Set())
   expect(shown(lines)).toEqual(["a/1", " web", "b/0"])
 })

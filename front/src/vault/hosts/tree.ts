@@ -14,7 +14,7 @@ export const byName = new Intl.Collator(undefined, { numeric: true, sensitivity:
 export const inOrder = (hosts: Iterable<Host>): ReadonlyMap<string, Host> =>
   new Map([...hosts].sort((a, b) => byName(a.name, b.name)).map((host) => [host.id, host]))
 
-/** Folders first, each with what is in it if it's open. */
+/** Folders first, each followed by its content if it's open. */
 export function treeLines(
   hosts: Iterable<Host>,
   folders: ReadonlyMap<string, Folder>,
@@ -43,14 +43,15 @@ export function treeLines(
   return lines
 }
 
-/** A folder and those around it, the innermost first. Each is there once, also if they lie in each other. */
+/** A folder and its parents, the innermost first. Each appears once, even if damaged data makes folders contain each
+ *  other. */
 export function pathOf(id: string | null | undefined, folders: ReadonlyMap<string, Folder>): Folder[] {
   const path = new Set<Folder>()
   for (let at = folders.get(id ?? ""); at && !path.has(at); at = folders.get(at.parentId ?? "")) path.add(at)
   return [...path]
 }
 
-/** Whether a folder lies somewhere in another one. */
+/** Whether a folder is inside another one, at any depth. */
 export const isInside = (id: string, outer: string, folders: ReadonlyMap<string, Folder>) =>
   pathOf(folders.get(id)?.parentId, folders).some((folder) => folder.id === outer)
 

@@ -6,12 +6,12 @@ import { ask } from "../../ui/questions"
 import { shared } from "../../ui/shared"
 import type { HostDraft } from "./store"
 
-/** What stands in the panel beside the list. */
+/** What the panel beside the list shows. */
 export type Editing =
   | (NonNullable<HomeWish["editing"]> & {
       /** The list keeps the keyboard. */
       aside?: boolean
-      /** What goes on once it has been saved. */
+      /** Called once it has been saved. */
       saved?: () => unknown
     })
   | null
@@ -22,7 +22,7 @@ export interface ListView {
   chosen: string
 }
 
-/** How the list of home was left, for when somebody comes back to it. */
+/** The state of home's list, which stays while another page is shown. */
 export const useHostsView = create<ListView & { editing: Editing }>(() => ({
   query: "",
   chosen: "",
@@ -35,7 +35,7 @@ interface Fields {
   newKey: NewKey | null
 }
 
-/** They stay while home shows another page or the window another tab, until somebody closes the panel. */
+/** The fields stay while another page or tab is shown, until the user closes the panel. */
 export const left: { fields: Fields | null; isTyped: boolean } = { fields: null, isTyped: false }
 
 const isShown = (editing: Editing) => {
@@ -43,10 +43,11 @@ const isShown = (editing: Editing) => {
   return (["kind", "id", "address"] as const).every((member) => shown?.[member] === editing?.[member])
 }
 
-/** What would be lost with the panel, in a sentence. */
+/** What would be lost if the panel were closed, as a sentence for the user. */
 export const lossOfPanel = () => left.isTyped && "Your unsaved changes on the Hosts page will be lost."
 
-/** Shows something else in the panel, unless that would lose what somebody wants to keep. */
+/** Shows something else in the panel. Asks first if unsaved changes would be lost, and returns whether the panel has
+ *  changed. */
 export async function turnTo(editing: Editing): Promise<boolean> {
   const text = !isShown(editing) && lossOfPanel()
   const mayTurn = !text || (await ask({ title: "Discard changes?", text, yes: "Discard" }))

@@ -6,7 +6,7 @@ import { StoredPassword } from "../StoredPassword"
 import { removeIdentity } from "./remove"
 import { type IdentityPayload, labels, saveIdentity, useKeys } from "./store"
 
-/** A user name with a password or a key, for hosts that are signed in to in the same way. */
+/** A user name with a password or a key, shared by several hosts. */
 export function IdentityEditor({ id, close }: { id: string | null; close: () => void }) {
   const identity = useKeys(({ identities }) => (id ? identities.get(id) : undefined))
   const keys = useKeys(({ keys }) => keys)

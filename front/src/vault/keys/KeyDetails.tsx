@@ -87,7 +87,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
 /** OpenSSH writes "forever" as the largest number there is. */
 const forEver = 1e11
 
-/** What a certificate says that may not be saved yet. */
+/** Shows the content of a certificate, which may not be saved yet. */
 export function CertificateText({ text }: { text: string }) {
   const { found, error } = useFound(text, (certificate) => call("ssh_parse_certificate", { certificate }))
   if (error) return <p role="alert">This isn’t an OpenSSH certificate.</p>

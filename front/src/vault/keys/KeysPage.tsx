@@ -23,7 +23,7 @@ type Shown = { kind: Kind; id: string | null } | null
 export function KeysPage() {
   const { keys, identities, unreadable, error } = useKeys()
   const [shown, setShown] = useState<Shown>(null)
-  /** What was chosen last in each list. */
+  /** The last chosen item in each list. */
   const [last, setLast] = useState({ key: "", identity: "" })
   const close = () => setShown(null)
   const add = (kind: Kind) => () => setShown({ kind, id: null })
@@ -76,9 +76,9 @@ export function KeysPage() {
 interface EntriesProps {
   label: string
   entries: ReadonlyMap<string, EntrySummary>
-  /** The id of the one that was chosen last. */
+  /** The id of the last chosen item. */
   last: string
-  /** The other list has the keyboard when nobody wants it. */
+  /** Whether the other list gets the keyboard when nothing else has it. */
   aside?: boolean
   open: (id: string) => void
   remove: (entry: EntrySummary) => unknown

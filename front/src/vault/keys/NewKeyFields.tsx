@@ -81,7 +81,7 @@ function ExistingKey({ value, change }: NewKeyFieldsProps) {
   )
 }
 
-/** How often it looks whether a security key has been plugged in or out. */
+/** How often to look for connected security keys. */
 const interval = 2000
 
 function usePluggedIn() {

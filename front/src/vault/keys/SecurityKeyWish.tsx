@@ -11,7 +11,7 @@ export function SecurityKeyWish({ wish }: { wish: Wish }) {
   return <Pin key={wish.pin.promptId} question={wish.pin} />
 }
 
-/** It's no form of its own, since it also stands inside others. */
+/** Not a form element, because it is also used inside forms. */
 function Pin({ question: { promptId, deviceName, attemptsRemaining } }: { question: PinQuestion }) {
   const [pin, setPin] = useState("")
   const [answered, setAnswered] = useState(false)

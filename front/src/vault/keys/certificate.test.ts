@@ -12,7 +12,7 @@ test.each([
   ["is for another key", { ...usable, matchesKey: false, isExpired: true }],
   ["is for hosts", { ...usable, metadata: { certType: "host" } }],
   ["expired on 1970-01-01", { ...usable, isExpired: true }],
-])("a certificate that %s is refused", async (why, checked) => {
+])("a certificate that %s is rejected", async (why, checked) => {
   vi.mocked(call).mockImplementation(async () => checked ?? Promise.reject("Certificate validation failed"))
   await expect(checkCertificate("text", "key")).rejects.toContain(why)
 })
@@ -22,7 +22,7 @@ test.each([
   ["old\n", "old", {}],
   ["", "old", { certificate: null }],
   [" new ", "old", { certificate: "new" }],
-])("%j typed for %j changes %j", async (typed, certificate, change) => {
+])("typing %j over the certificate %j changes %j", async (typed, certificate, change) => {
   vi.mocked(call).mockResolvedValue(usable)
   const data = { publicKey: "key", ...(certificate && { certificate }) } as EntryData
   expect(await certificateChange(typed, data)).toEqual(change)

@@ -1,7 +1,7 @@
 import { type EntryData, call } from "../../backend"
 import { exactTime } from "../../ui/text"
 
-/** What to change in a key's entry when this text was typed as its certificate. Fails as `checkCertificate`. */
+/** Returns the changes to a key's entry for a typed certificate. Rejects as `checkCertificate` does. */
 export async function certificateChange(typed: string, { certificate = "", publicKey = "" }: EntryData) {
   const text = typed.trim()
   if (text === certificate.trim()) return {}
@@ -9,7 +9,7 @@ export async function certificateChange(typed: string, { certificate = "", publi
   return { certificate: text || null }
 }
 
-/** Fails, in words for the user, if nobody can sign in with this certificate and the key. */
+/** Rejects with a sentence for the user if this certificate can't be used to sign in with the key. */
 export async function checkCertificate(certificate: string, publicKey: string) {
   const checked = await call("ssh_validate_certificate", { certificate, publicKey }).catch(() => null)
   if (!checked)

@@ -7,7 +7,7 @@ import { exportKeys } from "./exportKeys"
 vi.mock("../../backend", () => ({ call: vi.fn() }))
 vi.mock("../../ui/questions", () => ({ ask: vi.fn() }))
 
-/** "my_work" as the back end packs it, with a private key that came from PuTTY. */
+/** "my_work" as the back end exports it, with a private key that was imported from PuTTY. */
 const bundle =
   "UEsDBBQAAAAAAAAAIQC7UfS2EwAAABMAAAALAAAAbXlfd29yay5wdWJzc2gtZWQyNTUxOSBBQUFBIG1lUEsDBBQAAgAIAAAAIQCAyiSwDQAAAKAA" +
   "AAAHAAAAbXlfd29yaysoyixLLElVKBikNABQSwMEFAAAAAAAAAAhABSfBQUFAAAABQAAAAsAAABteV93b3JrLnBwa1B1VFRZUEsBAj8DFAAAAAAA" +
@@ -28,7 +28,7 @@ function standIn(files: Record<string, { content: string; permissions?: number }
   return files
 }
 
-test("a key is written as files that only its user can read, under the name that is asked for", async () => {
+test("a key is exported under the chosen name, with a private file that only the user can read", async () => {
   const files = standIn({})
   expect(await exportKeys([{ entryId: "key" }, { entryId: "key", fileName: "work-2" }])).toBe(
     "Exported 2 keys to /keys.",
@@ -47,7 +47,7 @@ test("a key is written as files that only its user can read, under the name that
   )
 })
 
-test("a file is replaced only when the user agrees", async () => {
+test("an export replaces files only if the user agrees", async () => {
   const files = standIn({ "/keys/my_work": { content: "old" } })
   vi.mocked(ask).mockResolvedValueOnce(false)
   expect(await exportKeys([{ entryId: "key" }])).toBe("")

@@ -6,11 +6,12 @@ import { unzip } from "./unzip"
 
 interface WantedKey {
   entryId: string
-  /** The name of the private key's file, which the others' begin with. By default the key's label says it. */
+  /** The name of the private key's file, with which the names of the other files begin. By default, it comes from the
+   *  key's label. */
   fileName?: string
 }
 
-/** The files of a key, with what is in them. */
+/** The names and contents of a key's files. */
 async function filesOf({ entryId, fileName }: WantedKey): Promise<[name: string, text: string][]> {
   const { data, filename } = await call("vm_export_key_bundle", { entryId })
   const usual = filename.slice(0, -".zip".length)
@@ -18,8 +19,8 @@ async function filesOf({ entryId, fileName }: WantedKey): Promise<[name: string,
   return files.map(([name, text]) => [(fileName ?? usual) + name.slice(usual.length), text])
 }
 
-/** Writes keys as files into a folder that the user chooses. Gives the sentence that says so, or none if the user gave
- *  up. */
+/** Writes keys as files to a folder that the user chooses. Returns a sentence about the result, or an empty text if the
+ *  user cancels. */
 export async function exportKeys(keys: readonly WantedKey[]): Promise<string> {
   const defaultPath = `${await call("local_get_home_dir")}/.ssh/`
   const title = keys.length === 1 ? "Export key" : "Export keys"

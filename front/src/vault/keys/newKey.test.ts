@@ -20,7 +20,7 @@ test.each([
   ["the one chosen after it", ["/keys/id", "/keys/other-cert.pub"], "ssh-ed25519-cert-v01@openssh.com BBBB"],
   ["none if there is none", ["/keys/plain"], ""],
   ["none if it's broken", ["/keys/odd"], ""],
-])("a key file gets a certificate: %s", async (_, paths, certificate) => {
+])("a chosen key file gets the right certificate: %s", async (_, paths, certificate) => {
   const answers: Record<string, (args: any) => unknown> = {
     local_get_home_dir: () => "/home/me",
     "dialog.open": () => paths,

@@ -15,9 +15,9 @@ export const sources = {
 export interface NewKey {
   source: keyof typeof sources
   label: string
-  /** The security key that makes it. */
+  /** The security key that generates it. */
   devicePath: string
-  /** The rest is for an existing one. */
+  /** The rest is for an existing key. */
   privateKey: string
   passphrase: string
   certificate: string
@@ -32,13 +32,13 @@ export const blankKey: NewKey = {
   certificate: "",
 }
 
-/** The certificate that `ssh` would use with a key file. A broken one is none. */
+/** The certificate that `ssh` would use with a key file; null if there is none or it's damaged. */
 export async function certificateBeside(keyFilePath: string): Promise<string | null> {
   const beside = await call("ssh_check_companion_certificate", { keyFilePath }).catch(() => null)
   return beside && beside.content.trim()
 }
 
-/** Asks for a private key's file and takes the certificate that lies beside it, unless another one is chosen too. */
+/** Asks for a private key file. Also reads the certificate beside it, unless the user chooses a certificate too. */
 export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
   const defaultPath = `${await call("local_get_home_dir")}/.ssh/`
   const paths = await call("dialog.open", { options: { title: "Private key", defaultPath, multiple: true } })
@@ -51,12 +51,12 @@ export async function chooseKeyFiles(): Promise<Partial<NewKey>> {
       chosen.certificate ??= (await certificateBeside(path)) ?? ""
     }
   }
-  // The one of a key that was chosen before isn't for this one.
+  // The certificate of the key that was chosen before doesn't belong to this key.
   if (chosen.privateKey) chosen.certificate ??= ""
   return chosen
 }
 
-/** Makes the pair, or takes the existing one, and puts it into the vault. Gives the id that it has there. */
+/** Generates a key pair, or reads the existing one, and saves it in the vault. Returns its id there. */
 export async function makeKey({ source, label, privateKey, ...rest }: NewKey): Promise<string> {
   switch (source) {
     case "ed25519":

@@ -1,10 +1,10 @@
 import { type PinQuestion, on } from "../../backend"
 
-/** What a security key waits for. */
+/** What a security key is waiting for: a touch or its PIN. */
 export type Wish = { touch: string } | { pin: PinQuestion }
 
-/** Hears what a security key wants from whoever began something with it, and null once it has it. What was begun
- *  is known by the id of its connection or session; the making of a key has none. */
+/** Calls `tell` when a security key waits for the user, and with null once it no longer does. The ids are those of the
+ *  connections or sessions that use the security key; generating a key has the empty id. */
 export function hearSecurityKey(ids: string[], tell: (wish: Wish | null) => void): () => void {
   const stops = [
     on("fido2-pin-required", (pin) => ids.includes(pin.sessionId) && tell({ pin })),

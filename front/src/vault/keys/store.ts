@@ -8,7 +8,7 @@ interface Keys {
   keys: ReadonlyMap<string, EntrySummary>
   identities: ReadonlyMap<string, EntrySummary>
   unreadable: readonly Unreadable[]
-  /** Why nothing could be read. */
+  /** Why the keys and identities couldn't be loaded. */
   error: string
   loading: boolean
 }
@@ -24,7 +24,7 @@ const nothing: Keys = {
 
 export const useKeys = create<Keys>(() => nothing)
 
-/** Opens all keys and identities of a vault, and tells in the store what went wrong. */
+/** Loads all keys and identities of a vault into the store, with any errors. */
 export async function loadKeys(userId: string) {
   if (useKeys.getState().userId !== userId) useKeys.setState({ ...nothing, userId }, true)
   const state = await openKeys(userId).catch((reason) => ({ error: String(reason) }))
@@ -43,7 +43,7 @@ async function openKeys(userId: string): Promise<Partial<Keys>> {
 
 async function openAll(kind: keyof typeof kinds, userId: string) {
   const rows = await readEntries(kind, userId)
-  // What the back end knows already may be more than the row says: a passphrase that was typed for today.
+  // The back end may know more than the row contains, such as a typed passphrase that wasn't saved.
   const known = await Promise.all(
     rows.map(({ id }) =>
       call("vm_get_entry_data", { entryId: id, includeSensitive: false }).then(
@@ -63,13 +63,13 @@ async function openAll(kind: keyof typeof kinds, userId: string) {
 
 export const forgetKeys = () => useKeys.setState(nothing, true)
 
-/** Keys or identities, for a choice among them. */
+/** The ids and labels of keys or identities, for a select field. */
 export const labels = (entries: ReadonlyMap<string, EntrySummary>) =>
   [...entries.values()].map(({ entryId, label }): [string, string] => [entryId, label])
 
 export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-") ?? false
 
-/** What a host wants to be signed in to with, but the vault doesn't have. */
+/** Whether the key or identity that a host signs in with is missing from the vault. */
 export function missingFrom(
   host: Pick<HostInfo, "authType"> & { [id in "sshKeyId" | "fido2KeyId" | "identityId"]?: string | null },
 ): "key" | "identity" | null {
@@ -84,7 +84,7 @@ export function missingFrom(
   return has ? null : host.authType === "identity" ? "identity" : "key"
 }
 
-/** What a key's sealed entry says. What a change leaves out stays as it is stored. */
+/** The content of a key's sealed entry. Members that a change leaves out stay as they are. */
 interface KeyPayload extends Partial<SecurityKey> {
   label: string
   keyType: string
@@ -126,7 +126,7 @@ const kinds = {
 
 export const addKey = (payload: KeyPayload) => add("keys", payload)
 export const changeKey = (id: string, changes: Partial<KeyPayload>) => change("keys", id, changes)
-/** Puts a key that the back end has sealed into the vault. */
+/** Saves a key that the back end has sealed in the vault. */
 export const keepKey = (entry: SealedEntry) => put("keys", entry)
 export const saveIdentity = (id: string | null, payload: IdentityPayload) =>
   id ? change("identity", id, payload) : add("identity", payload)
@@ -138,11 +138,12 @@ async function add(kind: keyof typeof kinds, payload: object): Promise<string> {
   return put(kind, await sealEntry(userId, crypto.randomUUID(), entry))
 }
 
-/** Uses this passphrase of a key, or password of an identity, until the vault is locked. The vault doesn't get it. */
+/** Uses this passphrase for a key, or this password for an identity, until the vault is locked. It isn't saved in the
+ *  vault. */
 export const changeSecret = (kind: keyof typeof kinds, id: string, secret: string) =>
   change(kind, id, { [kinds[kind].secret]: secret }, false)
 
-/** Puts the passphrase or password that the back end uses into the vault. */
+/** Saves the passphrase or password that the back end uses in the vault. */
 export async function keepSecret(kind: keyof typeof kinds, id: string) {
   const { secret } = kinds[kind]
   const data = await call("vm_get_entry_data", { entryId: id, includeSensitive: true })
@@ -152,8 +153,8 @@ export async function keepSecret(kind: keyof typeof kinds, id: string) {
 const change = async (kind: keyof typeof kinds, id: string, changes: object, keep = true) =>
   put(kind, await changeEntry(kind, useKeys.getState().userId, id, changes), keep)
 
-/** Opens the entry before it's written: what can't be opened must not get into the database. Until the next start the
- *  back end uses the entry, also if it isn't kept. */
+/** Opens the entry before it's written, because an entry that can't be opened must not get into the database. The back
+ *  end uses the entry until the next start, even if `keep` is false. */
 async function put(kind: keyof typeof kinds, encryptedEntry: SealedEntry, keep = true): Promise<string> {
   const { list, load } = kinds[kind]
   const summary = await call(load, { encryptedEntry })

@@ -1,6 +1,6 @@
 const text = new TextDecoder()
 
-/** Reads the text files of a small ZIP archive that the back end has made: deflated, and without a comment. */
+/** Reads the text files in a small ZIP archive from the back end, whose files are deflated and which has no comment. */
 export function unzip(zip: Uint8Array<ArrayBuffer>): Promise<[name: string, text: string][]> {
   const view = new DataView(zip.buffer, zip.byteOffset, zip.length)
   const short = (at: number) => view.getUint16(at, true)

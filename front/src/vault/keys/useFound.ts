@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react"
 
-/** What the back end finds in a text that is being typed, or why it finds nothing. An empty text isn't asked about. */
+/** Asks the back end about a text while it's being typed. Returns the result or the error, and neither for an empty
+ *  text. */
 export function useFound<Found>(text: string, look: (text: string) => Promise<Found>) {
   const [answer, setAnswer] = useState<{ found: Found | null; error: string }>({ found: null, error: "" })
   useEffect(() => {

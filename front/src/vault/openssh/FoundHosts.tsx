@@ -16,7 +16,7 @@ interface FoundHostsProps {
 
 const addressIn = (host: FoundHost) => addressOf({ ...host, host: host.hostname })
 
-/** As wide as its longest text, in letters. */
+/** The width of a column's longest text, in characters. */
 const widthOf = (texts: string[]) => texts.reduce((most, { length }) => Math.max(most, length), 3)
 
 const keysIn = ({ keys }: FoundHost) => keys.map(nameOf).join(", ")
@@ -30,7 +30,7 @@ export const columnsOf = (hosts: FoundHost[]) =>
     "--ways": widthOf(hosts.map(wayIn)),
   }) as CSSProperties
 
-/** The hosts that a configuration names, with a tick for each that the vault hasn't got yet. */
+/** The hosts in a configuration, with a checkbox for each that isn't in the vault yet. */
 export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
   const [last, setLast] = useState("")
   const chosen = hosts.find(({ name }) => name === last) ?? hosts[0]

@@ -7,7 +7,7 @@ interface FoundKeysProps {
   keys: FoundKey[]
   unticked: ReadonlySet<string>
   toggle: (path: string) => void
-  /** By the keys' paths, like what follows. */
+  /** By the keys' paths, like the next members. */
   passphrases: Readonly<Record<string, string>>
   type: (path: string, passphrase: string) => void
   /** Why a key couldn't be read. */

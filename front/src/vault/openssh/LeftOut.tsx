@@ -1,7 +1,7 @@
 import type { ConfigScan } from "../../backend"
 import { plain } from "../../ui/text"
 
-/** What a vault can't hold of a configuration, and why. */
+/** The parts of a configuration that can't be imported, with the reasons. */
 const leftOutOf = ({ patterns, matches, skipped, keys, warnings }: ConfigScan) => [
   ...patterns.map((line) => ({ line, reason: "It applies to none of the hosts above." })),
   ...matches,

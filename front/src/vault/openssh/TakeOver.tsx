@@ -22,12 +22,12 @@ const unread: { path: string; scan: ConfigScan } = {
 }
 const none: ReadonlySet<string> = new Set()
 
-/** What an OpenSSH configuration has for the vault. Nothing is stored before somebody says so. */
+/** Shows what can be imported from an OpenSSH configuration. Nothing is stored until the user confirms. */
 export function TakeOver() {
   const [path, setPath] = useState(usualPath)
-  /** What has been read, and from where. */
+  /** The scanned configuration and its path. */
   const [found, setFound] = useState(unread)
-  /** Names of hosts and paths of keys that aren't wanted. */
+  /** The names of hosts and paths of keys that the user has deselected. */
   const [unticked, setUnticked] = useState(none)
   const [passphrases, setPassphrases] = useState<Record<string, string>>({})
   const [refusals, setRefusals] = useState<Record<string, string>>({})

@@ -4,14 +4,14 @@ import { vaultName, vaultNow } from "../../start/store"
 import { useHosts } from "../hosts/store"
 import { pathOf } from "../hosts/tree"
 
-/** What has been written into a configuration. */
+/** A report about an exported configuration. */
 export interface Exported {
   lines: string[]
-  /** The keys whose files it names. */
+  /** The keys whose files the configuration names. */
   keys: { entryId: string; fileName: string }[]
 }
 
-/** Writes all hosts into a file that OpenSSH reads, and says in a few lines what is in it. Null if the user gave up. */
+/** Exports all hosts to a configuration file for OpenSSH, and returns a report. Returns null if the user cancels. */
 export async function exportHosts(userId: string): Promise<Exported | null> {
   const { hosts, folders } = useHosts.getState()
   const vault = vaultNow()

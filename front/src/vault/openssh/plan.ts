@@ -4,11 +4,11 @@ import type { Host } from "../hosts/store"
 
 /** A host of the configuration. */
 export interface FoundHost extends ScannedHost {
-  /** The one of the vault with the same address, port, user and way. */
+  /** The host in the vault with the same address, port, user and jump hosts. */
   known: Host | undefined
   /** The paths of the keys that it may sign in with, in the order in which `ssh` tries them. */
   keys: string[]
-  /** Whether the vault hasn't got all of them for it yet. */
+  /** Whether some of these keys aren't set for the host in the vault yet. */
   needsKeys: boolean
 }
 
@@ -18,14 +18,15 @@ export interface FoundKey extends ScannedKey {
   known: EntrySummary | undefined
 }
 
-/** What of a configuration can be taken over into the vault as it is now. */
+/** What can be imported from a configuration into the current vault. */
 export interface Plan {
   hosts: FoundHost[]
-  /** Only those that a host still needs. */
+  /** Only the keys that a host still needs. */
   keys: FoundKey[]
 }
 
-/** The addresses on the way to a host. The same private address behind another gateway is another host. */
+/** The addresses of a host's jump hosts. They tell apart hosts that have the same private address behind different
+ *  gateways. */
 function wayTo<H>(
   host: H,
   jumpsOf: (host: H) => H[],
@@ -39,7 +40,7 @@ function wayTo<H>(
 
 const address = (host: string, port: number) => `${host.toLowerCase()}:${port}`
 
-/** The hosts of the vault by where they are. Of several in one place, the one with the same name is meant. */
+/** The vault's hosts by address, user and jump hosts. If several are equal, the name decides. */
 function placesOf(hosts: readonly Host[]) {
   const byId = new Map(hosts.map((host) => [host.id, host]))
   const jumpsOf = ({ jumpHostIds = [] }: Host) => jumpHostIds.flatMap((id) => byId.get(id) ?? [])
@@ -97,10 +98,11 @@ export function planOf(scan: ConfigScan, hosts: Iterable<Host>, keys: Iterable<E
   }
 }
 
-/** It was taken over, but its key wasn't. */
+/** Whether the host was imported without its key. */
 const lacksKey = ({ authType, sshKeyId }: Host) => authType === "publicKey" && !sshKeyId
 
-/** Ticks a host or not. Those on the way to it come along, and nobody comes without them. */
+/** Selects or deselects a host. Selecting it also selects its jump hosts, and deselecting a jump host deselects the
+ *  hosts behind it. */
 export function toggled(
   unticked: ReadonlySet<string>,
   hosts: FoundHost[],

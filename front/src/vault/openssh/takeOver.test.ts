@@ -8,7 +8,7 @@ import { deleteKey, loadKeys, useKeys } from "../keys/store"
 import { planOf, toggled } from "./plan"
 import { takeOver } from "./takeOver"
 
-test("what is taken over twice is there once, and a key that was locked reaches its hosts later", async () => {
+test("a repeated import adds nothing twice, and adds a key whose passphrase was wrong before", async () => {
   await loadHosts("me")
   await loadKeys("me")
   const scan = await call("ssh_config_scan", {})
@@ -37,7 +37,7 @@ test("what is taken over twice is there once, and a key that was locked reaches 
   expect(host("wiki").jumpHostIds).toEqual([host("bastion").id])
 })
 
-test("nobody is taken over without the hosts on the way", async () => {
+test("a host and its jump hosts are selected and deselected together", async () => {
   const { hosts } = planOf(await call("ssh_config_scan", {}), [], [])
   const all = new Set<string>()
   const without = toggled(all, hosts, "bastion")
@@ -45,7 +45,7 @@ test("nobody is taken over without the hosts on the way", async () => {
   expect([...toggled(without, hosts, "wiki")].sort()).toEqual(["build", "db-backup", "grafana", "vault-2"])
 })
 
-test("two names for one address are two hosts", async () => {
+test("two names for one address are imported as two hosts", async () => {
   const scan = await call("ssh_config_scan", {})
   const [first] = scan.hosts
   const alias = { ...first!, name: "alias" }
@@ -64,7 +64,7 @@ test("two names for one address are two hosts", async () => {
   expect(plan.hosts.map(({ known }) => known?.id)).toEqual([first!.name, "alias"])
 })
 
-test("hosts without a key of their own get all that ssh would try, also one that was locked at first", async () => {
+test("an imported host gets all keys that ssh would try, including one that was locked at first", async () => {
   await loadHosts("me")
   await loadKeys("me")
   for (const id of useHosts.getState().hosts.keys()) await deleteHost(id)
@@ -94,7 +94,7 @@ test("hosts without a key of their own get all that ssh would try, also one that
   expect(plan().keys).toEqual([])
 })
 
-test("one private address behind two gateways is two hosts, and a renamed host is still the same", async () => {
+test("hosts with the same private address behind two gateways stay apart, and renamed hosts are found again", async () => {
   const [host] = (await call("ssh_config_scan", {})).hosts
   const found = (name: string, hostname: string, jumpHosts: string[] = []) => ({
     ...host!,

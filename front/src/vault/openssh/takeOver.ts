@@ -6,7 +6,7 @@ import { certificateBeside } from "../keys/newKey"
 import { changeKey, keepKey, useKeys } from "../keys/store"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
-/** Puts a key file into the vault, unless its key is there already. Gives the id that it has there. */
+/** Adds the key in a file to the vault, unless it's already there. Returns the key's id in the vault. */
 async function takeKey({ path, name, known }: FoundKey, passphrase: string | undefined): Promise<string> {
   if (known) return known.entryId
   const { userId, keys } = useKeys.getState()
@@ -28,8 +28,8 @@ async function takeKey({ path, name, known }: FoundKey, passphrase: string | und
   return id
 }
 
-/** Stores what is wanted of a plan. Gives why keys couldn't be had, by their paths: their hosts are stored all the
- *  same, and get them the next time. */
+/** Imports the chosen hosts and keys. Returns errors for keys that couldn't be read, by their paths. The hosts of those
+ *  keys are imported anyway, and get the keys when the import is repeated. */
 export async function takeOver(
   plan: Plan,
   wanted: { hosts: readonly FoundHost[]; keys: readonly FoundKey[] },
@@ -43,7 +43,8 @@ export async function takeOver(
       (reason) => (errors[key.path] = String(reason)),
     )
 
-  /** With all of its keys that are in the vault now. One that is known keeps the one that it has in front. */
+  /** Signs in with all of the host's keys that are in the vault by now. A host that was imported before keeps its first
+   *  key. */
   const signIn = ({ keys: paths, known }: FoundHost): SignIn & Pick<HostDraft, "sshKeyIds"> => {
     const ids = new Set([known?.sshKeyId ?? [], ...paths.map((path) => keys.get(path) ?? [])].flat())
     if (!ids.size && !paths.some((path) => path in errors)) return { authType: "password" }

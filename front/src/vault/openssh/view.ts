@@ -6,7 +6,7 @@ import { edit, useHostsView } from "../hosts/view"
 
 export const usualPath = "~/.ssh/config"
 
-/** Whether the page of the hosts shows what OpenSSH's configuration has. */
+/** Whether the Hosts page shows the import from OpenSSH's configuration. */
 export const useTakingOver = create<{ takingOver: boolean }>(() => ({ takingOver: false }))
 
 export function showTakeOver() {
@@ -15,13 +15,13 @@ export function showTakeOver() {
   return goHome("hosts")
 }
 
-/** Shows the hosts again, all of them. */
+/** Shows the list of all hosts again. */
 export function closeTakeOver() {
   useHostsView.setState({ query: "" })
   useTakingOver.setState({ takingOver: false })
 }
 
-/** Reads a configuration. Paths may begin with "~/", as people write them. */
+/** Reads a configuration. The path may begin with "~/". */
 export async function scan(path: string) {
   const whole = path.trim().startsWith("~/")
     ? `${await call("local_get_home_dir")}${path.trim().slice(1)}`
