@@ -105,7 +105,8 @@ function Tab({ tab, active, number }: TabProps) {
           tabIndex={-1}
           aria-label={`Close ${name}`}
           onMouseDown={(event) => event.stopPropagation()}
-          onClick={() => closeTab(tab.id)}
+          // The second click of a double click was meant for the tab, which moved when the first one chose it.
+          onClick={({ detail }) => detail > 1 || closeTab(tab.id)}
         >
           ×
         </button>
