@@ -6,6 +6,7 @@
  * many, `?closed` with a locked vault, and without any as on a new computer. Hosts named "new", "changed", "refuses",
  * "password" and "slow" do what their names say.
  */
+import { kindOf } from "../src/backend"
 import type * as records from "../src/backend/records"
 import type { SeenHostKey } from "../src/backend/backup"
 import type { Commands } from "../src/backend/commands"
@@ -149,7 +150,10 @@ async function askForKey(hostId: string, connectionId: string, changed: boolean)
 async function reach(target: string, connectionId: string, { overrideIdentityId }: records.Overrides = {}) {
   const { jumpHostIds = [], authType } = entries.get(target)
   if (authType === "none" && !overrideIdentityId)
-    throw "Authentication failed: This host has no default credentials. Please set an override identity to connect."
+    throw refusal(
+      "identityNeeded",
+      "Authentication failed: This host has no default credentials. Please set an override identity to connect.",
+    )
   for (const [index, hostId] of [...jumpHostIds, target].entries()) {
     const { name, plays = name, password } = entries.get(hostId)
     const hop = hostId === target ? null : { index: index + 1, count: jumpHostIds.length }
@@ -175,7 +179,7 @@ async function connect(input: records.ConnectInput): Promise<string> {
   try {
     await reach(hostEntryId, connectionId, input)
   } catch (why) {
-    became(sessionId, "error", { errorMessage: String(why) })
+    became(sessionId, "error", { errorMessage: String(why), errorKind: kindOf(why) })
     throw why
   }
   const { name, plays = name } = entries.get(hostEntryId)

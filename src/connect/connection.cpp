@@ -21,6 +21,7 @@ struct KeyFound {
   std::string hostId, keyId;
 };
 BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
+const desk::EventOf<KeyFound> key_found("ssh-key-found-");
 
 /// Takes leave of jump hosts, each through those before it.
 Task<> close_jump_sessions(std::span<const std::unique_ptr<Line>> connections) {
@@ -195,7 +196,7 @@ class RouteWalk {
     if (auto* events = context.listener.events)
       context.found_key = [events, &server](const std::string& key_id) {
         auto& host_id = server.target.host_id;
-        events->emit("ssh-key-found-" + host_id, KeyFound{host_id, key_id});
+        events->emit(key_found(host_id), KeyFound{host_id, key_id});
       };
     auto signed_in = co_await authenticate_user(*last_, server.credential, context);
     if (signed_in) co_return Passed();

@@ -120,7 +120,7 @@ export interface Backups {
   }
   fingerprint_encrypt(args: { input: SeenHostKey & { userId: string } }): SealedHostKey
   /** Loads a row of the database, so that `fingerprint_get` finds it. */
-  fingerprint_load(args: { record: object }): null
+  fingerprint_load(args: { record: SealedHostKey }): null
   fingerprint_get(args: { hostname: string; port: number }): SeenHostKey | null
   fingerprint_remove(args: { id: string }): null
   /** Returns the value under which the database stores the host key of an address. */

@@ -166,7 +166,7 @@ export interface Commands {
   local_read_text_file(args: { path: PagePath }): string
   local_rename(args: { from: PagePath; to: PagePath }): null
   local_vault_list(): LocalVaultSummary[]
-  local_write_text_file(args: { path: PagePath; content: string }): null
+  local_write_text_file(args: { path: PagePath; content: string; permissions?: number | null }): null
   open_file_editor_window(args: { windowId: string; sourceX?: number | null; sourceY?: number | null; sourceWidth?: number | null; sourceHeight?: number | null; backgroundColor?: Colour | null }): null
   "opener.open_url"(args: { url: string }): null
   pending_export_key_clear(args: { flowId: string }): null
@@ -379,6 +379,7 @@ export interface Events {
   "ssh-jump-progress": JumpProgress
   "ssh-key-decrypt-complete": KeyEvent
   "ssh-key-decrypt-start": KeyEvent
+  [id: `ssh-key-found-${string}`]: KeyFound
   "ssh-secret-wanted": SecretWanted
   "ssh-session-log": SessionLogStatus
   "ssh-sessions-running": string[]
@@ -476,6 +477,7 @@ export interface AgentsSnapshot {
   port: number
   running: boolean
   listenError?: string
+  settingsLost?: boolean
   keys: KeyView[]
   hosts: Record<string, HostShare>
   folders: Record<string, FolderGrant>
@@ -495,6 +497,7 @@ export interface Approval {
   hostName: string
   kind: ApprovalKind
   detail: string
+  terminalId?: string
   asRoot?: boolean
   action?: ActivityKind
   username?: string
@@ -731,6 +734,7 @@ export interface ConfigExport {
   outsideJumpHosts: string[]
   leftOut: LeftOutHost[]
   unreadable: number
+  keys: ExportedKey[]
 }
 
 export interface ConfigScan {
@@ -1009,11 +1013,16 @@ export interface EntrySummary {
   icon?: string
 }
 
-export type ErrorKind = "other" | "cancelled" | "secretMissing" | "keyMissing" | "wrongPassword" | "tooManyVaults" | "notText" | "updateUnusable"
+export type ErrorKind = "other" | "cancelled" | "secretMissing" | "identityNeeded" | "keyMissing" | "wrongPassword" | "tooManyVaults" | "notText" | "updateUnusable"
 
 export interface ExportHostRef {
   id: string
   folder?: string[]
+}
+
+export interface ExportedKey {
+  entryId: string
+  fileName: string
 }
 
 export interface FailedForward {
@@ -1411,6 +1420,11 @@ export interface KeyFormatFound {
   encrypted: boolean
   algorithm: string | null
   needsPassphrase: boolean
+}
+
+export interface KeyFound {
+  hostId: string
+  keyId: string
 }
 
 export interface KeyTransparencyLookup {
@@ -1878,6 +1892,7 @@ export interface ScannedKey {
   exists: boolean
   encrypted: boolean
   fingerprint?: string
+  refusal?: string
   hosts: string[]
 }
 
@@ -2151,6 +2166,7 @@ export interface TabMetadata {
   hostIcon: string | null
   wanted: string | null
   logFailure: string | null
+  connectAs: string | null
   errorKind: ErrorKind | null
 }
 
@@ -2171,6 +2187,7 @@ export interface TabMetadataInput {
   hostIcon?: string | null
   wanted?: string | null
   logFailure?: string | null
+  connectAs?: string | null
   errorKind?: ErrorKind | null
 }
 

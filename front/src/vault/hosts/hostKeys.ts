@@ -1,4 +1,11 @@
-import { type AcceptedKey, type KnownHostKey, type SeenHostKey, type SqlStatement, call } from "../../backend"
+import {
+  type AcceptedKey,
+  type KnownHostKey,
+  type SealedHostKey,
+  type SeenHostKey,
+  type SqlStatement,
+  call,
+} from "../../backend"
 import { deleting, inserting } from "../entries"
 import { type Host, clearHostKey, endpointOf, inTurn, useHosts } from "./store"
 
@@ -22,7 +29,7 @@ export async function seenHostKey(host: Pick<Host, "host" | "port">): Promise<Se
     method: "get",
   })
   if (!rows[0]) return null
-  await call("fingerprint_load", { record: rows[0] })
+  await call("fingerprint_load", { record: rows[0] as unknown as SealedHostKey })
   return call("fingerprint_get", address)
 }
 
