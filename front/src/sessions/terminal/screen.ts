@@ -6,6 +6,7 @@ import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
 import { Answers } from "./answers"
+import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
 import { boundWork, coreOf, countCells } from "./output"
@@ -73,6 +74,7 @@ export class Screen {
     boundWork(terminal)
     countCells(terminal)
     sendCompositions(terminal, this.element)
+    sendMissingKeys(terminal)
     openLinks(terminal)
     reportedFolder(terminal, tell.movedTo)
 
