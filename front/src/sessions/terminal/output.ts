@@ -12,7 +12,13 @@ interface Core {
     isCursorHidden: boolean
   }
   /** Draws with the next frame. It's there once the terminal is shown. */
-  _renderService?: { _renderDebouncer: { dispose(): void; _innerRefresh(): void } }
+  _renderService?: {
+    _renderDebouncer: {
+      dispose(): void
+      _innerRefresh(): void
+    }
+    _renderer: { value: { _rowFactory: RowFactory } }
+  }
   _viewport: { queueSync(): void }
   scrollToBottom(atOnce: true): void
   _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
@@ -24,6 +30,18 @@ interface Core {
 }
 interface Link {
   uri: string
+}
+type Colour = object
+interface RowFactory {
+  _themeService: { colors: { foreground: Colour; background: Colour } }
+  /** Returns whether it has set a color with more contrast. */
+  _applyMinimumContrast(
+    span: HTMLElement,
+    background: Colour,
+    text: Colour,
+    cell: { isInverse(): number },
+    ...drawnOver: (Colour | undefined)[]
+  ): boolean
 }
 /** False: now the library may. A promise makes it wait before it does. */
 type Handled = false | Promise<false>

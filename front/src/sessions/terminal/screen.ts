@@ -6,6 +6,7 @@ import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
 import { Answers } from "./answers"
+import { contrastInverseText } from "./drawing"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
@@ -103,6 +104,7 @@ export class Screen {
     if (!this.element.isConnected) return
     if (!this.terminal.element) {
       this.terminal.open(this.element)
+      contrastInverseText(this.terminal)
       this.terminal.textarea!.tabIndex = -1 // Tab in another pane leads to no shell
       this.resized.observe(this.element)
     }
