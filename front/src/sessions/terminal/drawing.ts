@@ -13,3 +13,37 @@ export function contrastInverseText(terminal: Terminal) {
     return apply(span, background, swapped ? colours.background : text, cell, ...drawnOver)
   }
 }
+
+/** The time between two drawings of a terminal that the user isn't looking at, in milliseconds. */
+const interval = 250
+
+/** Draws a terminal a few times a second while a condition holds. All such terminals are drawn together, so that the
+ *  window is painted once for them. Call it once the terminal is shown. */
+export function drawRarely(terminal: Terminal, isRare: () => boolean) {
+  const frames = coreOf(terminal)._renderService!._renderDebouncer
+  const refresh = frames.refresh.bind(frames)
+  let waiting: { first: number; last: number } | null = null
+  frames.refresh = (first, last, rows) => {
+    if (!isRare()) return refresh(first, last, rows)
+    if (!waiting)
+      setTimeout(
+        () => {
+          const { first, last } = waiting!
+          waiting = null
+          refresh(first, last, terminal.rows)
+        },
+        interval - (performance.now() % interval),
+      )
+    waiting = { first: Math.min(first, waiting?.first ?? first), last: Math.max(last, waiting?.last ?? last) }
+  }
+}
+
+/** Moves the field that takes the keys only while it has the keyboard. Each move has the window laid out and painted
+ *  anew. Call it once the terminal is shown. */
+export function leaveFieldAlone(terminal: Terminal) {
+  const core = coreOf(terminal)
+  const field = terminal.textarea!
+  const move = core._syncTextArea.bind(core)
+  core._syncTextArea = () => document.activeElement === field && move()
+  field.addEventListener("focus", move)
+}

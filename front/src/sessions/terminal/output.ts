@@ -14,12 +14,15 @@ interface Core {
   /** Draws with the next frame. It's there once the terminal is shown. */
   _renderService?: {
     _renderDebouncer: {
+      refresh(first: number, last: number, rows: number): void
       dispose(): void
       _innerRefresh(): void
     }
     _renderer: { value: { _rowFactory: RowFactory } }
   }
   _viewport: { queueSync(): void }
+  /** Moves the field that takes the keys to the cursor, where input methods show what they offer. */
+  _syncTextArea(): void
   scrollToBottom(atOnce: true): void
   _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
   _oscLinkService: {

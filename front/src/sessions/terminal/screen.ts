@@ -6,7 +6,7 @@ import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
 import { Answers } from "./answers"
-import { contrastInverseText } from "./drawing"
+import { contrastInverseText, drawRarely, leaveFieldAlone } from "./drawing"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
@@ -105,6 +105,8 @@ export class Screen {
     if (!this.terminal.element) {
       this.terminal.open(this.element)
       contrastInverseText(this.terminal)
+      drawRarely(this.terminal, () => this.isBesideTyping())
+      leaveFieldAlone(this.terminal)
       this.terminal.textarea!.tabIndex = -1 // Tab in another pane leads to no shell
       this.resized.observe(this.element)
     }
@@ -201,6 +203,11 @@ export class Screen {
     this.colour(currentPalette())
   }
 
+  /** Whether the user types here too, but looks at another pane. */
+  private isBesideTyping() {
+    return this.typedTo && !this.terminal.element?.matches(".focus")
+  }
+
   private colour(palette: Palette) {
     const theme = colours(palette)
     this.terminal.options.theme = this.typedTo ? { ...theme, cursor: theme.yellow! } : theme
@@ -208,7 +215,7 @@ export class Screen {
 
   /** Sends what was typed, here or in another pane. */
   type(text: string) {
-    this.answers.typed(text)
+    if (!this.isBesideTyping()) this.answers.typed(text)
     const cursor = this.terminal.modes.applicationCursorKeysMode ? "\x1bO" : "\x1b["
     this.send(text.replace(/^\x1b[[O](?=[A-DFH]$)/, cursor))
   }
