@@ -6,6 +6,7 @@ import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
 import { Answers } from "./answers"
+import { addBoxFont } from "./boxFont"
 import { contrastInverseText, drawRarely, leaveFieldAlone } from "./drawing"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
@@ -15,9 +16,9 @@ import { reportedFolder } from "./folder"
 import { Search } from "./search"
 import { useTextSize } from "./textSize"
 
-const fontFamily = '"JetBrains Mono Variable", "DejaVu Sans Mono", monospace'
+const fontFamily = '"JetBrains Mono Variable", "Terminal Boxes", "DejaVu Sans Mono", monospace'
 /** The cells are measured when a terminal opens, so the font must be there by then. */
-const fontReady = document.fonts.load(`13px ${fontFamily}`)
+const fontReady = Promise.all([addBoxFont("Terminal Boxes"), document.fonts.load(`13px ${fontFamily}`)])
 
 /** The page can answer a key between two pieces, also while it draws a long history. Short lines take the longest. */
 const piece = 32 * 1024
