@@ -5,6 +5,7 @@ import { Check, Choice, Group } from "../ui/Form"
 import { type PaletteName, type Theme, palettes } from "../ui/palettes"
 import { chooseTheme, currentTheme } from "../ui/theme"
 import { useAction } from "../ui/useAction"
+import { setScreenReader, useScreenReader } from "../sessions/terminal/screenReader"
 import { Line, Path } from "../ui/Line"
 import type { SectionProps } from "../workspace/pages"
 import { type Settings, changeSettings, useSettings } from "./store"
@@ -74,6 +75,7 @@ export function Ssh() {
 export function Logs({ userId }: SectionProps) {
   const { sessionLogsByUser } = useSettings()
   const [folder, setFolder] = useState<LogFolder | null>(null)
+  const { value: screenReader } = useScreenReader()
   const { run, error } = useAction()
   const askFor = (folder: () => Promise<LogFolder | null>) =>
     run(async () => {
@@ -111,6 +113,9 @@ export function Logs({ userId }: SectionProps) {
       >
         <Path path={folder?.path ?? ""} />
       </Line>
+      <Group label="Accessibility">
+        <Check label="Support screen readers" checked={screenReader} change={setScreenReader} />
+      </Group>
       {error && <p role="alert">{error}</p>}
     </section>
   )

@@ -8,7 +8,8 @@ const taken = 229
 export function sendCompositions(terminal: Terminal, place: HTMLElement) {
   const hear = <E extends Event>(type: string, listener: (event: E) => void) =>
     place.addEventListener(type, listener as EventListener, true)
-  hear("keypress", (event) => event.preventDefault()) // the library sends the sign, and the field stays empty
+  // The library sends the sign, and the field stays empty. A screen reader hears what is typed from the field.
+  hear("keypress", (event) => terminal.options.screenReaderMode || event.preventDefault())
   hear<KeyboardEvent>("keydown", (event) => event.keyCode === taken && event.stopPropagation())
   hear("compositionstart", () => terminal.scrollToBottom())
   hear<InputEvent>("input", ({ inputType, data }) => {

@@ -13,6 +13,7 @@ import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
 import { boundWork, coreOf, countCells } from "./output"
 import { reportedFolder } from "./folder"
+import { useScreenReader } from "./screenReader"
 import { Search } from "./search"
 import { useTextSize } from "./textSize"
 
@@ -45,6 +46,7 @@ export class Screen {
     fontSize: useTextSize.getState().value,
     scrollback: 10_000, // the back end leaves out what couldn't be seen: see `Backlog`
     cursorInactiveStyle: "outline",
+    screenReaderMode: useScreenReader.getState().value,
     minimumContrastRatio: 4.5, // some bright colours are too pale on a light ground
     theme: colours(currentPalette()),
   })
@@ -59,6 +61,7 @@ export class Screen {
       this.terminal.options.fontSize = value
       this.fill()
     }),
+    useScreenReader.subscribe(({ value }) => (this.terminal.options.screenReaderMode = value)),
   ]
   private sessionId = ""
   private stopListening = () => {}
