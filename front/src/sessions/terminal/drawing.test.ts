@@ -1,7 +1,7 @@
 import type { Terminal } from "@xterm/xterm"
 import { afterEach, expect, test, vi } from "vitest"
 
-import { drawRarely } from "./drawing"
+import { contrastInverseText, drawRarely } from "./drawing"
 
 afterEach(() => void vi.useRealTimers())
 
@@ -20,4 +20,22 @@ test("draws all changes together a few times a second, and each at once when the
   beside = false
   frames.refresh(3, 3, 24)
   expect(refresh).toHaveBeenLastCalledWith(3, 3, 24)
+})
+
+test("measures the contrast of inverse text with the color that it's drawn in", () => {
+  const [text, ground, red] = [{}, {}, {}]
+  const measure = vi.fn()
+  const rows = {
+    _themeService: { colors: { foreground: text, background: ground } },
+    _applyMinimumContrast: measure,
+  }
+  contrastInverseText({ _core: { _renderService: { _renderer: { value: { _rowFactory: rows } } } } } as never)
+  const span = {} as HTMLElement
+  const measured = (isInverse: number, colour: object) => {
+    rows._applyMinimumContrast(span, red, colour, { isInverse: () => isInverse })
+    return measure.mock.lastCall![2]
+  }
+  expect(measured(1, text)).toBe(ground)
+  expect(measured(1, red)).toBe(red)
+  expect(measured(0, text)).toBe(text)
 })
