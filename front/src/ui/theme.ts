@@ -1,4 +1,5 @@
 import { call } from "../backend"
+import { pageColours } from "./colours"
 import { currentPalette, currentTheme, prefersDark, storageKey } from "./currentTheme"
 import type { Palette, Theme } from "./palettes"
 
@@ -14,12 +15,10 @@ export function chooseTheme(theme: Theme) {
 /** Colours the page, and whatever listens, as the theme says. */
 export function applyTheme() {
   const palette = currentPalette()
-  const { scheme, background, text, accent, ansi } = palette
-  const [, red, green, yellow] = ansi
+  const { scheme } = palette
   const { style } = document.documentElement
   style.colorScheme = scheme
-  for (const [name, colour] of Object.entries({ background, text, accent, red, green, yellow }))
-    style.setProperty(`--${name}`, colour!)
+  for (const [name, colour] of Object.entries(pageColours(palette))) style.setProperty(`--${name}`, colour)
   call("window.set_dark", { dark: currentTheme() === "system" ? null : scheme === "dark" })
   for (const listener of listeners) listener(palette)
 }
