@@ -95,7 +95,7 @@ export function AgentsPage({ userId }: PageProps) {
         )}
         <div
           className="columns"
-          onFocus={({ target }) => setInUse(target.querySelector("[role=listbox]")?.id ?? "")}
+          onFocus={({ target }) => setInUse(target.closest("[role=listbox]")?.id ?? "")}
         >
           <div className="lists">
             <SharedList state={state} inUse={inUse} edit={edit} />

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react"
 
 import { type AgentKey, type AgentsState, call } from "../backend"
 import { useActions } from "../ui/actions"
-import { List } from "../ui/List"
+import { List, RowButton } from "../ui/List"
 import { ask } from "../ui/questions"
 import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
@@ -53,14 +53,13 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
           <>
             <span>{plain(key.name)}</span>
             <span className="says">{sayUse(key.lastUsedAt)}</span>
-            <button
+            <RowButton
               className="plain"
-              tabIndex={-1}
               aria-label={`Revoke ${plain(key.name)}`}
               onClick={() => run(() => revoke(key, state))}
             >
               Revoke
-            </button>
+            </RowButton>
           </>
         )}
       </List>

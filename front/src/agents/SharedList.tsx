@@ -2,7 +2,7 @@ import { useMemo, useState } from "react"
 
 import { type AgentsState, call } from "../backend"
 import { useActions } from "../ui/actions"
-import { List } from "../ui/List"
+import { List, RowButton } from "../ui/List"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
@@ -94,9 +94,7 @@ function Joined({ row: { id, name }, state, agree }: JoinedProps) {
       <span>
         {plain(name)}, new in {plain(folder)}: asks before every command, no files until you confirm
       </span>
-      <button tabIndex={-1} onClick={agree}>
-        Confirm
-      </button>
+      <RowButton onClick={agree}>Confirm</RowButton>
     </div>
   )
 }

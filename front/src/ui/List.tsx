@@ -1,4 +1,5 @@
 import {
+  type ComponentProps,
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
@@ -93,9 +94,14 @@ export function List<Row>(props: ListProps<Row>) {
   // Both are 0 while nothing is chosen.
   const top = tops[active] ?? 0
   const bottom = tops[active + 1]!
+  const hasShown = useRef(false)
   useLayoutEffect(() => {
     const list = frame.current!
-    if (bottom) list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
+    if (!bottom) return
+    // At first it shows what is around the chosen row. Then nothing moves that needn't.
+    if (!hasShown.current && bottom > list.clientHeight) list.scrollTop = bottom - list.clientHeight / 2
+    hasShown.current = true
+    list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
   }, [top, bottom])
 
   const hear = (event: KeyboardEvent) => {
@@ -109,13 +115,14 @@ export function List<Row>(props: ListProps<Row>) {
   const first = Math.max(0, rowAt(tops, view.top) - spare)
   const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
 
+  const isActiveShown = active >= first && active < first + shown.length
+  /** A press beside the rows gives them the keyboard too. */
+  const press = ({ target }: MouseEvent) => {
+    if (!head && !(target as Element).closest("button, .rows")) frame.current!.focus({ preventScroll: true })
+  }
+
   return (
-    <div
-      ref={props.ref}
-      className={`list ${className}`}
-      onKeyDown={hear}
-      {...(!head && { tabIndex: 0, ...(!props.aside && ownsKeyboard) })}
-    >
+    <div ref={props.ref} className={`list ${className}`} onKeyDown={hear} onMouseDown={press}>
       {head}
       <div
         className="rows"
@@ -124,6 +131,11 @@ export function List<Row>(props: ListProps<Row>) {
         id={id}
         aria-label={props.label}
         aria-multiselectable={!!all}
+        {...(!head && {
+          tabIndex: 0,
+          "aria-activedescendant": isActiveShown ? rowId(id, chosen!) : undefined,
+          ...(!props.aside && ownsKeyboard),
+        })}
       >
         <div style={{ height }}>
           <div style={{ transform: `translateY(${tops[first]}px)` }}>
@@ -153,3 +165,9 @@ export function List<Row>(props: ListProps<Row>) {
     </div>
   )
 }
+
+/** A button in a row. Screen readers take a row as one thing, so it can't have the keyboard: what it does must be in the
+ *  row's menu too. */
+export const RowButton = ({ className = "", ...props }: ComponentProps<"a">) => (
+  <a role="button" className={`button ${className}`} {...props} />
+)

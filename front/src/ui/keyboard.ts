@@ -55,7 +55,7 @@ export function useKeyboardAfter() {
 /** Keeps Tab inside of what lies over the page: from the last control it goes to the first one. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
   if (event.key !== "Tab") return
-  const all = event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select, .list")
+  const all = event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select, .rows")
   const controls = [...all].filter(({ tabIndex }) => tabIndex >= 0)
   const at = controls.indexOf(event.target as HTMLElement) + (event.shiftKey ? -1 : 1)
   event.preventDefault()

@@ -18,7 +18,7 @@ export function TitleBar({ children, menu }: TitleBarProps) {
   return (
     <header className="title-bar" onMouseDown={moveWindow}>
       {children}
-      <nav>
+      <nav aria-label="Window">
         {menu && <MenuButton />}
         <WindowButton label="Minimize" icon="M2 8h8" act={() => call("window.minimize")} />
         <WindowButton

@@ -19,13 +19,13 @@ const columns: [Column, string][] = [
 export function Heads({ folder }: { folder: Folder }) {
   const { order, choice } = folder.use()
   return (
-    <div className="heads" role="row">
+    <div className="heads" role="group" aria-label="Sort by">
       {columns.map(([column, title]) => (
         <span
           key={column}
           className={column}
-          role="columnheader"
-          aria-sort={order.by !== column ? "none" : order.down ? "descending" : "ascending"}
+          role="button"
+          aria-pressed={order.by === column}
           onMouseDown={() => folder.sortBy(column)}
         >
           {title}

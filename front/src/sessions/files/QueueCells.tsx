@@ -1,4 +1,5 @@
 import type { Action } from "../../ui/actions"
+import { RowButton } from "../../ui/List"
 import { nameOf, plainName } from "../../ui/paths"
 import { type StateName, State } from "../../ui/State"
 import { counted, plain, sizeText } from "../../ui/text"
@@ -30,12 +31,11 @@ export function QueueCells({ line: { state, row, asking, copy }, host, actions }
       {asking && <span className="wide">{owner} already has a file with this name.</span>}
       {copy && <span className="wide">In {programName(copy.programPath)}. Saved changes are uploaded.</span>}
       {row && <Amounts row={row} state={state} />}
-      {/* A button that goes when it's pressed mustn't take the keyboard along. */}
-      <span className="acts" onMouseDown={(event) => event.preventDefault()}>
+      <span className="acts">
         {actions.map(({ label, act }) => (
-          <button key={label} className="plain" tabIndex={-1} onClick={act}>
+          <RowButton key={label} className="plain" onClick={act}>
             {label}
-          </button>
+          </RowButton>
         ))}
       </span>
     </div>

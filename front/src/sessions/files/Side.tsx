@@ -31,8 +31,8 @@ interface SideProps {
 
 const keyOf = ({ name }: FileEntry) => name
 
-/** Whether it's the list itself. A question may have one too. */
-const isRows = (target: EventTarget) => (target as Element).matches("[data-side] > .list")
+/** Whether it's the list's own rows that have the keyboard. A question may have some too. */
+const isRows = (target: EventTarget) => (target as Element).matches("[data-side] > .list > .rows")
 
 /** One of the two lists of files, with its path. */
 export function Side({
@@ -68,7 +68,7 @@ export function Side({
 
   /** A press beside the rows is about the folder. */
   const leaveRows = ({ target }: MouseEvent) => {
-    if (isRows(target)) folder.choose(noChoice)
+    if ((target as Element).matches("[data-side] > .list")) folder.choose(noChoice)
   }
 
   const hear = (event: KeyboardEvent<HTMLElement>) => {
@@ -78,7 +78,7 @@ export function Side({
     if (key === "Tab") {
       useSide.setState({ [pane]: otherSide[side] })
       frame
-        .current!.parentElement!.querySelector<HTMLElement>(`[data-side=${otherSide[side]}] .list`)!
+        .current!.parentElement!.querySelector<HTMLElement>(`[data-side=${otherSide[side]}] .rows`)!
         .focus()
     } else if (key === "Escape" && (problem || doing)) {
       folder.stay()

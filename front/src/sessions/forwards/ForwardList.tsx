@@ -1,6 +1,6 @@
 import { type ForwardSpec, call } from "../../backend"
 import { type Action, useActions } from "../../ui/actions"
-import { List } from "../../ui/List"
+import { List, RowButton } from "../../ui/List"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
@@ -125,15 +125,14 @@ function Acts({ line, chosen, run }: ActsProps) {
   return (
     <div className="buttons" onDoubleClick={(event) => event.stopPropagation()}>
       {(chosen ? acts.toReversed() : acts.slice(0, 1)).map(({ label, act }) => (
-        <button
+        <RowButton
           key={label}
-          tabIndex={-1}
           className={chosen || isLost ? "" : "plain"}
           // The second click of a double click was meant for the row, or for the button that was here before.
           onClick={({ detail }) => detail > 1 || run(act)}
         >
           {label}
-        </button>
+        </RowButton>
       ))}
     </div>
   )
