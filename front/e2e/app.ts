@@ -265,10 +265,12 @@ export class App {
 const clickable =
   "self::button or self::a or @role='tab' or @role='option' or @role='menuitem' or @role='switch' or @type='radio' or @type='checkbox'"
 
-/** Returns the XPath of elements with this name: their text, their own label or a label around them. */
+/** Returns the XPath of elements with this name: their text, their own label or a label around them. A tab's name is
+ *  followed by its state. */
 function named(name: string, kind: string) {
   const text = name.includes('"') ? `'${name}'` : `"${name}"`
-  return `//*[${kind}][normalize-space()=${text} or @aria-label=${text} or ancestor::label[normalize-space()=${text}
+  return `//*[${kind}][normalize-space()=${text} or @aria-label=${text}
+    or @role='tab' and starts-with(@aria-label, concat(${text}, ', ')) or ancestor::label[normalize-space()=${text}
     or span[normalize-space()=${text}]]]`
 }
 

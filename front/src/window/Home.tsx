@@ -12,6 +12,7 @@ import { useVaultOf, vaultName } from "../start/store"
 import { HostsPage } from "../vault/hosts/HostsPage"
 import { KeysPage } from "../vault/keys/KeysPage"
 import { ReadyUpdate } from "../update/UpdateSettings"
+import { useBackups } from "../vault/backup/daily"
 import type { PageProps } from "../workspace/pages"
 import { lockVault, openHost } from "./acts"
 import { type PageName, goHome, pageKeys, useHome } from "../vault/goHome"
@@ -29,7 +30,12 @@ const pages: Record<PageName, Page> = {
   keys: { title: "Keys", Page: KeysPage },
   forwards: { title: "Forwards", Page: ForwardsPage, Note: LostForwards },
   agents: { title: "AI agents", Page: AgentsPage, Note: AgentsState },
-  settings: { title: "Settings", Page: SettingsPage, Note: ReadyUpdate },
+  settings: { title: "Settings", Page: SettingsPage, Note: SettingsNote },
+}
+
+function SettingsNote() {
+  const noBackup = useBackups(({ failed }) => !!failed)
+  return noBackup ? <small className="failed">no backup</small> : <ReadyUpdate />
 }
 
 const ways = Object.entries(pages).map(([name, { title }]) => {
@@ -47,7 +53,7 @@ export function Home({ userId }: { userId: string }) {
   useEffect(() => void (document.activeElement?.closest(".panel") || giveKeyboard()), [page])
   return (
     <main className="home" ref={actions}>
-      <nav>
+      <nav aria-label="Pages">
         {Object.entries(pages).map(([name, { title, Note }]) => (
           <a
             key={name}

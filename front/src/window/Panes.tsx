@@ -83,13 +83,13 @@ function Head({
   inUse: boolean
   typedTo: boolean
 }) {
-  const { state, word, warns } = useTabState({ ...pane, panes: null })
+  const { state, word, tone } = useTabState({ ...pane, panes: null })
   const typeHere = () => call("session_set_pane_broadcast", { tabId: tab.id, enabled: false })
   return (
     <header>
       {state && <State is={state} />}
       <span className="name">{plain(pane.title)}</span>
-      {word && <span className={warns ? "warns" : state}>{word}</span>}
+      {word && <span className={tone}>{word}</span>}
       <span className="path">{plain(pane.metadata.currentDirectory ?? "")}</span>
       {typedTo && !inUse && <span>also receives input</span>}
       {typedTo && inUse && (

@@ -3,11 +3,13 @@ import { useLayoutEffect, useRef } from "react"
 import type { SessionTab } from "../backend"
 import { useActions } from "../ui/actions"
 import { State } from "../ui/State"
-import { plain } from "../ui/text"
+import { counted, plain } from "../ui/text"
+import { useForwards } from "../sessions/forwards/store"
 import { kinds } from "../sessions/kinds"
 import { closeTab, newTab } from "./acts"
 import { useDrag } from "../workspace/dropArea"
 import { pressTab } from "./drag"
+import { useBackups } from "../vault/backup/daily"
 import { goHome } from "../vault/goHome"
 import { nameGroup, paneActions } from "./paneActions"
 import { paneInUse } from "../workspace/paneInUse"
@@ -32,24 +34,19 @@ export function Strip() {
   }, [])
 
   return (
-    <div className="strip" role="tablist" ref={strip}>
-      <div
-        className="tab home-tab"
-        role="tab"
-        aria-selected={!here.id && !activeTabId}
-        onMouseDown={() => goHome()}
-      >
-        Home
+    <div className="strip" ref={strip}>
+      <div className="tabs" role="tablist">
+        <HomeTab active={!here.id && !activeTabId} />
+        {places.map((tab) =>
+          tab === ghost?.tab ? (
+            <div key="ghost" className="tab ghost" aria-hidden>
+              {shortened(tab.title)}
+            </div>
+          ) : (
+            <Tab key={tab.id} tab={tab} active={tab.id === activeTabId} number={numberOf(tab, places)} />
+          ),
+        )}
       </div>
-      {places.map((tab) =>
-        tab === ghost?.tab ? (
-          <div key="ghost" className="tab ghost">
-            {shortened(tab.title)}
-          </div>
-        ) : (
-          <Tab key={tab.id} tab={tab} active={tab.id === activeTabId} number={numberOf(tab, places)} />
-        ),
-      )}
       <button
         className="plain new-tab"
         tabIndex={-1}
@@ -63,6 +60,30 @@ export function Strip() {
   )
 }
 
+/** Its mark is for what goes wrong without a tab of its own, and would be seen only there. */
+function HomeTab({ active }: { active: boolean }) {
+  const lost = useForwards(({ tunnels }) => tunnels.filter(({ state }) => state === "lost").length)
+  const noBackup = useBackups(({ failed }) => !!failed)
+  const troubles = [
+    lost > 0 && `port forwards of ${counted(lost, "host")} disconnected`,
+    noBackup && "daily backup failed",
+  ].filter((trouble) => !!trouble)
+  const text = ["Home", ...troubles].join(", ")
+  return (
+    <div
+      className="tab home-tab"
+      role="tab"
+      aria-selected={active}
+      aria-label={text}
+      title={troubles.length ? text : undefined}
+      onMouseDown={() => goHome()}
+    >
+      Home
+      {troubles.length > 0 && <State is="changed" />}
+    </div>
+  )
+}
+
 interface TabProps {
   tab: SessionTab
   active: boolean
@@ -70,10 +91,18 @@ interface TabProps {
 }
 
 function Tab({ tab, active, number }: TabProps) {
-  const { state, word, warns } = useTabState(tab)
+  const { state, word, tone } = useTabState(tab)
   const name = titleOf(tab)
   const panes = panesOf(tab).length
+  const kind = panes === 1 && kinds[tab.type]?.word
+  const count = panes > 1 && `${panes} panes`
   const actions = useActions(() => paneActions(tabNow(paneInUse(tab)) ?? tab, tab))
+  const said = [
+    number > 1 ? `${plain(name)} (${number})` : plain(name),
+    tab.panes?.broadcast ? "typing in all" : count,
+    kind,
+    word,
+  ]
   return (
     <div
       ref={actions}
@@ -81,7 +110,7 @@ function Tab({ tab, active, number }: TabProps) {
       role="tab"
       data-tab={tab.id}
       aria-selected={active}
-      aria-label={name}
+      aria-label={said.filter(Boolean).join(", ")}
       title={shortened(name) === plain(name) ? undefined : plain(name)}
       onMouseDown={(event) => {
         if (event.button === 1) closeTab(tab.id)
@@ -90,26 +119,25 @@ function Tab({ tab, active, number }: TabProps) {
       onDoubleClick={() => tab.panes && nameGroup(tab)}
     >
       {state && <State is={state} />}
-      {shortened(name)}
-      {number > 1 && <small>({number})</small>}
+      {shortened(name)} {number > 1 && <small>({number})</small>}{" "}
       {tab.panes?.broadcast ? (
         <small className="all">typing in all</small>
       ) : (
-        panes > 1 && <small className="count">{panes} panes</small>
-      )}
-      {panes === 1 && kinds[tab.type]?.word && <small className="kind">{kinds[tab.type]!.word}</small>}
-      {word && <small className={warns ? "warns" : state}>{word}</small>}
+        count && <small className="count">{count}</small>
+      )}{" "}
+      {kind && <small className="kind">{kind}</small>} {word && <small className={tone}>{word}</small>}
       {active && (
-        <button
-          className="plain"
-          tabIndex={-1}
-          aria-label={`Close ${name}`}
+        // Keys and the menu close a tab too: for a screen reader, the tab is one thing.
+        <span
+          className="close"
+          title="Close"
+          aria-hidden
           onMouseDown={(event) => event.stopPropagation()}
           // The second click of a double click was meant for the tab, which moved when the first one chose it.
           onClick={({ detail }) => detail > 1 || closeTab(tab.id)}
         >
           ×
-        </button>
+        </span>
       )}
     </div>
   )

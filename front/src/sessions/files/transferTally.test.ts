@@ -3,6 +3,7 @@ import { expect, test } from "vitest"
 import type { JobStatus, TransferBatch, TransferJob } from "../../backend"
 import { Pace } from "./transferPace"
 import { Tally } from "./transferTally"
+import { newsOf } from "./transfers"
 
 const folder: TransferBatch = {
   batchId: "images",
@@ -103,4 +104,16 @@ test("the time that is left counts down, though the speed changes", () => {
     done += second % 2 ? 1100 : 900
   }
   expect(shown).toEqual([undefined, 10, 9, 8, 7, 6, 5, 4, 3])
+})
+
+test.each([
+  ["50%", [job("1", "completed", 100), job("2", "running", 50)]],
+  ["1 conflict", [job("1", "running", 50), job("2", "conflict")]],
+  ["1 failed", [job("1", "failed"), job("2", "cancelled"), job("3", "cancelled")]],
+  ["nothing", [job("1", "completed", 100), job("2", "completed", 100), job("3", "completed", 100)]],
+])("a tab says of its transfers: %s", (word, jobs) => {
+  const tally = new Tally()
+  tally.addFolder({ ...folder, batchId: word })
+  for (const each of jobs) tally.hear({ ...each, parentBatchId: word })
+  expect(newsOf([tally]).split(":")[1] ?? "nothing").toBe(word)
 })

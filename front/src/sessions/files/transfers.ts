@@ -10,6 +10,7 @@ import {
   call,
   on,
 } from "../../backend"
+import type { StateName } from "../../ui/State"
 import { watch } from "../../ui/stores"
 import { counted, plain } from "../../ui/text"
 import { inFolder } from "../../ui/paths"
@@ -207,6 +208,30 @@ export async function clear(sessionId: string) {
   if (!done.length || !failed.length) await call("sftp_clear_finished_jobs", { sessionId })
   tally.clear(done.length ? done : failed)
   changed()
+}
+
+/** What waits for the user in the transfers of some panes, or how far they are. */
+export function useTransferNews(panes: readonly SessionTab[]): { word: string; tone: StateName } | undefined {
+  const ids = panes.flatMap(({ type, sftpSessionId }) => (type === "sftp" && sftpSessionId) || [])
+  // A text, so that a tab is only drawn anew when it says something else.
+  const news = useChanges(() => newsOf(ids.flatMap((id) => tallies.get(id) ?? [])))
+  if (!news) return undefined
+  const [tone, word] = news.split(":") as [StateName, string]
+  return { tone, word }
+}
+
+/** The class of a word, a colon and the word. */
+export function newsOf(all: readonly Tally[]): string {
+  const conflicts = all.reduce((sum, { asking }) => sum + asking.size, 0)
+  if (conflicts) return `asks:${counted(conflicts, "conflict")}`
+  const rows = all.flatMap(({ rows }) => [...rows.values()])
+  const running = new Set(rows.filter(({ load }) => load.state === "running").map(({ group }) => group))
+  if (running.size) {
+    const sum = (of: "copied" | "bytes") => [...running].reduce((sum, load) => sum + load[of], 0)
+    return `running:${Math.floor((100 * sum("copied")) / (sum("bytes") || 1))}%`
+  }
+  const failed = rows.filter(({ load }) => load.state === "failed").length
+  return failed ? `failed:${failed} failed` : ""
 }
 
 /** What would end with a tab of files, in a sentence. */
