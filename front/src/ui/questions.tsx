@@ -44,10 +44,12 @@ interface Wanted {
   title: string
   fields: ReactNode
   save: () => Promise<unknown>
+  /** What the button says, if not "Save". */
+  yes?: string
 }
 
 /** Asks for what is typed into some fields. The question stays until that could be saved, or the user gives up. */
-export function askToSave({ title, fields, save }: Wanted) {
+export function askToSave({ title, fields, save, yes = "Save" }: Wanted) {
   const close = () => closeQuestion(title)
   openQuestion({
     id: title,
@@ -55,7 +57,7 @@ export function askToSave({ title, fields, save }: Wanted) {
     show: () => (
       <Question
         title={title}
-        main={{ label: "Save", act: () => save().then(close) }}
+        main={{ label: yes, act: () => save().then(close) }}
         others={[{ label: "Cancel", keys: "Escape", act: close }]}
       >
         {fields}

@@ -117,12 +117,14 @@ export function inserting(table: string, row: Record<string, SqlValue>, onConfli
 }
 
 /** Changes members of a row that aren't sealed. */
-export async function placeEntry(kind: Kind, userId: string, id: string, place: Place) {
+export function placing(kind: Kind, userId: string, id: string, place: Place): SqlStatement {
   const changes = Object.keys(place).map((column) => `${column} = ?`)
   const sql = `UPDATE cache_encrypted_${kind} SET ${changes.join(", ")} WHERE cacheOwnerUserId = ? AND id = ?`
-  const params = [...(Object.values(place) as SqlValue[]), userId, id]
-  await writeEntries(userId, [], [{ sql, params, method: "run" }])
+  return { sql, params: [...(Object.values(place) as SqlValue[]), userId, id], method: "run" }
 }
+
+export const placeEntry = (kind: Kind, userId: string, id: string, place: Place) =>
+  writeEntries(userId, [], [placing(kind, userId, id, place)])
 
 /** Moves the content of a folder to another folder. */
 export const moving = (

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import type { FileEntry } from "../../backend"
 import { plainName, withTilde } from "../../ui/paths"
-import { type Choice, choose, goTo, kept, noChoice } from "./choice"
+import { type Choice, choose, goTo, kept, noChoice } from "../../ui/choice"
 import { Folder } from "./folder"
 import { exactPath, meant, shownPath } from "./typedPath"
 import { arranged } from "./order"

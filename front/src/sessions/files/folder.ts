@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import type { ArchiveCapabilities, FileEntry } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
-import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "./choice"
+import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, useHidden } from "./order"
 import type { Place } from "./places"
 

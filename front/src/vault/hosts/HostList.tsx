@@ -1,9 +1,12 @@
-import { type ReactNode, useMemo } from "react"
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useState } from "react"
 
 import { type Actions, useActions } from "../../ui/actions"
+import { choose, noChoice, toggle } from "../../ui/choice"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
+import { State } from "../../ui/State"
 import { ago, counted, plain } from "../../ui/text"
+import { type HostState, useHostStates } from "../../workspace/paneState"
 import { UnreadableEntries } from "../Unreadable"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
@@ -25,6 +28,8 @@ interface HostListProps {
   create: (address: string) => unknown
   /** Further actions for a line. */
   more?: (line: Line | undefined) => Actions
+  /** What can be done with several lines. Without it, only one can be chosen. */
+  together?: (lines: Line[]) => Actions
   /** Stands beside the field. */
   beside?: ReactNode
   /** Help for users without hosts. */
@@ -38,11 +43,13 @@ export function HostList({
   open,
   create,
   more,
+  together,
   beside,
   help,
 }: HostListProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { value: closed } = useClosedFolders()
+  const states = useHostStates()
 
   const rows = useMemo((): Row[] => {
     const lines = treeLines(hosts.values(), folders, new Set(query ? [] : closed))
@@ -54,6 +61,20 @@ export function HostList({
   }, [hosts, folders, query, closed])
   const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
 
+  const knowsSystems = useMemo(() => [...hosts.values()].some(({ os }) => os), [hosts])
+  const [held, setHeld] = useState(noChoice)
+  const at = row ? keyOf(row) : null
+  const choice = held.at === at ? held : { at, from: at, all: new Set(at ? [at] : []) }
+  const several = choice.all.size > 1 ? choice.all : undefined
+  const press = (row: Row, event: MouseEvent | KeyboardEvent) => {
+    const key = keyOf(row)
+    const names = rows.map((row) => ({ name: keyOf(row) }))
+    const isMenu = "button" in event && event.button === 2 && choice.all.has(key)
+    if (together)
+      setHeld(isMenu ? { ...choice, at: key } : choose(names, choice, key, event, !("button" in event)))
+    change({ chosen: key })
+  }
+
   const act = (row: Row) => {
     if (row.kind === "host") return open(row.host.id)
     if (row.kind === "new") return create(row.address)
@@ -63,9 +84,21 @@ export function HostList({
   const folds = row?.kind === "folder" && row.open && !query
   const names = { host: "Connect", folder: folds ? "Collapse" : "Expand", new: "New host" }
   const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
-  const actions = useActions(() => [
+  const one = () => [
     [row && { label: names[row.kind], keys: "Enter", act: () => act(row) }],
     more?.(row?.kind === "new" ? undefined : row) ?? [],
+  ]
+  const lines = () => rows.flatMap((row) => (row.kind !== "new" && several?.has(keyOf(row)) ? row : []))
+  const actions = useActions(() => [
+    ...(several ? [together!(lines())] : one()),
+    [
+      !!together &&
+        !!at && {
+          label: choice.all.has(at) ? "Deselect" : "Select",
+          keys: "Ctrl+Space",
+          act: () => setHeld(toggle(choice, at)),
+        },
+    ],
   ])
 
   const field = (
@@ -100,12 +133,13 @@ export function HostList({
       ref={actions}
       id="hosts"
       label="Hosts"
-      className="hosts"
+      className={query || knowsSystems ? "hosts" : "hosts is-brief"}
       head={field}
       rows={rows}
       keyOf={keyOf}
       chosen={row ? keyOf(row) : null}
-      choose={(row) => change({ chosen: keyOf(row) })}
+      {...(several && { all: several })}
+      choose={press}
       open={act}
       foot={
         <>
@@ -119,7 +153,9 @@ export function HostList({
         </>
       }
     >
-      {(row) => <Cells row={row} query={query} />}
+      {(row) => (
+        <Cells row={row} query={query} fares={row.kind === "host" ? states.get(row.host.id) : undefined} />
+      )}
     </List>
   )
 }
@@ -133,7 +169,14 @@ const lastUsed = (rows: Row[]) => {
 const Marked = ({ text, query }: { text: string; query: string }) =>
   marked(plain(text), query).map((part, index) => (index % 2 ? <mark key={index}>{part}</mark> : part))
 
-function Cells({ row, query }: { row: Row; query: string }) {
+interface CellsProps {
+  row: Row
+  query: string
+  /** Of the host, if something is open on it. */
+  fares: HostState | undefined
+}
+
+function Cells({ row, query, fares }: CellsProps) {
   const folders = useHosts(({ folders }) => folders)
   if (row.kind === "new")
     return (
@@ -146,7 +189,7 @@ function Cells({ row, query }: { row: Row; query: string }) {
     return (
       <>
         <b style={indent}>
-          {!query && <i>{row.open ? "▾" : "▸"}</i>}
+          <i>{!query && (row.open ? "▾" : "▸")}</i>
           <Marked text={row.folder.name} query={query} />
         </b>
         <small>{query && "folder"}</small>
@@ -158,7 +201,9 @@ function Cells({ row, query }: { row: Row; query: string }) {
   return (
     <>
       <span style={indent}>
-        {!query && folders.size > 0 && <i />}
+        <i {...(fares && { role: "img", "aria-label": fares.word, title: fares.word })}>
+          {fares && <State is={fares.state} />}
+        </i>
         <Marked text={name} query={query} />
       </span>
       {query ? (

@@ -11,6 +11,7 @@ import { useTakingOver } from "../openssh/view"
 import { FolderEditor } from "./FolderEditor"
 import { HostEditor } from "./HostEditor"
 import { HostList } from "./HostList"
+import { moveTo } from "./moveTo"
 import { removeFolder, removeHost } from "./remove"
 import { duplicateHost, useHosts } from "./store"
 import { type Line, idOf } from "./tree"
@@ -63,6 +64,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
       },
     },
     line?.kind === "host" && { label: "Duplicate", act: () => duplicate(line.host.id) },
+    line && { label: "Move to folder…", act: () => moveTo([line]) },
     line && { label: "AI agent", act: () => shareWithAgents({ kind: line.kind, id: idOf(line) }) },
     { label: "New host", act: () => create() },
     { label: "New folder", act: () => turnTo({ kind: "folder", id: null }) },
@@ -84,6 +86,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
         open={openHost}
         create={create}
         more={more}
+        together={(lines) => [{ label: "Move to folder…", act: () => moveTo(lines) }]}
         beside={
           <button className="main" onClick={() => create()}>
             New host

@@ -1,5 +1,15 @@
-import { changeEntry, deleting, moving, sealEntry, workspaceOf, writeEntries, writeEntry } from "../entries"
+import {
+  changeEntry,
+  deleting,
+  moving,
+  placing,
+  sealEntry,
+  workspaceOf,
+  writeEntries,
+  writeEntry,
+} from "../entries"
 import { useHosts } from "./store"
+import { type Line, idOf, isInside } from "./tree"
 
 /** Returns the folder's id. Without an id, creates a new folder. */
 export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
@@ -40,4 +50,27 @@ export async function deleteFolder(id: string) {
       ),
     }
   })
+}
+
+/** Moves hosts and folders into a folder, or out of all. A folder can't go into itself, and stays where it is. */
+export async function moveInto(folderId: string | null, lines: readonly Line[]) {
+  const { userId, folders } = useHosts.getState()
+  const isAround = (id: string) => !!folderId && (id === folderId || isInside(folderId, id, folders))
+  const moved = lines.filter((line) => line.kind === "host" || !isAround(line.folder.id))
+  await writeEntries(
+    userId,
+    [],
+    moved.map((line) =>
+      line.kind === "host"
+        ? placing("host", userId, line.host.id, { folderId })
+        : placing("folder", userId, line.folder.id, { parentId: folderId }),
+    ),
+  )
+  const ids = new Set(moved.map(idOf))
+  useHosts.setState(({ hosts, folders }) => ({
+    hosts: new Map([...hosts].map(([id, host]) => [id, ids.has(id) ? { ...host, folderId } : host])),
+    folders: new Map(
+      [...folders].map(([id, folder]) => [id, ids.has(id) ? { ...folder, parentId: folderId } : folder]),
+    ),
+  }))
 }

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
 import { readEntry, sealEntry, writeEntry } from "../entries"
-import { deleteFolder, saveFolder } from "./folders"
+import { deleteFolder, moveInto, saveFolder } from "./folders"
 import { forgetHostKey, noteHostKey, seenHostKey } from "./hostKeys"
 import {
   type HostDraft,
@@ -19,6 +19,7 @@ import {
   saveSystem,
   useHosts,
 } from "./store"
+import { idOf, treeLines } from "./tree"
 
 const draft: HostDraft = {
   name: "web",
@@ -179,4 +180,23 @@ test("a host key and a sign-in key that are saved at the same time are both kept
   await Promise.all([keepHostKey(id, "SHA256:host"), keepHostSignInKey(id, "new")])
   expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:host", sshKeyId: "new" })
   expect(useHosts.getState().hosts.get(id)!.sshKeyId).toBe("new")
+})
+
+test("hosts and folders move together, but no folder into itself", async () => {
+  await loadHosts("me")
+  const outer = await saveFolder(null, "Outer", null)
+  const inner = await saveFolder(null, "Inner", outer)
+  const ids = [await saveHost(null, draft), await saveHost(null, { ...draft, folderId: outer })]
+  const { hosts, folders } = useHosts.getState()
+  const moved = treeLines(hosts.values(), folders, new Set()).filter((line) =>
+    [outer, ...ids].includes(idOf(line)),
+  )
+  await moveInto(inner, moved)
+
+  for (const look of [() => undefined, () => loadHosts("me")]) {
+    await look()
+    const now = useHosts.getState()
+    expect(ids.map((id) => now.hosts.get(id)!.folderId)).toEqual([inner, inner])
+    expect(now.folders.get(outer)!.parentId).toBe(null)
+  }
 })

@@ -1,6 +1,4 @@
-import type { FileEntry } from "../../backend"
-
-/** What is chosen in a list of files, by name. */
+/** What is chosen in a list of which several rows can be, by name. */
 export interface Choice {
   /** The one that keys go out from. */
   at: string | null
@@ -14,7 +12,7 @@ export const only = (name: string): Choice => ({ at: name, from: name, all: new 
 /** Goes to one without choosing it. */
 export const goTo = (name: string | null): Choice => ({ at: name, from: name, all: new Set() })
 
-type Rows = readonly FileEntry[]
+type Rows = readonly { name: string }[]
 interface Held {
   shiftKey: boolean
   ctrlKey: boolean

@@ -1,0 +1,28 @@
+import { useState } from "react"
+
+import { Field } from "../../ui/Form"
+import { askToSave } from "../../ui/questions"
+import { counted, plain } from "../../ui/text"
+import { FolderSelect } from "./FolderSelect"
+import { moveInto } from "./folders"
+import { type Line, nameOf } from "./tree"
+
+/** Asks for the folder that hosts and folders go into. */
+export function moveTo(lines: readonly Line[]) {
+  const [first] = lines
+  if (!first) return
+  let folderId = first.kind === "host" ? first.host.folderId : first.folder.parentId
+  const Target = () => {
+    const [value, setValue] = useState(folderId)
+    const change = (id: string | null) => setValue((folderId = id))
+    return (
+      <Field label="Folder">
+        <FolderSelect value={value} change={change} />
+      </Field>
+    )
+  }
+  const isHosts = lines.every(({ kind }) => kind === "host")
+  const name = lines.length > 1 ? counted(lines.length, isHosts ? "host" : "item") : plain(nameOf(first))
+  const save = () => moveInto(folderId, lines)
+  askToSave({ title: `Move ${name}`, fields: <Target />, save, yes: "Move" })
+}
