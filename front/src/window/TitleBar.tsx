@@ -15,8 +15,10 @@ interface TitleBarProps {
 /** The window has no frame of the system's: this bar moves, minimises, maximises and closes it. */
 export function TitleBar({ children, menu }: TitleBarProps) {
   const maximised = useMaximised()
+  const isActive = useIsActive()
   return (
     <header className="title-bar" onMouseDown={moveWindow}>
+      {!maximised && <i className={isActive ? "window-edge is-active" : "window-edge"} />}
       {children}
       <nav aria-label="Window">
         {menu && <MenuButton />}
@@ -71,6 +73,22 @@ function moveWindow(press: MouseEvent) {
     call("window.start_dragging")
   }
   const stop = followPointer({ move })
+}
+
+/** Whether the window has the keyboard. */
+function useIsActive() {
+  const [isActive, setActive] = useState(document.hasFocus())
+  useEffect(() => {
+    const look = () => setActive(document.hasFocus())
+    look()
+    window.addEventListener("focus", look)
+    window.addEventListener("blur", look)
+    return () => {
+      window.removeEventListener("focus", look)
+      window.removeEventListener("blur", look)
+    }
+  }, [])
+  return isActive
 }
 
 function useMaximised() {
