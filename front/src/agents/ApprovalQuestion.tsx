@@ -16,17 +16,20 @@ const wants = {
   sudoPassword: { title: "needs the sudo password for", yes: "Use password" },
 }
 
+export const titleOf = ({ agentName, kind, hostName }: Approval) =>
+  `${plain(agentName, 60)} ${wants[kind].title} ${plain(hostName, 60)}`
+
 /** What an agent may do only if its user says so. */
 export function ApprovalQuestion({ approval }: { approval: Approval }) {
-  const { id, agentName, hostName, kind, rule } = approval
-  const { title, yes } = wants[kind]
+  const { id, hostName, kind, rule } = approval
+  const { yes } = wants[kind]
   const [password, setPassword] = useState("")
   const answer = (answer: "once" | "always" | "deny") => () => call("agents_answer_approval", { id, answer })
   const deny = { label: "Deny", act: answer("deny") }
   const asksForPassword = kind === "sudoPassword"
   return (
     <Question
-      title={`${plain(agentName, 60)} ${title} ${plain(hostName, 60)}`}
+      title={titleOf(approval)}
       state="asks"
       here={false}
       cameByItself

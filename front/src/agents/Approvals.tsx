@@ -6,7 +6,7 @@ import { closeQuestion, openQuestion } from "../ui/questions"
 import { surprise } from "../ui/surprise"
 import { counted } from "../ui/text"
 import { useAction } from "../ui/useAction"
-import { ApprovalQuestion } from "./ApprovalQuestion"
+import { ApprovalQuestion, titleOf } from "./ApprovalQuestion"
 import { useAgents } from "./store"
 import "./Approvals.css"
 
@@ -28,21 +28,17 @@ export function showApprovals() {
   }
 }
 
-/** An agent that asks for more than this at once mustn't bury what its user does. */
-const most = 2
-
 function Approvals() {
   const approvals = useAgents(({ state }) => state?.approvals ?? none)
-  const shown = approvals.slice(0, most)
-  const guard = useMoveGuard(shown.map(({ id }) => id))
+  const [oldest] = approvals
+  const guard = useMoveGuard(approvals.map(({ id }) => id))
+  if (!oldest) return null
   return (
     <div className="approvals" {...guard}>
-      {shown.map((approval) => (
-        <Asked key={approval.id} value={approval}>
-          <ApprovalQuestion approval={approval} />
-        </Asked>
-      ))}
-      {approvals.length > most && <More approvals={approvals} />}
+      <Asked key={oldest.id} value={oldest}>
+        <ApprovalQuestion approval={oldest} />
+      </Asked>
+      {approvals.length > 1 && <Others approvals={approvals} />}
     </div>
   )
 }
@@ -63,14 +59,25 @@ function useMoveGuard(ids: string[]) {
   return { onMouseDownCapture: stop, onClickCapture: stop }
 }
 
-function More({ approvals }: { approvals: Approval[] }) {
+/** An agent that asks for more than this at once mustn't bury what its user does. */
+const most = 3
+
+/** Those that wait for the first one to be answered, one line each. */
+function Others({ approvals }: { approvals: Approval[] }) {
   const { run, busy } = useAction()
+  const others = approvals.slice(1)
+  const rest = others.length - most
   // Some may have been answered or run out by now.
   const deny = () =>
     Promise.allSettled(approvals.map(({ id }) => call("agents_answer_approval", { id, answer: "deny" })))
   return (
-    <div className="question more">
-      <span>{counted(approvals.length - most, "more request")}</span>
+    <div className="question others">
+      <ul>
+        {others.slice(0, most).map((approval) => (
+          <li key={approval.id}>{titleOf(approval)}</li>
+        ))}
+        {rest > 0 && <li>{counted(rest, "more request")}</li>}
+      </ul>
       <button disabled={busy} onClick={() => run(deny)}>
         Deny all {approvals.length}
       </button>
