@@ -44,7 +44,24 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   useEffect(() => {
     if (isSelected) folder.place.readLink(entry.path).then(setTarget, () => setTarget(""))
   }, [isSelected, entry])
-  return <span> → {isSelected && plainName(target, 1000)}</span>
+  return <span className="target"> → {isSelected && plainName(target, 1000)}</span>
+}
+
+/** Letters at the end of a long name that always show: often they tell it from its neighbours. */
+const endLength = 12
+
+/** A file's name. Where there is no room for it, its middle goes. */
+function Name({ entry: { name, isDir } }: { entry: FileEntry }) {
+  const signs = [...plainName(name, 255)]
+  const start = signs.slice(0, signs.length > 2 * endLength ? -endLength : undefined)
+  const Part = isDir ? "b" : "span"
+  return (
+    <>
+      <Part className="beginning">{start.join("")}</Part>
+      {start.length < signs.length && <Part>{signs.slice(-endLength).join("")}</Part>}
+      {isDir && "/"}
+    </>
+  )
 }
 
 interface CellsProps {
@@ -60,9 +77,8 @@ export function Cells({ folder, entry, isNamed }: CellsProps) {
       {isNamed ? (
         <NameField entry={entry} done={(name) => folder.name(name)} />
       ) : (
-        <span className="name">
-          {isDir ? <b>{plainName(name, 255)}</b> : plainName(name, 255)}
-          {isDir && "/"}
+        <span className="name" title={plainName(name, 255)}>
+          <Name entry={entry} />
           {entry.isLink && <LinkTarget folder={folder} entry={entry} />}
         </span>
       )}

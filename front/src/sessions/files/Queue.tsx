@@ -80,7 +80,11 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
     })
 
   return (
-    <section ref={offered} className="queue on-top" aria-label="Transfers">
+    <section
+      ref={offered}
+      className={`queue on-top ${lines.length ? "" : "is-empty"}`}
+      aria-label="Transfers"
+    >
       <header className="head">
         <h2>Transfers</h2>
         <span className="quiet">{summary(lines)}</span>
