@@ -22,9 +22,9 @@ interface Shown extends Corner {
 const useMenu = create<{ shown: Shown | null }>(() => ({ shown: null }))
 const close = () => useMenu.setState({ shown: null })
 
-/** Shows what can be done at a place of the page. */
-export function openMenu(place: Element, corner: Corner) {
-  const groups = actionsAt(place)
+/** Shows what can be done at a place of the page; with `near`, only what concerns that place. */
+export function openMenu(place: Element, corner: Corner, near = false) {
+  const groups = actionsAt(place, near)
   if (groups.length) useMenu.setState({ shown: { groups, ...corner } })
 }
 

@@ -14,15 +14,16 @@ export type Actions = (Action | false | "" | null | undefined)[]
 /** Travels up from where the keyboard or the pointer is and gathers what can be done there. */
 class Offers extends Event {
   readonly groups: Action[][] = []
-  constructor() {
+  /** @param near Whether only the nearest place is asked. */
+  constructor(readonly near: boolean) {
     super("offers", { bubbles: true })
   }
 }
 
 /** What can be done at a place of the page, in groups, the nearest first. Where nothing has the keyboard, that is what
- *  all of the page offers. */
-export function actionsAt(place: Element): Action[][] {
-  const offers = new Offers()
+ *  all of the page offers. With `near`, it's only what the nearest place around offers: a list, but not its page. */
+export function actionsAt(place: Element, near = false): Action[][] {
+  const offers = new Offers(near)
   const whole = place === document.body && document.querySelector("main")
   ;(whole || place).dispatchEvent(offers)
   return offers.groups
@@ -38,6 +39,8 @@ export function useActions(groups: () => Actions[]): RefCallback<HTMLElement> {
         const possible = group.filter((action) => !!action)
         if (possible.length) (event as Offers).groups.push(possible)
       }
+      const { near, groups } = event as Offers
+      if (near && groups.length) event.stopPropagation()
     }
     element?.addEventListener("offers", offer)
     return () => element?.removeEventListener("offers", offer)

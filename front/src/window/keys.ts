@@ -89,6 +89,9 @@ const chosenRow = (place: Element) => {
   return list?.querySelector("[aria-current=true]") ?? list?.querySelector(".row[aria-selected=true]")
 }
 
+/** There a menu is about the rows. What else can be done is in that of the title bar. */
+const isInList = (place: Element) => !!place.closest(".list")
+
 /** Escape closes the panel wherever the keyboard is. */
 function closePanel(event: KeyboardEvent) {
   const panel = event.key === "Escape" && document.querySelector("main.home .panel")
@@ -114,12 +117,13 @@ export function followKeys() {
     if (event.key !== "ContextMenu") return void (actOnKeys(event) || closePanel(event))
     const place = document.activeElement! // the keys may have given it the keyboard
     const { left: x, top, bottom } = (chosenRow(place) ?? place).getBoundingClientRect()
-    openMenu(place, { x, y: Math.min(bottom, top + 44), above: top })
+    openMenu(place, { x, y: Math.min(bottom, top + 44), above: top }, isInList(place))
   }
   const menu = (event: MouseEvent) => {
     if (event.defaultPrevented || !actionsAt(event.target as Element).length) return
     event.preventDefault()
-    openMenu(event.target as Element, { x: event.clientX, y: event.clientY })
+    const place = event.target as Element
+    openMenu(place, { x: event.clientX, y: event.clientY }, isInList(place))
   }
   window.addEventListener("keydown", before, { signal, capture: true })
   window.addEventListener("keydown", after, { signal })
