@@ -52,6 +52,17 @@ test.each([
   expect(linesAt(lines, address).map(nameOf)).toEqual(names),
 )
 
+test("all words count, and those that only the folder has count less", () => {
+  const folders = new Map([["c", { id: "c", name: "Customer 125", parentId: null, createdAt: 0 }]])
+  const hosts = [
+    host("build-prod-359", "10.0.1.1", "root", "c"),
+    host("build-prod-1124", "10.0.1.2"),
+    host("prod", "10.0.1.12"),
+  ]
+  const found = foundLines(treeLines(hosts, folders, new Set()), folders, "prod 12")
+  expect(found.map(nameOf)).toEqual(["build-prod-1124", "prod", "build-prod-359"])
+})
+
 test("the words of a search are marked where they match", () => {
   expect(marked("MariaDB (test)", "db (")).toEqual(["Maria", "DB", " ", "(", "test)"])
 })

@@ -21,6 +21,9 @@ function distance(word: string, texts: string[]): number {
   return found < 0 ? Infinity : found * 2 + Number(!texts[found]!.toLowerCase().startsWith(word))
 }
 
+/** The distance of a word that only the folder's name has: more than that of any text of the host itself. */
+const inFolderOnly = 100
+
 /** Returns the lines that match every word of the query, the best matches first. A host also matches the name of its
  *  folder, if another word matches the host itself. */
 export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, query: string): Line[] {
@@ -30,9 +33,12 @@ export function foundLines(lines: Line[], folders: ReadonlyMap<string, Folder>, 
     const around =
       line.kind === "host" ? (folders.get(line.host.folderId ?? "")?.name ?? "").toLowerCase() : ""
     const own = words.map((word) => distance(word, texts))
-    const far = Math.min(...own)
-    const all = own.every((far, index) => far < Infinity || around.includes(words[index]!))
-    return all && far < Infinity ? { line: { ...line, depth: 0 }, far, name: nameOf(line) } : []
+    if (!own.some((far) => far < Infinity)) return []
+    const all = own.map((far, index) =>
+      far === Infinity && around.includes(words[index]!) ? inFolderOnly : far,
+    )
+    const far = all.reduce((sum, far) => sum + far, 0)
+    return far < Infinity ? { line: { ...line, depth: 0 }, far, name: nameOf(line) } : []
   })
   const isFolder = ({ line }: (typeof found)[number]) => Number(line.kind === "folder")
   return found
