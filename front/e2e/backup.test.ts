@@ -90,7 +90,7 @@ test.concurrent("a backup restores hosts in another vault with their folders, ke
 
   // Restoring it again adds nothing.
   await app.strike([keys.control, ","])
-  await app.press("Restore from file")
+  await app.press("Choose backup to restore")
   chooseFile(app, "Choose backup", join(folder, files[0]!))
   await app.type("Password", backupPassword)
   await app.press("Open backup")

@@ -75,7 +75,7 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
       <Line
         label="Restore"
         buttons={
-          <button aria-label="Restore from file" onClick={() => run(restore)}>
+          <button aria-label="Choose backup to restore" onClick={() => run(restore)}>
             Choose…
           </button>
         }

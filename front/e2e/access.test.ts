@@ -1,0 +1,81 @@
+import { execFileSync } from "node:child_process"
+import { readFileSync } from "node:fs"
+import { createRequire } from "node:module"
+import { join, resolve } from "node:path"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { type ViteDevServer, createServer } from "vite"
+
+import { App, keys } from "./app"
+
+// The pages with their stand-in for the back end, in the web view's own browser.
+const libraries = execFileSync("pkg-config", ["--variable=libdir", "webkit2gtk-4.1"], { encoding: "utf8" })
+const browser = join(libraries.trim(), "webkit2gtk-4.1/MiniBrowser")
+const axe = readFileSync(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8")
+
+let pages: ViteDevServer
+let app: App
+beforeAll(async () => {
+  pages = await createServer({
+    root: resolve(import.meta.dirname, ".."),
+    server: { port: 0, hmr: false, watch: null },
+    logLevel: "error",
+  })
+  await pages.listen()
+  app = await App.start({ binary: browser, env: { MESA_SHADER_CACHE_DISABLE: "true" } })
+  await app.run("setTimeout(() => (location.href = args[0]))", `${pages.resolvedUrls!.local[0]}?example`)
+  await app.sees("DB clusters")
+  await app.run(`${axe}; window.axe = axe`)
+}, 60_000)
+afterAll(async () => {
+  await app?.[Symbol.asyncDispose]()
+  await pages?.close()
+})
+
+/** What keeps people from using the page, with the elements. */
+const faults = () =>
+  app.run<string[]>(`
+    const { violations } = await axe.run()
+    return violations
+      .filter(({ impact }) => impact === "serious" || impact === "critical")
+      .flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ": " + html.slice(0, 200)))`)
+
+/** Beside its name a page may say more: "Forwards 1 down". */
+const goTo = (page: string) =>
+  app.run(
+    `[...document.querySelectorAll("nav a")]
+      .find((link) => link.textContent.startsWith(args[0]))
+      .dispatchEvent(new MouseEvent("mousedown", { bubbles: true }))`,
+    page,
+  )
+
+test.each([
+  ["Hosts", "DB clusters"],
+  ["Keys", "Laptop"],
+  ["Forwards", "PostgreSQL"],
+  ["AI agents", "Access keys"],
+  ["Settings", "Appearance"],
+])("Home shows %s without serious accessibility faults", async (page, text) => {
+  await goTo(page)
+  await app.sees(text)
+  expect(await faults()).toEqual([])
+})
+
+test("A list names the row that arrows have reached", async () => {
+  await goTo("Forwards")
+  await app.sees("PostgreSQL")
+  await app.strike(keys.down)
+  const row = "document.getElementById(document.activeElement.getAttribute('aria-activedescendant'))"
+  expect(await app.run(`return ${row}.textContent`)).toContain("PostgreSQL")
+})
+
+test.each([
+  ["web-1", "terminal"],
+  ["Web servers", "terminal"],
+  ["db-1", "disconnected terminal"],
+  ["nas", "list of files"],
+  ["mail", "question"],
+])("Tab %s, a %s, has no serious accessibility faults", async (tab) => {
+  await app.press(tab)
+  await app.run("while (!document.querySelector('.panes')) await new Promise(requestAnimationFrame)")
+  expect(await faults()).toEqual([])
+})
