@@ -9,7 +9,7 @@ import {
   writeEntry,
 } from "../entries"
 import { useHosts } from "./store"
-import { type Line, idOf, isInside } from "./tree"
+import { type Line, idOf, isInside, pathOf } from "./tree"
 
 /** Returns the folder's id. Without an id, creates a new folder. */
 export async function saveFolder(id: string | null, name: string, parentId: string | null): Promise<string> {
@@ -52,11 +52,17 @@ export async function deleteFolder(id: string) {
   })
 }
 
-/** Moves hosts and folders into a folder, or out of all. A folder can't go into itself, and stays where it is. */
+/** Moves hosts and folders into a folder, or out of all. What is in a moved folder stays in it. A folder can't go into
+ *  itself, and stays where it is. */
 export async function moveInto(folderId: string | null, lines: readonly Line[]) {
   const { userId, folders } = useHosts.getState()
   const isAround = (id: string) => !!folderId && (id === folderId || isInside(folderId, id, folders))
-  const moved = lines.filter((line) => line.kind === "host" || !isAround(line.folder.id))
+  const able = lines.filter((line) => line.kind === "host" || !isAround(line.folder.id))
+  const ids = new Set(able.map(idOf))
+  const moved = able.filter((line) => {
+    const parent = line.kind === "host" ? line.host.folderId : line.folder.parentId
+    return !pathOf(parent, folders).some(({ id }) => ids.has(id))
+  })
   await writeEntries(
     userId,
     [],
@@ -66,11 +72,11 @@ export async function moveInto(folderId: string | null, lines: readonly Line[]) 
         : placing("folder", userId, line.folder.id, { parentId: folderId }),
     ),
   )
-  const ids = new Set(moved.map(idOf))
+  const gone = new Set(moved.map(idOf))
   useHosts.setState(({ hosts, folders }) => ({
-    hosts: new Map([...hosts].map(([id, host]) => [id, ids.has(id) ? { ...host, folderId } : host])),
+    hosts: new Map([...hosts].map(([id, host]) => [id, gone.has(id) ? { ...host, folderId } : host])),
     folders: new Map(
-      [...folders].map(([id, folder]) => [id, ids.has(id) ? { ...folder, parentId: folderId } : folder]),
+      [...folders].map(([id, folder]) => [id, gone.has(id) ? { ...folder, parentId: folderId } : folder]),
     ),
   }))
 }

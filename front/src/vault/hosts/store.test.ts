@@ -200,3 +200,14 @@ test("hosts and folders move together, but no folder into itself", async () => {
     expect(now.folders.get(outer)!.parentId).toBe(null)
   }
 })
+
+test("a host that is selected with its folder stays in it", async () => {
+  await loadHosts("me")
+  const [from, to] = [await saveFolder(null, "From", null), await saveFolder(null, "To", null)]
+  const id = await saveHost(null, { ...draft, folderId: from })
+  const { hosts, folders } = useHosts.getState()
+  const both = treeLines(hosts.values(), folders, new Set()).filter((line) => [from, id].includes(idOf(line)))
+  await moveInto(to, both)
+  expect(useHosts.getState().folders.get(from)!.parentId).toBe(to)
+  expect(useHosts.getState().hosts.get(id)!.folderId).toBe(from)
+})
