@@ -23,6 +23,8 @@ struct KeyFound {
 BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
 const desk::EventOf<KeyFound> key_found("ssh-key-found-");
 
+const desk::EventOf<KeyFound> key_found("ssh-key-found-");
+
 /// Takes leave of jump hosts, each through those before it.
 Task<> close_jump_sessions(std::span<const std::unique_ptr<Line>> connections) {
   if (!connections.empty()) log.info("[SSH] Closing {} jump host session(s)", connections.size());
