@@ -77,7 +77,8 @@ Task<> Line::watch_network() {
 Task<bool> Line::follow() {
   for (;;) {
     if (auto current = connection_) {
-      if (co_await rt::unless(current->ssh().ended(), replaced(current))) {
+      (void)co_await rt::unless(current->ssh().ended(), replaced(current));
+      if (connection_ != current) {
         states_.scope.spawn([](std::shared_ptr<Connection> former) -> Task<> {
           (void)co_await leave(std::move(former));
         }(std::move(current)));
