@@ -41,6 +41,13 @@ Task<std::optional<crypto::Digest>> content_of(fs::path file) {
   return rt::run_blocking([file = std::move(file)] { return checksum_of(file); });
 }
 
+/// Whether a copy with this content may have changes that its host's file lacks. Without a content, the copy
+/// couldn't be read.
+bool may_have_changes(const EditCopy& copy, const std::optional<crypto::Digest>& content) {
+  std::error_code error;
+  return content ? *content != copy.content : fs::exists(copy.path, error);
+}
+
 Task<std::optional<crypto::Digest>> content_on_host(Files& remote, std::string path,
                                                     std::optional<uint64_t> size) {
   auto file = co_await remote.read(std::move(path), size);
@@ -135,7 +142,7 @@ WatchedCopies::SharedCopy WatchedCopies::find(const std::string& session_id,
 /// Fetches the host's file again, unless the copy has changes by the user.
 Task<SftpResult<void>> WatchedCopies::refresh(SharedCopy copy, std::shared_ptr<Files> remote) {
   auto content = co_await content_of(copy->file.path);
-  if (content && *content != copy->file.content) co_return SftpResult<void>();
+  if (may_have_changes(copy->file, content)) co_return SftpResult<void>();
   auto fresh = CO_TRY(co_await fetch(std::move(remote), copy->info.sessionId, copy->info.remotePath.bytes));
   auto from = std::exchange(fresh.path, copy->file.path);
   copy->file = fresh;
@@ -302,8 +309,8 @@ Task<> WatchedCopies::end_session(std::string session_id, std::shared_ptr<Files>
 Task<> WatchedCopies::clear_up(SharedCopy copy, std::shared_ptr<Files> remote) {
   copy->stop.cancel();
   auto content = co_await content_of(copy->file.path);
-  bool is_needed = content && *content != copy->file.content;
-  if (is_needed && remote) {
+  bool is_needed = may_have_changes(copy->file, content);
+  if (is_needed && content && remote) {
     auto same = co_await rt::within(
         longest_look, rt::on(file_strand(), is_on_host(std::move(remote), copy->info.remotePath.bytes,
                                                        copy->file, *content)));
