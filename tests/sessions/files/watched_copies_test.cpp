@@ -1,5 +1,6 @@
 // Remote files that are open in local programs.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -97,6 +98,15 @@ TEST_F(WatchedCopiesPage, DeletesCopiesWithoutUnsavedChanges) {
   EXPECT_FALSE(fs::exists(copy.parent_path().parent_path()));
   EXPECT_EQ(backend.call("sftp_list_file_watchers", of_session).as_array().size(), 0);
   backend.call("sftp_stop_file_watcher", {{"watchId", info.at("watchId")}});
+}
+
+TEST_F(WatchedCopiesPage, KeepsACopyThatCantBeRead) {
+  write(remote, "text");
+  fs::path copy(std::string(open(program("")).at("localPath").as_string()));
+  fs::remove(copy);
+  ASSERT_EQ(::mknod(copy.c_str(), S_IFSOCK | 0600, 0), 0);  // root, too, can't open a socket like a file
+  backend.call("sftp_close_session", {{"sessionId", session}});
+  EXPECT_TRUE(fs::exists(copy));
 }
 
 TEST_F(WatchedCopiesPage, KeepsOnlyUnsavedChangesWhenTheVaultIsLocked) {
