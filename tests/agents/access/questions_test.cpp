@@ -87,7 +87,7 @@ TEST_F(QuestionsTest, KeepsSeveralRequestsPendingAtOnce) {
     EXPECT_EQ(std::ranges::count(test.heard, "agents://approval-resolved"), 3);
 
     Approvals impatient(executor, test.events, {}, 1ms);
-    EXPECT_EQ(must(co_await impatient.ask(about("a"))).kind, Kind::timed_out);
+    EXPECT_EQ(must(co_await impatient.ask(about("a"), always)).kind, Kind::timed_out);
   }(*this));
 }
 
