@@ -10,17 +10,17 @@ namespace vostel {
 /// What pages decide by when something fails. Most errors are only shown.
 enum class ErrorKind {
   other,
-  cancelled,        ///< the user gave up
-  secretMissing,    ///< nothing was tried, as the vault has no password for it
-  identityNeeded,   ///< the user must choose an identity to connect to this host
-  keyMissing,       ///< the vault no longer has the SSH key
-  wrongPassword,    ///< of the vault
-  tooManyVaults,    ///< on this computer
-  notText,          ///< a file that no editor can show
+  cancelled,       ///< the user gave up
+  secretMissing,   ///< nothing was tried, as the vault has no password for it
+  identityNeeded,  ///< the user must choose an identity to connect to this host
+  keyMissing,      ///< the vault no longer has the SSH key
+  wrongPassword,   ///< of the vault
+  tooManyVaults,   ///< on this computer
+  notText,         ///< a file that no editor can show
   updateUnusable,  ///< damaged or withdrawn: it must be downloaded again
 };
-BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, wrongPassword, tooManyVaults,
-                    notText, updateUnusable)
+BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, wrongPassword,
+                    tooManyVaults, notText, updateUnusable)
 
 /// What went wrong, told twice: for the user and for the log. Neither text ever holds a secret.
 struct Error {

@@ -47,7 +47,8 @@ Task<Result<Release>> check_update_endpoint(const Program& program, platform::Ht
   auto release = co_await find_release(https, std::move(url), std::move(version));
   if (!release)
     co_return fail_with("Failed to check updater endpoint: " + release.error().text, release.error());
-  if (!*release) co_return fail(ErrorKind::updateUnusable, "No eligible native update is currently available");
+  if (!*release)
+    co_return fail(ErrorKind::updateUnusable, "No eligible native update is currently available");
   co_return std::move(**release);
 }
 

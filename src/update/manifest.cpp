@@ -110,8 +110,7 @@ Result<void> verify_release_manifest(const Program& program, std::string_view ve
   auto manifest = load_verified_manifest(program, version);
   if (manifest && std::ranges::find(manifest->digests, digest_text(sha256)) != manifest->digests.end())
     return {};
-  return fail(ErrorKind::updateUnusable,
-              "checksum_mismatch: No verified release manifest names this update");
+  return fail(ErrorKind::updateUnusable, "checksum_mismatch: No verified release manifest names this update");
 }
 
 Result<std::string> verify_artifact_sha256(ByteView file, std::string_view expected) {

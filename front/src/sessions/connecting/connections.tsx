@@ -99,11 +99,7 @@ export function askWhatHelps(refusal: Refusal) {
   if (!secret) return giveUp(why)
   const cancel = closing(() => giveUp(sayUngiven(why, kind)))
   ask((here) => (
-    <SignIn
-      {...{ pane: place, secret, steps, here }}
-      connect={closing(() => connect())}
-      giveUp={cancel}
-    />
+    <SignIn {...{ pane: place, secret, steps, here }} connect={closing(() => connect())} giveUp={cancel} />
   ))
 }
 
