@@ -67,7 +67,10 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
       text: "The record of what agents did will be deleted.",
       yes: "Clear",
     })
-    if (sure) await call("agents_clear_activity", { expectedUserId: userId }).catch(setError)
+    if (sure)
+      await call("agents_clear_activity", { expectedUserId: userId }).catch((reason) =>
+        setError(String(reason)),
+      )
   }
   const actions = useActions(() => [
     [

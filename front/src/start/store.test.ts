@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from "vitest"
 
 import "../../stand-in/backend"
+import { refusal } from "../../stand-in/part"
 import { useQuestions } from "../ui/questions"
 import { createVault, go, keptWords, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
 
@@ -48,7 +49,7 @@ test("a vault asks for its password when the key that opens it automatically is 
 test("a lost database key is reported, not taken for a computer without vaults", async () => {
   await lock()
   const lost = "Your desktop's keyring does not have the key to your vaults."
-  answer({ cache_init_device: () => Promise.reject(lost) })
+  answer({ cache_init_device: () => Promise.reject(refusal("other", lost)) })
   await start()
   expect(stage()).toEqual({ at: "keyless" })
 })

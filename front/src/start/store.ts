@@ -63,7 +63,8 @@ export async function start() {
     const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)
     go(restored?.success ? { at: "open", userId: last.userId } : locked)
   } catch (reason) {
-    go(reason === keyLost ? { at: "keyless" } : { at: "broken", reason: String(reason) })
+    const why = String(reason)
+    go(why === keyLost ? { at: "keyless" } : { at: "broken", reason: why })
   } finally {
     if (rebuilt) tellRebuilt()
   }
