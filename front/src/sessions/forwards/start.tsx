@@ -45,7 +45,7 @@ export async function start(wish: Start): Promise<FailedForward[]> {
         id: `${connectionId}-refused`,
         place,
         chosen,
-        connect: (chosen) => resolve(start({ ...wish, chosen })),
+        connect: (now = chosen) => resolve(start({ ...wish, chosen: now })),
         giveUp,
       }),
     )

@@ -1,0 +1,35 @@
+import type { ReactElement } from "react"
+import { expect, test, vi } from "vitest"
+
+import "../../../stand-in/backend"
+import { useQuestions } from "../../ui/questions"
+import { useHosts } from "../../vault/hosts/store"
+import { useKeys } from "../../vault/keys/store"
+import { start } from "./start"
+
+declare const standIn: { emit: (event: string, payload: unknown) => void }
+
+test("a port forward keeps the chosen identity when it has asked for its password", async () => {
+  const host = { id: "db", name: "db", host: "db", port: 22, username: "root", createdAt: 0 }
+  const rest = { authType: "password", folderId: null, lastUsedAt: null } as const
+  useHosts.setState({ hosts: new Map([["db", { ...host, ...rest }]]) })
+  const identity = { entryId: "mira", entryType: "identity", label: "Mira", createdAt: 0 } as const
+  useKeys.setState({ identities: new Map([["mira", { ...identity, username: "mira" }]]) })
+
+  const inputs: object[] = []
+  vi.spyOn(window.__VOSTEL__, "invoke").mockImplementation(async (_, args) => {
+    const { input } = args as { input: { connectionId: string } }
+    inputs.push(input)
+    if (inputs.length > 1) return { failed: [] }
+    const { connectionId } = input
+    standIn.emit("ssh-secret-wanted", { connectionId, hostId: "db", secret: "password", keyId: null })
+    throw "Authentication failed"
+  })
+  const chosen = { identities: { db: "mira" } }
+  const started = start({ hostId: "db", forwards: [], place: "page", chosen })
+  await vi.waitFor(() => expect(useQuestions.getState().questions).toHaveLength(1))
+  const question = useQuestions.getState().questions[0]!.show(true) as ReactElement<{ connect: () => void }>
+  question.props.connect()
+  await started
+  expect(inputs).toMatchObject([{ overrideIdentityId: "mira" }, { overrideIdentityId: "mira" }])
+})
