@@ -29,7 +29,10 @@ const logChoices = { "": "As in Settings", on: "On", off: "Off" }
 export function ConnectAsQuestion({ hostId, chosen, isTerminal, connect, close, why, here }: ConnectAsProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const offered = useKeys(({ identities }) => identities)
-  const [identities, setIdentities] = useState(chosen.identities)
+  // One that no longer exists must not be used again.
+  const [identities, setIdentities] = useState<ConnectAs["identities"]>(() =>
+    Object.fromEntries(Object.entries(chosen.identities).filter(([, identity]) => offered.has(identity))),
+  )
   const [log, setLog] = useState<keyof typeof logChoices>(chosen.sessionLog ?? "")
 
   const way = [hostId, ...jumpHostsOf(hostId, hosts)].flatMap((id) => hosts.get(id) ?? [])
@@ -54,7 +57,7 @@ export function ConnectAsQuestion({ hostId, chosen, isTerminal, connect, close, 
         <Choice
           key={host.id}
           label={host.id === hostId ? "Identity" : `Via ${plain(host.name)}`}
-          value={offered.has(identities[host.id] ?? "") ? identities[host.id]! : ""}
+          value={identities[host.id] ?? ""}
           options={[["", ownWay(host)], ...labels(offered)]}
           choose={(identity) => choose(host.id, identity)}
         />
