@@ -11,6 +11,7 @@ import {
   draftOf,
   duplicateHost,
   keepHostKey,
+  keepHostPassword,
   keepHostSignInKey,
   loadHosts,
   readHost,
@@ -96,6 +97,18 @@ test("a host key and a system that are saved at the same time are both kept", as
   const os = { id: "debian" }
   await Promise.all([keepHostKey(id, "SHA256:known"), saveSystem(id, os)])
   expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:known", os })
+})
+
+test("what the user saves isn't lost to what a connection tells at the same time", async () => {
+  await loadHosts("me")
+  const id = await saveHost(null, draft)
+  await changeHostPassword(id, "typed")
+  await Promise.all([keepHostPassword(id), saveSystem(id, { id: "debian" })])
+  expect(await row(id)).toMatchObject({ password: "typed", os: { id: "debian" } })
+
+  const changed = { ...draftOf(useHosts.getState().hosts.get(id)!), name: "renamed" }
+  await Promise.all([saveHost(id, changed), keepHostKey(id, "SHA256:known")])
+  expect(await row(id)).toMatchObject({ name: "renamed", serverFingerprint: "SHA256:known" })
 })
 
 test("a duplicated host keeps its data and its folder", async () => {

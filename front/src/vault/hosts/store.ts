@@ -173,7 +173,9 @@ export async function saveHost(id: string | null, draft: HostDraft): Promise<str
 
 /** Saves several hosts by their ids, including new ones. If one can't be saved, the others still are, and the call
  *  rejects. */
-export async function saveHosts(drafts: ReadonlyMap<string, HostDraft>) {
+export const saveHosts = (drafts: ReadonlyMap<string, HostDraft>) => inTurn(() => storeHosts(drafts))
+
+async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
   const { userId, hosts } = useHosts.getState()
   const workspaces = new Map<string | null, Promise<string>>()
   const workspaceIn = (folderId: string | null) => {
@@ -326,9 +328,9 @@ export async function changeHostPassword(hostId: string, password: string) {
 
 /** Saves the password that the back end signs in with in the vault. */
 export async function keepHostPassword(hostId: string) {
-  const { userId, hosts } = useHosts.getState()
-  await writeEntry("host", userId, await updateHost(hostId, {}))
-  putHosts([{ ...hosts.get(hostId)!, passwordTyped: false }])
+  const { userId } = useHosts.getState()
+  await inTurn(async () => writeEntry("host", userId, await updateHost(hostId, {})))
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, passwordTyped: false }])
 }
 
 function putHosts(changed: Host[]) {
