@@ -60,9 +60,9 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
           </button>
         }
         note={
-          problem && !running ? (
+          (problem || unreadable.length > 0) && !running ? (
             <>
-              <span role="alert">{problem}</span>
+              {problem && <span role="alert">{problem}</span>}
               <UnreadableEntries entries={unreadable} deleted={again} />
             </>
           ) : (
