@@ -8,9 +8,11 @@ import { editHost } from "../../vault/goHome"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { labels, useKeys } from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
+import { ForAgent } from "./ForAgent"
 import { jumpHostsOf } from "./jumpHosts"
 
 interface ConnectAsProps {
+  pane: string
   hostId: string
   /** What was chosen before. */
   chosen: ConnectAs
@@ -26,7 +28,8 @@ interface ConnectAsProps {
 const logChoices = { "": "As in Settings", on: "On", off: "Off" }
 
 /** Whom to sign in as for one connection, on each host of the way. */
-export function ConnectAsQuestion({ hostId, chosen, isTerminal, connect, close, why, here }: ConnectAsProps) {
+export function ConnectAsQuestion(props: ConnectAsProps) {
+  const { pane, hostId, chosen, isTerminal, connect, close, why, here } = props
   const hosts = useHosts(({ hosts }) => hosts)
   const offered = useKeys(({ identities }) => identities)
   // One that no longer exists must not be used again.
@@ -52,6 +55,7 @@ export function ConnectAsQuestion({ hostId, chosen, isTerminal, connect, close, 
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
       apart={why ? { label: "Edit host", act: () => editHost(hostId) } : undefined}
     >
+      <ForAgent pane={pane} />
       {why && <p className="quiet">{why}</p>}
       {way.map((host) => (
         <Choice
@@ -81,7 +85,7 @@ export const openHostAs = (hostId: string, open: (hostId: string, chosen: Connec
   })
 
 /** Asks whom to sign in as, and connects. `place` is that of the question: see `OpenQuestion`. */
-export function askConnectAs(wish: Omit<ConnectAsProps, "close" | "here"> & { place: string }) {
+export function askConnectAs(wish: Omit<ConnectAsProps, "pane" | "close" | "here"> & { place: string }) {
   const { place, connect, ...rest } = wish
   const id = `${place}-connect-as`
   const close = () => closeQuestion(id)
@@ -92,6 +96,6 @@ export function askConnectAs(wish: Omit<ConnectAsProps, "close" | "here"> & { pl
   openQuestion({
     id,
     place,
-    show: (here) => <ConnectAsQuestion {...{ ...rest, close, here }} connect={closing} />,
+    show: (here) => <ConnectAsQuestion {...{ ...rest, pane: place, close, here }} connect={closing} />,
   })
 }

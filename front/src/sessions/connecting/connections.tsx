@@ -87,7 +87,7 @@ export function askWhatHelps(refusal: Refusal) {
     const close = closing(() => giveUp(reason))
     const connectAs = (chosen: ConnectAs) => closing(() => connect(chosen))()
     return ask((here) => (
-      <ConnectAsQuestion {...{ hostId, chosen, close, here, why: reason }} connect={connectAs} />
+      <ConnectAsQuestion {...{ pane: place, hostId, chosen, close, here, why: reason }} connect={connectAs} />
     ))
   }
   if (gone)
