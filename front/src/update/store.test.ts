@@ -30,8 +30,13 @@ test("the first start of a release records it, and keeps what a rollback needs",
 })
 
 test("nothing is installed before the user agrees to a restart", async () => {
-  const invoke = vi.spyOn(window.__VOSTEL__, "invoke").mockResolvedValue(false)
+  let doing = ""
+  const invoke = vi.spyOn(window.__VOSTEL__, "invoke").mockImplementation(async () => {
+    doing = useUpdates.getState().doing
+    return false
+  })
   await install()
+  expect(doing).not.toBe("") // or a check could take the update away meanwhile
   expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update.confirm_restart"])
   invoke.mockRestore()
 })

@@ -135,10 +135,12 @@ export const check = () =>
     })
   })
 
-/** Installs the update that is ready and restarts. The user is asked first if something would be lost. */
-export async function install() {
-  if (await call("update.confirm_restart")) await doing("Installing", installNow)
-}
+/** Installs the update that is ready and restarts. The user is asked first if something would be lost. Until then no
+ *  check replaces the update. */
+export const install = () =>
+  doing("Installing", async () => {
+    if (await call("update.confirm_restart")) await installNow()
+  })
 
 async function installNow() {
   const { version, state } = useUpdates.getState()
