@@ -8,7 +8,6 @@
  */
 import { kindOf } from "../src/backend"
 import type * as records from "../src/backend/records"
-import { kindOf } from "../src/backend"
 import type { SeenHostKey } from "../src/backend/backup"
 import type { Commands } from "../src/backend/commands"
 import type { TabMetadata, TabStatus } from "../src/backend/workspace"
