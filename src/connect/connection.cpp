@@ -21,7 +21,6 @@ struct KeyFound {
   std::string hostId, keyId;
 };
 BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
-const desk::EventOf<KeyFound> key_found("ssh-key-found-");
 
 const desk::EventOf<KeyFound> key_found("ssh-key-found-");
 
