@@ -295,7 +295,7 @@ TEST_F(RootView, RefusesAnotherServerWhenItNeedsMoreSessions) {
 
 TEST_F(RootView, ReopensWhenRootsServerHasEnded) {
   allow_without_password();
-  host->write("short-sudo", "#!/bin/sh\nshift 2\nexec timeout 0.5 \"$@\"\n", 0755);
+  host->write("short-sudo", "#!/bin/sh\nshift 2\nexec timeout 3 \"$@\"\n", 0755);
   host->cover("/etc/short-sudo", "/usr/bin/sudo");
   ASSERT_EQ(elevate(), "elevated by sudo");
   while (page->backend.wait(page->backend.begin("sftp_list_dir", with({{"path", "/"}})))) {
