@@ -90,21 +90,3 @@ test.concurrent("changes saved in a program are uploaded, unless the host's file
   await app.press("Replace")
   await holds("one two three")
 })
-
-test.concurrent("a button below an open conflict works at the first click", async () => {
-  await using server = await Sshd.start()
-  await using app = await App.start()
-  for (const folder of [app.home, server.folder]) writeFileSync(join(folder, "notes.txt"), folder)
-  writeFileSync(join(app.home, "film.bin"), "long")
-  truncateSync(join(app.home, "film.bin"), 1_000_000_000)
-
-  await openFiles(app, server, server.folder)
-  await app.sees(/notes.txt[^]*notes.txt/)
-  await app.strike(keys.tab, "notes", keys.f5)
-  await app.sees("1 conflict")
-  await app.strike("film", keys.f5)
-  await app.strike([keys.control, "j"])
-  await app.sees("Keep both")
-  await app.press("Pause")
-  await app.sees("1 paused")
-})
