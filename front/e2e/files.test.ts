@@ -39,10 +39,10 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   await app.sees("public/index.html")
   await app.answer("Extract here")
   await becomes("the extraction", () => existsSync(join(shop, "site/public/index.html")))
-  await app.sees("site/")
+  await app.sees(/site\s*\//)
 
   await app.strike("curr")
-  await app.sees("current → releases/42")
+  await app.sees(/current\s*→\s*releases\/42/)
 
   await app.strike("notes", keys.f2)
   await app.strike("read me", keys.enter) // replaces the name without its extension
