@@ -1,7 +1,8 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 
-import "../../../stand-in/backend"
-import { loadHosts, useHosts } from "../hosts/store"
+import { bridge } from "../../../stand-in/backend"
+import { call } from "../../backend"
+import { deleteHost, loadHosts, useHosts } from "../hosts/store"
 import { addKey, loadKeys, useKeys } from "../keys/store"
 import { readBackup, restore } from "./restore"
 
@@ -29,4 +30,24 @@ test("a restore skips items that the vault already has, and links the others to 
   await restore("me", await open(), false)
   expect(names()).toEqual(["web-9", "web-9"])
   expect(useKeys.getState().keys.size).toBe(2)
+})
+
+test("a restore brings back a deleted host that another one resembles", async () => {
+  await loadHosts("me")
+  for (const id of useHosts.getState().hosts.keys()) await deleteHost(id)
+  const input = { expectedUserId: "me", path: "", password: "", personalWorkspaceId: "" }
+  const backup = await call("vault_backup_import", { input })
+  const [folder, host] = [backup.folders[0]!, backup.entries.find(({ kind }) => kind === "host")!]
+  backup.folders.push({ ...folder, id: "second", name: "Second customer" })
+  backup.entries.push({ ...host, id: "twin", folderId: "second" })
+  const answer = bridge.invoke
+  vi.spyOn(bridge, "invoke").mockImplementation((command, args) =>
+    command === "vault_backup_import" ? Promise.resolve(structuredClone(backup)) : answer(command, args),
+  )
+  await restore("me", await open(), true)
+  const [first] = useHosts.getState().hosts.values()
+  await deleteHost(first!.id)
+  await restore("me", await open(), true)
+  const folders = [...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)
+  expect(new Set(folders).size).toBe(2)
 })

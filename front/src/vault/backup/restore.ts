@@ -51,22 +51,34 @@ const signOf = (entry: HostInfo | EntrySummary) =>
 async function findKnown({ entries, folders }: BackupImport) {
   const { hosts, folders: ours } = useHosts.getState()
   const { keys, identities } = useKeys.getState()
-  const own = new Map<string, string>()
-  for (const host of hosts.values()) own.set(signOf(host), host.id)
-  for (const entry of [...keys.values(), ...identities.values()]) own.set(signOf(entry), entry.entryId)
 
   const known = new Map<string, string>()
-  const note = (id: string, same: string | undefined) => same && known.set(id, same)
   for (const { id, name, parentId } of folders) {
     const place = parentId && known.get(parentId)
     if (parentId && !place) continue
-    note(id, [...ours.values()].find((folder) => folder.name === name && folder.parentId === place)?.id)
+    const same = [...ours.values()].find((folder) => folder.name === name && folder.parentId === place)
+    if (same) known.set(id, same.id)
   }
-  const look = async (entry: Imported) => {
-    const found = await inspect(entry)
-    if (found) note(entry.id, own.get(signOf(found)))
+
+  // Two customers' hosts can have one name and address: an item of ours stands for only one in the backup, if possible
+  // for one in the same folder.
+  const free = new Map<string, { id: string; folder: string | null }[]>()
+  const offer = (entry: HostInfo | EntrySummary, id: string, folder: string | null) => {
+    const alike = free.get(signOf(entry))
+    if (alike) alike.push({ id, folder })
+    else free.set(signOf(entry), [{ id, folder }])
   }
-  if (own.size) await Promise.all(entries.map(look))
+  for (const host of hosts.values()) offer(host, host.id, host.folderId)
+  for (const entry of [...keys.values(), ...identities.values()]) offer(entry, entry.entryId, null)
+  if (!free.size) return known
+  const opened = await Promise.all(entries.map(async (entry) => ({ entry, found: await inspect(entry) })))
+  for (const sameFolder of [true, false])
+    for (const { entry, found } of opened) {
+      const alike = (found && !known.has(entry.id) && free.get(signOf(found))) || []
+      const place = known.get(entry.folderId ?? "") ?? null
+      const at = alike.findIndex(({ folder }) => !sameFolder || folder === place)
+      if (at >= 0) known.set(entry.id, alike.splice(at, 1)[0]!.id)
+    }
   return known
 }
 
