@@ -9,12 +9,12 @@ import { forgetHostKey, hostsWithKeyOf, seenHostKey } from "./hostKeys"
 import { namesOf } from "./remove"
 import type { Host } from "./store"
 
-/** The host key that was accepted for a host. There is none before the first connection. */
+/** The host key that was accepted for a host. Shows nothing before the first connection, and once it's forgotten. */
 export function HostKeyFacts({ host }: { host: Host }) {
   const [seen, setSeen] = useState<SeenHostKey | null>(null)
   const { run, error } = useAction()
   useEffect(() => void run(async () => setSeen(await seenHostKey(host))), [host.id])
-  if (!seen && !host.lastUsedAt) return null
+  if (!seen && !error) return null
 
   const forget = async () => {
     const others = hostsWithKeyOf(host).filter(({ id }) => id !== host.id)
@@ -27,7 +27,7 @@ export function HostKeyFacts({ host }: { host: Host }) {
   return (
     <Group label="Host key">
       <div className="host-key">
-        {seen ? (
+        {seen && (
           <>
             <span className="mono">{seen.fingerprint}</span>
             <small>
@@ -40,8 +40,6 @@ export function HostKeyFacts({ host }: { host: Host }) {
               </small>
             ))}
           </>
-        ) : (
-          <small>Its fingerprint is shown after the next connection.</small>
         )}
         {error && <p role="alert">{error}</p>}
         <button type="button" onClick={() => run(forget)}>

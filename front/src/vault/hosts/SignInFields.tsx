@@ -48,7 +48,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
       <Choice label="Sign in with" value={way} options={ways} choose={chooseWay} />
       {authType === "password" && (
         <StoredPassword
-          stored={"•".repeat(Math.min(stored ?? 0, 24))}
+          stored={stored ? "Unchanged" : ""}
           value={value.password}
           change={(password) => change({ authType, password })}
         />

@@ -15,12 +15,15 @@ const bundle =
   "ALaBPAAAAG15X3dvcmtQSwECPwMUAAAAAAAAACEAFJ8FBQUAAAAFAAAACwAAAAAAAAAAAAAAtoFuAAAAbXlfd29yay5wcGtQSwUGAAAAAAMAAwCn" +
   "AAAAnAAAAAAA"
 
+const certificate = "ssh-ed25519-cert-v01@openssh.com AAAA me"
+
 /** A folder with these files. */
 function standIn(files: Record<string, { content: string; permissions?: number }>) {
   const answers: Record<string, (args: any) => unknown> = {
     local_get_home_dir: () => "/home/me",
     "dialog.open": () => "/keys/",
     vm_export_key_bundle: () => ({ data: bundle, filename: "my_work.zip" }),
+    vm_get_entry_data: () => ({ certificate }),
     local_get_path_info: ({ path }) => (path in files ? {} : null),
     local_write_text_file: ({ path, ...file }) => (files[path] = file),
   }
@@ -28,7 +31,7 @@ function standIn(files: Record<string, { content: string; permissions?: number }
   return files
 }
 
-test("a key is exported under the chosen name, with a private file that only the user can read", async () => {
+test("a key is exported under the chosen name with its certificate, and only the user can read private files", async () => {
   const files = standIn({})
   expect(await exportKeys([{ entryId: "key" }, { entryId: "key", fileName: "work-2" }])).toBe(
     "Exported 2 keys to /keys.",
@@ -36,6 +39,7 @@ test("a key is exported under the chosen name, with a private file that only the
   const written = {
     "": { content: "private ".repeat(20), permissions: 0o600 },
     ".pub": { content: "ssh-ed25519 AAAA me" },
+    "-cert.pub": { content: `${certificate}\n` },
     ".ppk": { content: "PuTTY", permissions: 0o600 },
   }
   expect(files).toEqual(

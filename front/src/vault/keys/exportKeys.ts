@@ -16,6 +16,8 @@ async function filesOf({ entryId, fileName }: WantedKey): Promise<[name: string,
   const { data, filename } = await call("vm_export_key_bundle", { entryId })
   const usual = filename.slice(0, -".zip".length)
   const files = await unzip(Uint8Array.from(atob(data), (sign) => sign.charCodeAt(0)))
+  const { certificate } = await call("vm_get_entry_data", { entryId, includeSensitive: false })
+  if (certificate) files.push([`${usual}-cert.pub`, `${certificate.trim()}\n`]) // where `ssh` looks for it
   return files.map(([name, text]) => [(fileName ?? usual) + name.slice(usual.length), text])
 }
 
