@@ -138,24 +138,31 @@ function Copying({ row, word, host, buttons }: CopyingProps) {
   )
 }
 
-const over = { done: "Copied", stopped: "Stopped copying", failed: "Couldn’t copy" }
+const over = {
+  done: "Copied",
+  skipped: "Nothing copied",
+  stopped: "Stopped copying",
+  failed: "Couldn’t copy",
+}
 
 function Over({ row, host }: { row: Row; host: string }) {
-  const { state, files, skipped, bytes, endedAt } = row.group
+  const { state, files, skipped, skippedBytes, bytes, endedAt } = row.group
+  const isAllSkipped = files > 0 && skipped === files
   const [failure] = row.failures.values()
   const name = row.group === row.load || files === 1 ? row.name : undefined
   const facts = [
     name && plainName(name),
-    files > 1 && counted(files, "file"),
-    sizeText(bytes),
-    skipped > 0 && `${skipped === files ? "" : `${skipped} `}skipped`,
+    files > 1 && !isAllSkipped && counted(files - skipped, "file"),
+    !isAllSkipped && sizeText(bytes - skippedBytes),
+    skipped > 0 && (files > 1 ? `${skipped} skipped` : "skipped"),
     endedAt && `at ${clock(endedAt)}`,
   ]
   return (
     <>
       <State is={failure ? "failed" : state} />
       <b>
-        {failure ? over.failed : (over[state as keyof typeof over] ?? over.done)} to {whereTo(row, host)}
+        {over[failure ? "failed" : isAllSkipped ? "skipped" : (state as keyof typeof over)] ?? over.done} to{" "}
+        {whereTo(row, host)}
       </b>
       {failure ? (
         <>

@@ -36,18 +36,25 @@ test("rows are chosen as in any file manager", () => {
   expect(kept(noChoice, rows, rows)).toBe(noChoice)
 })
 
-test("folders stay first, whatever the order", () => {
+test("folders stay first in every order, and names sort by their numbers", () => {
   const entries = [
     file("old", { isDir: true }),
     file(".git", { isDir: true }),
     file("x", { size: 9 }),
     file("y", { size: 1 }),
   ]
+  const logs = ["log.10", "Log.9", "log.09a", "log"].map((name) => file(name))
   const names = (by: "name" | "size", down: boolean, hidden = false) =>
     arranged(entries, { by, down }, hidden).map(({ name }) => name)
   expect(names("name", false)).toEqual(["old", "x", "y"])
-  expect(names("name", true, true)).toEqual([".git", "old", "y", "x"])
+  expect(names("name", true, true)).toEqual(["old", ".git", "y", "x"])
   expect(names("size", false)).toEqual(["old", "y", "x"])
+  expect(arranged(logs, { by: "name", down: false }, true).map(({ name }) => name)).toEqual([
+    "log",
+    "Log.9",
+    "log.09a",
+    "log.10",
+  ])
 })
 
 test.each([

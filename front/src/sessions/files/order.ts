@@ -19,11 +19,17 @@ const compare = (a: string | number | undefined, b: string | number | undefined)
   return b === undefined || a > b ? 1 : -1
 }
 
-/** The entries that show, in their order. Folders come first, whatever it is. */
+/** Sorts "log.9" before "log.10": a number begins with how many digits it has. */
+const sortingKey = (name: string) =>
+  name.toLowerCase().replace(/0*(\d+)/g, (_, digits: string) => Math.min(digits.length, 9) + digits)
+
+/** Returns the entries to show, in their order. Folders always come first. */
 export function arranged(entries: readonly FileEntry[], { by, down }: Order, hidden: boolean) {
   const shown = hidden ? entries : entries.filter((entry) => !entry.isHidden)
-  if (by === "name" && !down) return shown // as the back end gives them
-  const sorted = by === "name" ? [...shown] : [...shown].sort((a, b) => compare(a[by], b[by]))
+  const sorted = shown
+    .map((entry) => ({ entry, key: by === "name" ? sortingKey(entry.name) : entry[by] }))
+    .sort((a, b) => compare(a.key, b.key))
+    .map(({ entry }) => entry)
   if (down) sorted.reverse()
   return [...sorted.filter(({ isDir }) => isDir), ...sorted.filter(({ isDir }) => !isDir)]
 }

@@ -19,6 +19,7 @@ export class Load {
   }
   copied = 0
   skipped = 0
+  skippedBytes = 0
   /** When the last of them was through, if that was heard. */
   endedAt: number | undefined
   readonly pace = new Pace()
@@ -138,7 +139,10 @@ export class Tally {
       ++load.jobs[status]
       load.copied += copied - seen.copied
       if (!row.isFolder) load.bytes += bytes - seen.bytes
-      if (skipped) ++load.skipped
+      if (skipped) {
+        ++load.skipped
+        load.skippedBytes += bytes
+      }
       if (!load.unfinished) load.endedAt = now
     }
     seen.status = status

@@ -40,11 +40,12 @@ const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySumma
     () => null,
   )
 
-/** A text that is equal for entries which the user would call the same. */
+/** A text that is equal for entries which the user would call the same. Two identities can have one name and user with
+ *  different passwords: they are the same if they were created together. */
 const signOf = (entry: HostInfo | EntrySummary) =>
   JSON.stringify(
     "entryId" in entry
-      ? [entry.entryType, entry.label, entry.fingerprint ?? entry.username]
+      ? [entry.entryType, entry.label, entry.fingerprint ?? [entry.username, entry.createdAt]]
       : [entry.name, entry.username, entry.host.toLowerCase(), entry.port],
   )
 

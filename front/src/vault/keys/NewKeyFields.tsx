@@ -31,12 +31,16 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
 
 function ExistingKey({ value, change }: NewKeyFieldsProps) {
   const { privateKey, passphrase, certificate, label } = value
+  const [fileName, setFileName] = useState("")
   const format = useFound(privateKey, (content) => call("ssh_detect_key_format", { content }))
   const { run, error } = useAction()
 
   const choose = async () => {
     const chosen = await chooseKeyFiles()
-    change({ ...chosen, label: label || chosen.label || "" })
+    const named = chosen.label ?? ""
+    // A label that came from another file goes with it.
+    change({ ...chosen, label: label === fileName ? named : label })
+    setFileName(named)
   }
   return (
     <>
