@@ -54,6 +54,18 @@ test.concurrent("the middle button pastes the selection, and not the clipboard",
   app.xdotool("mousemove", 400, 400, "click", 2)
   await app.sees(/chosen\s+chosen/)
   expect(await app.text()).not.toContain("PRIVATE")
+
+  // Also what a drag has scrolled to.
+  await app.strike([keys.control, "c"], "clear; seq 400", [keys.enter])
+  await app.sees(/400\n/)
+  app.xdotool("mousemove", 400, 400, "mousedown", 1, "mousemove", 400, 300, "mousemove", 400, 1)
+  await until("the drag doesn't scroll to the first line", async () => {
+    const state = await app.run<string>(`return document.querySelector(".xterm-rows > div").innerText.trim()`)
+    return { done: state === "1", state }
+  })
+  app.xdotool("mouseup", 1)
+  const selected = await app.run<string>(`return document.querySelector(".xterm-helper-textarea").value`)
+  expect(selected).toMatch(/^1\n2\n/)
 })
 
 test.concurrent("typed and pasted text goes only to the visible tab or field", async () => {

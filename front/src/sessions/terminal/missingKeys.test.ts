@@ -10,6 +10,7 @@ test.each([
   ["/", ctrl, "\x1f"],
   ["/", { ...ctrl, ...shift }, "\x1f"], // on a German keyboard
   ["\\", ctrl, "\x1c"],
+  ["2", ctrl, "\0"],
   ["]", ctrl, "\x1d"],
   ["/", { ...ctrl, ...alt }, "\x1b\x1f"],
   ["ü", alt, "\x1bü"],

@@ -10,6 +10,7 @@ export function missingKey({ key, keyCode, ctrlKey, altKey, shiftKey, metaKey }:
   if (key in edits) return altKey && !shiftKey ? `\x1b[${edits[key]};${ctrlKey ? 7 : 3}~` : undefined
   const escape = altKey ? "\x1b" : ""
   // The signs around the letters, and the slash in place of the underscore, as X11 maps them.
+  if (ctrlKey && key === "2") return escape + "\0"
   if (ctrlKey && /^[@[-`{-~/]$/.test(key))
     return escape + String.fromCharCode((key === "/" ? "_" : key).charCodeAt(0) & 0x1f)
   const isLetter = keyCode >= 65 && keyCode <= 90 // which the library finds on keyboards of all scripts

@@ -15,6 +15,7 @@ import { boundWork, coreOf, countCells } from "./output"
 import { reportedFolder } from "./folder"
 import { useScreenReader } from "./screenReader"
 import { Search } from "./search"
+import { offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
 
 const fontFamily = '"JetBrains Mono Variable", "Terminal Boxes", "DejaVu Sans Mono", monospace'
@@ -111,6 +112,7 @@ export class Screen {
       contrastInverseText(this.terminal)
       drawRarely(this.terminal, () => this.isBesideTyping())
       leaveFieldAlone(this.terminal)
+      offerWholeSelection(this.terminal)
       this.terminal.textarea!.tabIndex = -1 // Tab in another pane leads to no shell
       this.resized.observe(this.element)
     }
