@@ -13,6 +13,8 @@ export interface Owner {
 interface ReachProps {
   /** As in "Deletes". */
   does: string
+  /** Whether it's also done to all that is in a folder. */
+  withContents?: boolean
   entries: readonly FileEntry[]
   owner: Owner
 }
@@ -27,7 +29,7 @@ const things = (entries: readonly FileEntry[]) => {
 }
 
 /** Says what is touched, where, and as whom. */
-export function Reach({ does, entries, owner: { host, user, isRoot } }: ReachProps) {
+export function Reach({ does, withContents = false, entries, owner: { host, user, isRoot } }: ReachProps) {
   return (
     <div className="reach">
       {does} {things(entries)} on {host ?? "this computer"}
@@ -38,12 +40,12 @@ export function Reach({ does, entries, owner: { host, user, isRoot } }: ReachPro
       )}
       :{" "}
       {entries.length === 1 ? (
-        <Path {...entries[0]!} />
+        <Path entry={entries[0]!} withContents={withContents} />
       ) : (
         <ul>
           {entries.slice(0, most).map((entry) => (
             <li key={entry.path}>
-              <Path {...entry} />
+              <Path entry={entry} withContents={withContents} />
             </li>
           ))}
           {entries.length > most && <li className="quiet">and {entries.length - most} more</li>}
@@ -53,9 +55,9 @@ export function Reach({ does, entries, owner: { host, user, isRoot } }: ReachPro
   )
 }
 
-const Path = ({ path, isDir }: FileEntry) => (
+const Path = ({ entry: { path, isDir }, withContents }: { entry: FileEntry; withContents: boolean }) => (
   <>
     <code>{plainName(path, 1000)}</code>
-    {isDir && <small> and everything in it</small>}
+    {isDir && withContents && <small> and everything in it</small>}
   </>
 )

@@ -43,7 +43,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
         main={{ label: "Cancel", keys: "Escape", act: close }}
         danger={{ label: "Delete", act: remove }}
       >
-        <Reach does="Deletes" entries={entries} owner={ownerOf(tab, side)} />
+        <Reach does="Deletes" withContents entries={entries} owner={ownerOf(tab, side)} />
       </Question>
     )
   })

@@ -165,7 +165,8 @@ export class Screen {
 
   /** Lines of the screen for a notice, which isn't the host's. They scroll with it. */
   lines(): HTMLElement {
-    const height = this.size.cols < narrow ? 6 : 3
+    const { cols, rows } = this.size
+    const height = Math.min(cols < narrow ? 6 : 3, rows - 1) // its first line has to stay on the screen
     const place = document.createElement("div")
     place.className = "notice-place"
     const { terminal } = this

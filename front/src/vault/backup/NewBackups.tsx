@@ -83,6 +83,8 @@ export function SaveBackup({ userId, close }: PanelProps) {
   const [passwords, setPasswords] = usePasswords()
   const save = async () => {
     const proof = proofOf(passwords)
+    const { password } = proof.account
+    if (password) await provingVault(call("vault.check_password", { userId, password }))
     const home = await call("local_get_home_dir")
     const options = { title: "Save backup", defaultPath: `${home}/${fileName()}`, filters: backupFiles }
     const path = await call("dialog.save", { options })

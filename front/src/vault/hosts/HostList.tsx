@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useState } from "react"
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useMemo, useState } from "react"
 
 import { type Actions, useActions } from "../../ui/actions"
 import { choose, noChoice, toggle } from "../../ui/choice"
@@ -62,6 +62,7 @@ export function HostList({
   const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
 
   const knowsSystems = useMemo(() => [...hosts.values()].some(({ os }) => os), [hosts])
+  useMinutes() // for the times since each was used
   const [held, setHeld] = useState(noChoice)
   const at = row ? keyOf(row) : null
   const choice = held.at === at ? held : { at, from: at, all: new Set(at ? [at] : []) }
@@ -158,6 +159,15 @@ export function HostList({
       )}
     </List>
   )
+}
+
+/** Renders again every minute. */
+function useMinutes() {
+  const [, next] = useState(0)
+  useEffect(() => {
+    const timer = setInterval(() => next((minute) => minute + 1), 60_000)
+    return () => clearInterval(timer)
+  }, [])
 }
 
 /** The host used last, because users most often want it again. */
