@@ -1,6 +1,7 @@
 import { type HostKeyQuestion, call } from "../../backend"
 import { Question } from "../../ui/Question"
 import { plain } from "../../ui/text"
+import { useKeys } from "../../vault/keys/store"
 import { ForAgent } from "./ForAgent"
 
 interface HostKeyProps {
@@ -17,6 +18,7 @@ export function HostKey({ question, pane, here, answered }: HostKeyProps) {
   const answer = (accept: boolean) => () =>
     call("ssh_confirm_fingerprint", { connectionId, questionId, accept }).then(answered)
   const changed = !question.kind
+  const identity = useKeys(({ identities }) => identities.get(question.identityId ?? ""))
   const { title, stake, yes } = texts(question)
   const trust = { label: yes, act: answer(true) }
   return (
@@ -37,6 +39,12 @@ export function HostKey({ question, pane, here, answered }: HostKeyProps) {
           {plain(hostname)}:{port}
           {hop && ` (jump host ${hop.index} of ${hop.count})`}
         </dd>
+        {question.kind === "credential" && identity && (
+          <>
+            <dt>Identity</dt>
+            <dd>{plain(identity.label)}</dd>
+          </>
+        )}
         {changed && (
           <>
             <dt>Saved key</dt>
