@@ -34,6 +34,29 @@ void Commands::add(std::string name, Command command) {
   commands_.insert_or_assign(std::move(name), std::move(command));
 }
 
+CommandShape Commands::Command::shape() const {
+  CommandShape shape{{}, result};
+  for (auto& parameter : parameters)
+    if (parameter.kind == Parameter::argument)
+      shape.arguments.emplace_back(keys[shape.arguments.size()], parameter.record);
+  return shape;
+}
+
+void Commands::Command::write_log(LogLine::When when, const json::value& payload,
+                                  const Answer* answer) const {
+  for (auto& [log, line] : log)
+    if (line.when == when && Log::enabled(line.level)) line.write(log, shape(), payload, answer);
+}
+
+void Commands::add_log(Log log, std::initializer_list<LogLine> lines) {
+  for (auto& line : lines) {
+    auto command = commands_.find(line.command);
+    if (command == commands_.end()) throw std::logic_error(fmt::format("no command {} to log", line.command));
+    line.check(command->second.shape());
+    command->second.log.emplace_back(log, line);
+  }
+}
+
 Task<Answer> Commands::run(const Command& command, Caller caller, const std::string& name,
                            const json::value& payload) const {
   // Kept until the command has ended, even if the current states are replaced meanwhile.
@@ -67,6 +90,7 @@ Task<Answer> Commands::run(const Command& command, Caller caller, const std::str
       ++key;
     }
   }
+  command.write_log(LogLine::begins, payload);
   co_return co_await command.run(command.function, parameters.data());
 }
 
@@ -77,6 +101,7 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
   auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
     auto answer = co_await run(found->second, std::move(caller), name, payload);
+    found->second.write_log(answer ? LogLine::succeeds : LogLine::fails, payload, &answer);
     // Text from servers and files may be invalid UTF-8, which would break the page's JSON.
     auto& text = answer ? *answer : answer.error().text;
     text = valid_text(std::move(text));
@@ -100,13 +125,7 @@ bool Commands::may_call(std::string_view window, std::string_view name) const {
 
 std::map<std::string, CommandShape> Commands::shapes() const {
   std::map<std::string, CommandShape> shapes;
-  for (auto& [name, command] : commands_) {
-    CommandShape shape{{}, command.result};
-    for (auto& parameter : command.parameters)
-      if (parameter.kind == Parameter::argument)
-        shape.arguments.emplace_back(command.keys[shape.arguments.size()], parameter.record);
-    shapes.emplace(name, std::move(shape));
-  }
+  for (auto& [name, command] : commands_) shapes.emplace(name, command.shape());
   return shapes;
 }
 

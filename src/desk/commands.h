@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "desk/log_line.h"
 #include "record/record.h"
 #include "rt/task.h"
 
@@ -90,12 +91,6 @@ extern template Task<Answer> later(Task<Result<std::string>>);
 
 }  // namespace detail
 
-/// The types of a command's arguments and result.
-struct CommandShape {
-  std::vector<std::pair<std::string, const record::Type*>> arguments;
-  const record::Type* result;
-};
-
 /// The commands that pages may call by name, and the shared states that they work on.
 ///
 /// A command is a function of the same name. Its parameters by reference are shared states, found by their
@@ -105,6 +100,11 @@ struct CommandShape {
 ///     Task<Result<std::vector<RemoteEntry>>> sftp_list_dir(SftpSessionManager& sftp, std::string sessionId,
 ///                                                          std::string path);
 ///     commands.add("sftp_list_dir", all_windows, sftp_list_dir, {"sessionId", "path"});
+///
+/// What the log says about the calls stands in a table beside them:
+///
+///     commands.add_log(log, {{"sftp_list_dir", LogLine::fails, Log::Level::error,
+///                             "[SFTP] Command: sftp_list_dir failed for session {sessionId}: {error}"}});
 ///
 /// Everything except may_call() runs on the back end's thread.
 class Commands {
@@ -130,6 +130,10 @@ class Commands {
                           run<R, Parameters...>,
                           &record::type<typename detail::Given<R>::type>});
   }
+
+  /// Writes these lines to the log when their commands are called. The commands must have been added. Throws
+  /// if a line names a value that its command doesn't have, or one that may be secret.
+  void add_log(Log log, std::initializer_list<LogLine> lines);
 
   /// Whether this command exists and the page of this window may call it. May be called from any thread once
   /// all commands have been added.
@@ -160,6 +164,11 @@ class Commands {
     /// Calls the function with these parameters. Moves the arguments out of them before it returns.
     Task<Answer> (*run)(Function function, void* const* parameters);
     const record::Type* result;
+    std::vector<std::pair<Log, LogLine>> log = {};
+
+    CommandShape shape() const;
+    /// `answer` is null when the command begins.
+    void write_log(LogLine::When when, const json::value& payload, const Answer* answer = nullptr) const;
   };
   void add(std::string name, Command command);
   Task<Answer> run(const Command& command, Caller caller, const std::string& name,

@@ -12,29 +12,18 @@ constexpr Log log{"vostel_lib::hosts::commands"};
 
 Task<Result<SshHostInfo>> host_load(HostManagerState& hosts, account::Scope& scope,
                                     const people::TeamKeyManagerState& teams, EncryptedEntry encryptedHost) {
-  log.debug("[HostManager] host_load: Loading host {} (team: {})", encryptedHost.id,
-            in_log(encryptedHost.teamId));
   auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
-  auto host = decrypt_host_entry(encryptedHost, cipher);
-  if (!host) {
-    log.error("[HostManager] host_load: Host {} can't be opened: {}", encryptedHost.id, host.error().detail);
-    co_return std::unexpected(std::move(host.error()));
-  }
-  auto info = build_host_summary(*host, encryptedHost.id);
-  CO_TRY(hosts.load_host(encryptedHost.id, std::move(*host)));
+  auto host = CO_TRY(decrypt_host_entry(encryptedHost, cipher));
+  auto info = build_host_summary(host, encryptedHost.id);
+  CO_TRY(hosts.load_host(encryptedHost.id, std::move(host)));
   co_return info;
 }
 
 bool host_unload(HostManagerState& hosts, std::string hostId) { return hosts.unload_host(hostId); }
 
 Result<SshHostData> host_get_data(HostManagerState& hosts, std::string hostId, bool includePassword) {
-  log.info("[HostManager] host_get_data: Getting host data for {} (include_password: {})", hostId,
-           includePassword);
   auto host = hosts.find(hostId);
-  if (!host) {
-    log.error("[HostManager] host_get_data: Host not found: {}", hostId);
-    return fail("Host not loaded: " + hostId);
-  }
+  if (!host) return fail("Host not loaded: " + hostId);
   SshHostData data{.metadata = build_host_summary(*host, std::move(hostId)), .notes = host->notes};
   if (includePassword && host->password) data.password = host->password->clone();
   return data;
@@ -57,6 +46,21 @@ void add_host_commands(desk::Commands& commands) {
   commands.add("host_get_data", desk::all_windows, host_get_data, {"hostId", "includePassword"});
   commands.add("host_list_cached", desk::all_windows, host_list_cached);
   commands.add("host_clear_all", desk::main_window, host_clear_all);
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log,
+      {{"host_load", begins, info,
+        "[HostManager] host_load: Loading host {encryptedHost.id} (team: {encryptedHost.teamId})"},
+       {"host_load", succeeds, info, "[HostManager] host_load: Host {encryptedHost.id} loaded successfully"},
+       {"host_load", fails, error, "[HostManager] host_load: {error}"},
+       {"host_unload", begins, info, "[HostManager] host_unload: Unloading host {hostId}"},
+       {"host_get_data", begins, info,
+        "[HostManager] host_get_data: Getting host data for {hostId} (include_password: {includePassword})"},
+       {"host_get_data", fails, error, "[HostManager] host_get_data: Host not found: {hostId}"},
+       {"host_list_cached", begins, info, "[HostManager] host_list_cached: Listing all cached hosts"},
+       {"host_clear_all", begins, info, "[HostManager] host_clear_all: Clearing all hosts from cache"}});
 }
 
 }  // namespace vostel::vault

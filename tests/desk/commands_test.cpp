@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "rt/threads.h"
+#include "support/captured_log.h"
 
 namespace vostel::desk {
 namespace {
@@ -68,6 +69,52 @@ TEST(Commands, KeepTheKindOfAnError) {
         return fail_with("Not opened: no key", Error{"no key", "", ErrorKind::keyMissing});
       });
   EXPECT_EQ(rt::run(commands.call({"main"}, "open", {})).error().kind, ErrorKind::keyMissing);
+}
+
+struct Login {
+  std::string host;
+  std::optional<std::string> team;
+  std::vector<uint32_t> ports;
+  SecureString password;
+};
+BOOST_DESCRIBE_STRUCT(Login, (), (host, team, ports, password))
+
+Result<Login> log_in(Login login, std::string note) {
+  if (note.empty()) return fail("No note", "empty");
+  return login;
+}
+
+TEST(Commands, LogOnlyTheValuesThatTheirLinesName) {
+  constexpr Log log{"desk"};
+  Commands commands;
+  commands.add("log_in", all_windows, log_in, {"login", "note"});
+  using enum LogLine::When;
+  using enum Log::Level;
+  commands.add_log(log, {{"log_in", begins, info, "{login.host} (team: {login.team}, {login.ports} ports)"},
+                         {"log_in", succeeds, debug, "at {result.host}"},
+                         {"log_in", fails, error, "not at {login.host}: {error}"}});
+
+  test::CapturedLog written;
+  json::object login{{"host", "{a}"}, {"team", "t"}, {"ports", {1, 2}}, {"password", "pass"}};
+  ASSERT_TRUE(rt::run(commands.call({"main"}, "log_in", {{"login", login}, {"note", "note"}})));
+  login.erase("team");
+  EXPECT_FALSE(rt::run(commands.call({"main"}, "log_in", {{"login", login}, {"note", ""}})));
+  EXPECT_EQ(written.text(),
+            "info desk {a} (team: Some(\"t\"), 2 ports)\n"
+            "debug desk at {a}\n"
+            "info desk {a} (team: None, 2 ports)\n"
+            "error desk not at {a}: empty (No note)\n");
+}
+
+TEST(Commands, RefuseLogLinesWithSecretOrUnknownValues) {
+  Commands commands;
+  commands.add("log_in", all_windows, log_in, {"login", "note"});
+  for (auto text : {"{login.password}", "{login}", "{login.port}", "{user}", "{result.password}", "{error}"})
+    EXPECT_THROW(commands.add_log(Log{"desk"}, {{"log_in", LogLine::succeeds, Log::Level::info, text}}),
+                 std::logic_error)
+        << text;
+  EXPECT_THROW(commands.add_log(Log{"desk"}, {{"log_out", LogLine::begins, Log::Level::info, "out"}}),
+               std::logic_error);
 }
 
 /// Text from servers and files may be invalid UTF-8.
