@@ -250,12 +250,17 @@ class SignIn {
   /// A key of the credential, read now unless somebody did it before.
   Task<Answered<wire::PrivateKey>> private_key(const Credential::Key& key) {
     log.info("[SSH Auth] Attempting public key authentication (pre_parsed: {})", key.parsed.has_value());
-    if (key.parsed) co_return *key.parsed;
+    if (key.parsed) {
+      log.info("[SSH Auth] Using pre-parsed key from cache");
+      co_return *key.parsed;
+    }
     auto& passphrase = key.payload().passphrase;
     // An empty passphrase of an identity means that there is none.
     bool takes_time =
         passphrase && (credential_.from == vault::SshHostAuthType::publicKey || !passphrase->empty());
     log.info("[SSH Auth] No pre-parsed key, parsing on-demand");
+    log.info("[SSH Auth] {} auth - has_passphrase: {}",
+             credential_.from == vault::SshHostAuthType::publicKey ? "PublicKey" : "Identity", takes_time);
     if (takes_time) emit(decrypt_start);
     auto parsed = co_await context_.vault.read_private_key(key.entry_id, key.entry);
     if (!parsed) {
@@ -264,6 +269,7 @@ class SignIn {
         context_.lacks(SecretKind::passphrase, key.entry_id);
       co_return failed(std::move(parsed.error().text));
     }
+    log.info("[SSH Auth] Private key extracted successfully (has_passphrase: {})", takes_time);
     if (takes_time) emit(decrypt_complete);
     co_return std::move(*parsed);
   }

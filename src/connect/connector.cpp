@@ -9,7 +9,7 @@
 namespace vostel::connect {
 namespace {
 
-constexpr Log log{"vostel_lib::ssh::commands"};
+constexpr Log log{"vostel_lib::ssh::commands"}, session_log{"vostel_lib::ssh::session"};
 
 using Kind = ConnectError::Kind;
 
@@ -165,8 +165,8 @@ void Connector::close() {
     rt::spawn(scope_.back_end(), [](std::shared_ptr<Connection> connection) -> Task<> {
       auto left = co_await rt::within(longest_goodbye, connection->disconnect());
       if (left && *left) co_return;
-      log.warn("[SSH] Failed to take leave of host {}: {}", connection->input().hostEntryId,
-               left ? left->error().text : "no answer in time");
+      session_log.warn("[SessionManager] close_all_for_owner: Failed to close {}: {}",
+                       connection->input().hostEntryId, left ? left->error().text : "no answer in time");
     }(std::move(connection)));
   }
 }

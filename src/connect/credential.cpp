@@ -12,6 +12,7 @@ namespace vostel::connect {
 namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
+constexpr Log sftp_log{"vostel_lib::sftp::manager"};
 constexpr Log policy_log{"vostel_lib::ssh::hardware_key"};
 
 /// How long a connection waits for a key that is being read in advance.
@@ -99,8 +100,13 @@ struct Search {
     auto fill = [&](std::string_view text) {
       return fmt::vformat(text, fmt::make_format_args(label, id, key_type));
     };
-    log.error("[SSH] {}", fill(row.log));
     bool for_sftp = purpose == Purpose::sftp;
+    auto& target = for_sftp ? sftp_log : log;
+    auto line = (for_sftp ? "[SFTP] open_session_from_host_entry: " : "[SSH] ") + fill(row.log);
+    if (row.kind == Kind::refused)
+      target.warn("{}", line);
+    else
+      target.error("{}", line);
     auto text = for_sftp && !row.sftp_text.empty() ? row.sftp_text : row.text;
     bool needs_identity = lack == Lack::default_credential || lack == Lack::entry_of_team;
     auto told = needs_identity                            ? ErrorKind::identityNeeded
@@ -132,12 +138,21 @@ struct Search {
     log.info("[SSH] Identity credentials - has_password: {}, has_ssh_key_id: {}",
              identity->password.has_value(), identity->ssh_key_id.has_value());
     Credential credential{AuthType::identity, identity->username};
-    if (identity->password) credential.password = {entry, &*identity->password};
-    if (identity->ssh_key_id) credential.key = TRY(key(*identity->ssh_key_id));
+    if (identity->password) {
+      log.info("[SSH] Using password authentication from identity");
+      credential.password = {entry, &*identity->password};
+    }
+    if (identity->ssh_key_id) {
+      log.info("[SSH] Identity references SSH key: {}", *identity->ssh_key_id);
+      credential.key = TRY(key(*identity->ssh_key_id));
+      log.info("[SSH] Using SSH key authentication from identity (key_id: {}, has_passphrase: {})",
+               *identity->ssh_key_id, credential.key->payload().passphrase.has_value());
+    }
     return credential;
   }
 
   Found<Credential::SecurityKey> security_key(const std::string& id) const {
+    log.info("[SSH] Loading FIDO2 key entry: {}", id);
     auto entry = TRY(this->entry("FIDO2 Key", id));
     auto* key = std::get_if<vault::SshKeyPayload>(&*entry);
     if (!key) return without(Lack::ssh_key, {}, id);
@@ -145,6 +160,8 @@ struct Search {
     if (!key->key_handle) return without(Lack::key_handle, {}, id);
     auto public_key = wire::PublicKey::from_line(key->public_key);
     if (!public_key || public_key->application().empty()) return without(Lack::application, {}, id);
+    log.info("[SSH] FIDO2 key loaded - type={}, pin at every login={}", key->key_type, key->verify_required);
+    log.info("[SSH] Using FIDO2 application ID {}", public_key->application());
     return Credential::SecurityKey{std::move(*public_key), *key->key_handle, key->verify_required};
   }
 
@@ -196,6 +213,7 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
   auto credential =
       CO_TRY(override_identity ? Search{vault, purpose, std::nullopt}.identity(*override_identity)
                                : Search{vault, purpose, host->teamId}.of(*host));
+  log.info("[SSH] Credentials resolved (auth_type: {})", record::name_of(credential.from));
   if (!credential.key) co_return credential;
 
   auto& key = *credential.key;
@@ -204,11 +222,15 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
     if (!co_await rt::within(parse_limit, parsing_ended(vault, key.entry_id)))
       log.warn("[SSH] Timed out waiting for pre-parse of Key {} ({}s), falling back to on-demand",
                key.entry_id, parse_limit.count());
+    else
+      log.info("[SSH] Pre-parsing completed for Key {}", key.entry_id);
   }
   // The entry may have been changed while its key was read.
   if (auto* held = vault.entry(key.entry_id); held && held->payload == key.entry)
     key.parsed = vault.parsed_key(key.entry_id);
-  if (key.parsed) log.info("[SSH] Using pre-parsed key for {}", key.entry_id);
+  if (key.parsed)
+    log.info("[SSH] Using pre-parsed key for {}{}",
+             credential.from == AuthType::identity ? "identity's SSH key " : "", key.entry_id);
   for (auto& other : credential.other_keys) other.parsed = vault.parsed_key(other.entry_id);
   co_return credential;
 }

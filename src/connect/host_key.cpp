@@ -6,7 +6,7 @@
 namespace vostel::connect {
 namespace {
 
-constexpr Log log{"vostel_lib::ssh::host_key"};
+constexpr Log log{"vostel_lib::ssh::host_key"}, fingerprint_log{"vostel_lib::ssh::fingerprint"};
 
 using settings::HostKeyPolicy;
 
@@ -57,6 +57,22 @@ constexpr Refusals key_change{"Fingerprint verification failed: User rejected th
 constexpr Refusals credential{
     "Not connected: you did not approve sending your identity's credentials to this host", not_answered};
 
+/// Logs how a server's key compares with the known one.
+void log_comparison(const std::optional<std::string>& stored, const std::string& actual) {
+  if (!stored) {
+    fingerprint_log.info("[Fingerprint] compare_fingerprints: No stored fingerprint - first connection");
+    fingerprint_log.debug("[Fingerprint] compare_fingerprints: Actual fingerprint: {}", actual);
+  } else if (*stored == actual) {
+    fingerprint_log.info("[Fingerprint] compare_fingerprints: Fingerprints MATCH - connection is safe");
+    fingerprint_log.debug("[Fingerprint] compare_fingerprints: Fingerprint: {}", actual);
+  } else {
+    fingerprint_log.warn(
+        "[Fingerprint] compare_fingerprints: MISMATCH DETECTED! This could indicate a security issue!");
+    fingerprint_log.warn("[Fingerprint] compare_fingerprints: Stored:  {}", *stored);
+    fingerprint_log.warn("[Fingerprint] compare_fingerprints: Actual:  {}", actual);
+  }
+}
+
 }  // namespace
 
 /// Checks one server's key.
@@ -75,9 +91,13 @@ class PageAsker::Check {
 
   Task<Result<void>> run() {
     log.info("[SSH] Verifying host key of {} ({}) for connection {}", target_.host_id, place_, asker_.id());
+    fingerprint_log.debug("[Fingerprint] calculate_fingerprint: Key type: {}", key_type_);
+    fingerprint_log.info("[Fingerprint] calculate_fingerprint: Successfully calculated fingerprint: {}",
+                         fingerprint_);
     known_ = CO_TRY(co_await states_.known_hosts.load());
     confirmed_ = known_.pin_is_confirmed(host_.host, host_.port, fingerprint_);
     auto stored = known_.expected_key(host_.host, host_.port, host_.serverFingerprint);
+    log_comparison(stored, fingerprint_);
 
     if (!stored)
       CO_TRY(co_await meet());

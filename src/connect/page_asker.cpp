@@ -31,6 +31,7 @@ PageAsker::~PageAsker() {
   // A later attempt may be using the same id.
   auto found = manager_.pending_.find(id_);
   if (found != manager_.pending_.end() && found->second == this) manager_.pending_.erase(found);
+  log.debug("[ConnectionManager] complete_connection: Connection completed: {}", id_);
 }
 
 Asker::Listener PageAsker::listener(const HostKeyTarget& target) const {

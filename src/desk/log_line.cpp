@@ -90,7 +90,7 @@ void write_at(const Log& log, Log::Level level, const std::string& text) {
 
 void LogLine::check(const CommandShape& shape) const {
   fill(text, [&](std::string_view name) {
-    if (name == "error" && when == fails) return "";
+    if (name == "command" || (name == "error" && when == fails)) return "";
     auto value =
         name.starts_with("result") && when != succeeds ? Value{nullptr} : find(shape, nullptr, nullptr, name);
     if (!value.type || !value.is_printable())
@@ -104,10 +104,11 @@ void LogLine::write(const Log& log, const CommandShape& shape, const json::value
   json::value result;
   if (answer && *answer && text.contains("{result")) result = json::parse(**answer);
   write_at(log, level, fill(text, [&](std::string_view name) {
+             if (name == "command") return std::string(command);
              if (name != "error") return find(shape, &arguments, &result, name).print();
              auto& error = answer->error();
-             if (error.detail.empty() || error.detail == error.text) return error.text;
-             return error.detail + " (" + error.text + ")";
+             if (error.detail.empty()) return error.text;
+             return error.text.contains(error.detail) ? error.detail : error.detail + " (" + error.text + ")";
            }));
 }
 

@@ -17,9 +17,9 @@ struct CommandShape {
 /// A line for the log when a command begins, succeeds or fails; see Commands::log().
 ///
 /// Names in braces stand for values: `{sessionId}` for an argument, `{input.hostId}` for a member of one,
-/// `{result.id}` for a part of what the command returned, `{error}` for why it failed, with what the user was
-/// told in parentheses. A list is printed as the number of its items, an optional value as None or Some("…").
-/// All else about the call stays out of the log.
+/// `{result.id}` for a part of what the command returned, `{error}` for why it failed, `{command}` for its
+/// name. A list is printed as the number of its items, an optional value as None or Some("…"). All else about
+/// the call stays out of the log.
 struct LogLine {
   enum When { begins, succeeds, fails };
 

@@ -43,6 +43,9 @@ Task<> Sessions::given_back(std::string id) {
 
 void Sessions::close() {
   auto entries = entries_;
+  if (!entries.empty())
+    log.info("[SessionManager] close_all_for_owner: Closing {} SSH session(s) of the previous account",
+             entries.size());
   for (auto& [id, entry] : entries)
     if (entry->session && entry->session->is_open()) entry->session->close();
 }

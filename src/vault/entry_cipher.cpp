@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/log.h"
 #include "crypto/entry_binding.h"
 #include "vault/vault_error.h"
 
@@ -36,6 +37,54 @@ constexpr Words words[] = {
     {VaultKind::InvalidPayload, ""},
     {VaultKind::Crypto, ""},
     {VaultKind::VaultDecryptionFailed, ""},
+};
+
+/// Writes the log lines about the opening of one entry.
+class OpeningLog {
+ public:
+  OpeningLog(const EncryptedEntry& entry, EntryKind kind, bool personal)
+      : words_(words_of(kind)), personal_(personal) {
+    auto begins = fmt::format("[{}] {}: {} {}", words_.tag, function(),
+                              personal ? words_.begins : words_.begins_for_team, entry.id);
+    if (!personal) begins += fmt::format(" (team: {})", *entry.teamId);
+    if (kind == EntryKind::fingerprint)
+      words_.log.debug("{}", begins);
+    else
+      words_.log.info("{}", begins);
+  }
+  void team_key_missing(std::string_view team) const {
+    words_.log.error("[{}] {}: Team key not loaded for team {}", words_.tag, function(), team);
+  }
+  void decrypting() const {
+    words_.log.debug("[{}] {}: Unwrapping CEK with {}", words_.tag, function(), personal_ ? "DEK" : "TEK");
+    words_.log.debug("[{}] {}: Decrypting payload with CEK", words_.tag, function());
+  }
+
+ private:
+  struct Words {
+    Log log;
+    std::string_view tag, function, function_for_team, begins, begins_for_team;
+  };
+  static const Words& words_of(EntryKind kind) {
+    constexpr Log vault{"vostel_lib::vault::manager"};
+    static constexpr Words words[] = {
+        {vault, "VaultManager", "decrypt_key_payload", "decrypt_team_key_payload", "Starting for entry",
+         "Starting for entry"},
+        {vault, "VaultManager", "decrypt_identity_payload", "decrypt_team_identity_payload",
+         "Starting for entry", "Starting for entry"},
+        {Log{"vostel_lib::hosts::manager"}, "HostManager", "decrypt_host_entry", "decrypt_team_host_entry",
+         "Decrypting host entry:", "Decrypting team host entry:"},
+        {Log{"vostel_lib::folders::manager"}, "FolderManager", "decrypt_folder_entry",
+         "decrypt_team_folder_entry", "Decrypting folder entry:", "Decrypting team folder entry:"},
+        {Log{"vostel_lib::fingerprints::manager"}, "FingerprintManager", "decrypt_fingerprint_record",
+         "decrypt_team_fingerprint_record", "Decrypting fingerprint", "Decrypting team fingerprint"},
+    };
+    return words[static_cast<size_t>(kind)];
+  }
+  std::string_view function() const { return personal_ ? words_.function : words_.function_for_team; }
+
+  const Words& words_;
+  bool personal_;
 };
 
 /// The type that the binding text of a team's entry contains. Hosts, folders and fingerprints all have
@@ -131,10 +180,16 @@ Result<crypto::EntryOwner, EntryFault> EntryCipher::owner_of(const EncryptedEntr
 Result<crypto::OpenedEntry, EntryFault> EntryCipher::open(const EncryptedEntry& entry, EntryKind kind) const {
   // A folder with an empty team id belongs to a team that doesn't exist. All other entries are then personal.
   bool personal = kind == EntryKind::folder ? !entry.teamId : entry.is_personal();
+  OpeningLog log(entry, kind, personal);
   if (personal && !account_) return fault(At::account, "Not logged in");
   TRY(check_binding(entry, kind, personal));
-  auto owner = TRY(owner_of(entry, personal));
-  auto opened = crypto::open_entry(TRY(decode(entry)), entry.payloadAad, owner);
+  auto owner = owner_of(entry, personal);
+  if (!owner) {
+    if (owner.error().at == At::team_key) log.team_key_missing(*entry.teamId);
+    return std::unexpected(std::move(owner.error()));
+  }
+  log.decrypting();
+  auto opened = crypto::open_entry(TRY(decode(entry)), entry.payloadAad, *owner);
   if (opened) return std::move(*opened);
   auto& [at, cause] = opened.error();
   return fault(at == crypto::EntryError::At::key ? At::entry_key : At::payload, std::move(cause));

@@ -23,6 +23,8 @@ bool is_lookup_hash(std::string_view text) {
 Result<void> fingerprint_load(FingerprintManagerState& fingerprints, EncryptedFingerprintRecord record) {
   if (!is_lookup_hash(record.hostnameHash))
     return fail(fmt::format("Fingerprint {} has a malformed hostname hash", record.id));
+  log.debug("[FingerprintManager] fingerprint_load: Loading encrypted fingerprint {} (hash: {})", record.id,
+            record.hostnameHash.substr(0, 16));
   fingerprints.load_encrypted(std::move(record));
   return {};
 }
@@ -53,7 +55,6 @@ Task<Result<json::array>> fingerprint_list_all(FingerprintManagerState& fingerpr
 }
 
 void fingerprint_remove(FingerprintManagerState& fingerprints, std::string id) {
-  log.info("[FingerprintManager] fingerprint_remove: Removing fingerprint with ID {}", id);
   fingerprints.remove_by_id(id);
 }
 
@@ -123,6 +124,29 @@ void add_fingerprint_commands(desk::Commands& commands) {
                fingerprint_team_write_hostname_hash,
                {"teamId", "encryptedCek", "cekNonce", "encryptedPayload", "payloadNonce", "payloadAad",
                 "expectedUserId"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"fingerprint_load", "fingerprint_get", "fingerprint_list_all", "fingerprint_encrypt",
+                       "fingerprint_hostname_hash", "fingerprint_team_write_hostname_hash"})
+    commands.add_log(log, {{command, fails, error, "[FingerprintManager] {command}: {error}"}});
+  commands.add_log(
+      log, {{"fingerprint_get", begins, info,
+             "[FingerprintManager] fingerprint_get: Looking up fingerprint (team: {teamId})"},
+            {"fingerprint_list_all", begins, info,
+             "[FingerprintManager] fingerprint_list_all: Listing all cached fingerprints"},
+            {"fingerprint_remove", begins, info,
+             "[FingerprintManager] fingerprint_remove: Removing fingerprint with ID {id}"},
+            {"fingerprint_remove", succeeds, info,
+             "[FingerprintManager] fingerprint_remove: Successfully removed fingerprint"},
+            {"fingerprint_clear_all", begins, info,
+             "[FingerprintManager] fingerprint_clear_all: Clearing all fingerprints from cache"},
+            {"fingerprint_clear_all", succeeds, info,
+             "[FingerprintManager] fingerprint_clear_all: Successfully cleared all fingerprints"},
+            {"fingerprint_encrypt", begins, info,
+             "[FingerprintManager] fingerprint_encrypt: Encrypting fingerprint (team: {input.teamId})"},
+            {"fingerprint_encrypt", succeeds, info,
+             "[FingerprintManager] fingerprint_encrypt: Successfully encrypted fingerprint"}});
 }
 
 }  // namespace vostel::vault

@@ -17,7 +17,6 @@ Result<FolderSummary> open(const EncryptedEntry& entry, const EntryCipher& ciphe
 
 Task<Result<FolderSummary>> folder_decrypt(account::Scope& scope, const people::TeamKeyManagerState& teams,
                                            EncryptedEntry encryptedEntry) {
-  log.debug("[FolderManager] folder_decrypt: Decrypting folder {}", encryptedEntry.id);
   co_return open(encryptedEntry, CO_TRY(co_await EntryCipher::of(scope, teams)));
 }
 
@@ -25,7 +24,6 @@ Task<Result<FolderSummary>> folder_decrypt(account::Scope& scope, const people::
 Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::Scope& scope,
                                                               const people::TeamKeyManagerState& teams,
                                                               std::vector<EncryptedEntry> encryptedEntries) {
-  log.info("[FolderManager] folder_decrypt_batch: Decrypting {} folders", encryptedEntries.size());
   auto open_all = [cipher = CO_TRY(co_await EntryCipher::of(scope, teams)),
                    entries = std::move(encryptedEntries)]() -> Result<std::vector<FolderSummary>> {
     std::vector<FolderSummary> folders;
@@ -40,6 +38,22 @@ Task<Result<std::vector<FolderSummary>>> folder_decrypt_batch(account::Scope& sc
 void add_folder_commands(desk::Commands& commands) {
   commands.add("folder_decrypt", desk::all_windows, folder_decrypt, {"encryptedEntry"});
   commands.add("folder_decrypt_batch", desk::all_windows, folder_decrypt_batch, {"encryptedEntries"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log, {{"folder_decrypt", begins, info,
+             "[FolderManager] folder_decrypt: Decrypting folder {encryptedEntry.id} (team: "
+             "{encryptedEntry.teamId})"},
+            {"folder_decrypt", succeeds, info,
+             "[FolderManager] folder_decrypt: Folder {encryptedEntry.id} decrypted successfully (name: "
+             "'{result.name}')"},
+            {"folder_decrypt", fails, error, "[FolderManager] folder_decrypt: {error}"},
+            {"folder_decrypt_batch", begins, info,
+             "[FolderManager] folder_decrypt_batch: Decrypting {encryptedEntries} folders"},
+            {"folder_decrypt_batch", succeeds, info,
+             "[FolderManager] folder_decrypt_batch: Successfully decrypted {result} folders"},
+            {"folder_decrypt_batch", fails, error, "[FolderManager] folder_decrypt_batch: {error}"}});
 }
 
 }  // namespace vostel::vault

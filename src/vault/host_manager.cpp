@@ -12,6 +12,8 @@ namespace {
 constexpr Log host_log{"vostel_lib::hosts::manager"};
 constexpr Log fingerprint_log{"vostel_lib::fingerprints::manager"};
 
+std::string_view beginning_of(std::string_view lookup_hash) { return lookup_hash.substr(0, 16); }
+
 }  // namespace
 
 Result<void> HostManagerState::load_host(const std::string& host_id, SshHost host) {
@@ -19,7 +21,7 @@ Result<void> HostManagerState::load_host(const std::string& host_id, SshHost hos
     host_log.warn("[HostManager] load_host: dropping {} decrypted for a previous account", host_id);
     return open;
   }
-  host_log.debug("[HostManager] load_host: Loading host into cache: {}", host_id);
+  host_log.info("[HostManager] load_host: Loading host into cache: {}", host_id);
   hosts_.insert_or_assign(host_id, std::make_shared<const SshHost>(std::move(host)));
   return {};
 }
@@ -36,6 +38,8 @@ Result<void, VaultError> HostManagerState::update_host_fingerprint(const std::st
     host_log.error("[HostManager] update_host_fingerprint: Host not found in cache: {}", host_id);
     return std::unexpected(VaultError{VaultError::Kind::EntryNotFound, "Host not found: " + host_id});
   }
+  host_log.info("[HostManager] update_host_fingerprint: Updating fingerprint for host {}: {}", host_id,
+                fingerprint);
   host_log.info(
       "[HostManager] update_host_fingerprint: Fingerprint updated successfully for host {}: {} -> {}",
       host_id, host->serverFingerprint.value_or("None"), fingerprint);
@@ -76,7 +80,8 @@ void HostManagerState::clear_all() {
 }
 
 void FingerprintManagerState::load_encrypted(EncryptedFingerprintRecord record) {
-  fingerprint_log.debug("[FingerprintManager] load_encrypted: Loading fingerprint {}", record.id);
+  fingerprint_log.debug("[FingerprintManager] load_encrypted: Loading fingerprint {} (hash: {}, team_id: {})",
+                        record.id, beginning_of(record.hostnameHash), in_log(record.teamId));
   auto hash = record.hostnameHash;
   remove(hash);
   if (auto former = hash_of_id_.find(record.id); former != hash_of_id_.end()) remove(former->second);
@@ -87,11 +92,20 @@ void FingerprintManagerState::load_encrypted(EncryptedFingerprintRecord record) 
 
 Result<FingerprintManagerState::Opened> FingerprintManagerState::get_by_host_with_team(
     const std::string& lookup_hash, const FingerprintEndpoint& endpoint, const EntryCipher& cipher) {
+  fingerprint_log.info("[FingerprintManager] get_by_host_with_team: Looking up (team: {}, hash: {}...)",
+                       in_log(endpoint.team_id), beginning_of(lookup_hash));
   auto found = by_hash_.find(lookup_hash);
-  if (found == by_hash_.end()) return nullptr;
+  if (found == by_hash_.end()) {
+    fingerprint_log.info("[FingerprintManager] get_by_host_with_team: Not found in encrypted cache");
+    return nullptr;
+  }
   auto& [record, opened] = found->second;
-  if (!opened)
+  if (opened) {
+    fingerprint_log.info("[FingerprintManager] get_by_host_with_team: Found in decrypted cache");
+  } else {
     opened = std::make_shared<const DecryptedFingerprint>(TRY(decrypt_fingerprint(*record, cipher)));
+    fingerprint_log.info("[FingerprintManager] get_by_host_with_team: Successfully decrypted and cached");
+  }
   if (endpoint_of(*opened) == endpoint) return opened;
   fingerprint_log.warn(
       "[FingerprintManager] Fingerprint {} is filed under another endpoint's lookup value; ignoring it",
@@ -132,6 +146,8 @@ Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerSta
 void FingerprintManagerState::remove(std::string lookup_hash) {
   auto found = by_hash_.find(lookup_hash);
   if (found == by_hash_.end()) return;
+  fingerprint_log.info("[FingerprintManager] remove: Removing fingerprint with hash {} from both caches",
+                       beginning_of(lookup_hash));
   hash_of_id_.erase(found->second.record->id);
   by_hash_.erase(found);
 }

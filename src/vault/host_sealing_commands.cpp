@@ -93,20 +93,17 @@ Task<Result<EncryptedEntry>> host_update_and_encrypt(HostManagerState& hosts, ac
                                                      std::optional<std::string> teamId,
                                                      std::optional<std::string> personalWorkspaceId,
                                                      std::optional<KeptCekWrap> keepWrap) {
-  log.info("[HostManager] host_update_and_encrypt: Updating host: {} (team: {})", hostId, in_log(teamId));
   auto updates = record::parse(updatesJson, record::wiped_storage());
   if (!updates) co_return fail("Failed to parse updates JSON: " + updates.error().text);
   auto host = hosts.find(hostId);
-  if (!host) {
-    log.error("[HostManager] host_update_and_encrypt: Host not found in cache: {}", hostId);
-    co_return fail(fmt::format("Host not found in cache: {}. Please load it first.", hostId));
-  }
+  if (!host) co_return fail(fmt::format("Host not found in cache: {}. Please load it first.", hostId));
   Target target(hostId, std::move(teamId), std::move(personalWorkspaceId), std::move(keepWrap));
   CO_TRY(check_host_team(*host, target));
 
   auto changed = std::make_shared<SshHost>(*host);
   if (auto* members = updates->if_object()) apply_host_updates(*changed, *members);
   std::erase(changed->jumpHostIds, hostId);
+  log.debug("[HostManager] host_update_and_encrypt: Applied updates to host {}", hostId);
   hosts.replace(hostId, changed);  // the change stays, even if sealing fails
   co_return co_await seal(scope, teams, std::move(changed), std::move(target));
 }
@@ -116,13 +113,8 @@ Task<Result<EncryptedEntry>> host_get_encrypted(HostManagerState& hosts, account
                                                 std::optional<std::string> teamId,
                                                 std::optional<std::string> personalWorkspaceId,
                                                 std::optional<KeptCekWrap> keepWrap) {
-  log.info("[HostManager] host_get_encrypted: Getting encrypted entry for host: {}, team_id: {}", hostId,
-           in_log(teamId));
   auto host = hosts.find(hostId);
-  if (!host) {
-    log.error("[HostManager] host_get_encrypted: Host not found in cache: {}", hostId);
-    co_return fail("Host not found in cache: " + hostId);
-  }
+  if (!host) co_return fail("Host not found in cache: " + hostId);
   Target target(std::move(hostId), std::move(teamId), std::move(personalWorkspaceId), std::move(keepWrap));
   CO_TRY(check_host_team(*host, target));
   co_return co_await seal(scope, teams, std::move(host), std::move(target));
@@ -135,6 +127,21 @@ void add_sealing_commands(desk::Commands& commands) {
                {"hostId", "updatesJson", "teamId", "personalWorkspaceId", "keepWrap"});
   commands.add("host_get_encrypted", desk::all_windows, host_get_encrypted,
                {"hostId", "teamId", "personalWorkspaceId", "keepWrap"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log,
+      {{"host_update_and_encrypt", begins, info,
+        "[HostManager] host_update_and_encrypt: Updating host: {hostId} (team: {teamId})"},
+       {"host_update_and_encrypt", succeeds, info,
+        "[HostManager] host_update_and_encrypt: Successfully updated and encrypted host: {hostId}"},
+       {"host_update_and_encrypt", fails, error, "[HostManager] host_update_and_encrypt: {error}"},
+       {"host_get_encrypted", begins, info,
+        "[HostManager] host_get_encrypted: Getting encrypted entry for host: {hostId}, team_id: {teamId}"},
+       {"host_get_encrypted", succeeds, info,
+        "[HostManager] host_get_encrypted: Successfully encrypted host: {hostId}"},
+       {"host_get_encrypted", fails, error, "[HostManager] host_get_encrypted: {error}"}});
 }
 
 }  // namespace vostel::vault

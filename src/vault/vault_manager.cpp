@@ -7,7 +7,7 @@
 namespace vostel::vault {
 namespace {
 
-constexpr Log log{"vostel_lib::vault::manager"};
+constexpr Log log{"vostel_lib::vault::manager"}, ssh_log{"vostel_lib::ssh::commands"};
 
 std::string scope_of(const HeldEntry& entry) {
   return entry.team_id ? fmt::format("Team(\"{}\")", *entry.team_id) : "Personal";
@@ -134,7 +134,10 @@ Task<Result<wire::PrivateKey, wire::KeyError>> VaultManagerState::read_private_k
   scope_.spawn([](VaultManagerState& vault, std::shared_ptr<Reading> reading, std::string entry_id,
                   SharedPayload entry) -> Task<> {
     auto key = co_await rt::compute([entry] { return parse_private_key(*entry); });
-    if (key) vault.store_parsed_key(entry_id, entry, *key);
+    if (key) {
+      ssh_log.info("[SSH] Caching parsed key for entry {}", entry_id);
+      vault.store_parsed_key(entry_id, entry, *key);
+    }
     reading->key = std::move(key);
     reading->done.notify_all();
   }(*this, reading, std::move(entry_id), std::move(entry)));

@@ -1,5 +1,6 @@
 #include "workspace/commands.h"
 
+#include "base/log.h"
 #include "base/random.h"
 #include "workspace/drag.h"
 #include "workspace/panes.h"
@@ -162,6 +163,34 @@ void add_commands(desk::Commands& commands) {
                {"tabId", "enabled"});
   commands.add("session_set_pane_ratio", desk::all_windows, session_set_pane_ratio,
                {"tabId", "splitId", "ratio"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      Log{"vostel_lib::ui::session::manager"},
+      {{"session_create_window", succeeds, info, "[SessionManager] create_window: Created window {result}"},
+       {"session_close_window", begins, debug, "[SessionManager] close_window: Closing window {windowId}"},
+       {"session_close_window", succeeds, info, "[SessionManager] close_window: Closed window {windowId}"},
+       {"session_set_window_type", succeeds, info,
+        "[SessionManager] set_window_type: Updated window {windowId}"},
+       {"session_register_window_bounds", begins, trace,
+        "[SessionManager] register_window_bounds: Registering bounds for window '{windowId}' at ({bounds.x}, "
+        "{bounds.y}), tab_count={bounds.tabPositions}"},
+       {"session_create_tab", begins, debug,
+        "[SessionManager] create_tab: Creating tab {config.id} in window {windowId}"},
+       {"session_create_tab", succeeds, info,
+        "[SessionManager] create_tab: Created tab {result.id} in window {windowId}"},
+       {"session_create_tab", fails, error, "[SessionManager] create_tab: {error}"},
+       {"session_close_tab", begins, debug, "[SessionManager] close_tab: Closing tab {tabId}"},
+       {"session_close_tab", succeeds, info, "[SessionManager] close_tab: Closed tab {tabId}"},
+       {"session_close_tab", fails, error, "[SessionManager] close_tab: {error}"},
+       {"session_move_tab", begins, debug,
+        "[SessionManager] move_tab: Moving tab {tabId} to window {toWindowId} at index {index}"},
+       {"session_move_tab", succeeds, info,
+        "[SessionManager] move_tab: Moved tab {tabId} to window {toWindowId}"},
+       {"session_split_pane", succeeds, info,
+        "[SessionManager] split_pane: Split {tabId} with new pane {result.id}"},
+       {"session_place_pane", succeeds, info, "[SessionManager] place_pane: Placed {tabId}"}});
 
   add_window_commands(commands);
   add_drag_commands(commands);

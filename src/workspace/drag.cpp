@@ -176,6 +176,7 @@ void Drags::show(Carried& drag) {
 }
 
 void Drags::drop(Carried& drag, Point pointer) {
+  log.info("[drag::poll] Mouse released at ({}, {}) — ending drag", pointer.x, pointer.y);
   drag.corner = drag.hanging_at(pointer);
   bool applied = apply(drag);
   land(drag);
@@ -221,7 +222,8 @@ bool Drags::close_if_empty(const WindowName& name) {
   auto window = workspace_.state().windows.find(name.key());
   if (name.is_main() || (window != workspace_.state().windows.end() && !window->second.tabIds.empty()))
     return false;
-  (void)workspace_.change(close_window, name.key());
+  if (auto closed = workspace_.change(close_window, name.key()); !closed)
+    log.error("[drag::poll] Failed to close unopened window: {}", closed.error().for_log());
   desk_.tell(name.label(), desk::window::Destroy{});
   return true;
 }

@@ -14,7 +14,6 @@ constexpr Log log{"vostel_lib::ui::drag::commands"};
 Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
                         std::optional<std::string> window, double x, double y, double grab_offset,
                         bool single_tab, std::optional<double> offset_x, std::optional<double> offset_y) {
-  log.info("[drag::commands] drag_start: tab={}, single_tab_window={}", tab, single_tab);
   if (!workspace.state().tab(tab)) return fail("Tab " + tab + " not found");
   // Within a window, the page itself moves the tab.
   if (single_tab)
@@ -111,6 +110,21 @@ void add_drag_commands(desk::Commands& commands) {
   commands.add("drag_detach_tab", desk::all_windows, drag_detach_tab, {"input"});
   commands.add("drag_cancel", desk::all_windows, drag_cancel);
   commands.add("drag_set_pane_placement", desk::all_windows, drag_set_pane_placement, {"placement"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(log,
+                   {{"drag_start", begins, info,
+                     "[drag::commands] drag_start: tab={tabId}, from_window={fromWindowId}, "
+                     "single_tab_window={singleTabWindow}"},
+                    {"drag_start", fails, error, "[drag::commands] drag_start: {error}"},
+                    {"drag_detach_tab", begins, info,
+                     "[drag::commands] drag_detach_tab: tab={input.tabId}, from_window={input.fromWindowId}, "
+                     "pos=({input.screenX}, {input.screenY})"},
+                    {"drag_detach_tab", succeeds, info,
+                     "[drag::commands] drag_detach_tab: window_id={result}, tab={input.tabId}"},
+                    {"drag_detach_tab", fails, error, "[drag::commands] drag_detach_tab: {error}"},
+                    {"drag_cancel", begins, info, "[drag::commands] drag_cancel"}});
 }
 
 }  // namespace vostel::workspace

@@ -26,7 +26,6 @@ Result<std::string> create_detached_window(Desk& desk, std::string id, Colour ba
   auto label = spec.label;
   if (desk.find(label)) return fail("Window for tab " + id + " already exists");
   TRY(desk.open(std::move(spec)));
-  log.info("[WINDOW] Successfully created detached window: {}", label);
   return label;
 }
 
@@ -114,7 +113,11 @@ WindowAtPosition get_window_at_position(Desk& desk, desk::SpareWindow& spare, do
     if (except && name->id() == except) continue;
     if (!top || window.raised >= top->raised) top = window;
   }
-  if (!top) return {};
+  if (!top) {
+    log.info("[WINDOW] No window found at position ({}, {})", x, y);
+    return {};
+  }
+  log.info("[WINDOW] Found window at position ({}, {}): {}", x, y, top->label);
   return {true, WindowName::of_label(top->label)->id()};
 }
 
@@ -145,6 +148,38 @@ void add_window_commands(desk::Commands& commands) {
   commands.add("update.confirm_restart", desk::main_window, update_confirm_restart);
   commands.add("get_window_at_position", desk::all_windows, get_window_at_position,
                {"x", "y", "excludeWindowId"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log,
+      {{"create_detached_window", begins, info, "[WINDOW] Creating detached window with ID: {tabId}"},
+       {"create_detached_window", succeeds, info, "[WINDOW] Successfully created detached window: {result}"},
+       {"create_detached_window", fails, error,
+        "[WINDOW] Failed to create detached window for tab {tabId}: {error}"},
+       {"create_detached_window_at_position", begins, info,
+        "[WINDOW] Creating detached window for tab {input.tabId} at ({input.x}, {input.y}) with size "
+        "{input.width}x{input.height}, tab offset ({input.tabOffsetX}, {input.tabOffsetY})"},
+       {"create_detached_window_at_position", succeeds, info,
+        "[WINDOW] Successfully created detached window: detached-{input.tabId}"},
+       {"create_detached_window_at_position", fails, error,
+        "[WINDOW] Failed to create detached window: {error}"},
+       {"open_file_editor_window", begins, info,
+        "[WINDOW] Opening file editor window for window ID: {windowId}"},
+       {"open_file_editor_window", succeeds, info,
+        "[WINDOW] Successfully opened file editor window: detached-{windowId}"},
+       {"open_file_editor_window", fails, error, "[WINDOW] Failed to open file editor window: {error}"},
+       {"close_detached_window", succeeds, info, "[WINDOW] Successfully closed detached window"},
+       {"close_detached_window", fails, error, "[WINDOW] Failed to close window: {error}"},
+       {"finalize_detached_window", begins, info, "[WINDOW] Finalizing detached window {windowId}"},
+       {"finalize_detached_window", succeeds, info, "[WINDOW] Successfully finalized detached window"},
+       {"focus_detached_window", succeeds, info, "[WINDOW] Focused detached window detached-{windowId}"},
+       {"focus_detached_window", fails, error,
+        "[WINDOW] Failed to focus window detached-{windowId}: {error}"},
+       {"show_detached_window", fails, error, "[WINDOW] Failed to show window detached-{windowId}: {error}"},
+       {"hide_detached_window", fails, error, "[WINDOW] Failed to hide window detached-{windowId}: {error}"},
+       {"update_detached_window_position", fails, error,
+        "[WINDOW] Failed to update window position: {error}"}});
 }
 
 }  // namespace vostel::workspace

@@ -1,9 +1,12 @@
 #include "workspace/windows.h"
 
+#include "base/log.h"
 #include "workspace/tabs.h"
 
 namespace vostel::workspace {
 namespace {
+
+constexpr Log log{"vostel_lib::ui::commands"};
 
 std::string about_tunnels(size_t count) {
   if (count == 1)
@@ -144,7 +147,10 @@ void Windows::destroyed(const std::string& label) {
 
 void Windows::show_main_window() {
   main_closed_ = false;
-  if (!desk_.find("main")) return (void)desk_.open(main_window_);
+  if (!desk_.find("main")) {
+    log.info("[WINDOW] Building the main window again");
+    return (void)desk_.open(main_window_);
+  }
   desk_.tell("main", desk::window::Unminimise{});
   desk_.tell("main", desk::window::Show{});
   desk_.tell("main", desk::window::Focus{});

@@ -21,14 +21,12 @@ std::vector<std::string> bytes_of(std::vector<PagePath> names) {
 
 // On hosts
 
-/// Runs `work(session)` and logs a failure.
+/// Runs `work(session)`.
 template <class Work, class Done = std::invoke_result_t<Work, std::shared_ptr<FileSession>>::value_type>
-Task<Done> with_session(const FileSessions& sessions, std::string id, std::string_view command, Work work) {
+Task<Done> with_session(const FileSessions& sessions, std::string id, Work work) {
   auto session = sessions.find(id);
-  Done done = session ? co_await work(std::move(*session))
-                      : Done(std::unexpect, ArchiveError(session.error().text()));
-  if (!done) log.error("[SFTP] Command: {} failed for session {}: {}", command, id, done.error().text);
-  co_return done;
+  if (!session) co_return std::unexpected(ArchiveError(session.error().text()));
+  co_return co_await work(std::move(*session));
 }
 
 Task<Result<ArchiveCapabilities>> sftp_archive_probe_capabilities(const FileSessions& sessions,
@@ -39,7 +37,7 @@ Task<Result<ArchiveCapabilities>> sftp_archive_probe_capabilities(const FileSess
     co_return std::unexpected(
         ArchiveError("Failed to probe archive capabilities: " + Error(found.error()).text));
   };
-  co_return co_await with_session(sessions, std::move(sessionId), "sftp_archive_probe_capabilities", probe);
+  co_return co_await with_session(sessions, std::move(sessionId), probe);
 }
 
 Task<Result<void>> sftp_create_archive(const FileSessions& sessions, std::string sessionId, PagePath baseDir,
@@ -51,14 +49,14 @@ Task<Result<void>> sftp_create_archive(const FileSessions& sessions, std::string
     co_return co_await create_remote_archive(std::move(session), baseDir.bytes, std::move(names),
                                              outputName.bytes, format);
   };
-  co_return co_await with_session(sessions, std::move(sessionId), "sftp_create_archive", create);
+  co_return co_await with_session(sessions, std::move(sessionId), create);
 }
 
 Task<Result<std::vector<ArchiveEntry>>> sftp_list_archive_contents(const FileSessions& sessions,
                                                                    std::string sessionId,
                                                                    PagePath archivePath) {
   auto list = [&](auto session) { return list_remote_archive(std::move(session), archivePath.bytes); };
-  co_return co_await with_session(sessions, std::move(sessionId), "sftp_list_archive_contents", list);
+  co_return co_await with_session(sessions, std::move(sessionId), list);
 }
 
 Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::string sessionId,
@@ -66,7 +64,7 @@ Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::strin
   auto extract = [&](auto session) {
     return extract_remote_archive(std::move(session), archivePath.bytes, destinationDir.bytes);
   };
-  co_return co_await with_session(sessions, std::move(sessionId), "sftp_extract_archive", extract);
+  co_return co_await with_session(sessions, std::move(sessionId), extract);
 }
 
 // On this computer
@@ -126,6 +124,16 @@ void add_archive_commands(desk::Commands& commands) {
   add("local_list_archive_contents", local_list_archive_contents, {"archivePath"});
   add("local_extract_archive", local_extract_archive, {"archivePath", "destinationDir"});
   add("local_create_archive", local_create_archive, {"baseDir", "sourceNames", "outputName", "format"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"sftp_archive_probe_capabilities", "sftp_create_archive", "sftp_list_archive_contents",
+                       "sftp_extract_archive"})
+    commands.add_log(
+        log, {{command, fails, error, "[SFTP] Command: {command} failed for session {sessionId}: {error}"}});
+  for (auto command : {"local_list_archive_contents", "local_extract_archive", "local_create_archive"})
+    commands.add_log(
+        log, {{command, fails, error, "[SFTP] Command: {command} failed for this computer: {error}"}});
 }
 
 }  // namespace vostel::sessions

@@ -16,9 +16,12 @@ constexpr Log log{"vostel_lib::sftp::manager"};
 constexpr size_t most_at_once = 64;
 constexpr size_t most_listings_at_once = 8;  // each may take 64 MiB
 
-/// Puts `tried` before the reason of a failure, and logs that under the name `operation`.
+/// Puts `tried` before the reason of a failure, and logs that under the name `operation`. Otherwise logs what
+/// was `done`.
 template <class T>
-SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResult<T> result) {
+SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResult<T> result,
+                   std::string_view done = {}) {
+  if (result && !done.empty()) log.debug("[SFTP] {}: Successfully {}", operation, done);
   return with_error(std::move(result), [&](const FileFailure& failure) {
     log.error("[SFTP] {}: {}{}", operation, tried, failure.reason);
     return SftpError(SftpError::Kind::io, std::string(tried) + failure.reason);
@@ -26,7 +29,7 @@ SftpResult<T> tell(std::string_view operation, std::string_view tried, FileResul
 }
 
 Task<SftpResult<void>> remove_file(Files& files, std::string path) {
-  co_return tell("delete", "Failed to remove file: ", co_await files.remove(std::move(path)));
+  co_return tell("delete", "Failed to remove file: ", co_await files.remove(path), "removed file " + path);
 }
 
 /// Removes everything from a folder except subfolders, and returns their paths.
@@ -57,10 +60,12 @@ Task<SftpResult<void>> remove_tree(Files& files, std::string root) {
   for (auto& level : levels | std::views::reverse) {
     std::erase(level, "");
     auto remove = [&](const std::string& folder) -> Task<SftpResult<void>> {
-      co_return tell("delete", "Failed to remove directory: ", co_await files.remove_folder(folder));
+      co_return tell("delete", "Failed to remove directory: ", co_await files.remove_folder(folder),
+                     "removed directory " + folder);
     };
     CO_TRY(co_await side_by_side(level, most_at_once, remove));
   }
+  log.debug("[SFTP] delete: Successfully removed directory tree {}", root);
   co_return SftpResult<void>();
 }
 

@@ -11,5 +11,6 @@ void add_file_commands(desk::Commands& commands);
 void add_local_commands(desk::Commands& commands);
 void add_sftp_commands(desk::Commands& commands);
 void add_transfer_commands(desk::Commands& commands);
+void add_file_log(desk::Commands& commands);  ///< what the log says about them
 
 }  // namespace vostel::sessions

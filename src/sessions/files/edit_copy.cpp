@@ -15,7 +15,7 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr Log log{"vostel_lib::sftp::watcher"};
+constexpr Log log{"vostel_lib::sftp::watcher"}, manager_log{"vostel_lib::sftp::manager"};
 
 constexpr uint64_t MiB = 1024 * 1024;
 constexpr uint64_t largest_copy = 512 * MiB;
@@ -65,6 +65,9 @@ class Fetched final : public Source {
 SftpError describe(PutError error, const std::string& remote_path) {
   if (error.cause.kind == FileFailure::Kind::too_large) return too_large(remote_path);
   std::string_view before = error.step == PutError::Step::open ? "Failed to open remote file: " : "";
+  bool was_reading = error.step == PutError::Step::read;
+  manager_log.error("[SFTP] open_with_external: {}{}", was_reading ? "Failed to read remote file: " : before,
+                    error.cause.reason);
   return {SftpError::Kind::io, std::string(before) + error.cause.reason};
 }
 

@@ -69,13 +69,17 @@ Task<Result<FileSession::Parts>> start_sftp(std::shared_ptr<connect::Connection>
   };
   auto channel = co_await connection->ssh().open_session();
   if (!channel) co_return failed("Failed to open SSH channel", channel.error());
+  log.debug("[SFTP] finish_connect_sftp: Channel opened");
   auto asked = co_await (*channel)->request_subsystem("sftp");
   if (asked) asked = co_await (*channel)->answered();
   if (!asked) co_return failed("Failed to request SFTP subsystem", asked.error());
+  log.debug("[SFTP] finish_connect_sftp: SFTP subsystem requested");
   auto client = co_await wire::sftp::Client::start(std::move(*channel), std::move(options));
   if (!client) co_return failed("Failed to create SFTP session", client.error());
+  log.debug("[SFTP] finish_connect_sftp: SFTP session created");
   auto home = co_await (*client)->real_path("");
   if (!home) co_return failed("Failed to get remote home directory", home.error());
+  log.info("[SFTP] finish_connect_sftp: Connection successful, remote home: {}", *home);
   SftpSessionState state{.remoteHome = {*home}, .username = connection->username()};
   co_return FileSession::Parts{std::move(connection), std::move(*client), std::move(state), std::move(*home)};
 }
@@ -221,7 +225,10 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, 
     if (*parts) co_return std::move(**parts);  // otherwise the server may limit the channels of a connection
   }
   auto connection = co_await connections_.open({wish, connect::Purpose::sftp}, asker);
-  if (!connection) co_return std::unexpected(describe(std::move(connection.error()), wish.hostEntryId));
+  if (!connection) {
+    log.error("[SFTP] open_session_from_host_entry: Connection failed: {}", connection.error().reason);
+    co_return std::unexpected(describe(std::move(connection.error()), wish.hostEntryId));
+  }
   auto parts = co_await asker.run(start_sftp(std::move(*connection)));
   if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
   if (*parts) co_return std::move(**parts);
@@ -232,6 +239,9 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, 
 
 Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, connect::Asker& asker,
                                                       vault::SharedHost host, Wish wish) {
+  log.info("[SFTP] open_session_from_host_entry: Opening SFTP session for host {}", wish.hostEntryId);
+  log.debug("[SFTP] open_session_from_host_entry: Host {} loaded ({} jump host(s))", wish.hostEntryId,
+            host->jumpHostIds.size());
   auto started = CO_TRY(co_await start(asker, wish));
   auto terminal = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
   bool beside_terminal = terminal && terminal->connection() == started.connection;
@@ -282,6 +292,13 @@ std::vector<std::string> FileSessions::lost_like(const std::string& id) const {
   for (auto& other : sessions_.all<FileSession>())
     if (!other->is_connected() && host(*other) == host(*session)) lost.push_back(other->state().sessionId);
   return lost;
+}
+
+void FileSessions::close() {
+  if (!reserved_ids_.empty())
+    log.info("[SFTP] close_all_for_owner: Closing {} SFTP session(s) of the previous account",
+             reserved_ids_.size());
+  reserved_ids_.clear();
 }
 
 Task<SftpResult<void>> FileSessions::end(std::string id, WatchedCopies& copies) {

@@ -133,7 +133,7 @@ class FileSessions {
   /// Ends a session, its transfers and the local copies of its files.
   Task<SftpResult<void>> end(std::string id, WatchedCopies& copies);
 
-  void close() { reserved_ids_.clear(); }
+  void close();
 
  private:
   std::shared_ptr<connect::Connection> shared_connection(const Wish& wish) const;

@@ -65,46 +65,44 @@ Task<std::vector<Drive>> local_get_drives() { return rt::run_blocking(mounted_dr
 
 /// Runs the work of a session's command on the files of this computer.
 template <class T>
-Task<Result<T>> here(Words words, Task<SftpResult<T>> work) {
-  co_return answer(words, "this computer", co_await rt::on(file_strand(), std::move(work)));
+Task<Result<T>> here(std::string_view failure, Task<SftpResult<T>> work) {
+  co_return answer(failure, co_await rt::on(file_strand(), std::move(work)));
 }
 
 std::shared_ptr<Files> all_files() { return std::make_shared<LocalFiles>(); }
 
 Task<Result<RemoteListing>> local_list_dir(PagePath path) {
-  return here({"local_list_dir", "Failed to list directory: "},
-              list_folder(all_files(), expanded(path.bytes)));
+  return here("Failed to list directory: ", list_folder(all_files(), expanded(path.bytes)));
 }
 
 Task<Result<record::Nullable<RemoteEntry>>> local_get_path_info(PagePath path) {
-  return here({"local_get_path_info", "Failed to check existence: "}, look_at_path(all_files(), path.bytes));
+  return here("Failed to check existence: ", look_at_path(all_files(), path.bytes));
 }
 
 Task<Result<PagePath>> local_read_link(PagePath path) {
-  return here({"local.read_link", "Failed to read link: "}, read_link(all_files(), path.bytes));
+  return here("Failed to read link: ", read_link(all_files(), path.bytes));
 }
 
 Task<Result<void>> local_create_dir(PagePath path) {
-  return here({"local_create_dir", "Failed to create directory: "}, make_folder(all_files(), path.bytes));
+  return here("Failed to create directory: ", make_folder(all_files(), path.bytes));
 }
 
 Task<Result<void>> local_create_file(PagePath path) {
-  return here({"local_create_file", "Failed to create file: "}, create_file(all_files(), path.bytes));
+  return here("Failed to create file: ", create_file(all_files(), path.bytes));
 }
 
 Task<Result<void>> local_rename(PagePath from, PagePath to) {
-  return here({"local_rename", "Failed to rename: "}, rename_entry(all_files(), from.bytes, to.bytes));
+  return here("Failed to rename: ", rename_entry(all_files(), from.bytes, to.bytes));
 }
 
 Task<Result<void>> local_delete(PagePath path) {
   // These files follow no links below the path: other accounts may add some to a shared folder while it is
   // being deleted.
-  return here({"local_delete", "Failed to delete: "},
-              delete_entry(std::make_shared<LocalFiles>(path.bytes), path.bytes));
+  return here("Failed to delete: ", delete_entry(std::make_shared<LocalFiles>(path.bytes), path.bytes));
 }
 
 Task<Result<std::string>> local_read_text_file(PagePath path) {
-  return here({"local_read_text_file", "Failed to read file: "}, read_text_file(all_files(), path.bytes));
+  return here("Failed to read file: ", read_text_file(all_files(), path.bytes));
 }
 
 /// The default for new files, since pages save backups, keys and configurations here.
@@ -112,7 +110,7 @@ constexpr uint32_t only_for_owner = 0600;
 
 Task<Result<void>> local_write_text_file(PagePath path, std::string content,
                                          std::optional<uint32_t> permissions) {
-  return here({"local_write_text_file", "Failed to write file: "},
+  return here("Failed to write file: ",
               write_text_file(all_files(), path.bytes, std::move(content),
                               {.of_new = permissions.value_or(only_for_owner), .of_old = permissions}));
 }

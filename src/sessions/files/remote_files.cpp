@@ -1,10 +1,13 @@
 #include "sessions/files/remote_files.h"
 
+#include "base/log.h"
 #include "sessions/files/checksum.h"
 #include "sessions/files/read_back.h"
 
 namespace vostel::sessions {
 namespace {
+
+constexpr Log log{"vostel_lib::sftp::manager"};
 
 using wire::sftp::Failure;
 using wire::sftp::Status;
@@ -34,6 +37,14 @@ template <class T>
 FileResult<T> told(std::expected<T, Failure> result) {
   return with_error(std::move(result),
                     [](const Failure& failure) { return FileFailure{kind_of(failure), failure.text()}; });
+}
+
+/// The same while reading back what was written. Logs an error.
+template <class T>
+FileResult<T> read_back(std::string_view tried, std::expected<T, Failure> result) {
+  if (!result)
+    log.error("[SFTP] compute_remote_hash: Failed to {} remote file: {}", tried, result.error().text());
+  return told(std::move(result));
 }
 
 class RemoteSource final : public Source {
@@ -85,10 +96,10 @@ class RemoteSink final : public Sink {
       if (found == sha256) co_return true;
     }
     if (early_ && co_await early_->finish(progress) == sha256) co_return true;
-    auto file = CO_TRY(told(co_await reopen_(file_)));
+    auto file = CO_TRY(read_back("open", co_await reopen_(file_)));
     Checksum checksum;
     Bytes buffer(std::min<uint64_t>(file_.written() + 1, 128 * 1024));
-    while (size_t count = CO_TRY(told(co_await file.read(buffer)))) {
+    while (size_t count = CO_TRY(read_back("read", co_await file.read(buffer)))) {
       checksum.add(ByteView(buffer).first(count));
       ++progress.signs_of_life;
     }

@@ -10,8 +10,6 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr Log log{"vostel_lib::sftp::commands"};
-
 // Sessions
 
 /// Continues the transfers and open copies of lost sessions on the same host in a new session.
@@ -28,12 +26,10 @@ Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates
                                             ReservedId reserved, connect::Asker& asker,
                                             FileSessions::Wish wish) {
   CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
-  std::string subject = "host " + wish.hostEntryId;
-  log.info("[SFTP] Command: sftp_open_session for {}", subject);
-  constexpr Words words{"sftp_open_session", "Failed to open SFTP session: "};
+  constexpr std::string_view failure = "Failed to open SFTP session: ";
   auto host = hosts.find(wish.hostEntryId);
-  if (!host) co_return answer<SftpSessionState>(words, subject, not_found("Host " + wish.hostEntryId));
-  co_return answer(words, subject,
+  if (!host) co_return answer<SftpSessionState>(failure, not_found("Host " + wish.hostEntryId));
+  co_return answer(failure,
                    co_await files.open(std::move(reserved), asker, std::move(host), std::move(wish)));
 }
 
@@ -54,23 +50,19 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
 }
 
 Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies, std::string sessionId) {
-  log.info("[SFTP] Command: sftp_close_session for {}", sessionId);
-  co_return answer({"sftp_close_session", "Failed to close SFTP session: "}, sessionId,
-                   co_await files.end(sessionId, copies));
+  co_return answer("Failed to close SFTP session: ", co_await files.end(sessionId, copies));
 }
 
 Result<PagePath> sftp_get_session_state(const FileSessions& files, std::string sessionId) {
   auto session = files.find(sessionId);
   if (session) return PagePath{(*session)->current_directory()};
-  return answer<PagePath>({"sftp_get_session_state", "Failed to get session state: "}, sessionId,
-                          std::unexpected(std::move(session.error())));
+  return answer<PagePath>("Failed to get session state: ", std::unexpected(std::move(session.error())));
 }
 
 Result<void> sftp_set_current_directory(const FileSessions& files, std::string sessionId, PagePath path) {
   auto session = files.find(sessionId);
   if (!session)
-    return answer<void>({"sftp_set_current_directory", "Failed to set current directory: "}, sessionId,
-                        std::unexpected(std::move(session.error())));
+    return answer<void>("Failed to set current directory: ", std::unexpected(std::move(session.error())));
   (*session)->current_directory() = std::move(path.bytes);
   return {};
 }
@@ -79,46 +71,53 @@ Result<void> sftp_set_current_directory(const FileSessions& files, std::string s
 
 Task<Result<RemoteListing>> sftp_list_dir(const FileSessions& sessions, std::string sessionId,
                                           PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_list_dir", "Failed to list directory: "},
-                     [path](auto files) { return list_folder(files, path.bytes); });
+  return answer_with(sessions, std::move(sessionId), "Failed to list directory: ", [path](auto files) {
+    return list_folder(files, path.bytes);
+  });
 }
 
 Task<Result<record::Nullable<RemoteEntry>>> sftp_check_exists(const FileSessions& sessions,
                                                               std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_check_exists", "Failed to check existence: "},
-                     [path](auto files) { return look_at_path(files, path.bytes); });
+  return answer_with(sessions, std::move(sessionId), "Failed to check existence: ", [path](auto files) {
+    return look_at_path(files, path.bytes);
+  });
 }
 
 Task<Result<PagePath>> sftp_read_link(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp.read_link", "Failed to read link: "},
-                     [path](auto files) { return read_link(files, path.bytes); });
+  return answer_with(sessions, std::move(sessionId),
+                     "Failed to read link: ", [path](auto files) { return read_link(files, path.bytes); });
 }
 
 Task<Result<void>> sftp_mkdir(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_mkdir", "Failed to create directory: "},
-                     [path](auto files) { return make_folder(files, path.bytes); });
+  return answer_with(sessions, std::move(sessionId), "Failed to create directory: ", [path](auto files) {
+    return make_folder(files, path.bytes);
+  });
 }
 
 Task<Result<void>> sftp_create_file(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_create_file", "Failed to create file: "},
-                     [path](auto files) { return create_file(files, path.bytes); });
+  return answer_with(sessions, std::move(sessionId), "Failed to create file: ", [path](auto files) {
+    return create_file(files, path.bytes);
+  });
 }
 
 Task<Result<void>> sftp_rename(const FileSessions& sessions, std::string sessionId, PagePath from,
                                PagePath to) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_rename", "Failed to rename: "},
-                     [from, to](auto files) { return rename_entry(files, from.bytes, to.bytes); });
+  return answer_with(sessions, std::move(sessionId), "Failed to rename: ", [from, to](auto files) {
+    return rename_entry(files, from.bytes, to.bytes);
+  });
 }
 
 Task<Result<std::string>> sftp_read_file(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_read_file", "Failed to read file: "},
-                     [path](auto files) { return read_text_file(files, path.bytes); });
+  return answer_with(sessions, std::move(sessionId), "Failed to read file: ", [path](auto files) {
+    return read_text_file(files, path.bytes);
+  });
 }
 
 Task<Result<void>> sftp_write_file(const FileSessions& sessions, std::string sessionId, PagePath path,
                                    std::string content) {
-  return answer_with(sessions, std::move(sessionId), {"sftp_write_file", "Failed to write file: "},
-                     [=](auto files) { return write_text_file(files, path.bytes, content); });
+  return answer_with(sessions, std::move(sessionId), "Failed to write file: ", [=](auto files) {
+    return write_text_file(files, path.bytes, content);
+  });
 }
 
 // Programs on this computer
@@ -126,13 +125,12 @@ Task<Result<void>> sftp_write_file(const FileSessions& sessions, std::string ses
 Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, WatchedCopies& copies,
                                                 std::string sessionId, PagePath remotePath,
                                                 PagePath programPath) {
-  constexpr Words words{"sftp_open_with_external", "Failed to open with external program: "};
+  constexpr std::string_view failure = "Failed to open with external program: ";
   auto session = sessions.find(sessionId);
-  if (!session) co_return answer<WatchInfo>(words, sessionId, std::unexpected(std::move(session.error())));
+  if (!session) co_return answer<WatchInfo>(failure, std::unexpected(std::move(session.error())));
   co_return answer(
-      words, sessionId,
-      co_await copies.open_with_external((*session)->files(), sessionId, std::move(remotePath.bytes),
-                                         std::move(programPath.bytes)));
+      failure, co_await copies.open_with_external((*session)->files(), sessionId, std::move(remotePath.bytes),
+                                                  std::move(programPath.bytes)));
 }
 
 std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std::string sessionId) {
@@ -140,8 +138,7 @@ std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std:
 }
 
 Task<Result<void>> sftp_write_watched_file(WatchedCopies& copies, std::string watchId, std::string content) {
-  co_return answer({"sftp_write_watched_file", "Failed to write watched file: "}, watchId,
-                   co_await copies.write(watchId, std::move(content)));
+  co_return answer("Failed to write watched file: ", co_await copies.write(watchId, std::move(content)));
 }
 
 Task<> sftp_stop_file_watcher(const FileSessions& sessions, WatchedCopies& copies, std::string watchId) {

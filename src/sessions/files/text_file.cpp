@@ -96,6 +96,7 @@ Task<SftpResult<std::string>> read_text_file(std::shared_ptr<Files> files, std::
     text += as_text(ByteView(piece).first(*count));
   }
   if (!is_utf8(as_bytes(text))) co_return invalid_input("File is not valid UTF-8 text.", ErrorKind::notText);
+  log.debug("[SFTP] read_file: Successfully read {} ({} bytes)", path, text.size());
   co_return text;
 }
 
@@ -115,6 +116,7 @@ Task<SftpResult<void>> write_text_file(std::shared_ptr<Files> files, std::string
                                  .permissions = permissions.of_new},
                                 std::make_shared<Progress>());
   if (!done) co_return std::unexpected(describe(std::move(done.error())));
+  log.debug("[SFTP] write_file: Successfully wrote {} ({} bytes)", old.path, content.size());
   co_return SftpResult<void>();
 }
 

@@ -156,24 +156,34 @@ Task<Decision> decide(Transfer transfer, Progress& progress) {
   std::unreachable();
 }
 
-/// Describes a failed copy. Steps without a text of their own only have the reason.
+/// Describes a failed copy, and logs it. Not every step is `told` to the user.
 SftpError describe(TransferDirection direction, PutError error) {
   struct Words {
-    std::optional<TransferDirection> direction;
     Step step;
-    std::string_view before;
+    std::string_view upload, download;
+    bool told = false;
   };
   static constexpr Words words[] = {
-      {TransferDirection::upload, Step::create, "Failed to create remote file: "},
-      {TransferDirection::download, Step::open, "Failed to open remote file: "},
-      {{}, Step::move_aside, "Failed to move the original file aside: "},
-      {{}, Step::place, "Failed to rename temp file to target: "},
+      {Step::open, "Failed to open local file: ", "Failed to open remote file: "},
+      {Step::read, "Failed to read local file: ", "Failed to read remote file: "},
+      {Step::create, "Failed to create remote file: ", "Failed to create local file: "},
+      {Step::write, "Write failed: ", "Write failed: "},
+      {Step::flush, "Failed to flush: ", "Failed to flush: "},
+      {Step::move_aside,
+       "Failed to move the original file aside: ", "Failed to move the original file aside: ", true},
+      {Step::place, "Failed to rename temp file to target: ", "Failed to rename temp file to target: ", true},
   };
-  std::string reason = std::move(error.cause.reason);
-  for (auto& [only, step, before] : words)
-    if (step == error.step && (!only || only == direction)) reason.insert(0, before);
-  log.error("[SFTP] execute_job_{}: {}", boost::describe::enum_to_string(direction, ""), reason);
-  return {SftpError::Kind::io, std::move(reason)};
+  bool uploads = direction == TransferDirection::upload;
+  std::string_view before;
+  bool told = error.step == (uploads ? Step::create : Step::open);
+  for (auto& row : words) {
+    if (row.step != error.step) continue;
+    before = uploads ? row.upload : row.download;
+    told |= row.told;
+  }
+  auto& reason = error.cause.reason;
+  log.error("[SFTP] execute_job_{}: {}{}", uploads ? "upload" : "download", before, reason);
+  return {SftpError::Kind::io, std::string(told ? before : "") + reason};
 }
 
 /// Returns an error for everything but regular files.

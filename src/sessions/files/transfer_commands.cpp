@@ -6,8 +6,6 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr Log log{"vostel_lib::sftp::commands"};
-
 /// Returns the attributes of a job's source, or nothing if they can't be read. Fails for a folder.
 Task<SftpResult<std::optional<Attributes>>> look_at_source(std::shared_ptr<Files> files, std::string path,
                                                            std::string_view refusal) {
@@ -31,7 +29,7 @@ Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updat
     co_return transfers.add(sessionId, TransferDirection::upload, {localPath.bytes, remotePath.bytes, source},
                             conflictPolicy, parentBatchId);
   };
-  co_return answer({"sftp_enqueue_upload", "Failed to enqueue upload: "}, sessionId, co_await enqueue());
+  co_return answer("Failed to enqueue upload: ", co_await enqueue());
 }
 
 Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& updates,
@@ -49,7 +47,7 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
     co_return transfers.add(sessionId, TransferDirection::download,
                             {localPath.bytes, remotePath.bytes, source}, {}, parentBatchId);
   };
-  co_return answer({"sftp_enqueue_download", "Failed to enqueue download: "}, sessionId, co_await enqueue());
+  co_return answer("Failed to enqueue download: ", co_await enqueue());
 }
 
 /// Prepares a folder and adds it to the queue.
@@ -71,7 +69,7 @@ Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::Mandator
                                                           PagePath localPath, PagePath remotePath,
                                                           std::optional<bool> partsMayFail) {
   CO_TRY(co_await updates.check_mandatory_update_gate("folder upload"));
-  co_return answer({"sftp_enqueue_directory_upload", "Failed to enqueue directory upload: "}, sessionId,
+  co_return answer("Failed to enqueue directory upload: ",
                    co_await enqueue_folder(sessions, transfers,
                                            {sessionId, TransferDirection::upload, localPath.bytes,
                                             remotePath.bytes, partsMayFail.value_or(false)}));
@@ -83,7 +81,7 @@ Task<Result<TransferBatch>> sftp_enqueue_directory_download(const update::Mandat
                                                             PagePath remotePath, PagePath localPath,
                                                             std::optional<bool> partsMayFail) {
   CO_TRY(co_await updates.check_mandatory_update_gate("folder download"));
-  co_return answer({"sftp_enqueue_directory_download", "Failed to enqueue directory download: "}, sessionId,
+  co_return answer("Failed to enqueue directory download: ",
                    co_await enqueue_folder(sessions, transfers,
                                            {sessionId, TransferDirection::download, localPath.bytes,
                                             remotePath.bytes, partsMayFail.value_or(false)}));
@@ -96,29 +94,22 @@ std::vector<TransferBatch> sftp_list_transfer_batches(const TransferQueue& trans
   return transfers.batches(sessionId);
 }
 void sftp_clear_finished_jobs(TransferQueue& transfers, std::string sessionId) {
-  log.info("[SFTP] Command: sftp_clear_finished_jobs for session {}", sessionId);
   transfers.clear_finished(sessionId);
 }
 
 // One job
 
-/// Logs a step taken with a job and answers with its result.
-Result<void> with_job(Words words, const std::string& job_id, SftpResult<void> done) {
-  log.info("[SFTP] Command: {} for {}", words.command, job_id);
-  return answer(words, job_id, std::move(done));
-}
-
 Result<void> sftp_pause_job(TransferQueue& transfers, std::string jobId) {
-  return with_job({"sftp_pause_job", "Failed to pause job: "}, jobId, transfers.pause(jobId));
+  return answer("Failed to pause job: ", transfers.pause(jobId));
 }
 Result<void> sftp_resume_job(TransferQueue& transfers, std::string jobId) {
-  return with_job({"sftp_resume_job", "Failed to resume job: "}, jobId, transfers.resume(jobId));
+  return answer("Failed to resume job: ", transfers.resume(jobId));
 }
 Result<void> sftp_cancel_job(TransferQueue& transfers, std::string jobId) {
-  return with_job({"sftp_cancel_job", "Failed to cancel job: "}, jobId, transfers.cancel(jobId));
+  return answer("Failed to cancel job: ", transfers.cancel(jobId));
 }
 Result<void> sftp_retry_job(TransferQueue& transfers, std::string jobId) {
-  return with_job({"sftp_retry_job", "Failed to retry job: "}, jobId, transfers.retry(jobId));
+  return answer("Failed to retry job: ", transfers.retry(jobId));
 }
 
 record::Nullable<TransferConflict> sftp_get_job_conflict(const TransferQueue& transfers, std::string jobId) {
@@ -128,9 +119,9 @@ record::Nullable<TransferConflict> sftp_get_job_conflict(const TransferQueue& tr
 /// With `wholeBatch`, the policy also applies to the rest of the job's folder.
 Result<void> sftp_resolve_conflict(TransferQueue& transfers, std::string jobId, ConflictPolicy policy,
                                    std::optional<bool> wholeBatch) {
-  return with_job(
-      {"sftp_resolve_conflict", "Failed to resolve conflict: "}, jobId,
-      wholeBatch.value_or(false) ? transfers.resolve_batch(jobId, policy) : transfers.resolve(jobId, policy));
+  return answer("Failed to resolve conflict: ", wholeBatch.value_or(false)
+                                                    ? transfers.resolve_batch(jobId, policy)
+                                                    : transfers.resolve(jobId, policy));
 }
 
 }  // namespace
@@ -162,6 +153,7 @@ void add_file_commands(desk::Commands& commands) {
   add_local_commands(commands);
   add_sftp_commands(commands);
   add_transfer_commands(commands);
+  add_file_log(commands);
 }
 
 }  // namespace vostel::sessions

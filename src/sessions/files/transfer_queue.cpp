@@ -475,6 +475,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   job->may_be_there = run->progress->may_be_there;
   running_.erase(job);
   run_ended_.notify_all();
+  log.info("[SFTP Queue] Worker for job {} finished", job->record->jobId);
   auto& record = *job->record;
   if (outcome && std::holds_alternative<Stalled>(*outcome))
     outcome = stalled(record.jobId, Clock::now() - run->last_sign);
@@ -488,11 +489,13 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     if (record.direction == TransferDirection::upload && copied->content) uploaded_(record, *copied->content);
     set_status(job, JobStatus::completed);
     tidy_beside(*job);
-    log.debug("[SFTP Queue] {} job {} completed ({} bytes)",
-              record.direction == TransferDirection::upload ? "Upload" : "Download", record.jobId,
-              record.transferredBytes);
+    log.info("[SFTP Queue] {} job {} completed ({} bytes)",
+             record.direction == TransferDirection::upload ? "Upload" : "Download", record.jobId,
+             record.transferredBytes);
   } else if (auto* error = std::get_if<SftpError>(&*outcome)) {
     if (is_finished(record.status)) return;
+    if (error->kind == SftpError::Kind::invalid_input)
+      log.warn("[SFTP Queue] Job {} failed during preflight: {}", record.jobId, error->message);
     set_status(job, JobStatus::failed, Error(*error).text);
     job->cut_off = !surroundings_.is_connected(run->session_id);
     go_on_if_cut_off(job);
@@ -504,7 +507,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     events_.conflict(*job->conflict);
   } else {
     set_status(job, JobStatus::completed);
-    log.debug("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
+    log.info("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
   }
 }
 

@@ -9,59 +9,57 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr Log log{"vostel_lib::sftp::commands"};
+constexpr Log log{"vostel_lib::sftp::commands"}, manager_log{"vostel_lib::sftp::manager"};
 
 Task<Result<ElevationOutcome>> sftp_enable_elevation(const FileSessions& sessions, std::string sessionId,
                                                      std::optional<SecureString> password) {
   log.info("[SFTP] Command: sftp_enable_elevation for session {} ({} a password)", sessionId,
            password ? "with" : "without");
   auto session = sessions.find(sessionId);
-  auto outcome = session ? co_await enable_elevation(std::move(*session), std::move(password))
-                         : std::unexpected(Error(session.error()));
-  if (!outcome)
-    log.error("[SFTP] Command: sftp_enable_elevation failed for session {}: {}", sessionId,
-              outcome.error().text);
-  co_return outcome;
+  if (!session) co_return std::unexpected(Error(session.error()));
+  co_return co_await enable_elevation(std::move(*session), std::move(password));
 }
 
 Task<Result<SftpSessionState>> sftp_disable_elevation(const FileSessions& sessions, std::string sessionId) {
-  log.info("[SFTP] Command: sftp_disable_elevation for session {}", sessionId);
   auto session = sessions.find(sessionId);
-  if (session) co_return co_await disable_elevation(std::move(*session));
-  co_return answer<SftpSessionState>({"sftp_disable_elevation", ""}, sessionId,
-                                     std::unexpected(std::move(session.error())));
+  if (!session) co_return std::unexpected(Error(session.error()));
+  co_return co_await disable_elevation(std::move(*session));
 }
 
 /// Makes a change over SFTP with `as_user(files)`, or, while the session shows root's view, with the script
-/// that `as_root(signed_in_as_root)` returns.
+/// that `as_root(signed_in_as_root)` returns. `done` is the log line for root's change.
 template <class AsUser, class AsRoot>
 Task<SftpResult<void>> change(const FileSessions& sessions, std::string session_id, std::string label,
-                              AsUser as_user, AsRoot as_root) {
+                              AsUser as_user, AsRoot as_root, std::string done) {
   auto session = CO_TRY(sessions.find(session_id));
   if (session->state().privilegeMode == PrivilegeMode::standard)
     co_return co_await rt::on(file_strand(), as_user(session->files()));
   auto script = CO_TRY(as_root(!session->root_access()));
   CO_TRY(co_await run_checked_on_host(session, std::move(script), std::move(label)));
+  manager_log.debug("{}", done);
   co_return SftpResult<void>();
 }
 
 Task<Result<void>> sftp_delete(const FileSessions& sessions, std::string sessionId, PagePath path) {
-  log.debug("[SFTP] Command: sftp_delete for session {} path {}", sessionId, path.bytes);
   SftpResult<void> done = check_deletable(path.bytes);
   if (done)
     done = co_await change(
         sessions, sessionId, "delete", [&](auto files) { return delete_entry(files, path.bytes); },
-        [&](bool signed_in_as_root) { return delete_as_root(path.bytes, signed_in_as_root); });
-  co_return answer({"sftp_delete", "Failed to delete: "}, "session " + sessionId, std::move(done));
+        [&](bool signed_in_as_root) { return delete_as_root(path.bytes, signed_in_as_root); },
+        "[SFTP] delete: Removed " + path.bytes + " as root");
+  co_return answer("Failed to delete: ", std::move(done));
 }
 
 Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionId, PagePath path,
                               uint32_t mode, std::optional<uint32_t> listedUid) {
   log.debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", sessionId, path.bytes, mode);
+  manager_log.debug("[SFTP] chmod: Setting permissions {:o} on {} for session {}", mode, path.bytes,
+                    sessionId);
   auto done = co_await change(
       sessions, sessionId, "chmod", [&](auto files) { return change_permissions(files, path.bytes, mode); },
-      [&](bool signed_in_as_root) { return chmod_as_root(path.bytes, mode, listedUid, signed_in_as_root); });
-  co_return answer({"sftp_chmod", "Failed to change permissions: "}, "session " + sessionId, std::move(done));
+      [&](bool signed_in_as_root) { return chmod_as_root(path.bytes, mode, listedUid, signed_in_as_root); },
+      "[SFTP] chmod: Set permissions on " + path.bytes + " as root");
+  co_return answer("Failed to change permissions: ", std::move(done));
 }
 
 }  // namespace
@@ -74,6 +72,18 @@ void add_root_commands(desk::Commands& commands) {
   add("sftp_disable_elevation", sftp_disable_elevation, {"sessionId"});
   add("sftp_delete", sftp_delete, {"sessionId", "path"});
   add("sftp_chmod", sftp_chmod, {"sessionId", "path", "mode", "listedUid"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"sftp_enable_elevation", "sftp_disable_elevation", "sftp_delete", "sftp_chmod"})
+    commands.add_log(
+        log, {{command, fails, error, "[SFTP] Command: {command} failed for session {sessionId}: {error}"}});
+  commands.add_log(log, {{"sftp_disable_elevation", begins, info,
+                          "[SFTP] Command: sftp_disable_elevation for session {sessionId}"},
+                         {"sftp_delete", begins, debug,
+                          "[SFTP] Command: sftp_delete for session {sessionId} path {path}"}});
+  commands.add_log(manager_log, {{"sftp_delete", begins, debug,
+                                  "[SFTP] delete: Deleting {path} for session {sessionId}"}});
 }
 
 }  // namespace vostel::sessions

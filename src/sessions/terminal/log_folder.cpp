@@ -61,8 +61,12 @@ account::SealedFile LogFolder::setting() const {
 }
 
 Result<std::optional<StoredLogFolder>> LogFolder::read_log_folder_setting() const {
-  auto stored = setting().load<StoredLogFolder>();
-  if (!stored) log.warn("[SessionLog] The folder setting does not open: {}", stored.error().text);
+  auto file = setting();
+  auto stored = file.load<StoredLogFolder>();
+  if (!stored && file.is_broken())
+    log.warn("[SessionLog] The folder setting does not open: {}", stored.error().text);
+  else if (!stored)
+    log.warn("[SessionLog] The folder setting cannot be read: {}", stored.error().text);
   if (stored && !(*stored && (*stored)->folder.empty())) return stored;
   return fail(
       "vostel could not read which folder session logs go to. Choose the folder again in Settings › "

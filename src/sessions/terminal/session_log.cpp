@@ -161,7 +161,9 @@ Result<void> SessionLog::Shared::write_queue(LogFile& file) {
     }
     if (order >= Order::stop) {
       lock.unlock();
-      return file.flush();
+      if (auto flushed = file.flush(); !flushed)
+        log.warn("[SessionLog] Last flush before the stop failed: {}", flushed.error().detail);
+      return {};
     }
     if (queue.empty()) return {};
 

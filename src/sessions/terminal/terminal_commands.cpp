@@ -12,7 +12,7 @@
 namespace vostel::sessions {
 namespace {
 
-constexpr Log log{"vostel_lib::ssh::commands"};
+constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::session"};
 
 /// How long the end of a session may wait for its log and its last events.
 constexpr std::chrono::seconds longest_farewell{2};
@@ -81,6 +81,8 @@ Task<Result<std::string>> ssh_connect_with_vault_entry(
   asker.reset();
   // The shell may end immediately, so the session must be open before its output is read.
   CO_TRY(reserved.open(terminal));
+  sessions_log.info("[SessionManager] add_session_for_owner: Added SSH session {} (total: {})", reserved.id(),
+                    sessions.all<Terminal>().size());
   auto log_started = co_await start_log(logs, scope, std::move(host), input, reserved.id());
   terminals.run(std::move(reserved), std::move(terminal), log_started ? log_started->log : nullptr);
   CO_TRY(scope.require_open());
@@ -122,8 +124,9 @@ Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std:
   auto terminal = sessions.find<Terminal>(sessionId);
   if (!terminal && terminals.forget(sessionId)) co_return Result<void>();
   if (!terminal) co_return fail("SSH session '" + sessionId + "' not found.");
-  log.info("[SessionManager] remove_session: Removing SSH session {}", sessionId);
   auto left = co_await terminal->disconnect();
+  sessions_log.info("[SessionManager] remove_session: Removed SSH session {} (remaining: {})", sessionId,
+                    sessions.all<Terminal>().size());
   // The page may use the id again as soon as this command has returned.
   co_await rt::within(longest_farewell, id_given_back(sessions, sessionId));
   if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
