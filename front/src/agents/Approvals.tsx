@@ -4,7 +4,7 @@ import { type Approval, call, on } from "../backend"
 import { Asked, Question } from "../ui/Question"
 import { closeQuestion, openQuestion } from "../ui/questions"
 import { surprise } from "../ui/surprise"
-import { counted } from "../ui/text"
+import { counted, plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
 import { ApprovalQuestion, titleOf } from "./ApprovalQuestion"
 import { useAgents } from "./store"
@@ -74,7 +74,9 @@ function Others({ approvals }: { approvals: Approval[] }) {
     <div className="question others">
       <ul>
         {others.slice(0, most).map((approval) => (
-          <li key={approval.id}>{titleOf(approval)}</li>
+          <li key={approval.id}>
+            {titleOf(approval)}: <code>{plain(approval.detail, 80)}</code>
+          </li>
         ))}
         {rest > 0 && <li>{counted(rest, "more request")}</li>}
       </ul>

@@ -61,6 +61,7 @@ function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: 
     <section
       ref={actions}
       data-pane={pane.id}
+      data-status={pane.status}
       className={`pane ${inUse ? "in-use" : ""} ${typedTo ? "typed-to" : ""}`}
       onMouseDownCapture={() => takePane(pane.id)}
       onFocus={() => takePane(pane.id)}

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
-import { deleteHost, loadHosts, useHosts } from "../hosts/store"
+import { deleteHosts, loadHosts, useHosts } from "../hosts/store"
 import { addKey, loadKeys, useKeys } from "../keys/store"
 import { readBackup, restore } from "./restore"
 
@@ -34,7 +34,7 @@ test("a restore skips items that the vault already has, and links the others to 
 
 test("a restore brings back a deleted host that another one resembles", async () => {
   await loadHosts("me")
-  for (const id of useHosts.getState().hosts.keys()) await deleteHost(id)
+  for (const id of useHosts.getState().hosts.keys()) await deleteHosts([id])
   const input = { expectedUserId: "me", path: "", password: "", personalWorkspaceId: "" }
   const backup = await call("vault_backup_import", { input })
   const [folder, host] = [backup.folders[0]!, backup.entries.find(({ kind }) => kind === "host")!]
@@ -46,7 +46,7 @@ test("a restore brings back a deleted host that another one resembles", async ()
   )
   await restore("me", await open(), true)
   const [first] = useHosts.getState().hosts.values()
-  await deleteHost(first!.id)
+  await deleteHosts([first!.id])
   await restore("me", await open(), true)
   const folders = [...useHosts.getState().hosts.values()].map(({ folderId }) => folderId)
   expect(new Set(folders).size).toBe(2)

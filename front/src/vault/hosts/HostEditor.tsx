@@ -10,7 +10,7 @@ import { HostKeyFacts } from "./HostKeyFacts"
 import { JumpHosts } from "./JumpHosts"
 import { SignInFields } from "./SignInFields"
 import { parseAddress } from "./address"
-import { removeHost } from "./remove"
+import { removeHosts } from "./remove"
 import { signInWithKey } from "./signIn"
 import { type HostDraft, draftOf, readHost, saveHost, useHosts } from "./store"
 import { left, useHostsView } from "./view"
@@ -87,7 +87,7 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
       title={host?.name ?? "New host"}
       close={close}
       {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [cancel, saving] })}
-      danger={host && { label: "Delete", act: () => removeHost(host) }}
+      danger={host && { label: "Delete", act: () => removeHosts([host]) }}
     >
       <Field label="Address">
         <input

@@ -12,7 +12,7 @@ import { FolderEditor } from "./FolderEditor"
 import { HostEditor } from "./HostEditor"
 import { HostList } from "./HostList"
 import { moveTo } from "./moveTo"
-import { removeFolder, removeHost } from "./remove"
+import { removeFolder, removeHosts } from "./remove"
 import { duplicateHost, useHosts } from "./store"
 import { type Line, idOf } from "./tree"
 import { type ListView, edit, left, turnTo, useHostsView } from "./view"
@@ -27,6 +27,15 @@ const duplicate = async (hostId: string) => {
   if (await turnTo({ kind: "host", id: await duplicateHost(hostId) })) enterPanel()
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
+
+/** What can be done with several lines. A folder's content stays when it's deleted, so folders go one by one. */
+const together = (lines: Line[]): Actions => {
+  const hosts = lines.flatMap((line) => (line.kind === "host" ? line.host : []))
+  return [
+    { label: "Move to folder…", act: () => moveTo(lines) },
+    hosts.length === lines.length && { label: "Delete", keys: "Delete", act: () => removeHosts(hosts) },
+  ]
+}
 
 export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAgents }: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
@@ -71,7 +80,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
     line && {
       label: "Delete",
       ...(!view.query && { keys: "Delete" }), // otherwise Delete edits the text
-      act: () => (line.kind === "host" ? removeHost(line.host) : removeFolder(line.folder)),
+      act: () => (line.kind === "host" ? removeHosts([line.host]) : removeFolder(line.folder)),
     },
   ]
   if (takingOver && !editing) return <TakeOver />
@@ -86,7 +95,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
         open={openHost}
         create={create}
         more={more}
-        together={(lines) => [{ label: "Move to folder…", act: () => moveTo(lines) }]}
+        together={together}
         beside={
           <button className="main" onClick={() => create()}>
             New host

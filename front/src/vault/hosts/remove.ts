@@ -2,7 +2,7 @@ import { ask } from "../../ui/questions"
 import { counted, firstOf } from "../../ui/text"
 import { deleteFolder } from "./folders"
 import { addressOf } from "./search"
-import { type Folder, type Host, deleteHost, useHosts } from "./store"
+import { type Folder, type Host, deleteHosts, useHosts } from "./store"
 import { edit, useHostsView } from "./view"
 
 export const hostsThat = (test: (host: Host) => boolean) =>
@@ -14,14 +14,20 @@ const close = (id: string) => {
   if (useHostsView.getState().editing?.id === id) edit(null)
 }
 
-export async function removeHost(host: Host) {
-  const { id, name } = host
-  const through = hostsThat(({ jumpHostIds }) => jumpHostIds?.includes(id) ?? false)
-  const lost = through.length ? ` ${namesOf(through)} can’t be reached without it.` : ""
-  const text = `Its address is ${addressOf(host)}.${lost}`
-  if (!(await ask({ title: `Delete ${name}?`, text, yes: "Delete" }))) return
-  await deleteHost(id)
-  close(id)
+export async function removeHosts(hosts: Host[]) {
+  const ids = hosts.map(({ id }) => id)
+  const through = hostsThat(
+    ({ id, jumpHostIds }) => !ids.includes(id) && !!jumpHostIds?.some((id) => ids.includes(id)),
+  )
+  const [first] = hosts
+  const [title, what, it] =
+    hosts.length === 1
+      ? [first!.name, `Its address is ${addressOf(first!)}.`, "it"]
+      : [counted(hosts.length, "host"), `${namesOf(hosts)}.`, "them"]
+  const lost = through.length ? ` ${namesOf(through)} can’t be reached without ${it}.` : ""
+  if (!(await ask({ title: `Delete ${title}?`, text: what + lost, yes: "Delete" }))) return
+  await deleteHosts(ids)
+  ids.forEach(close)
 }
 
 export async function removeFolder({ id, name }: Folder) {

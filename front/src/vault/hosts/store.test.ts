@@ -7,7 +7,7 @@ import { forgetHostKey, noteHostKey, seenHostKey } from "./hostKeys"
 import {
   type HostDraft,
   changeHostPassword,
-  deleteHost,
+  deleteHosts,
   draftOf,
   duplicateHost,
   keepHostKey,
@@ -43,7 +43,7 @@ test("saved hosts and folders are the same when they are loaded again", async ()
   const { password, ...unchanged } = draft
   await saveHost(id, { ...unchanged, name: "web-1", folderId: inner })
   const other = await saveHost(null, draft)
-  await deleteHost(other)
+  await deleteHosts([other])
   await deleteFolder(inner)
 
   const before = useHosts.getState()

@@ -13,7 +13,7 @@ import {
   type Row,
   type Unreadable,
   changeEntry,
-  deleteEntry,
+  deleting,
   placeEntry,
   readEntries,
   readEntry,
@@ -233,15 +233,15 @@ async function updateHost(hostId: string, changes: object) {
   })
 }
 
-export async function deleteHost(id: string) {
+export async function deleteHosts(ids: readonly string[]) {
   const { userId } = useHosts.getState()
-  await deleteEntry("host", userId, id)
-  await call("host_unload", { hostId: id })
-  useHosts.setState(({ hosts }) => {
-    const rest = new Map(hosts)
-    rest.delete(id)
-    return { hosts: rest }
-  })
+  await writeEntries(
+    userId,
+    [],
+    ids.map((id) => deleting("host", userId, id)),
+  )
+  await Promise.all(ids.map((hostId) => call("host_unload", { hostId })))
+  useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
 }
 
 export const readHost = (hostId: string): Promise<HostData> =>

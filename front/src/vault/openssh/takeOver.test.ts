@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import "../../../stand-in/backend"
 import { call } from "../../backend"
 import { readEntry } from "../entries"
-import { deleteHost, loadHosts, useHosts } from "../hosts/store"
+import { deleteHosts, loadHosts, useHosts } from "../hosts/store"
 import { deleteKey, loadKeys, useKeys } from "../keys/store"
 import { planOf, toggled } from "./plan"
 import { takeOver } from "./takeOver"
@@ -67,7 +67,7 @@ test("two names for one address are imported as two hosts", async () => {
 test("an imported host gets all keys that ssh would try, including one that was locked at first", async () => {
   await loadHosts("me")
   await loadKeys("me")
-  for (const id of useHosts.getState().hosts.keys()) await deleteHost(id)
+  for (const id of useHosts.getState().hosts.keys()) await deleteHosts([id])
   for (const id of useKeys.getState().keys.keys()) await deleteKey(id)
   const scan = await call("ssh_config_scan", {})
   const paths = ["id_rsa_old", "id_ed25519", "missing"].map((name) => `/home/mira/.ssh/${name}`)
