@@ -101,14 +101,21 @@ interface Doubt {
   safely?: { label: string; act: () => Promise<boolean> } | false
 }
 
-/** Asks before something that can't be undone. "No" has the keyboard. */
+/** Answers the open question with a title. */
+const doubts = new Map<string, (sure: boolean) => void>()
+
+/** Asks before something that can't be undone. "No" has the keyboard. A question that is asked again replaces the first
+ *  one, which counts as declined. */
 export function ask({ title, text, yes, no = "Cancel", safely }: Doubt): Promise<boolean> {
+  doubts.get(title)?.(false)
   return new Promise((resolve) => {
     const id = crypto.randomUUID()
     const answer = (sure: boolean | Promise<boolean>) => {
+      doubts.delete(title)
       closeQuestion(id)
       resolve(sure)
     }
+    doubts.set(title, answer)
     openQuestion({
       id,
       place: "page",
