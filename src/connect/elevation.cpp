@@ -133,7 +133,10 @@ struct StartError : ElevationError {
   std::string words = {};  ///< the tool's output
 };
 
-StartError refusal(std::string_view tool, std::string words) {
+StartError refusal(std::string_view tool, const RemoteProgram& program) {
+  log.info("[SFTP] elevation: {} ended before the program ran (exit status {})", tool,
+           program.exit().status ? fmt::format("Some({})", *program.exit().status) : "None");
+  auto words = program.last_words();
   auto text = words.empty() ? fmt::format("{} exited without running the command.", tool)
                             : fmt::format("{} refused: {}", tool, words);
   return {{Kind::other, std::move(text)}, true, std::move(words)};
@@ -157,7 +160,7 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
     auto typed = co_await rt::within(start_limit, type_password(*program));
     if (!typed) co_return co_await give_up({{Kind::other, timed_out(tool, *program)}});
     if (!*typed && typed->error().kind == RemoteFailure::Kind::ended_early)
-      co_return co_await give_up(refusal(tool, typed->error().text));
+      co_return co_await give_up(refusal(tool, *program));
     if (!*typed) co_return co_await give_up({describe(typed->error())});
   }
 
@@ -175,7 +178,7 @@ Task<Started> start_server(wire::ssh::Connection& connection, std::string_view t
                       "host (a shell start-up file or a PAM module) writes to standard output.",
                       beginning->unexpected)}});
   if (beginning->failure) co_return co_await give_up({describe(*beginning->failure)});
-  co_return co_await give_up(refusal(tool, program->last_words()));
+  co_return co_await give_up(refusal(tool, *program));
 }
 
 }  // namespace

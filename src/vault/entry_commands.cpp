@@ -33,7 +33,6 @@ Task<Result<crypto::SealedFields>> km_create_vault_entry(account::KeyManagerStat
                                                          std::string expectedUserId,
                                                          std::optional<std::string> personalWorkspaceId) {
   log.info("[KeyManager] km_create_vault_entry: Creating vault entry: {}", entryId);
-  log.debug("[KeyManager] km_create_vault_entry: Payload size: {}", payloadJson.size());
   auto lock = co_await state.lock();
   auto* session = CO_TRY(state.require_user(expectedUserId));
   auto owner = crypto::EntryOwner::personal(session->data_key, entryId);

@@ -119,6 +119,9 @@ Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerSta
   for (auto& [hash, held] : by_hash_)
     if (!held.opened) to_open.push_back(held);
   if (!to_open.empty()) {
+    fingerprint_log.debug(
+        "[FingerprintManager] 🔓 LAZY DECRYPT BATCH: Decrypting {} fingerprints for list view",
+        to_open.size());
     auto open_all = [to_open = std::move(to_open), cipher = std::move(cipher)]() mutable {
       for (auto& [record, opened] : to_open) {
         auto fingerprint = decrypt_fingerprint(*record, cipher);
@@ -140,6 +143,7 @@ Task<Result<std::vector<FingerprintManagerState::Opened>>> FingerprintManagerSta
   std::vector<Opened> all;
   for (auto& [hash, held] : by_hash_)
     if (held.opened) all.push_back(held.opened);
+  fingerprint_log.debug("[FingerprintManager] list_all: === END === Returning {} fingerprints", all.size());
   co_return all;
 }
 
@@ -153,10 +157,15 @@ void FingerprintManagerState::remove(std::string lookup_hash) {
 }
 
 void FingerprintManagerState::remove_by_id(const std::string& record_id) {
-  if (auto found = hash_of_id_.find(record_id); found != hash_of_id_.end())
-    remove(found->second);
-  else
+  fingerprint_log.info("[FingerprintManager] remove_by_id: Looking up fingerprint with ID {}", record_id);
+  auto found = hash_of_id_.find(record_id);
+  if (found == hash_of_id_.end()) {
     fingerprint_log.warn("[FingerprintManager] remove_by_id: Fingerprint {} not found in cache", record_id);
+    return;
+  }
+  fingerprint_log.info("[FingerprintManager] remove_by_id: Found fingerprint {} with hash {}, removing",
+                       record_id, beginning_of(found->second));
+  remove(found->second);
 }
 
 void FingerprintManagerState::clear_all() {

@@ -35,7 +35,7 @@ Result<void> VaultManagerState::load_entry(const std::string& entry_id, HeldEntr
     log.warn("[VaultManager] load_entry: dropping {} decrypted for a previous account", entry_id);
     return open;
   }
-  log.debug("[VaultManager] load_entry: Loading entry into cache: {} ({})", entry_id, scope_of(entry));
+  log.info("[VaultManager] load_entry: Loading entry into cache: {} ({})", entry_id, scope_of(entry));
   auto [held, is_new] = entries_.try_emplace(entry_id);
   if (!is_new && held->second.seal == entry.seal && held->second.team_id == entry.team_id) return {};
   if (!is_new && !same_key(*held->second.payload, *entry.payload)) parsed_keys_.erase(entry_id);
@@ -70,7 +70,7 @@ void VaultManagerState::store_parsed_key(const std::string& entry_id, const Shar
                                          wire::PrivateKey key) {
   auto* held = entry(entry_id);
   if (!held || held->payload != read_from) return;
-  log.debug("[VaultManager] store_parsed_key: Caching pre-parsed key for {}", entry_id);
+  log.info("[VaultManager] store_parsed_key: Caching pre-parsed key for {}", entry_id);
   parsed_keys_.insert_or_assign(entry_id, std::move(key));
 }
 

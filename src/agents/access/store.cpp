@@ -40,7 +40,11 @@ Result<Documents> AgentStore::load() {
   documents.access.enabled = {false};
   documents.access.settingsLost = true;
   TRY(access_.save(documents.access));
-  if (!grants) TRY(grants_.save(documents.grants));
+  if (grants) return documents;
+  if (auto saved = grants_.save(documents.grants); !saved) {
+    log.warn("[Agents] Could not set the grants file aside: {}", saved.error().text);
+    return std::unexpected(std::move(saved.error()));
+  }
   return documents;
 }
 

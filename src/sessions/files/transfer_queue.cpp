@@ -89,7 +89,7 @@ void TransferQueue::enqueue(const SharedJob& job) {
   auto& session = sessions_[job->record->sessionId];
   session.all.emplace(job->place, job);
   jobs_.emplace(job->record->jobId, job);
-  log.debug("[SFTP Queue] Job {} enqueued", job->record->jobId);
+  log.info("[SFTP Queue] Job {} enqueued", job->record->jobId);
   if (job->file.unsuitable)
     set_status(job, JobStatus::failed, job->file.unsuitable);
   else
