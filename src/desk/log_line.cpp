@@ -8,8 +8,8 @@ namespace {
 /// Returns the text with each name in braces replaced by `value(name)`.
 std::string fill(std::string_view text, const std::function<std::string(std::string_view)>& value) {
   std::string filled;
-  for (size_t open; (open = text.find('{')) != text.npos;) {
-    auto close = text.find('}', open);
+  for (size_t open, close;
+       (open = text.find('{')) != text.npos && (close = text.find('}', open)) != text.npos;) {
     filled += text.substr(0, open);
     filled += value(text.substr(open + 1, close - open - 1));
     text.remove_prefix(close + 1);
@@ -89,10 +89,11 @@ void write_at(const Log& log, Log::Level level, const std::string& text) {
 }  // namespace
 
 void LogLine::check(const CommandShape& shape) const {
+  auto known = shape;
+  if (when != succeeds) known.result = nullptr;
   fill(text, [&](std::string_view name) {
     if (name == "command" || (name == "error" && when == fails)) return "";
-    auto value =
-        name.starts_with("result") && when != succeeds ? Value{nullptr} : find(shape, nullptr, nullptr, name);
+    auto value = find(known, nullptr, nullptr, name);
     if (!value.type || !value.is_printable())
       throw std::logic_error(fmt::format("{} has no value {{{}}} for its log line", command, name));
     return "";

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "base/log.h"
 #include "base/text.h"
 #include "vault/payload_text.h"
 
 namespace vostel::vault {
 namespace {
+
+constexpr Log log{"vostel_lib::hosts::manager"};
 
 /// The members that SshHost has fields for, and one that is never kept. Icon, system and port forwards aren't
 /// listed: values that this version can't read stay among the unknown members.
@@ -63,6 +66,11 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
       .icon = members.icon(),
       .createdAt = TRY(members.required_integer("createdAt")),
   };
+  if (host.serverFingerprint)
+    log.debug("[HostManager] parse_ssh_host_payload: Found stored fingerprint: {}", *host.serverFingerprint);
+  else
+    log.debug(
+        "[HostManager] parse_ssh_host_payload: No stored fingerprint (first connection or legacy entry)");
   if (auto password = members.secret("password"))
     host.password = std::make_shared<const SecureString>(std::move(*password));
   if (auto* ids = members.find("jumpHostIds"); ids && ids->is_array())
@@ -84,6 +92,8 @@ Result<SshHost, VaultError> parse_ssh_host_payload(ByteView payload) {
 }
 
 SecureString serialize_ssh_host(const SshHost& host) {
+  log.debug("[HostManager] serialize_ssh_host: Serializing host: {} (fingerprint: {})", host.name,
+            host.serverFingerprint.value_or("None"));
   json::value payload(host.extra);
   auto& members = payload.get_object();
   auto write = [&](std::string_view key, const auto& value) {

@@ -113,6 +113,9 @@ TEST(Commands, RefuseLogLinesWithSecretOrUnknownValues) {
     EXPECT_THROW(commands.add_log(Log{"desk"}, {{"log_in", LogLine::succeeds, Log::Level::info, text}}),
                  std::logic_error)
         << text;
+  EXPECT_THROW(
+      commands.add_log(Log{"desk"}, {{"log_in", LogLine::begins, Log::Level::info, "{result.host}"}}),
+      std::logic_error);
   EXPECT_THROW(commands.add_log(Log{"desk"}, {{"log_out", LogLine::begins, Log::Level::info, "out"}}),
                std::logic_error);
 }

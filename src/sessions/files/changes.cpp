@@ -100,9 +100,10 @@ Task<SftpResult<void>> rename_entry(std::shared_ptr<Files> files, std::string fr
 
 Task<SftpResult<void>> change_permissions(std::shared_ptr<Files> files, std::string path, uint32_t mode) {
   auto found = CO_TRY(tell("chmod", "Failed to stat file: ", co_await files->stat(path)));
-  uint32_t type = found.permissions.value_or(0) & 0170000;
+  uint32_t permissions = (found.permissions.value_or(0) & 0170000) | (mode & 0777);
   co_return tell("chmod", "Failed to set permissions: ",
-                 co_await files->set_attributes(path, {.permissions = type | (mode & 0777)}));
+                 co_await files->set_attributes(path, {.permissions = permissions}),
+                 fmt::format("set permissions {:o} on {}", permissions, path));
 }
 
 Task<SftpResult<void>> delete_entry(std::shared_ptr<Files> files, std::string path) {

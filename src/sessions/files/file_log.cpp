@@ -48,12 +48,10 @@ void add_file_log(desk::Commands& commands) {
         "[SFTP] Command: sftp_write_watched_file failed for {watchId}: {error}"},
        {"sftp_enqueue_upload", begins, debug,
         "[SFTP] Command: sftp_enqueue_upload for session {sessionId} local {localPath} → remote {remotePath} "
-        "(batch: "
-        "{parentBatchId})"},
+        "(batch: {parentBatchId})"},
        {"sftp_enqueue_download", begins, debug,
         "[SFTP] Command: sftp_enqueue_download for session {sessionId} remote {remotePath} → local "
-        "{localPath} (batch: "
-        "{parentBatchId})"},
+        "{localPath} (batch: {parentBatchId})"},
        {"sftp_enqueue_directory_upload", begins, info,
         "[SFTP] Command: sftp_enqueue_directory_upload for session {sessionId} local {localPath} → remote "
         "{remotePath}"},
