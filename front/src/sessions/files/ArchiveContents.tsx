@@ -13,7 +13,7 @@ interface ArchiveContentsProps {
   close: () => void
 }
 
-/** What is in an archive. A name may be in it twice, so places stand for the entries. */
+/** Lists the contents of an archive. A name may occur twice, so entries are identified by their index. */
 export function ArchiveContents({ name, entries, extract, close }: ArchiveContentsProps) {
   const [rows] = useState(() => entries.map((entry, place) => ({ ...entry, place: String(place) })))
   const [chosen, choose] = useState<string | null>(null)

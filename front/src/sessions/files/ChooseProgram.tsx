@@ -4,7 +4,7 @@ import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { nameOf, plainName } from "../../ui/paths"
 
-/** Hands a file to the program that the desktop has for it. */
+/** Opens a file with the desktop's default program for it. */
 const desktopsOwn = "xdg-open"
 
 export const programName = (path: string) =>
@@ -52,7 +52,7 @@ interface KeptCopyProps {
   close: () => void
 }
 
-/** Says where to find what hasn't reached its host. */
+/** Shows where to find an edited copy that wasn't uploaded to its host. */
 export function KeptCopy({ remotePath, localPath, close }: KeptCopyProps) {
   return (
     <Question

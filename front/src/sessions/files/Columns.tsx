@@ -15,7 +15,7 @@ const columns: [Column, string][] = [
   ["permissions", "Permissions"],
 ]
 
-/** The names of the columns. A press sorts by one, another one turns the order round. */
+/** The column headers. A click sorts by a column, another one reverses the order. */
 export function Heads({ folder }: { folder: Folder }) {
   const { order, choice } = folder.use()
   return (
@@ -37,7 +37,8 @@ export function Heads({ folder }: { folder: Folder }) {
   )
 }
 
-/** An arrow behind a link's name. Where it leads is only read for the selected one: a folder may have thousands. */
+/** The target of a link, shown after its name. It's only read for the selected entry, as a folder may have
+ *  thousands. */
 function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   const isSelected = folder.use(({ choice }) => choice.at === entry.name)
   const [target, setTarget] = useState("")
@@ -47,10 +48,10 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   return <span className="target"> → {isSelected && plainName(target, 1000)}</span>
 }
 
-/** Letters at the end of a long name that always show: often they tell it from its neighbours. */
+/** The number of characters at the end of a long name that are always visible: often only they differ between names. */
 const endLength = 12
 
-/** A file's name. Where there is no room for it, its middle goes. */
+/** A file's name. If there isn't enough room, the middle is cut. */
 function Name({ entry: { name, isDir } }: { entry: FileEntry }) {
   const signs = [...plainName(name, 255)]
   const start = signs.slice(0, signs.length > 2 * endLength ? -endLength : undefined)

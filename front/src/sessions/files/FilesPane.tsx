@@ -17,7 +17,7 @@ import { connectFiles } from "./sessions"
 import { Side } from "./Side"
 import "./Files.css"
 
-/** A host's files beside those of this computer. */
+/** Shows a host's files beside those of this computer. */
 export function FilesPane({ tab, inUse, close }: PaneProps) {
   const { id, title, status, sftpSessionId, metadata } = tab
   const side = useSide((sides) => sides[id]) ?? "there"

@@ -12,16 +12,16 @@ import { Side } from "./Side"
 
 interface HostSideProps {
   tab: SessionTab
-  /** Which of the two lists is in use. */
+  /** The list that was used last. */
   side: SideName
   inUse: boolean
   isConnected: boolean
-  /** Whether any folder of the host has been shown yet. */
+  /** Whether a folder of the host has been shown before. */
   isKnown: boolean
   close: () => unknown
 }
 
-/** The host's list. Without a way to the host it stays as it was, and says why. */
+/** The list of the host's files. While disconnected, it keeps showing the last folder, with a notice that says why. */
 export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: HostSideProps) {
   const { id, title, status, metadata } = tab
   const asRoot = isRoot(tab)
@@ -68,7 +68,7 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   )
 }
 
-/** Says where things go, and is as wide as the longer of its texts. */
+/** Copies the selected entries to the other side. The button is as wide as the longer of its two texts. */
 function CopyButton({
   tab: { id, title },
   side,

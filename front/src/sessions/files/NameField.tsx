@@ -3,16 +3,16 @@ import { type KeyboardEvent, useLayoutEffect, useRef } from "react"
 import type { FileEntry } from "../../backend"
 import { useKeyboardAfter } from "../../ui/keyboard"
 
-/** A field has only one line, but names may have several. */
+/** Stands for a line break in a name, as the field has only one line. */
 const lineEnd = "␤"
 
 interface NameFieldProps {
   entry: FileEntry
-  /** Gets the name that shall be; the old one if nothing shall change. Says whether that can be. */
+  /** Receives the new name, or the old one if nothing is to change. Returns whether the name is accepted. */
   done: (name: string) => boolean
 }
 
-/** Changes a name in its place. What comes after the last dot isn't selected. */
+/** Renames an entry in its row. The extension isn't selected. */
 export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
   const field = useRef<HTMLInputElement>(null)
   const ended = useRef(false)
@@ -26,11 +26,11 @@ export function NameField({ entry: { name, isDir }, done }: NameFieldProps) {
   const shown = name.replaceAll("\n", lineEnd)
   const end = (written: string) => {
     if (ended.current) return
-    ended.current = true // taking it may take the focus
+    ended.current = true // accepting the name may move the focus, which calls this again
     ended.current = done(name.includes("\n") ? written.replaceAll(lineEnd, "\n") : written)
   }
   const hear = (event: KeyboardEvent) => {
-    event.stopPropagation() // all keys are for the text
+    event.stopPropagation() // no shortcuts while typing
     if (event.key === "Enter") end(field.current!.value)
     else if (event.key === "Escape") end(shown)
     else return

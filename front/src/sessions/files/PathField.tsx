@@ -5,12 +5,13 @@ import { withTilde } from "../../ui/paths"
 import type { Folder } from "./folder"
 import { exactPath, meant, shownPath } from "./typedPath"
 
-/** Where a list is. Who writes another path there goes to it; while that can't be shown, it stays to be mended. */
+/** Shows the path of a list. Typing another path goes there; if it can't be opened, the text stays so that the user can
+ *  correct it. */
 export function PathField({ folder, label }: { folder: Folder; label: string }) {
   const { path, home } = folder.use()
   const [typed, setTyped] = useState<string | null>(null)
   const exact = withTilde(path ?? "", home)
-  // Of a long path the end shows: the folder one is in.
+  // Scrolls to the end of a long path, to show the current folder.
   const field = useRef<HTMLInputElement>(null)
   const showEnd = () => {
     if (field.current) field.current.scrollLeft = field.current.scrollWidth
@@ -45,7 +46,7 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
       onKeyDown={hear}
       onBlur={() => {
         setTyped(null)
-        setTimeout(showEnd) // the web view goes to the beginning first
+        setTimeout(showEnd) // the web view scrolls to the start first
       }}
     />
   )

@@ -18,18 +18,18 @@ interface QueueProps {
   sessionId: string
   /** The host's name. */
   host: string
-  /** The id of the line that has been chosen. */
+  /** The id of the selected line. */
   chosen: string | undefined
   choose: (id: string | undefined) => void
-  /** Whether its pane has the keyboard. */
+  /** Whether this pane has the keyboard. */
   inUse: boolean
   close: () => void
 }
 
 const rowHeight = 28
-/** A chosen line that asks or has failed shows more below itself. */
+/** The extra height of a selected line that has a conflict or a failure to show. */
 const moreHeight = 87
-/** More letters than there may be room for. */
+/** Longer reasons may not fit into their line. */
 const longReason = 40
 
 function hasMore({ asking, row }: Line) {
@@ -37,7 +37,8 @@ function hasMore({ asking, row }: Line) {
   return !!asking || (!!failure && (row!.isFolder || failure.reason.length > longReason))
 }
 
-/** All that is copied, and what is open in other programs. It lies over the lists. */
+/** Shows all transfers of a file session, and its files that are open in other programs. It covers part of the
+ *  lists. */
 export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: QueueProps) {
   const tally = useTally(sessionId)
   const places = useRef(new Map<string, number>())
@@ -61,15 +62,15 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
     ]
   })
   useKeyboardAfter()
-  // A question that is chosen has it already.
+  // If a conflict is selected, its buttons already have the focus.
   useEffect(() => void (document.activeElement?.closest(".queue") || giveKeyboard()), [])
 
-  /** Files that came without a folder, and ask the same. */
+  /** Returns the conflicts of single files that are copied in the same direction. */
   const alike = ({ direction }: TransferJob) =>
     [...tally.asking.values()].flatMap(({ job }) =>
       !job.parentBatchId && job.direction === direction ? job.jobId : [],
     )
-  /** The next question follows at once. After the last one its line stays chosen, or that of its folder. */
+  /** Answers a conflict and selects the next one. After the last one, its file or folder stays selected. */
   const answerWith = (job: TransferJob) => (policy: ConflictPolicy, all: boolean) =>
     run(async () => {
       const { jobId, parentBatchId } = job
@@ -101,7 +102,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
         chosen={chosen ?? null}
         choose={({ id }, press) => {
           choose(id)
-          if (!("button" in press)) giveKeyboard() // the buttons of a question may have had it
+          if (!("button" in press)) giveKeyboard() // the buttons of a conflict may have had the focus
         }}
         rowHeight={(each) => (each === line && hasMore(each) ? rowHeight + moreHeight : rowHeight)}
         aside={!inUse}
@@ -127,7 +128,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
   )
 }
 
-/** What the buttons of a line do. */
+/** Returns the actions that are shown as buttons in a line. */
 function actionsOf(sessionId: string, line: Line, run: (act: () => unknown) => void): Action[] {
   const { state, row, copy } = line
   if (copy) return [{ label: "Stop", act: () => run(() => stopCopy(copy)) }]

@@ -14,7 +14,7 @@ interface QueueCellsProps {
   actions: Action[]
 }
 
-/** A line of the queue. */
+/** The columns of a line in the list of transfers. */
 export function QueueCells({ line: { state, row, asking, copy }, host, actions }: QueueCellsProps) {
   const direction = asking?.job.direction ?? row?.load.direction
   const owner = direction === "upload" ? host : "This computer"
@@ -77,7 +77,7 @@ function Amounts({ row, state }: { row: Row; state: StateName }) {
   )
 }
 
-/** The files of a folder that couldn't be copied, with the reasons. */
+/** Lists the files of a folder that couldn't be copied, with the reasons. */
 export const Failures = ({ row }: { row: Row }) => (
   <ul className="failures">
     {[...row.failures].map(([id, { name, reason }]) => (

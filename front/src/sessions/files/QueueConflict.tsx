@@ -10,12 +10,12 @@ import type { Asking } from "./transferTally"
 interface QueueConflictProps extends Asking {
   pane: string
   host: string
-  /** How many files ask the same, where there is no folder to answer for. */
+  /** The number of such conflicts among files that were copied without a folder. */
   alike: number
   answer: (policy: ConflictPolicy, all: boolean) => void
 }
 
-/** Both files side by side, and what can be done. */
+/** Shows both files side by side, with the ways to resolve their conflict. */
 export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictProps) {
   const { jobId, direction, parentBatchId } = job
   const [conflict, setConflict] = useState<TransferConflict | null>(null)

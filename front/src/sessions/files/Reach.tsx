@@ -2,7 +2,7 @@ import type { FileEntry } from "../../backend"
 import { counted } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 
-/** Whose files they are. */
+/** The host or computer that files are on, and the user who accesses them. */
 export interface Owner {
   /** The host's name; null for this computer. */
   host: string | null
@@ -11,9 +11,9 @@ export interface Owner {
 }
 
 interface ReachProps {
-  /** As in "Deletes". */
+  /** The verb that begins the sentence, as in "Deletes". */
   does: string
-  /** Whether it's also done to all that is in a folder. */
+  /** Whether the contents of folders are affected too. */
   withContents?: boolean
   entries: readonly FileEntry[]
   owner: Owner
@@ -28,7 +28,7 @@ const things = (entries: readonly FileEntry[]) => {
   return [folders && count(folders, "folder"), files && count(files, "file")].filter(Boolean).join(" and ")
 }
 
-/** Says what is touched, where, and as whom. */
+/** Shows which files an action affects, on which host, and as which user. */
 export function Reach({ does, withContents = false, entries, owner: { host, user, isRoot } }: ReachProps) {
   return (
     <div className="reach">

@@ -21,7 +21,7 @@ const modeOf = (permissions = "") =>
   [...permissions].reduce((mode, sign) => mode * 2 + Number(sign !== "-"), 0)
 const octal = (mode: number) => mode.toString(8).padStart(3, "0")
 
-/** Who may do what with files of a host. */
+/** Changes the permissions of files on a host. */
 export function Rights({ sessionId, entries, owner, close, done }: RightsProps) {
   const [first] = entries
   const before = modeOf(first!.permissions)

@@ -18,23 +18,23 @@ interface SideProps {
   tab: SessionTab
   side: SideName
   title: string
-  /** Whether it has the keyboard when nobody else wants it. */
+  /** Whether this list gets the keyboard when nothing else on the page has it. */
   owner: boolean
   className?: string
   actions: () => Actions[]
-  /** Stand beside the path. */
+  /** Shown beside the path. */
   buttons?: ReactNode
-  /** Stands beside a problem: what helps against it. */
+  /** Shown beside an error message: a button that helps. */
   help?: ReactNode
   children?: ReactNode
 }
 
 const keyOf = ({ name }: FileEntry) => name
 
-/** Whether it's the list's own rows that have the keyboard. A question may have some too. */
+/** Returns whether an event comes from the list's own rows, and not from those of a question. */
 const isRows = (target: EventTarget) => (target as Element).matches("[data-side] > .list > .rows")
 
-/** One of the two lists of files, with its path. */
+/** One of the two file lists of a pane, with its path. */
 export function Side({
   tab,
   side,
@@ -58,7 +58,7 @@ export function Side({
   const press = (entry: FileEntry, event: MouseEvent | KeyboardEvent) => {
     if (!("button" in event)) return folder.press(entry.name, event, true)
     const isHeld = event.ctrlKey || event.shiftKey
-    // Who presses one of several may want to drag them all, or to see what can be done with them.
+    // Keep the other rows selected: the user may be about to drag them all, or to open their menu.
     const isOneOfThem = !isHeld && choice.all.has(entry.name)
     if (isOneOfThem) folder.choose({ ...choice, at: entry.name, from: entry.name })
     else folder.press(entry.name, event, false)
@@ -66,7 +66,7 @@ export function Side({
       dragFrom(event.nativeEvent, pane, side, () => isOneOfThem && folder.choose(only(entry.name)))
   }
 
-  /** A press beside the rows is about the folder. */
+  /** Clears the selection on a click beside the rows: the menu is then about the folder. */
   const leaveRows = ({ target }: MouseEvent) => {
     if ((target as Element).matches("[data-side] > .list")) folder.choose(noChoice)
   }

@@ -17,11 +17,11 @@ interface TransferLineProps {
   sessionId: string
   /** The host's name. */
   host: string
-  /** Whether its pane has the keyboard. */
+  /** Whether this pane has the keyboard. */
   inUse: boolean
 }
 
-/** What is being copied, in the line at the bottom. It opens into the queue. */
+/** Shows the current transfer in the line at the bottom, with a button that opens all transfers. */
 export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps) {
   const tally = useTally(sessionId)
   const queue = useQueues((queues) => queues[pane])
@@ -30,7 +30,7 @@ export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps
   const close = () => useQueues.setState({ [pane]: undefined })
   const ask = () => choose([...tally.asking.keys()][0])
   const toggle = () => (open ? close() : ask())
-  // The queue can be opened from wherever the keyboard is beside this line.
+  // Offered in the whole pane, so that the shortcut also works while a list has the focus.
   const actions = useActions(() => [
     [{ label: open ? "Close transfers" : "Transfers", keys: "Ctrl+J", act: toggle }],
   ])
@@ -65,7 +65,7 @@ interface CountProps {
   open: () => void
 }
 
-/** Opens the queue for what needs the user. */
+/** Opens the transfers at the first one that needs the user. */
 const Count = ({ is, word, count, open }: CountProps) => (
   <button className={`plain ${is}`} tabIndex={-1} onClick={open}>
     <State is={is} />
@@ -80,11 +80,11 @@ interface NowProps {
   tally: Tally
   host: string
   open: () => void
-  /** Stands before the figures. */
+  /** Shown before the figures. */
   children: ReactNode
 }
 
-/** What goes on, or how it has ended. */
+/** Shows what is being copied, or else the result of the last transfer. */
 function Now({ tally: { rows: all, last }, host, open, children }: NowProps) {
   const rows = [...all.values()]
   for (const state of active) {
@@ -114,7 +114,7 @@ interface CopyingProps {
 }
 
 function Copying({ row, word, host, buttons }: CopyingProps) {
-  // What rests beside it isn't on its way.
+  // If some files of the group are paused, show only this one.
   const { state, files, jobs, copied, bytes, pace } = row.group.jobs.paused ? row.load : row.group
   const time = pace.left()
   return (

@@ -7,7 +7,7 @@ export type Facts = Pick<FileEntry, "size" | "modified">
 interface VersionProps {
   where: string
   file: Facts | undefined
-  /** What it's compared with. */
+  /** The other file, for comparison. */
   other: Facts | undefined
 }
 

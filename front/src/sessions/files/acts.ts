@@ -9,15 +9,15 @@ import { type SideName, listsOf } from "./lists"
 import { openWith } from "./openWith"
 import { copyEntries } from "./transfers"
 
-/** Entries of one list, and where they are. */
+/** Entries to copy, and the list they are in. */
 export interface Load {
   pane: string
   side: SideName
   entries: readonly FileEntry[]
 }
 
-/** Enters a folder, also through a link, shows what is in an archive, edits a text, and hands anything else to a
- *  program. */
+/** Opens an entry: folders and links to folders in the list, archives as a list of their contents, text files in the
+ *  editor, and all others in another program. */
 export async function open(pane: string, side: SideName, entry: FileEntry) {
   const folder = listsOf(pane)[side]
   const path = inFolder(folder.now.path!, entry.name)
@@ -37,14 +37,14 @@ export async function open(pane: string, side: SideName, entry: FileEntry) {
   return old ? show(tabOf(old.id)) : openTab(editor)
 }
 
-/** Whether a pane edits the file that another one would edit. */
+/** Returns whether a pane edits the same file as another editor would. */
 const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>
   type === "file-editor" &&
   hostId === (editor.hostId ?? null) &&
   metadata.remotePath === (editor.metadata.remotePath ?? null) &&
   (!!hostId || metadata.localCurrentDirectory === editor.metadata.localCurrentDirectory)
 
-/** Copies entries into a folder of the other side, in the same pane or in another one. */
+/** Copies entries into a folder on the other side, in this pane or another one. */
 export async function copyTo(load: Load, pane: string, side: SideName, path?: string) {
   const target = listsOf(pane)[side]
   if (load.side === side)
@@ -58,5 +58,5 @@ export async function copyTo(load: Load, pane: string, side: SideName, path?: st
   )
 }
 
-/** What was copied with Ctrl+C, until the next time. */
+/** The entries that were last copied with Ctrl+C. */
 export const useCopied = create<{ load: Load | null }>(() => ({ load: null }))

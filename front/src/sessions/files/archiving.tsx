@@ -14,7 +14,7 @@ const endings: [RegExp, keyof ArchiveCapabilities][] = [
   [/\.zip$/i, "canExtractZip"],
 ]
 
-/** A name that nothing in the folder has yet. */
+/** Returns a name that isn't used in the folder yet. */
 function free(folder: Folder, name: string, ending = "") {
   const names = new Set(folder.now.entries.map((entry) => entry.name))
   let free = name + ending
@@ -22,7 +22,7 @@ function free(folder: Folder, name: string, ending = "") {
   return free
 }
 
-/** Whether a file is an archive that can be read where it is. */
+/** Returns whether a file is an archive that can be read on its host. */
 export function isArchive(folder: Folder, { name, isDir }: FileEntry) {
   const [, can] = endings.find(([ending]) => ending.test(name)) ?? []
   return !isDir && !!can && !!folder.now.archives?.[can]
@@ -37,7 +37,7 @@ function extract(folder: Folder, { name, path }: FileEntry) {
   return folder.act(`Extracting ${name}`, work, target)
 }
 
-/** Shows what is in an archive, below its row. */
+/** Lists the contents of an archive below its row. */
 export function showContents(pane: string, side: SideName, archive: FileEntry) {
   const folder = listsOf(pane)[side]
   return folder.act(`Reading ${archive.name}`, async () => {
@@ -53,7 +53,7 @@ export function showContents(pane: string, side: SideName, archive: FileEntry) {
   })
 }
 
-/** What can be done with archives in a list now. */
+/** Returns the actions for compressing and extracting in a list. */
 export function archiving(pane: string, side: SideName): Actions {
   const folder = listsOf(pane)[side]
   const { archives, realPath } = folder.now

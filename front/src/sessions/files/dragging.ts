@@ -9,12 +9,12 @@ import { type SideName, listsOf } from "./lists"
 interface Target {
   pane: string
   side: SideName
-  /** A folder that the pointer is on, if it isn't the shown one. */
+  /** The folder under the pointer, if it isn't the one that the list shows. */
   path?: string
   area: Area
 }
 
-/** Where something would go that is dropped at a point of the window. */
+/** Returns where files would go if they were dropped at a point of the window. */
 function targetAt(x: number, y: number): Target | null {
   const place = document.elementFromPoint(x, y)
   const side = place?.closest<HTMLElement>("[data-side]")?.dataset.side as SideName | undefined
@@ -29,7 +29,8 @@ function targetAt(x: number, y: number): Target | null {
 
 const showTarget = (target: Target | null) => useDrag.setState({ area: target?.area ?? null })
 
-/** Follows a press on a row. What is chosen there goes where it's dropped; `click` is for who drags nothing. */
+/** Starts dragging the selected entries if the mouse moves after a press on a row, and copies them to where they are
+ *  dropped. Otherwise calls `click`. */
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
   let load: Load | null = null
   let target: Target | null = null
@@ -49,11 +50,11 @@ export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideN
   followPointer({ move, release, giveUp: () => showTarget(null) })
 }
 
-/** In milliseconds: what belongs to one drop comes within so long. */
+/** For how many milliseconds the two parts of a drop wait for each other. */
 const together = 1000
 
-/** Takes files of other programs that are dropped on a list of a host's files. Where they were dropped and which they
- *  are comes in two pieces, in any order. */
+/** Uploads files that are dropped from other programs. The position comes from the page and the paths come from the
+ *  back end, in either order. */
 export function hearDrops() {
   const end = new AbortController()
   const { signal } = end

@@ -26,11 +26,11 @@ test("rows are chosen as in any file manager", () => {
   expect(chosen(now)).toBe("b")
   now = choose(rows, now, "d", shift, true)
   expect(chosen(now)).toBe("bcd")
-  now = choose(rows, now, "a", shift, true) // from where it began
+  now = choose(rows, now, "a", shift, true) // from the row where the selection began
   expect(chosen(now)).toBe("ab")
   now = choose(rows, now, "d", ctrl, false)
   expect(chosen(now)).toBe("abd")
-  now = choose(rows, now, "c", ctrl, true) // only goes there
+  now = choose(rows, now, "c", ctrl, true) // only moves the cursor
   expect([now.at, chosen(now)]).toEqual(["c", "abd"])
   expect(kept(now, rows, [rows[1]!, rows[3]!])).toMatchObject({ at: "d", all: new Set(["b", "d"]) })
   expect(kept(noChoice, rows, rows)).toBe(noChoice)
@@ -123,7 +123,7 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
   expect(folder.deniedPath).toBe(null)
   const slow = folder.go("/slow")
   const etc = folder.go("/etc")
-  await folder.refresh() // what arrives holds nobody back
+  await folder.refresh() // a refresh doesn't interrupt opening another folder
   await Promise.all([slow, etc])
   expect(folder.now).toMatchObject({ path: "/etc", problem: null })
 })

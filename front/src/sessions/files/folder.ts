@@ -7,22 +7,22 @@ import { type Order, arranged, byName, useHidden } from "./order"
 import type { Place } from "./places"
 
 interface Shown {
-  /** As the user came here; links in it stay. Null until something is shown. */
+  /** The path as the user reached it, with links unresolved. Null until a folder is shown. */
   path: string | null
-  /** Where that really is. */
+  /** The same path with links resolved. */
   realPath: string
-  /** The user's own folder there, which "~" stands for. */
+  /** The user's home folder, which "~" stands for. */
   home: string | null
   entries: readonly FileEntry[]
   order: Order
   choice: Choice
-  /** The one whose name is being changed, or what is being made. */
+  /** The entry that is being renamed or created. */
   naming: FileEntry | null
-  /** What takes its time: "Packing shop.tar.gz". */
+  /** The action in progress: "Compressing to shop.tar.gz". */
   doing: string | null
-  /** Why the last thing that was tried didn't go, in the back end's words. */
+  /** The error message of the last action that failed. */
   problem: string | null
-  /** The last folder that the user wasn't allowed to see, with the `problem` that said so. */
+  /** The last folder that couldn't be opened for lack of permission, with the `problem` that was shown. */
   denied: { path: string; problem: string } | null
   archives: ArchiveCapabilities | null
 }
@@ -41,9 +41,10 @@ const nothing: Shown = {
   archives: null,
 }
 
-/** How long somebody may rest between two letters of a name, in milliseconds. */
+/** The longest pause between two letters of a name that the user types to find it, in milliseconds. */
 const rest = 1000
-/** What arrives is shown after so long, together with what follows it. */
+/** How long to wait before showing new files, in milliseconds, so that those that follow are shown together with
+ *  them. */
 const soon = 300
 
 const noPermission = /permission denied/i
@@ -52,14 +53,14 @@ const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
 const nothingTyped = { text: "", at: 0 }
 
-/** A folder that is shown, with what is chosen in it. It outlives the page that draws it. */
+/** The folder that a list shows, with its selection. It exists independently of the page that draws it. */
 export class Folder {
   readonly use = create<Shown>(() => nothing)
   private turn = 0
   private typed = nothingTyped
-  /** Where somebody is going just now. */
+  /** The folder that is being opened. */
   private goal: string | null = null
-  /** What is being done just now. */
+  /** The actions in progress. */
   private readonly works: string[] = []
   private isStale = false
   private catchingUp = false
@@ -74,13 +75,13 @@ export class Folder {
     return this.use.getState()
   }
 
-  /** The folder that the user wasn't allowed to see, as long as the list says so. */
+  /** The folder that the user may not read, while the message about it is shown. */
   get deniedPath() {
     const { problem, denied } = this.now
     return denied && denied.problem === problem ? denied.path : null
   }
 
-  /** The entries that show, in their order. */
+  /** Returns the entries to show, in their order. */
   rows(): readonly FileEntry[] {
     const { entries, order } = this.now
     const of = [entries, order, useHidden.getState().value]
@@ -89,13 +90,13 @@ export class Folder {
     return this.arrangement.rows
   }
 
-  /** What is done now is done to these: all that are chosen, or the one that keys go out from. */
+  /** Returns the entries that actions apply to: the selected ones, or else the one at the cursor. */
   targets(): readonly FileEntry[] {
     const { all, at } = this.now.choice
     return this.rows().filter(({ name }) => (all.size ? all.has(name) : name === at))
   }
 
-  /** Shows a folder. One that can't be read changes nothing, but says why. */
+  /** Opens a folder. If it can't be read, the list stays as it is and shows why. */
   async go(path: string, from?: string): Promise<boolean> {
     const turn = ++this.turn
     this.goal = path
@@ -104,9 +105,9 @@ export class Folder {
     }, rest / 2)
     try {
       const { path: realPath, entries: listed } = await this.place.list(path)
-      // A host may list a name twice. All that is done goes by the names.
+      // A host may list a name twice, but entries are identified by their names.
       const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
-      if (turn !== this.turn) return true // somebody has gone on meanwhile
+      if (turn !== this.turn) return true // the user has gone on to another folder
       const isSame = path === this.now.path
       const before = this.rows()
       this.use.setState({ path, realPath, entries, problem: null, ...(!isSame && { naming: null }) })
@@ -129,14 +130,14 @@ export class Folder {
     }
   }
 
-  /** Loads the folder again, unless somebody is leaving it. */
+  /** Reloads the folder, unless the user is opening another one. */
   async refresh(chosen?: string) {
     const { path } = this.now
     if (path === null || (this.goal ?? path) !== path || !(await this.go(path))) return
     if (chosen && this.rows().some(({ name }) => name === chosen)) this.choose(goTo(chosen))
   }
 
-  /** Waits no longer for a folder that doesn't open. */
+  /** Cancels opening a folder. */
   stay() {
     if (this.goal === null) return
     ++this.turn
@@ -149,7 +150,7 @@ export class Folder {
     return path === null || path === "/" ? undefined : this.go(folderOf(path), nameOf(path))
   }
 
-  /** Something has come into a folder: if it's this one, it shows soon. */
+  /** Shows a new file soon, if it's in this folder. */
   arrived(path: string) {
     const { realPath, entries } = this.now
     const inside = realPath === "/" ? "/" : `${realPath}/`
@@ -164,7 +165,8 @@ export class Folder {
   private async catchUp() {
     this.catchingUp = true
     for (let took = 0; this.isStale;) {
-      await new Promise((resolve) => setTimeout(resolve, Math.max(soon, took * 3))) // a large folder has its rests
+      await new Promise((resolve) => setTimeout(resolve, Math.max(soon, took * 3))) // a large folder is reloaded less
+      // often
       this.isStale = false
       const begun = Date.now()
       await this.refresh()
@@ -173,7 +175,7 @@ export class Folder {
     this.catchingUp = false
   }
 
-  /** Does something that may take its time or go wrong. What it has changed shows in any case. */
+  /** Runs an action that may take a while or fail. Reloads the folder afterwards in either case. */
   async act(doing: string, work: () => Promise<unknown>, chosen?: string) {
     this.works.push(doing)
     this.use.setState({ doing, problem: null })
@@ -199,12 +201,12 @@ export class Folder {
     this.choose({ ...this.now.choice, all: new Set(this.rows().map(({ name }) => name)) })
   }
 
-  /** Letters find a name; a blank chooses a row or leaves it out, unless it belongs to a name. */
+  /** Finds an entry by the letters that are typed. A space selects or deselects a row, unless it's part of a name. */
   type(letter: string, now = Date.now()) {
     const { choice } = this.now
     const goesOn = now - this.typed.at < rest
     if (letter === " " && !goesOn) return choice.at !== null && this.choose(toggle(choice, choice.at))
-    // What no name has begins another one.
+    // If no name matches the whole text, the letter begins a new one.
     for (const text of [(goesOn ? this.typed.text : "") + letter, letter]) {
       const name = find(this.rows(), choice.at, text)
       this.typed = { text, at: now }
@@ -212,7 +214,7 @@ export class Folder {
     }
   }
 
-  /** Another key was struck: what is typed next begins another name. */
+  /** Ends finding by letters, because another key was pressed. */
   endTyping() {
     this.typed = nothingTyped
   }
@@ -222,12 +224,12 @@ export class Folder {
     this.use.setState({ order: { by, down: order.by === by && !order.down } })
   }
 
-  /** Asks for the name of something new, in the list. */
+  /** Asks for the name of a new file or folder, in the list. */
   make(isDir: boolean) {
     this.use.setState({ naming: { name: "", path: "", isDir, isHidden: false } })
   }
 
-  /** Takes the name that was asked for; without one, all stays as it is. Says whether it could be taken. */
+  /** Accepts the name that the user entered; an empty one changes nothing. Returns whether the name was valid. */
   name(to: string): boolean {
     const { naming } = this.now
     const problem = !naming || to === naming.name ? null : this.objection(to)

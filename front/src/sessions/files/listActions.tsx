@@ -21,7 +21,8 @@ const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
   isRoot: side === "there" && isRoot(tab),
 })
 
-/** So many entries are deleted at once. Of root's scripts a host runs fewer than ten. */
+/** How many entries are deleted at a time. As root, each deletion runs a script, and hosts allow fewer than ten at
+ *  once. */
 const atOnce = 8
 
 function askToRemove(tab: SessionTab, side: SideName) {
@@ -64,7 +65,7 @@ function changeRights(tab: SessionTab) {
   ))
 }
 
-/** What can be done in a list. */
+/** Returns the actions that are available in a list. */
 export function listActions(tab: SessionTab, side: SideName, isConnected: boolean): Actions[] {
   const { id, title } = tab
   const folder = listsOf(id)[side]

@@ -13,14 +13,14 @@ type Lists = Record<SideName, Folder>
 
 export const otherSide = { here: "there", there: "here" } as const
 
-/** By the panes' ids. */
+/** By pane id. */
 const lists = new Map<string, Lists>()
-/** Which list of a pane was used last. */
+/** The list that was last used in each pane. */
 export const useSide = create<Record<string, SideName | undefined>>(() => ({}))
-/** Where the last list of this computer's files stood. */
+/** The folder that was last shown in a list of this computer's files. */
 const lastFolder = shared("local-folder", "~")
 
-/** The two lists of a pane. */
+/** Returns the two lists of a pane. */
 export function listsOf(pane: string): Lists {
   const known = lists.get(pane)
   if (known) return known
@@ -39,7 +39,7 @@ export function listsOf(pane: string): Lists {
   return made
 }
 
-/** Shows the first of some folders that can be read. */
+/** Opens the first folder that can be read. */
 async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
   for (const path of paths) if (path && (await folder.go(meant(path, "/", folder.now.home)))) return
 }
@@ -49,8 +49,8 @@ async function beginHere(folder: Folder, path: string | null | undefined) {
   await goToFirst(folder, [path, lastFolder.use.getState().value, "~", "/"])
 }
 
-/** Shows the host's files once there is a way to them: where they were shown last, where the terminal stands from
- *  which they were opened, or at home. */
+/** Shows the host's files once it's connected: the folder that was shown last, else that of the terminal from which the
+ *  tab was opened, else the home folder. */
 export async function beginThere({ id, sftpSessionId, metadata }: SessionTab) {
   const { there } = listsOf(id)
   there.use.setState({ home: metadata.remoteHome })
@@ -61,14 +61,14 @@ export async function beginThere({ id, sftpSessionId, metadata }: SessionTab) {
   there.use.setState({ archives: await there.place.archives().catch(() => null) })
 }
 
-/** A file has been copied: it shows in the lists of its folder. */
+/** Shows a file that has just been copied, in the lists of its folder. */
 export function showArrival({ direction, sessionId, localPath, remotePath }: TransferJob) {
   for (const [pane, { here, there }] of lists)
     if (direction === "download") here.arrived(localPath)
     else if (tabNow(pane)?.sftpSessionId === sessionId) there.arrived(remotePath)
 }
 
-/** Forgets the lists of panes that this window hasn't any more. */
+/** Deletes the lists of panes that are no longer in this window. */
 export function keepLists(panes: readonly SessionTab[]) {
   for (const pane of lists.keys()) {
     if (panes.some(({ id }) => id === pane)) continue

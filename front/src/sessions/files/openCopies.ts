@@ -6,14 +6,14 @@ import { nameOf, plainName } from "../../ui/paths"
 import { ask } from "../../ui/questions"
 import { isSkipped } from "./transferTally"
 
-/** By the file sessions' ids. */
+/** By file session id. */
 const useCopies = create<Record<string, readonly WatchedCopy[] | undefined>>(() => ({}))
 const none: readonly WatchedCopy[] = []
 
 export const loadCopies = async (sessionId: string) =>
   useCopies.setState({ [sessionId]: await call("sftp_list_file_watchers", { sessionId }) })
 
-/** The files of a session that are open in other programs. */
+/** Returns the files of a session that are open in other programs. */
 export function useOpenCopies(sessionId: string) {
   useEffect(() => {
     const load = () => loadCopies(sessionId).catch(() => {})
@@ -23,15 +23,15 @@ export function useOpenCopies(sessionId: string) {
   return useCopies((copies) => copies[sessionId]) ?? none
 }
 
-/** Whether the last change of a copy is still on its way to the host, or hasn't got there. */
+/** Returns whether the last change of a copy hasn't reached the host yet. */
 async function hasChanges({ sessionId, localPath }: WatchedCopy) {
   const jobs = await call("sftp_list_jobs", { sessionId })
   const last = jobs.findLast((job) => job.direction === "upload" && job.localPath === localPath)
   return !!last && (last.status !== "completed" || isSkipped(last))
 }
 
-/** Uploads no more changes of a file. Its copy on this computer is deleted; the back end keeps one with changes that
- *  aren't on the host, and says where it is. */
+/** Stops uploading the changes to a file. The copy on this computer is deleted, unless it has changes that aren't on
+ *  the host: then the back end keeps it and reports where it is. */
 export async function stopCopy(copy: WatchedCopy) {
   const { watchId, sessionId, remotePath } = copy
   const doubt = {

@@ -6,7 +6,8 @@ import { here } from "../../workspace/workspace"
 import { ChooseProgram, KeptCopy } from "./ChooseProgram"
 import { loadCopies } from "./openCopies"
 
-/** Asks for a program of this computer and hands a host's file to it. What the program saves goes back to the host. */
+/** Asks for a program on this computer and opens a host's file in it. Changes that are saved there are uploaded to the
+ *  host. */
 export async function openWith(sessionId: string, entry: FileEntry) {
   const id = `open-with-${entry.path}`
   const close = () => closeQuestion(id)
@@ -22,10 +23,10 @@ export async function openWith(sessionId: string, entry: FileEntry) {
   })
 }
 
-/** A copy that is on its way back to the host. */
+/** An edited copy that is being uploaded. */
 interface Return {
   jobId: string
-  /** It was saved once more since. */
+  /** Set if the file was saved again since. */
   next?: Saved
 }
 interface Saved {
@@ -36,11 +37,11 @@ interface Saved {
   hostChanged: boolean
 }
 
-/** By the copies' watches. */
+/** By the ids of the copies' file watchers. */
 const returns = new Map<string, Return>()
 
-/** Sends a saved copy to its host, one save after the other. What somebody else has changed there meanwhile is in the
- *  way like any other file: the queue asks. */
+/** Uploads an edited copy, one save after another. If the file on the host has changed too, the upload waits as a
+ *  conflict, like any other. */
 async function sendBack(saved: Saved) {
   const { watchId, sessionId, localPath, realPath, hostChanged } = saved
   const under = returns.get(watchId)
@@ -56,7 +57,7 @@ async function sendBack(saved: Saved) {
       conflictPolicy,
     })
   } catch {
-    returns.delete(watchId) // the session has ended, which says by itself what becomes of the copy
+    returns.delete(watchId) // the session has ended; the back end then reports what happens to the copy
   }
 }
 
@@ -69,7 +70,7 @@ function hearEnds(jobs: TransferJob[]) {
     }
 }
 
-/** Keeps the hosts' files as programs of this computer save them. One window does it for all. */
+/** Uploads hosts' files whenever programs on this computer save them. Only the main window does so. */
 export function followCopies() {
   if (here.id) return () => {}
   const stops = [

@@ -19,7 +19,7 @@ const compare = (a: string | number | undefined, b: string | number | undefined)
   return b === undefined || a > b ? 1 : -1
 }
 
-/** Sorts "log.9" before "log.10": a number begins with how many digits it has. */
+/** Sorts "log.9" before "log.10", by putting the number of digits before each number. */
 const sortingKey = (name: string) =>
   name.toLowerCase().replace(/0*(\d+)/g, (_, digits: string) => Math.min(digits.length, 9) + digits)
 

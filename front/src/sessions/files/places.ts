@@ -18,12 +18,12 @@ interface Unpacking {
   destinationDir: string
 }
 
-/** Where files are: this computer, or a host. */
+/** The files of this computer or a host. */
 export interface Place {
   list: (path: string) => Promise<Listing>
-  /** Follows links. Null when there is nothing. */
+  /** Follows links. Returns null if the file doesn't exist. */
   look: (path: string) => Promise<FileEntry | null>
-  /** Where a link says that it leads. */
+  /** Returns the target of a link as it was written. */
   readLink: (path: string) => Promise<string>
   makeFolder: (path: string) => Promise<unknown>
   makeFile: (path: string) => Promise<unknown>
@@ -31,7 +31,7 @@ export interface Place {
   remove: (path: string) => Promise<unknown>
   readText: (path: string) => Promise<string>
   archives: () => Promise<ArchiveCapabilities>
-  /** What is in an archive. */
+  /** Lists the contents of an archive. */
   contents: (archivePath: string) => Promise<ArchiveEntry[]>
   pack: (packing: Packing) => Promise<unknown>
   unpack: (unpacking: Unpacking) => Promise<unknown>
@@ -62,7 +62,7 @@ export const thisComputer: Place = {
   unpack: (unpacking) => call("local_extract_archive", unpacking),
 }
 
-/** The host at the other end of a session, whichever that is now. */
+/** Returns the files of a session's host. `session` is called each time, as the session may be replaced. */
 export function otherEnd(session: () => string): Place {
   const there = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
   return {

@@ -3,17 +3,18 @@ import type { StateName } from "../../ui/State"
 import { counted } from "../../ui/text"
 import type { Asking, Row, Tally } from "./transferTally"
 
-/** A line that is shown: a file or a folder that is copied, one file of a folder that asks, or an open file. */
+/** A line in the list of transfers: a file or folder that is being copied, a conflict within a folder, or an open
+ *  file. */
 export interface Line {
   id: string
   state: StateName
   row?: Row
   asking?: Asking
-  /** A file that is open in another program. */
+  /** The copy of a file that is open in another program. */
   copy?: WatchedCopy
 }
 
-/** What users call these states. The others show their own names. */
+/** The states whose names differ for the user. */
 const words: Partial<Record<StateName, string>> = { asks: "conflict", running: "copying", waiting: "queued" }
 
 export const wordOf = (state: StateName) => words[state] ?? state
@@ -28,7 +29,7 @@ export function linesOf({ rows, asking }: Tally, copies: readonly WatchedCopy[])
   return [...asks, ...open, ...lines.sort((a, b) => order.indexOf(a.state) - order.indexOf(b.state))]
 }
 
-/** Of a folder that waits for answers, the files count that ask. */
+/** A folder that waits for answers isn't counted itself: its conflicts are. */
 const isCounted = ({ state, asking }: Line) => state !== "asks" || !!asking
 
 /** "2 conflicts, 1 copying, 1 paused, 1 failed" */
@@ -39,7 +40,7 @@ export const summary = (lines: Line[]) =>
     .map(([count, state]) => (state === "asks" ? counted(count, wordOf(state)) : `${count} ${wordOf(state)}`))
     .join(", ")
 
-/** Nothing moves while it's looked at: what is new comes last. */
+/** Keeps lines where they are while the list is open. New ones are added at the end. */
 export function inPlace(lines: Line[], places: Map<string, number>): Line[] {
   for (const { id } of lines) if (!places.has(id)) places.set(id, places.size)
   return lines.sort((a, b) => places.get(a.id)! - places.get(b.id)!)

@@ -3,7 +3,7 @@ import { create } from "zustand"
 import { panesHere, useWorkspace } from "../../workspace/workspace"
 import { conflictIn } from "./transfers"
 
-/** The panes whose transfers are open, with the line that is chosen there. */
+/** The panes whose transfers are open, with the id of the selected line. */
 export const useQueues = create<Record<string, { chosen: string | undefined } | undefined>>(() => ({}))
 
 const sessionOf = (pane: string) => {
@@ -11,7 +11,7 @@ const sessionOf = (pane: string) => {
   return metadata.fileSessionId ?? sftpSessionId ?? ""
 }
 
-/** The panes of this window with a transfer that waits for an answer. */
+/** Returns the panes of this window that have a conflict. */
 export const panesWithConflicts = () =>
   panesHere(useWorkspace.getState())
     .filter(({ type, id }) => type === "sftp" && conflictIn(sessionOf(id)))
@@ -19,10 +19,9 @@ export const panesWithConflicts = () =>
 
 export const conflictsOf = (pane: string) => `${pane}-conflicts`
 
-/** Opens the transfers of a pane that is shown at the first one that waits for an answer, and gives that the
- *  keyboard. */
+/** Opens the transfers of a visible pane at the first conflict, and focuses that. */
 export function showConflict(pane: string) {
   useQueues.setState({ [pane]: { chosen: conflictIn(sessionOf(pane)) } })
-  // One that was open already doesn't take it.
+  // A conflict that was already open doesn't take the focus.
   document.querySelector<HTMLElement>(`[data-place="${conflictsOf(pane)}"] .main`)?.focus()
 }

@@ -8,8 +8,7 @@ import { plain } from "../../ui/text"
 import { changeTab, tabNow } from "../../workspace/workspace"
 import { listsOf } from "./lists"
 
-/** Shows a folder, or else the present one, as another user sees it. If that user can't see it either, their home
- *  folder is shown. */
+/** Shows the host's files as another user. If that user can't open the folder, their home folder is shown. */
 async function see(
   pane: string,
   { privilegeMode, elevatedVia, remoteHome }: FileSession,
@@ -20,7 +19,7 @@ async function see(
   if (!(await there.go(path ?? there.now.path ?? remoteHome))) await there.go(remoteHome)
 }
 
-/** Becomes root in a pane and shows a folder. Returns what stands in the way, if it's a password. */
+/** Switches a pane to root and opens a folder. If sudo needs a password, returns whether it's missing or wrong. */
 async function tryRoot(pane: string, path: string | null, password?: string) {
   const sessionId = tabNow(pane)!.sftpSessionId!
   const answer = await call("sftp_enable_elevation", {
@@ -33,7 +32,7 @@ async function tryRoot(pane: string, path: string | null, password?: string) {
   return null
 }
 
-/** Becomes root in a pane. If the user has just been refused a folder, root opens it. */
+/** Switches a pane to root. If the user has just been denied access to a folder, it's opened as root. */
 export async function becomeRoot(pane: string) {
   const { there } = listsOf(pane)
   const path = there.deniedPath
@@ -56,7 +55,7 @@ export async function leaveRoot(pane: string) {
 
 interface RootPasswordProps {
   pane: string
-  /** The folder that root opens; null for the present one. */
+  /** The folder to open as root; null for the current one. */
   path: string | null
   here: boolean
 }

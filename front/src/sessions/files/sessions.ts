@@ -10,10 +10,10 @@ import { filesOf } from "./filesOf"
 import { keepLists, showArrival } from "./lists"
 import { keepTransfers, onArrived } from "./transfers"
 
-/** The terminals from which panes were opened. */
+/** The ids of the terminal sessions from which panes were opened. */
 const openers = new Map<string, string>()
 
-/** Opens a tab with a host's files; from a terminal, in the folder where that stands. */
+/** Opens a tab with a host's files. From a terminal, it starts in the shell's current folder. */
 export function openFiles(hostId: string, terminal?: SessionTab) {
   const id = crypto.randomUUID()
   if (terminal?.sshSessionId) openers.set(id, terminal.sshSessionId)
@@ -22,8 +22,8 @@ export function openFiles(hostId: string, terminal?: SessionTab) {
   return openTab({ ...tab, id, metadata: { ...metadata, currentDirectory } })
 }
 
-/** Connects a pane, or connects it again. Until that is done, the lost session stays with it: what was copied in it can
- *  go on in the next one. */
+/** Connects or reconnects a pane. The tab keeps the lost session's id until then, so that its transfers can continue in
+ *  the new session. */
 export async function connectFiles(pane: string) {
   const { sftpSessionId, hostId, metadata } = tabNow(pane)!
   const sessionId = crypto.randomUUID()
@@ -57,7 +57,7 @@ export async function connectFiles(pane: string) {
   }
 }
 
-/** Puts a session that has just begun in the place of the lost one. */
+/** Replaces the lost session of a pane with its new one. */
 async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost } }: SessionTab) {
   const sessionId = sftpSessionId!
   await keepTransfers(lost!, sessionId)
@@ -65,7 +65,7 @@ async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost 
   await replaceSession(lost!, sessionId)
 }
 
-/** The editors that worked with a lost file session go on with the one that was made in its place. */
+/** Lets the editors that used a lost file session continue with the new one. */
 export async function replaceSession(lost: string, sessionId: string) {
   const { tabs } = await call("session_get_state")
   for (const { id, type, metadata } of Object.values(tabs))
@@ -74,13 +74,13 @@ export async function replaceSession(lost: string, sessionId: string) {
   await releaseFiles(lost)
 }
 
-/** Ends a file session that a closed tab has used, unless another tab still does: the list, or an editor. */
+/** Closes a file session, unless a file list or an editor still uses it. */
 export async function releaseFiles(sessionId: string) {
   const { tabs } = await call("session_get_state")
   const isUsed = Object.values(tabs).some(
     ({ sftpSessionId, metadata }) => sftpSessionId === sessionId || metadata.fileSessionId === sessionId,
   )
-  // One that has gone by itself is as good.
+  // It may have ended already.
   if (!isUsed) await call("sftp_close_session", { sessionId }).catch(() => {})
 }
 
@@ -89,7 +89,7 @@ export async function endFiles({ sftpSessionId, status, metadata }: SessionTab) 
   for (const session of [sftpSessionId, metadata.fileSessionId]) if (session) await releaseFiles(session)
 }
 
-/** Keeps to the file sessions that this window has until the function that it gives is called. */
+/** Manages the file sessions of this window until the returned function is called. */
 export function followFiles() {
   const entered = new Set<string>()
   const look = (state: SessionState) => {
@@ -108,7 +108,7 @@ export function followFiles() {
     followConnections({
       sessionOf: ({ type, sftpSessionId }) => (type === "sftp" ? sftpSessionId : null),
       connect: connectFiles,
-      failed: () => {}, // the pane says why
+      failed: () => {}, // the pane shows the reason
     }),
     onArrived(showArrival),
     hearDrops(),

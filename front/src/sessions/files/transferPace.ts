@@ -1,15 +1,15 @@
-/** In milliseconds: how long a change of speed takes to show. */
+/** The time constant for smoothing the speed, in milliseconds. */
 const calm = 3000
 
-/** How fast something goes and when it will be done, without the jumps of each moment. */
+/** Estimates the speed and the remaining time of a transfer, smoothed so that they don't jump. */
 export class Pace {
-  /** Bytes a second. */
+  /** In bytes per second. */
   speed = 0
   private since = 0
   private done = 0
   private end = 0
 
-  /** Hears now and then how much is done of it all. */
+  /** Call it regularly with the number of bytes that are done, and their total. */
   hear(done: number, total: number, now = Date.now()) {
     const passed = now - this.since
     if (!this.since || done < this.done) {
@@ -18,24 +18,24 @@ export class Pace {
     }
     if (passed < 100) return
     const measured = ((done - this.done) * 1000) / passed
-    // The first seconds count for what they are.
+    // The first measurement counts in full.
     const weight = this.speed ? 1 - Math.exp(-passed / calm) : 1
     this.speed += (measured - this.speed) * weight
     Object.assign(this, { since: now, done })
     if (this.speed < 1 || done > total) return void (this.end = 0)
-    // The end stays where it was said to be unless it's plainly elsewhere: so the seconds count down.
+    // Keep the estimated end unless it's clearly off, so that the remaining seconds count down evenly.
     const end = now + ((total - done) * 1000) / this.speed
     if (Math.abs(end - this.end) > 1000 + (end - now) * 0.15) this.end = end
   }
 
-  /** It isn't going on now. */
+  /** Forgets the speed while nothing is being transferred. */
   rest() {
     this.since = 0
     this.speed = 0
     this.end = 0
   }
 
-  /** In seconds, once that can be told. */
+  /** Returns the remaining seconds, once they can be estimated. */
   left(now = Date.now()): number | undefined {
     return this.end ? Math.max(1, Math.round((this.end - now) / 1000)) : undefined
   }

@@ -40,7 +40,7 @@ test("a folder is one line, whatever its files go through", () => {
   expect(row.current).toBe("images/a/1")
   expect(row.load).toMatchObject({ state: "running", copied: 40, unfinished: 3 })
   expect(tally.hear(job("a/1", "completed", 100))).toBe(true)
-  expect(tally.hear(job("a/1", "completed", 100))).toBe(false) // told twice, counted once
+  expect(tally.hear(job("a/1", "completed", 100))).toBe(false) // reported twice, counted once
 
   tally.hear(job("2", "conflict"))
   expect(tally.asking.get("2")!.name).toBe("images/2")
@@ -55,7 +55,7 @@ test("a folder is one line, whatever its files go through", () => {
   tally.hear(job("3", "completed", 100))
   expect(row.load).toMatchObject({ state: "done", bytes: 300, copied: 300 })
   tally.clear(tally.finished().done)
-  tally.hear(job("3", "completed", 100)) // told again by a session made anew
+  tally.hear(job("3", "completed", 100)) // reported again by a new session
   expect(tally.rows.size).toBe(0)
 })
 
@@ -84,7 +84,7 @@ test("transfers keep their times and failures in the session that replaces a los
   const refused = tally.expect("private", "upload", () => {})
   tally.refuse(refused, "Permission denied")
 
-  // The new session lists them again, but for the folder, which another one has taken over.
+  // The new session lists them again, except for the folder, which another session has taken over.
   tally.hear(job("1", "failed", 0, failed))
   tally.hear(job("2", "completed", 100, done))
   tally.keep(new Set(["1", "2"]))

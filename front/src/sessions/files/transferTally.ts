@@ -1,12 +1,12 @@
-// What is copied in one file session, as a person sees it: a folder is one thing, however many files are in it. A
-// change of a job costs the same whether there are ten or a hundred thousand.
+// Sums up the transfers of one file session as the user sees them: a folder is one line, however many files it has.
+// Updating a job takes the same time whether there are ten or a hundred thousand.
 
 import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { nameOf } from "../../ui/paths"
 import { Pace } from "./transferPace"
 
-/** How far some files are. */
+/** The progress of one or more files. */
 export class Load {
   readonly jobs: Record<JobStatus, number> = {
     queued: 0,
@@ -20,7 +20,7 @@ export class Load {
   copied = 0
   skipped = 0
   skippedBytes = 0
-  /** When the last of them was through, if that was heard. */
+  /** When the last file ended; undefined if that was before this page listened. */
   endedAt: number | undefined
   readonly pace = new Pace()
 
@@ -38,13 +38,13 @@ export class Load {
   }
 
   get state(): StateName {
-    // Between two small files nothing may be running.
+    // Between two small files, no job may be running.
     if (this.jobs.queued && this.jobs.completed) return "running"
     return states.find(([status]) => this.jobs[status])?.[1] ?? "done"
   }
 }
 
-/** The first that some files have is that of them all. */
+/** The overall state is the first of these that any file has. */
 const states: [JobStatus, StateName][] = [
   ["running", "running"],
   ["queued", "waiting"],
@@ -54,24 +54,25 @@ const states: [JobStatus, StateName][] = [
   ["cancelled", "stopped"],
 ]
 
-/** A line of the queue: a file, or a folder with all that is in it. */
+/** A file or a folder that is copied, with everything in it. */
 export interface Row {
-  /** A job's or a folder's, as the commands take it. */
+  /** The id of the job or folder, as commands take it. */
   id: string
   name: string
   isFolder: boolean
   load: Load
-  /** What it came together with. */
+  /** The files that were copied together with this one. */
   group: Load
-  /** The file that is being copied. */
+  /** The name of the file that is being copied. */
   current: string
-  /** Files that couldn't be copied, the first of many, with the reasons. */
+  /** Files that couldn't be copied, with the reasons. Only the first ones are listed. */
   failures: Map<string, { name: string; reason: string }>
-  /** Asks the back end again, in this session, for what it hasn't taken. Nothing else can be done with that. */
+  /** Requests the transfer again, in the given session. Only set if the back end hasn't accepted it yet; then no other
+   *  command can be used on it. */
   again?: (sessionId: string) => unknown
 }
 
-/** A file that has another one in its way. */
+/** A file whose name already exists at the destination. */
 export interface Asking {
   job: TransferJob
   name: string
@@ -86,11 +87,12 @@ interface Seen {
 
 const over = new Set<JobStatus>(["completed", "failed", "cancelled"])
 const mostFailures = 100
-/** In milliseconds. Small files may be through before the next one is known. */
+/** In milliseconds. Small files that follow one another within this time are counted as one group, as each may be done
+ *  before the next one is known. */
 const shortRest = 1000
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
 
-/** Whether the answer to a conflict left a file out. */
+/** Returns whether the file was skipped because of a conflict. */
 export const isSkipped = ({
   status,
   totalBytes = 0,
@@ -98,19 +100,19 @@ export const isSkipped = ({
 }: Pick<TransferJob, "status" | "totalBytes" | "transferredBytes">) =>
   status === "completed" && totalBytes > 0 && transferredBytes === 0
 
-/** By their ids: what was cleared away doesn't come back when a lost session is made anew. */
+/** The ids of cleared jobs and folders, so that they don't come back when a lost session is replaced. */
 const cleared = new Set<string>()
 
 export class Tally {
   readonly rows = new Map<string, Row>()
-  /** By the jobs' ids. */
+  /** Conflicts by job id. */
   readonly asking = new Map<string, Asking>()
-  /** What was through last. */
+  /** The transfer that ended last. */
   last: Row | undefined
   private readonly seen = new Map<string, Seen>()
-  /** Where the folders begin on this computer. */
+  /** The folders' paths on this computer, by folder id. */
   private readonly roots = new Map<string, string>()
-  /** Single files that came without a rest between them. */
+  /** The latest group of single files in each direction. */
   private readonly groups: Partial<Record<Direction, Load>> = {}
 
   addFolder({ batchId, displayName, direction, totalFiles, totalBytes, localRootPath }: TransferBatch) {
@@ -121,7 +123,7 @@ export class Tally {
     if (!totalFiles) this.last = row
   }
 
-  /** Takes in how a job is now. Says whether its file has just arrived. Without a time it comes from a listing, which
+  /** Updates a job. Returns whether its file has just been copied. Without `now`, the job comes from a listing, which
    *  may repeat what is known. */
   hear(job: TransferJob, now?: number): boolean {
     if (cleared.has(job.parentBatchId ?? job.jobId)) return false
@@ -159,7 +161,7 @@ export class Tally {
     return status === "completed" && !skipped
   }
 
-  /** A line for what the back end has been asked for and hasn't taken yet. */
+  /** Adds a line for a transfer that the back end hasn't accepted yet. */
   expect(name: string, direction: Direction, again: (sessionId: string) => unknown): Row {
     const row = this.addRow(crypto.randomUUID(), name, new Load(direction, 1))
     row.again = again
@@ -172,14 +174,14 @@ export class Tally {
     this.last = row
   }
 
-  /** What has ended, with all of its files or not. */
+  /** Returns the transfers that have ended, split into those with and without failures. */
   finished() {
     const ended = [...this.rows.values()].filter(({ load }) => !load.unfinished)
     const hasFailed = ({ load }: Row) => load.jobs.failed > 0
     return { done: ended.filter((row) => !hasFailed(row)), failed: ended.filter(hasFailed) }
   }
 
-  /** Keeps only jobs and folders with these ids, and what the back end hasn't taken. */
+  /** Removes all jobs and folders whose ids aren't in the set, except those that the back end hasn't accepted yet. */
   keep(ids: ReadonlySet<string>) {
     for (const { id, again } of this.rows.values()) if (!again && !ids.has(id)) this.rows.delete(id)
     for (const id of this.asking.keys()) if (!ids.has(id)) this.asking.delete(id)
@@ -215,7 +217,7 @@ export class Tally {
     return this.addRow(jobId, nameOf(source), new Load(direction, 1), group)
   }
 
-  /** With the folder that it came with: "images/products/lamp.webp". */
+  /** Returns a file's name, within its folder if it has one: "images/products/lamp.webp". */
   private nameIn(row: Row, { localPath }: TransferJob) {
     return row.isFolder ? row.name + localPath.slice(this.roots.get(row.id)!.length) : row.name
   }

@@ -7,13 +7,13 @@ const figure = (bytes: number, unit: number) => {
   return unit && value < 100 ? value.toFixed(1) : String(Math.round(value))
 }
 
-/** "18.4 of 44.9 MB", or one figure alone: the whole while nothing is done, and what is done of a file that has
- *  grown. */
+/** "18.4 of 44.9 MB", or only one number: the total while nothing is done, and the bytes that are done if the file has
+ *  grown beyond its total. */
 export function amount(done: number, all: number) {
   if (!done || done > all) return sizeText(done || all)
   const unit = unitOf(all)
   const begun = unitOf(done)
-  // What would be "0.0" has a unit of its own.
+  // Amounts that would round to "0.0" get a unit of their own.
   const isSmall = done / 1000 ** unit < 0.05
   return `${isSmall ? `${figure(done, begun)} ${units[begun]}` : figure(done, unit)} of ${figure(all, unit)} ${units[unit]}`
 }

@@ -18,10 +18,10 @@ import { useWorkspace } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
-/** In milliseconds: pages are drawn anew so often, however much happens. */
+/** The shortest time between two redraws, in milliseconds, however many jobs change. */
 const between = 250
 
-/** By the file sessions' ids. They change in place: the count says when to look again. */
+/** By file session id. Tallies change in place, and the count triggers redraws. */
 const tallies = new Map<string, Tally>()
 const useChanges = create<{ count: number }>(() => ({ count: 0 }))
 let drawing: ReturnType<typeof setTimeout> | undefined
@@ -38,13 +38,14 @@ function changed() {
   }, between)
 }
 
-/** What is copied in a file session, as it is now. */
+/** Returns the transfers of a file session, and redraws when they change. */
 export function useTally(sessionId: string): Tally {
   useChanges()
   return tallyOf(sessionId)
 }
 
-/** What the page doesn't know yet it asks for: it may be new, and the transfers not. */
+/** Returns the transfers of a session. The first call loads them from the back end, as they may be older than this
+ *  page. */
 function tallyOf(sessionId: string): Tally {
   const known = tallies.get(sessionId)
   if (known) return known
@@ -54,7 +55,7 @@ function tallyOf(sessionId: string): Tally {
   return tally
 }
 
-/** Returns the ids of all jobs and folders. */
+/** Loads all jobs and folders, and returns their ids. */
 async function loadJobs(sessionId: string, tally: Tally) {
   const folders = await loadFolders(sessionId, tally)
   const jobs = await call("sftp_list_jobs", { sessionId })
@@ -63,17 +64,18 @@ async function loadJobs(sessionId: string, tally: Tally) {
   return new Set([...folders.map(({ batchId }) => batchId), ...jobs.map(({ jobId }) => jobId)])
 }
 
-/** Goes on with the transfers of a lost session in the one that has taken its place. They keep their times and
- *  failures, which only the page knows. */
+/** Continues the transfers of a lost session in the one that replaces it. This keeps their times and failures, which
+ *  only the page knows. */
 export async function keepTransfers(lost: string, sessionId: string) {
   const tally = tallies.get(lost)
   if (!tally) return
   tallies.set(sessionId, tally)
-  // Those of another lost session on this host may have come along, or these have gone to that one's successor.
+  // The new session may also have taken over transfers of another lost session on this host, or another one may have
+  // taken over these.
   tally.keep(await loadJobs(sessionId, tally))
 }
 
-/** The first job of a session that waits for an answer. */
+/** Returns the id of the first job in a session that has a conflict. */
 export const conflictIn = (sessionId: string) => tallies.get(sessionId)?.asking.keys().next().value
 
 async function loadFolders(sessionId: string, tally: Tally) {
@@ -84,7 +86,7 @@ async function loadFolders(sessionId: string, tally: Tally) {
 
 const hearers = new Set<(job: TransferJob) => void>()
 
-/** Hears of each file that has arrived until the function that it gives is called. */
+/** Calls `hear` for each file that has been copied, until the returned function is called. */
 export function onArrived(hear: (job: TransferJob) => void) {
   hearers.add(hear)
   return () => void hearers.delete(hear)
@@ -100,9 +102,9 @@ async function hear(jobs: TransferJob[]) {
   changed()
 }
 
-/** Keeps up with what is copied until the function that it gives is called. */
+/** Keeps the transfers up to date until the returned function is called. */
 export function followTransfers() {
-  // One after the other, as they came: some have to wait for what is known of a folder.
+  // Handles events in their order, as some have to wait until their folder has been loaded.
   let heard = Promise.resolve()
   const look = ({ tabs }: SessionState) => {
     const used = Object.values(tabs).flatMap(({ sftpSessionId, metadata }) => [
@@ -123,15 +125,15 @@ export function followTransfers() {
   }
 }
 
-/** How many files the back end is asked to take at once. */
+/** How many files are requested from the back end at a time. */
 const handful = 100
 
-/** In milliseconds: who strikes a key again before a copy has begun, or so soon after it, wants the same once. */
+/** In milliseconds. Repeating the same copy before it has begun, or within this time after that, is taken for an
+ *  accidental second key press. */
 const twice = 2000
 let last = { copy: "", until: 0 }
 
-/** Copies entries into a folder of the other side. What is in the way is asked about in the queue, and what can't be
- *  copied stands there too. */
+/** Copies entries into a folder on the other side. Conflicts and failures are shown in the list of transfers. */
 export async function copyEntries(
   sessionId: string,
   direction: Direction,
@@ -157,7 +159,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
       : { sessionId, localPath: target, remotePath: entry.path }
   const again = (sessionId: string) => copy(sessionId, direction, entry, folder)
   const copyFolder = async () => {
-    // It's looked through first, which may take its time.
+    // The back end first scans the folder, which may take a while.
     const row = tally.expect(entry.name, direction, again)
     changed()
     try {
@@ -172,7 +174,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     try {
       await call(`sftp_enqueue_${direction}`, paths)
     } catch (reason) {
-      // A link doesn't say where it leads before somebody looks.
+      // A link to a folder is only recognized now.
       if (await isFolder(sessionId, direction, entry.path)) await copyFolder()
       else tally.refuse(tally.expect(entry.name, direction, again), String(reason))
     }
@@ -200,27 +202,29 @@ export async function tryAgain(sessionId: string, { id, again }: Row) {
 export const answer = (jobId: string, policy: ConflictPolicy, wholeBatch: boolean) =>
   call("sftp_resolve_conflict", { jobId, policy, wholeBatch })
 
-/** Clears away what is done. What has failed can be tried again, and goes only when nothing else is left to clear. */
+/** Removes completed transfers from the list. Failed ones can be retried, so they are only removed if there are no
+ *  others. */
 export async function clear(sessionId: string) {
   const tally = tallyOf(sessionId)
   const { done, failed } = tally.finished()
-  // The back end forgets all that has ended.
+  // This command removes all that have ended, so failed ones must not be among them.
   if (!done.length || !failed.length) await call("sftp_clear_finished_jobs", { sessionId })
   tally.clear(done.length ? done : failed)
   changed()
 }
 
-/** What waits for the user in the transfers of some panes, or how far they are. */
+/** Returns the most important state of the panes' transfers as a word for their tab: conflicts, progress or
+ *  failures. */
 export function useTransferNews(panes: readonly SessionTab[]): { word: string; tone: StateName } | undefined {
   const ids = panes.flatMap(({ type, sftpSessionId }) => (type === "sftp" && sftpSessionId) || [])
-  // A text, so that a tab is only drawn anew when it says something else.
+  // As text, so that a tab is only redrawn when the word changes.
   const news = useChanges(() => newsOf(ids.flatMap((id) => tallies.get(id) ?? [])))
   if (!news) return undefined
   const [tone, word] = news.split(":") as [StateName, string]
   return { tone, word }
 }
 
-/** The class of a word, a colon and the word. */
+/** Returns the state name and the word, separated by a colon; "" if there is nothing to show. */
 export function newsOf(all: readonly Tally[]): string {
   const conflicts = all.reduce((sum, { asking }) => sum + asking.size, 0)
   if (conflicts) return `asks:${counted(conflicts, "conflict")}`
@@ -234,7 +238,7 @@ export function newsOf(all: readonly Tally[]): string {
   return failed ? `failed:${failed} failed` : ""
 }
 
-/** What would end with a tab of files, in a sentence. */
+/** Returns a sentence on the transfers that closing a tab would stop. */
 export function transfersOf({ sftpSessionId, title }: SessionTab) {
   const rows = [...(tallies.get(sftpSessionId ?? "")?.rows.values() ?? [])].filter(
     ({ load }) => load.unfinished,

@@ -1,13 +1,14 @@
 import { inFolder, plainName } from "../../ui/paths"
 
-/** A path as it's shown in a field, name by name. */
+/** Returns a path as its field shows it, with each name made printable. */
 export const shownPath = (path: string) =>
   path
     .split("/")
     .map((name) => plainName(name, 4096))
     .join("/")
 
-/** What somebody wrote in place of a shown path: the names that were left as they are stay the exact ones. */
+/** Returns the path that the user typed. Names that weren't edited keep their exact characters, which the field may not
+ *  show. */
 export function exactPath(typed: string, path: string): string {
   const names = path.split("/")
   return typed
@@ -16,7 +17,7 @@ export function exactPath(typed: string, path: string): string {
     .join("/")
 }
 
-/** The path that somebody means who is in a folder. */
+/** Resolves a typed path: relative to the current folder, with "~" for the home folder. */
 export function meant(typed: string, folder: string, home: string | null): string {
   const path =
     home && /^~(\/|$)/.test(typed)
