@@ -3,7 +3,7 @@ import { useEffect, useState } from "react"
 import { type AgentTerminal, call, on } from "../../backend"
 import { plain } from "../../ui/text"
 
-/** The agent that types in a session beside the user, if any does. */
+/** Returns the agent that is typing in a session, if there is one. */
 export function useAgentIn(sessionId: string | null): AgentTerminal | null {
   const [agent, setAgent] = useState<AgentTerminal | null>(null)
   useEffect(() => {
@@ -26,7 +26,7 @@ export function useAgentIn(sessionId: string | null): AgentTerminal | null {
 
 export const takeOver = ({ sessionId }: AgentTerminal) => call("agents_terminal_take_over", { sessionId })
 
-/** Says who types, over a corner of the terminal: it can't scroll away, and no line moves. */
+/** Shows which agent is typing. It's in a corner above the terminal, where it can't scroll away and moves no lines. */
 export const AgentTyping = ({ agent }: { agent: AgentTerminal }) => (
   <div className="pane-note" role="status">
     <span>

@@ -4,7 +4,7 @@ import { keepTabInside, useKeyboardAfter } from "../../ui/keyboard"
 import "../../ui/Find.css"
 import type { Found, Search } from "./search"
 
-/** In milliseconds. Marks all over the screen take long to paint, and who types on doesn't want each of them. */
+/** In milliseconds. Highlighting matches all over the screen takes long, so it waits for a pause in typing. */
 const pause = 100
 
 function sayCount({ at, of }: Found) {
@@ -12,7 +12,7 @@ function sayCount({ at, of }: Found) {
   return at ? `${at} of ${of}` : `${of} found`
 }
 
-/** Finds text in what a terminal has printed. */
+/** Finds text in a terminal's output. */
 export function Find({ search, close }: { search: Search; close: () => void }) {
   const [text, setText] = useState("")
   const [marked, setMarked] = useState("")

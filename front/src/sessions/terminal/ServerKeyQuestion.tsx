@@ -20,7 +20,7 @@ const words = {
   unclear: { state: "waiting", text: "Enter a SHA256 fingerprint or a public key." },
 } as const
 
-/** The host key of a connection, to be compared with what the host's administrator says. */
+/** Shows the host key of a connection, so that the user can compare it with what the host's administrator says. */
 function ServerKeyQuestion({ title, serverKey, close, here }: ServerKeyProps) {
   const [typed, setTyped] = useState("")
   const result = typed.trim() && words[compareKey(serverKey, typed)]

@@ -2,9 +2,9 @@ import { type SessionLog, type SessionTab, call, on } from "../../backend"
 import { clock } from "../../ui/text"
 import { changeTab, told, useWorkspace } from "../../workspace/workspace"
 
-/** Keeps with its pane that a session isn't logged, or no longer, until the user has seen it. */
+/** Stores with a session's tab that it isn't being logged, or no longer. The notice stays until the user closes it. */
 export async function noteLog({ sessionId, state, path, error }: SessionLog) {
-  // Another window may show it by now.
+  // The session may be in another window by now.
   const tabs = Object.values(useWorkspace.getState().tabs)
   const pane = tabs.find(({ sshSessionId }) => sshSessionId === sessionId)
   if (state !== "failed" || !pane || pane.metadata.logFailure !== null) return
@@ -12,16 +12,16 @@ export async function noteLog({ sessionId, state, path, error }: SessionLog) {
   await changeTab(pane.id, { metadata: { logFailure: `${what} ${error}` } })
 }
 
-/** Hears how the logs of this window's terminals do. */
+/** Follows the session logs of this window's terminals until the returned function is called. */
 export function followLogs() {
-  // One may have failed while no page listened.
+  // A log may have failed before this page listened.
   told(({ version }) => version >= 0)
     .then(() => call("ssh_session_logs"))
     .then((logs) => logs.forEach(noteLog))
   return on("ssh-session-log", noteLog)
 }
 
-/** Says why a session isn't logged, over a corner of the terminal: it can't scroll away. */
+/** Shows why a session isn't logged. It's in a corner above the terminal, where it can't scroll away. */
 export function LogFailure({ id, metadata }: SessionTab) {
   if (!metadata.logFailure) return null
   return (

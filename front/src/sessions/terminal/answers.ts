@@ -2,16 +2,19 @@ import type { Terminal } from "@xterm/xterm"
 
 import { coreOf } from "./output"
 
-/** In bytes. A shell or an editor prints less for a letter; who prints more may draw the screen in several pieces. */
+/** In bytes. Shells and editors print less than this for a letter. Longer output may be a screen that is drawn in
+ *  several parts. */
 const longest = 256
 
-/** Draws what a program prints for a key at once: who types shouldn't wait for the next frame. */
+/** Draws the output that follows a key press immediately instead of with the next frame, so that typing feels
+ *  direct. */
 export class Answers {
   private awaited = 0
 
   constructor(private readonly terminal: Terminal) {}
 
-  /** A command is answered in several pieces, and a frame for the first would only delay the others. */
+  /** Enter doesn't count: a command's output comes in several parts, and drawing the first one separately would only
+   *  delay the others. */
   typed(text: string) {
     if (text !== "\r") ++this.awaited
   }
@@ -19,10 +22,10 @@ export class Answers {
   printed(bytes: number) {
     const { coreService, _renderService } = coreOf(this.terminal)
     if (bytes > longest) this.awaited = 0
-    // A program that has hidden the cursor isn't done yet.
+    // While a program hides the cursor, it's still drawing.
     if (!this.awaited || coreService.isCursorHidden || !_renderService) return
     --this.awaited
-    _renderService._renderDebouncer.dispose() // the next frame has nothing to draw any more
+    _renderService._renderDebouncer.dispose() // cancels the next frame, as there is nothing left to draw
     _renderService._renderDebouncer._innerRefresh()
   }
 }

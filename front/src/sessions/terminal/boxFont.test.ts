@@ -4,7 +4,7 @@ import { boxFont } from "./boxFont"
 
 const font = new DataView(boxFont().buffer)
 
-/** Where a table of the font begins. */
+/** Returns where a table of the font begins. */
 function table(name: string) {
   for (let entry = 12; ; entry += 16) {
     const letters = [0, 1, 2, 3].map((at) => font.getUint8(entry + at))
@@ -12,7 +12,7 @@ function table(name: string) {
   }
 }
 
-/** The edges of what is drawn for a character: left, bottom, right, top. */
+/** Returns the edges of a character's shapes: left, bottom, right, top. */
 function edges(character: string) {
   const glyph = character.charCodeAt(0) - 0x2500 + 1
   const [from, to] = [0, 4].map((at) => font.getUint32(table("loca") + glyph * 4 + at)) as [number, number]

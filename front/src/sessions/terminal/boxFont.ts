@@ -1,26 +1,28 @@
-// Frames, bars and blocks (U+2500 to U+259F), drawn so that they meet in a terminal's rows at every text size. Fonts
-// draw them for their own line height, and leave gaps in any other. Lines go on beyond their cell; the row cuts them off.
+// A font for box-drawing and block characters (U+2500 to U+259F) that join between a terminal's rows at every text
+// size. Other fonts draw them for their own line height, which leaves gaps. Here lines extend beyond their cell, and
+// the row clips them.
 
 type Point = [x: number, y: number]
 /** Clockwise. Shapes may overlap. */
 type Shape = Point[]
 
-// In 1000ths of the text size, as in the terminal's font. The baseline is at 0.
+// In 1000ths of the text size, like the terminal's font. The baseline is at 0.
 const width = 600
 const top = 1020
 const bottom = -300
 const height = top - bottom
 const middle: Point = [width / 2, bottom + height / 2]
-/** How far shapes go on beyond the sides, and above and below. */
+/** How far shapes extend beyond the sides, and above and below. */
 const beside = 30
 const beyond = 200
 
 const thickness = [0, 80, 160, 70] // by weight: none, light, heavy, double
 const double = 3
-/** From the middle to each of a double line's lines. */
+/** The distance from the middle to each of the two lines of a double line. */
 const apart = 90
 
-/** The weights of the lines up, right, down and left, from U+2500 on. 0000 is no such character. */
+/** The weights of the lines up, right, down and left, from U+2500 on. 0000 stands for characters that are drawn
+ *  differently. */
 const lines = `
 0101 0202 1010 2020 0000 0000 0000 0000 0000 0000 0000 0000 0110 0210 0120 0220
 0011 0012 0021 0022 1100 1200 2100 2200 1001 1002 2001 2002 1110 1210 2110 1120
@@ -40,7 +42,7 @@ const rectangle = (left: number, low: number, right: number, high: number): Shap
   [right, low],
 ]
 
-/** A part of the cell, in eighths from its lower left corner. What touches an edge goes on beyond it. */
+/** Returns a part of the cell, in eighths from its lower left corner. Where it touches an edge, it extends beyond. */
 const block = (left: number, low: number, right: number, high: number): Shape =>
   rectangle(
     left ? (left * width) / 8 : -beside,
@@ -56,7 +58,8 @@ const directions: Point[] = [
   [-1, 0],
 ]
 
-/** A line from the middle to an edge. `start` is how far from the middle it begins, `aside` how far beside it. */
+/** Returns a line from the middle to an edge, beginning at a distance of `start` from the middle and shifted sideways
+ *  by `aside`. */
 function stroke(direction: number, start: number, aside: number, thick: number): Shape {
   const [x, y] = directions[direction]!
   const [sideX, sideY] = directions[(direction + 1) % 4]!
@@ -69,7 +72,7 @@ function stroke(direction: number, start: number, aside: number, thick: number):
   return [at(start, near), at(end, near), at(end, far), at(start, far)]
 }
 
-/** Lines that meet in the middle. */
+/** Returns lines that meet in the middle. */
 function crossing(weights: number[]): Shape[] {
   return weights.flatMap((weight, direction) => {
     if (!weight) return []
@@ -104,7 +107,7 @@ function dashes(count: number, isVertical: boolean, weight: number): Shape[] {
   })
 }
 
-/** A round corner between a line to the right or left, and one up or down. */
+/** Returns a rounded corner that joins a horizontal and a vertical line. */
 function arc(right: 1 | -1, up: 1 | -1): Shape[] {
   const [x, y] = middle
   const radius = width / 2
@@ -127,7 +130,7 @@ function arc(right: 1 | -1, up: 1 | -1): Shape[] {
   ]
 }
 
-/** From the lower left corner up to the right, or from the upper left one down. */
+/** Returns a diagonal: up from the lower left corner, or down from the upper left one. */
 function diagonal(up: boolean): Shape {
   const half = 50
   const [from, to] = up ? [bottom, top] : [top, bottom]
@@ -140,7 +143,7 @@ function diagonal(up: boolean): Shape {
   return up ? shape.reverse() : shape
 }
 
-/** A grid with one to three quarters of its area filled. */
+/** Returns a grid with one to three quarters of its area filled. */
 function shade(quarters: number): Shape[] {
   const [x, y] = [width / 4, height / 8]
   const squares = Array.from({ length: 4 * 10 }, (_, at): Point => [at % 4, Math.floor(at / 4) - 1])
@@ -160,7 +163,7 @@ function shade(quarters: number): Shape[] {
 const [lowerLeft, lowerRight] = [block(0, 0, 4, 4), block(4, 0, 8, 4)]
 const [upperLeft, upperRight] = [block(0, 4, 4, 8), block(4, 4, 8, 8)]
 
-/** All characters from U+2500 on. */
+/** Returns the shapes of all characters from U+2500 on. */
 function draw(): Shape[][] {
   const shapes = lines.map((weights) => crossing([...weights].map(Number)))
   const put = (code: number, ...more: Shape[][]) => shapes.splice(code - 0x2500, more.length, ...more)
@@ -205,11 +208,11 @@ function glyph(shapes: Shape[]): number[] {
   ])
 }
 
-/** Adds the font to the page, under this name. */
+/** Adds the font to the page under this name. */
 export const addBoxFont = (name: string) =>
   Promise.all(
     ["normal", "italic"].map((style) => {
-      const font = new FontFace(name, boxFont(), { style, weight: "100 900" }) // neither slanted nor thickened
+      const font = new FontFace(name, boxFont(), { style, weight: "100 900" }) // one font for all styles and weights
       document.fonts.add(font)
       return font.load()
     }),
@@ -248,7 +251,7 @@ export function boxFont(): Uint8Array<ArrayBuffer> {
     ],
     hhea: [
       ...u32(0x10000),
-      ...u16(top, bottom, 0, width, 0, 0, width, 1, 0, 0, 0, 0, 0, 0, 0, 1), // one width for all
+      ...u16(top, bottom, 0, width, 0, 0, width, 1, 0, 0, 0, 0, 0, 0, 0, 1), // the same width for all
     ],
     hmtx: [
       ...u16(width, 0),

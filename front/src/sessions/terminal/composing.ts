@@ -1,14 +1,15 @@
 import type { Terminal } from "@xterm/xterm"
 
-/** What the code of a key is that an input method has taken. */
+/** The `keyCode` of keys that an input method has handled. */
 const taken = 229
 
-/** Sends what an input method has composed. The library shows it while it's being composed, but looks for the result
- *  only a moment later, and loses or doubles what comes in quick succession. */
+/** Sends text that was composed with an input method. The library shows the composition, but reads the result only a
+ *  moment later, and loses or repeats text that follows quickly. */
 export function sendCompositions(terminal: Terminal, place: HTMLElement) {
   const hear = <E extends Event>(type: string, listener: (event: E) => void) =>
     place.addEventListener(type, listener as EventListener, true)
-  // The library sends the sign, and the field stays empty. A screen reader hears what is typed from the field.
+  // Keeps the library's input field empty: it sends the character itself. Screen readers read typed text from the
+  // field, so it's kept for them.
   hear("keypress", (event) => terminal.options.screenReaderMode || event.preventDefault())
   hear<KeyboardEvent>("keydown", (event) => event.keyCode === taken && event.stopPropagation())
   hear("compositionstart", () => terminal.scrollToBottom())

@@ -14,11 +14,11 @@ export function contrastInverseText(terminal: Terminal) {
   }
 }
 
-/** The time between two drawings of a terminal that the user isn't looking at, in milliseconds. */
+/** The time between two redraws of a terminal that the user isn't looking at, in milliseconds. */
 const interval = 250
 
-/** Draws a terminal a few times a second while a condition holds. All such terminals are drawn together, so that the
- *  window is painted once for them. Call it once the terminal is shown. */
+/** Redraws a terminal only a few times a second while a condition holds. All such terminals are redrawn together, so
+ *  that the window is painted once for them. Call it once the terminal is shown. */
 export function drawRarely(terminal: Terminal, isRare: () => boolean) {
   const frames = coreOf(terminal)._renderService!._renderDebouncer
   const refresh = frames.refresh.bind(frames)
@@ -38,8 +38,8 @@ export function drawRarely(terminal: Terminal, isRare: () => boolean) {
   }
 }
 
-/** Moves the field that takes the keys only while it has the keyboard. Each move has the window laid out and painted
- *  anew. Call it once the terminal is shown. */
+/** Moves the input field only while it has the focus, as each move causes a layout and repaint of the window. Call it
+ *  once the terminal is shown. */
 export function leaveFieldAlone(terminal: Terminal) {
   const core = coreOf(terminal)
   const field = terminal.textarea!

@@ -2,7 +2,7 @@ import type { Terminal } from "@xterm/xterm"
 
 import { plain } from "../../ui/text"
 
-/** Shells tell their folder as an address ("file://web-1/srv/shop"), or in the title ("deploy@web-1: /srv/shop"). */
+/** How shells report their folder: as a URL ("file://web-1/srv/shop"), or in the title ("deploy@web-1: /srv/shop"). */
 const reports: Record<number, (text: string) => string | undefined> = {
   0: (title) => /^\S+@\S+: ?([/~].*)/.exec(title)?.[1],
   2: (title) => /^\S+@\S+: ?([/~].*)/.exec(title)?.[1],
@@ -15,7 +15,7 @@ const reports: Record<number, (text: string) => string | undefined> = {
   },
 }
 
-/** Hears in which folder a shell is. A program that tells it all the time is heard now and then. */
+/** Calls `tell` when the shell reports its folder. Frequent reports are combined. */
 export function reportedFolder({ parser }: Terminal, tell: (folder: string) => void) {
   let folder = ""
   let waiting = false

@@ -7,8 +7,8 @@ import { plain } from "../../ui/text"
 const most = 2000
 const mayOpen = (address: string) => address.length <= most && /^(https?:\/\/|mailto:)/i.test(address)
 
-/** Addresses open with Ctrl and a click. Where one leads stands below while the pointer is on it: a host can write
- *  anything over it. */
+/** Opens links with Ctrl and a click. While the pointer is on a link, its address is shown below the terminal, as the
+ *  host can display any text for it. */
 export function openLinks(terminal: Terminal) {
   const label = document.createElement("div")
   label.className = "link-address xterm-hover"

@@ -1,12 +1,13 @@
 import type { IBufferLine, Terminal } from "@xterm/xterm"
 
-/** Without capitals, and as long as before: a few letters would become two. */
+/** Returns the text in lowercase, with its length unchanged. If lowercasing would change the length, which a few
+ *  letters do, the text is returned as it is. */
 export function lower(text: string) {
   const small = text.toLowerCase()
   return small.length === text.length ? small : text
 }
 
-/** Where a text stands in another, both without capitals. */
+/** Returns the positions of all matches. Both texts must be lowercase. */
 export function allIn(text: string, sought: string, from = 0): number[] {
   const places: number[] = []
   if (!sought) return places
@@ -15,7 +16,8 @@ export function allIn(text: string, sought: string, from = 0): number[] {
   return places
 }
 
-/** The columns of a line's letters, and of its end. Some letters take two cells, and some cells have several. */
+/** Returns the column of each character of a line, and of its end. Some characters take two cells, and some cells
+ *  contain several characters. */
 export function columnsOf(line: IBufferLine): number[] {
   const columns: number[] = []
   for (let column = 0; column < line.length;) {
@@ -29,7 +31,7 @@ export function columnsOf(line: IBufferLine): number[] {
 
 const namespace = "http://www.w3.org/2000/svg"
 
-/** Marks a text wherever it's seen in a terminal. Gives what ends that. */
+/** Marks all visible matches in a terminal until the returned function is called. */
 export function markAll(terminal: Terminal, sought: string): () => void {
   const picture = document.createElementNS(namespace, "svg")
   const marks = picture.appendChild(document.createElementNS(namespace, "path"))
@@ -50,7 +52,7 @@ export function markAll(terminal: Terminal, sought: string): () => void {
   }
 }
 
-/** The marks of a row that is seen, as a path whose units are cells. */
+/** Returns the marks of a visible row as an SVG path, with cells as units. */
 function shapeOf({ buffer: { active } }: Terminal, row: number, sought: string): string {
   const line = active.getLine(active.viewportY + row)
   const places = line ? allIn(lower(line.translateToString()), sought) : []

@@ -4,22 +4,22 @@ type Stroke = Pick<KeyboardEvent, "key" | "keyCode" | "ctrlKey" | "altKey" | "sh
 
 const edits: Record<string, number> = { Insert: 2, PageUp: 5, PageDown: 6 }
 
-/** Returns what a key sends that the library swallows, or sends as on an American keyboard. */
+/** Returns what a key should send, if the library ignores the key or treats it as on a US keyboard. */
 export function missingKey({ key, keyCode, ctrlKey, altKey, shiftKey, metaKey }: Stroke): string | undefined {
   if (metaKey) return
   if (key in edits) return altKey && !shiftKey ? `\x1b[${edits[key]};${ctrlKey ? 7 : 3}~` : undefined
   const escape = altKey ? "\x1b" : ""
-  // The signs around the letters, and the slash in place of the underscore, as X11 maps them.
+  // Punctuation next to the letters in ASCII, with the slash in place of the underscore, as X11 maps them.
   if (ctrlKey && key === "2") return escape + "\0"
   if (ctrlKey && /^[@[-`{-~/]$/.test(key))
     return escape + String.fromCharCode((key === "/" ? "_" : key).charCodeAt(0) & 0x1f)
-  const isLetter = keyCode >= 65 && keyCode <= 90 // which the library finds on keyboards of all scripts
+  const isLetter = keyCode >= 65 && keyCode <= 90 // the library handles letters of all scripts itself
   if (altKey && !ctrlKey && !isLetter && [...key].length === 1) return escape + key
 }
 
 export function sendMissingKeys(terminal: Terminal) {
   terminal.attachCustomKeyEventHandler((event) => {
-    if (event.key === "AltGraph") return false // the library would take it for a dead key, and swallow the next one
+    if (event.key === "AltGraph") return false // the library would take it for a dead key, and ignore the next one
     const text = event.type === "keydown" && missingKey(event)
     if (!text) return true
     event.preventDefault()

@@ -8,20 +8,20 @@ import { EndNotice } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
 import { connect } from "./terminals"
 
-/** Something that vostel says in a terminal, in lines of their own. */
+/** A message from vostel between the lines of a terminal. */
 interface Notice {
-  /** Its place among the lines. */
+  /** The element between the lines that contains it. */
   place: HTMLElement
   state: StateName
-  /** As in "Lost", with the time when it happened. */
+  /** What happened: "Disconnected". */
   what: string
   at: number
   why: string
-  /** When the terminal was connected again. */
+  /** When the terminal was reconnected. */
   again?: number
 }
 
-/** By the panes' ids, in the order in which they were said. */
+/** By pane id, oldest first. */
 export const useNotices = create<Record<string, readonly Notice[]>>(() => ({}))
 
 const noticesOf = (pane: string) => useNotices.getState()[pane] ?? []
@@ -29,13 +29,13 @@ const noticesOf = (pane: string) => useNotices.getState()[pane] ?? []
 export const notify = (pane: string, notice: Omit<Notice, "at">) =>
   useNotices.setState({ [pane]: [...noticesOf(pane), { ...notice, at: Date.now() }] })
 
-/** What was lost is there again: the last notice becomes quiet. */
+/** Marks the notices of a terminal as past once it's connected again. They are then shown in one quiet line. */
 export const connectedAgain = (pane: string) =>
   useNotices.setState({
     [pane]: noticesOf(pane).map((notice) => (notice.again ? notice : { ...notice, again: Date.now() })),
   })
 
-/** Shows the notices of a terminal in its lines. */
+/** Shows the notices of a terminal between its lines. */
 export function Notices(props: PaneProps) {
   const notices = useNotices((all) => all[props.tab.id])
   return notices?.map((notice, index) =>
@@ -53,7 +53,7 @@ export function Notices(props: PaneProps) {
   )
 }
 
-/** Only the last one can be answered, and only where no session goes on. */
+/** Only the latest notice has buttons, and only while the terminal isn't connected. */
 const Now = ({
   state,
   what,
@@ -72,7 +72,7 @@ const Now = ({
   />
 )
 
-/** How a session ended, in words. */
+/** Describes how a session ended. */
 export function describeEnd(end: SessionEnd | null): Pick<Notice, "state" | "what" | "why"> {
   const status = end?.exitStatus ? `The shell exited with status ${end.exitStatus}.` : ""
   const why = end?.why ?? status

@@ -10,13 +10,13 @@ async function printed(text: string, scrollback = 100) {
   countCells(terminal)
   const begin = process.cpuUsage()
   await new Promise<void>((done) => terminal.write(text, done))
-  const { user } = process.cpuUsage(begin) // however busy the computer is
+  const { user } = process.cpuUsage(begin) // CPU time, so that other programs don't matter
   const { active } = terminal.buffer
   const lines = Array.from({ length: active.length }, (_, line) =>
     active.getLine(line)!.translateToString(true),
   )
   return {
-    took: user / 1000, // milliseconds
+    took: user / 1000, // in milliseconds
     lines,
     cursor: active.cursorX,
     cell: active.getLine(0)!.getCell(0)!,

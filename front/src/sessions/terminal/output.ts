@@ -1,9 +1,9 @@
 import { UnicodeGraphemesAddon } from "@xterm/addon-unicode-graphemes"
 import type { IFunctionIdentifier, IUnicodeVersionProvider, Terminal } from "@xterm/xterm"
 
-// What a host prints is drawn as it wishes, but it can't keep the window busy for minutes with a few bytes.
+// A host may print whatever it likes, but a few bytes mustn't block the window for minutes.
 
-/** What we need of the terminal library beside its public interface. A test tells when it changes. */
+/** Parts of the terminal library that aren't public. A test fails if they change. */
 interface Core {
   registerCsiHandler(id: IFunctionIdentifier, handler: (params: { params: Int32Array }) => Handled): void
   coreService: {
@@ -11,7 +11,7 @@ interface Core {
     isCursorInitialized: boolean
     isCursorHidden: boolean
   }
-  /** Draws with the next frame. It's there once the terminal is shown. */
+  /** Draws with the next frame. Undefined until the terminal is shown. */
   _renderService?: {
     _renderDebouncer: {
       refresh(first: number, last: number, rows: number): void
@@ -21,7 +21,7 @@ interface Core {
     _renderer: { value: { _rowFactory: RowFactory } }
   }
   _viewport: { queueSync(): void }
-  /** Moves the field that takes the keys to the cursor, where input methods show what they offer. */
+  /** Moves the input field to the cursor, where input methods show their suggestions. */
   _syncTextArea(): void
   scrollToBottom(atOnce: true): void
   _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
@@ -46,23 +46,23 @@ interface RowFactory {
     ...drawnOver: (Colour | undefined)[]
   ): boolean
 }
-/** False: now the library may. A promise makes it wait before it does. */
+/** `false` lets the library handle the sequence. With a promise, it waits first. */
 type Handled = false | Promise<false>
 export const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: Core })._core
 
-/** Sequences that the library repeats as often as they say, with the number of times after which they have done all
- *  that they can. */
+/** Sequences that the library repeats as often as their parameter says, each with the number of repetitions after which
+ *  more make no difference. */
 const repeated: Record<string, (terminal: Terminal) => number> = {
   S: ({ rows }) => rows, // scroll up
   T: ({ rows }) => rows, // scroll down
   L: ({ rows }) => rows, // insert lines
   M: ({ rows }) => rows, // delete lines
-  I: ({ cols }) => cols, // forward by tabs
-  Z: ({ cols }) => cols, // backward by tabs
-  b: ({ rows, cols }) => rows * cols, // the last character again
+  I: ({ cols }) => cols, // tab forward
+  Z: ({ cols }) => cols, // tab backward
+  b: ({ rows, cols }) => rows * cols, // repeat the last character
 }
 
-/** Others that touch the whole screen, or more. */
+/** Other sequences that change the whole screen, or more. */
 const heavy: IFunctionIdentifier[] = [
   { final: "J" },
   { prefix: "?", final: "h" },
@@ -73,17 +73,17 @@ const heavy: IFunctionIdentifier[] = [
   { intermediates: "'", final: "~" },
 ]
 const heavyEscapes: IFunctionIdentifier[] = [{ final: "c" }, { intermediates: "#", final: "8" }]
-const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112] // each writes all the colours of the screen anew
+const colourCommands = [4, 10, 11, 12, 104, 110, 111, 112] // each updates all colors of the screen
 
-/** More than can be seen in all that a terminal keeps, but for long lists in columns. */
+/** More links than a terminal can contain, except for long listings in columns. */
 const mostLinks = 50_000
-/** In letters, with its name. Longer addresses don't open. */
+/** In characters, including the link's parameters. Longer links are ignored. */
 const longestLink = 2500
 
-/** So long, in milliseconds, they may keep the page from all else at a time. */
+/** How many milliseconds these sequences may block the page at a time. */
 const patience = 50
 
-/** Bounds what one sequence does, and lets the page breathe between many of them. */
+/** Limits what a single sequence does, and lets the page handle other events between many of them. */
 export function boundWork(terminal: Terminal) {
   let begun = 0
   const breathe = (): Handled => {
@@ -107,8 +107,8 @@ export function boundWork(terminal: Terminal) {
   boundLinks(core)
 }
 
-/** Keeps the last links. The library follows each line that has one until it's gone, and needs a minute for a long
- *  list of files with their addresses. */
+/** Keeps only the latest links. The library would track every line with a link until it's discarded, which takes a
+ *  minute for a long listing of files with links. */
 function boundLinks({ _oscLinkService: service }: Core) {
   const links = new Map<number, Link>()
   let last = 0
@@ -123,16 +123,17 @@ function boundLinks({ _oscLinkService: service }: Core) {
 
 const mostMarks = 16
 const joining = /^[\p{Mn}\p{Me}\p{Cf}\u1160-\u11ff]$/u
-/** Format characters that are drawn all the same. */
+/** Format characters that are visible. */
 const drawn = /^[\xad\u0600-\u0605\u06dd\u070f\u08e2]$/
 
-// The library packs what is known of a character: marks joined so far, width, and whether it joins its neighbour.
+// The library's encoding of a character's properties: the number of marks joined so far, the width, and whether it
+// joins the character before it.
 const properties = (marks: number, width: number, joins: boolean) =>
   (marks << 3) | (width << 1) | Number(joins)
 const widthOf = (properties: number) => (properties >> 1) & 3
 const narrow = properties(0, 1, false)
 
-/** The library's own table. What it makes of it gives accents cells of their own. */
+/** The library's own table of widths. We don't use the library's joining, as it gives accents cells of their own. */
 const table = (() => {
   const versions: Record<string, IUnicodeVersionProvider> = {}
   const unicode = { register: (version: IUnicodeVersionProvider) => (versions[version.version] = version) }
@@ -142,7 +143,8 @@ const table = (() => {
 
 const known = new Uint8Array(0x110000)
 
-/** How many cells a character takes, as the programs at the other end count them: 0 joins the one before. */
+/** Returns how many cells a character takes, as programs on hosts count them. 0 means that it joins the character
+ *  before it. */
 function cells(code: number): 0 | 1 | 2 {
   if (!known[code]) {
     const character = String.fromCodePoint(code)
@@ -152,7 +154,7 @@ function cells(code: number): 0 | 1 | 2 {
   return (known[code]! - 1) as 0 | 1 | 2
 }
 
-/** Leaves out the marks that are too many. In cells of their own they would be one endless character, and the web view
+/** Drops excess combining marks. Given cells of their own, they would form one endless character, and the web view
  *  takes minutes to draw a screen full of that. */
 function boundMarks(terminal: Terminal) {
   const handler = coreOf(terminal)._inputHandler
@@ -169,7 +171,7 @@ function boundMarks(terminal: Terminal) {
   }
 }
 
-/** Makes a terminal count cells in this way, and pile only so many marks on one. */
+/** Makes a terminal use these widths, and limits the number of marks on a character. */
 export function countCells(terminal: Terminal) {
   boundMarks(terminal)
   const { unicode } = terminal

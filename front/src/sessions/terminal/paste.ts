@@ -1,6 +1,6 @@
-/** What may be pasted: text, tabs and line ends. Any other control could press keys in its name, or end the brackets
- *  between which a program expects what is pasted. */
+/** Removes control characters except tabs and line breaks. Others could act as key presses, or end the bracketed paste
+ *  that the program expects. */
 export const pasteable = (text: string) => text.replace(/[\0-\x08\v\f\x0e-\x1f\x7f-\x9f]/g, "")
 
-/** How many lines are pasted. A line end at the end begins no other one. */
+/** Returns the number of lines. A line break at the end doesn't begin another one. */
 export const lineCount = (text: string) => text.replace(/[\r\n]+$/, "").split(/\r\n|\r|\n/).length

@@ -4,8 +4,8 @@ import { counted } from "../../ui/text"
 import { lineCount, pasteable } from "./paste"
 import { group, screenOf } from "./terminals"
 
-/** The one road of all that is pasted into a terminal, and into all others that get what is typed there. What a shell
- *  would run line by line is shown first. */
+/** Pastes text into a terminal, and into all others that receive its input. Every paste goes through here. The user
+ *  confirms text that a shell would run line by line. */
 export function pasteInto(pane: string, pasted: string) {
   const text = pasteable(pasted)
   if (!text) return
@@ -33,7 +33,8 @@ export function pasteInto(pane: string, pasted: string) {
   })
 }
 
-/** Hears what the web view pastes by itself: with Shift+Insert, and with the middle button. */
+/** Handles the pastes that the web view starts itself: with Shift+Insert, and with the middle button. Returns the
+ *  function that ends this. */
 export function hearPastes(pane: string, place: HTMLElement) {
   const end = new AbortController()
   const hear = <E extends Event>(type: string, listener: (event: E) => void) =>
@@ -43,8 +44,8 @@ export function hearPastes(pane: string, place: HTMLElement) {
     event.stopPropagation()
     pasteInto(pane, text)
   }
-  // The middle button pastes the selection. The web view hands us the clipboard with it, which is something else: what
-  // was selected comes only once it's in the field.
+  // The middle button pastes the selection. The web view's paste event carries the clipboard instead; the selected text
+  // is only available once it's in the field.
   let selection = false
   hear<MouseEvent>("mouseup", ({ button }) => (selection = button === 1))
   hear<ClipboardEvent>("paste", (event) => {

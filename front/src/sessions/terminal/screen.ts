@@ -19,36 +19,38 @@ import { offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
 
 const fontFamily = '"JetBrains Mono Variable", "Terminal Boxes", "DejaVu Sans Mono", monospace'
-/** The cells are measured when a terminal opens, so the font must be there by then. */
+/** The library measures its cells when a terminal opens, so the fonts must be loaded by then. */
 const fontReady = Promise.all([addBoxFont("Terminal Boxes"), document.fonts.load(`13px ${fontFamily}`)])
 
-/** The page can answer a key between two pieces, also while it draws a long history. Short lines take the longest. */
+/** The size of the parts in which output is drawn, in bytes. Between them the page can handle key presses, even while
+ *  it draws a long history. Short lines take the longest. */
 const piece = 32 * 1024
 
-/** In fewer columns a notice needs more lines. */
+/** With fewer columns than this, a notice needs more lines. */
 const narrow = 72
 
 interface Listener {
-  /** Somebody has typed this here. */
+  /** Called with text that the user typed here. */
   typed: (text: string) => void
-  /** This is for the host. */
+  /** Called with bytes for the host. */
   send: (bytes: Uint8Array) => void
   resized: () => void
   ended: (end: SessionEnd | null) => void
-  /** The shell has said which folder it's in. */
+  /** Called when the shell reports its current folder. */
   movedTo: (folder: string) => void
 }
 
-/** A terminal's screen: what the host prints, and what is typed back. It lives on while its tab is hidden. */
+/** The screen of a terminal: shows the host's output, and reports what the user types. It continues while its tab is
+ *  hidden. */
 export class Screen {
   private readonly terminal = new Terminal({
     allowProposedApi: true,
     fontFamily,
     fontSize: useTextSize.getState().value,
-    scrollback: 10_000, // the back end leaves out what couldn't be seen: see `Backlog`
+    scrollback: 10_000, // the back end drops output beyond this: see `Backlog`
     cursorInactiveStyle: "outline",
     screenReaderMode: useScreenReader.getState().value,
-    minimumContrastRatio: 4.5, // some bright colours are too pale on a light ground
+    minimumContrastRatio: 4.5, // some bright colors are too pale on a light background
     theme: colours(currentPalette()),
   })
   readonly search = new Search(this.terminal)
@@ -68,7 +70,7 @@ export class Screen {
   private stopListening = () => {}
   private unacknowledged = 0
   private redrawing = false
-  /** Whether the session has printed, and with it got a cursor. From then on that's the host's. */
+  /** Whether the session has printed anything. The cursor is shown from then on, unless the host hides it. */
   private begun = false
   private typedTo = false
 
@@ -76,7 +78,7 @@ export class Screen {
     this.element.className = "terminal-screen"
     const { terminal } = this
     terminal.loadAddon(this.fit)
-    terminal.write("\x1b[?25l") // no cursor before there is something to type into
+    terminal.write("\x1b[?25l") // hides the cursor until there is something to type into
     boundWork(terminal)
     countCells(terminal)
     sendCompositions(terminal, this.element)
@@ -84,15 +86,15 @@ export class Screen {
     openLinks(terminal)
     reportedFolder(terminal, tell.movedTo)
 
-    // The library says that somebody types just before it says what.
+    // The library reports user input just before it passes on the text.
     let typed = false
     const { coreService } = coreOf(terminal)
     coreService.onUserInput(() => (typed = true))
-    coreService.isCursorInitialized = true // it shows also where nobody has typed yet
+    coreService.isCursorInitialized = true // shows the cursor even before the user has typed here
     terminal.onData((text) => {
-      const report = text.startsWith("\x1b[<") // of the mouse, which is over this screen only
+      const report = text.startsWith("\x1b[<") // mouse reports, which only concern this screen
       if (typed && !report) tell.typed(text)
-      else if (!this.redrawing) this.send(text) // its answers to old questions have been given before
+      else if (!this.redrawing) this.send(text) // when replaying history, its queries have been answered before
       typed = false
     })
     terminal.onBinary((text) => tell.send(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
@@ -102,7 +104,7 @@ export class Screen {
   /** Shows the screen inside an element of the page. */
   async show(place: HTMLElement) {
     place.append(this.element)
-    // What is taken out of the page with the keyboard isn't told that it has lost it.
+    // An element that is moved within the page while focused gets no `blur` event.
     if (this.terminal.element?.matches(".focus"))
       this.terminal.textarea!.dispatchEvent(new FocusEvent("blur"))
     await fontReady
@@ -113,7 +115,7 @@ export class Screen {
       drawRarely(this.terminal, () => this.isBesideTyping())
       leaveFieldAlone(this.terminal)
       offerWholeSelection(this.terminal)
-      this.terminal.textarea!.tabIndex = -1 // Tab in another pane leads to no shell
+      this.terminal.textarea!.tabIndex = -1 // keeps Tab in other panes from focusing this terminal
       this.resized.observe(this.element)
     }
     this.fill()
@@ -128,12 +130,12 @@ export class Screen {
     return { cols, rows }
   }
 
-  /** Whether the mouse is the program's. Shift and a click are ours all the same. */
+  /** Returns whether the program handles the mouse. Clicks with Shift are ours even then. */
   givesMouseAway() {
     return this.terminal.modes.mouseTrackingMode !== "none"
   }
 
-  /** Prints what a new session sends, below what is there. */
+  /** Prints the output of a new session below the existing lines. */
   listen(sessionId: string) {
     this.stopListening()
     this.sessionId = sessionId
@@ -145,13 +147,13 @@ export class Screen {
     this.stopListening = () => stops.forEach((stop) => stop())
   }
 
-  /** Draws what a session has printed until now, and goes on with it. */
+  /** Draws a session's history, then follows its output. */
   async redraw(sessionId: string) {
     this.stopListening()
     this.redrawing = true
     const drawn = new Promise<void>((resolve) => {
       this.stopListening = on(`ssh-history-${sessionId}`, (bytes) => {
-        this.listen(sessionId) // only now: what has come before is in the history
+        this.listen(sessionId) // not earlier: previous output is part of the history
         this.terminal.reset()
         this.print(bytes, resolve)
       })
@@ -163,10 +165,10 @@ export class Screen {
     else call("ssh_ack_output", { sessionId, bytes: 0 })
   }
 
-  /** Lines of the screen for a notice, which isn't the host's. They scroll with it. */
+  /** Returns an element for a notice. It takes up empty lines of its own, which scroll with the output. */
   lines(): HTMLElement {
     const { cols, rows } = this.size
-    const height = Math.min(cols < narrow ? 6 : 3, rows - 1) // its first line has to stay on the screen
+    const height = Math.min(cols < narrow ? 6 : 3, rows - 1) // its first line must stay on the screen
     const place = document.createElement("div")
     place.className = "notice-place"
     const { terminal } = this
@@ -189,12 +191,12 @@ export class Screen {
     this.element.remove()
   }
 
-  /** Whether a program shows itself on a screen of its own, which scrolls nowhere. */
+  /** Returns whether the program uses the alternate screen, which has no scrollback. */
   isFullScreen() {
     return this.terminal.buffer.active.type === "alternate"
   }
 
-  /** Drops all lines but the one that is being typed. */
+  /** Removes all lines except the one with the cursor. */
   clear() {
     this.terminal.clear()
   }
@@ -203,14 +205,14 @@ export class Screen {
     return this.terminal.getSelection()
   }
 
-  /** Shows that what is typed elsewhere comes here too. */
+  /** Shows whether the terminal also receives what is typed in other panes. */
   showTypedTo(typedTo: boolean) {
     this.typedTo = typedTo
     this.terminal.options.cursorInactiveStyle = typedTo ? "block" : "outline"
     this.colour(currentPalette())
   }
 
-  /** Whether the user types here too, but looks at another pane. */
+  /** Returns whether the terminal receives input while the user looks at another pane. */
   private isBesideTyping() {
     return this.typedTo && !this.terminal.element?.matches(".focus")
   }
@@ -220,21 +222,22 @@ export class Screen {
     this.terminal.options.theme = this.typedTo ? { ...theme, cursor: theme.yellow! } : theme
   }
 
-  /** Sends what was typed, here or in another pane. */
+  /** Sends text that was typed here or in another pane. */
   type(text: string) {
     if (!this.isBesideTyping()) this.answers.typed(text)
     const cursor = this.terminal.modes.applicationCursorKeysMode ? "\x1bO" : "\x1b["
     this.send(text.replace(/^\x1b[[O](?=[A-DFH]$)/, cursor))
   }
 
-  /** Sends text without controls: see `pasteable`. */
+  /** Sends text without control characters: see `pasteable`. */
   paste(text: string) {
     const lines = text.replace(/\r?\n/g, "\r")
     this.send(this.takesPastes() ? `\x1b[200~${lines}\x1b[201~` : lines)
     this.terminal.scrollToBottom()
   }
 
-  /** Whether the program knows a paste from typing, and runs nothing of it by itself. */
+  /** Returns whether the program distinguishes pasted from typed text, so that it doesn't run pasted lines
+   *  immediately. */
   takesPastes() {
     return this.terminal.modes.bracketedPasteMode
   }
@@ -246,7 +249,7 @@ export class Screen {
   private end(end: SessionEnd | null) {
     this.stopListening()
     const { terminal } = this
-    // What follows finds the main screen, no cursor, and a mouse that nobody listens to.
+    // Returns to the main screen's defaults, without mouse reports, bracketed paste or a cursor.
     const quiet = "\x1b[!p\x1b[?1000l\x1b[?1002l\x1b[?1003l\x1b[?2004l\x1b[?25l"
     terminal.write("", () => {
       const leave = terminal.buffer.active.type === "alternate" ? "\x1b[?1049l" : ""
@@ -265,7 +268,7 @@ export class Screen {
     })
   }
 
-  /** As large as its place. A hidden screen has none, and keeps its size. Whoever saw the end still does. */
+  /** Fits the terminal to its element. A hidden one keeps its size. If the last line was visible, it stays visible. */
   private fill() {
     if (!this.element.clientHeight) return
     const { terminal } = this
@@ -275,8 +278,8 @@ export class Screen {
     if (viewportY === baseY && (cols !== terminal.cols || rows !== terminal.rows)) this.showEnd()
   }
 
-  /** The library measures a screen that was hidden only when it draws it. Until then it scrolls by the old size, away
-   *  from the end, and what is printed afterwards isn't seen. */
+  /** Scrolls to the end after a resize. The library measures a screen that was hidden only when it's drawn. Until then
+   *  it scrolls by the old size, and new output would be out of sight. */
   private showEnd() {
     const { terminal } = this
     const core = coreOf(terminal)
@@ -287,8 +290,8 @@ export class Screen {
     })
   }
 
-  /** The host may send on as its output is drawn; one answer does for all that was drawn meanwhile. Answers
-   *  that are rarer bring the output in larger pieces, and keys have to wait for those. */
+  /** Tells the host that it may send more, once its output has been drawn. Output that is drawn in the same turn is
+   *  acknowledged together. Waiting longer would make the output arrive in larger parts, which delays typing. */
   private acknowledge(bytes: number) {
     if (!this.unacknowledged) setTimeout(() => this.sendAcknowledgement())
     this.unacknowledged += bytes

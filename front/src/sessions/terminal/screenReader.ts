@@ -1,4 +1,4 @@
 import { shared } from "../../ui/shared"
 
-/** Whether terminals say to screen readers what they print. It makes them slower. */
+/** Whether terminals announce their output to screen readers. This makes them slower. */
 export const { use: useScreenReader, set: setScreenReader } = shared("screen-reader", false)

@@ -9,7 +9,7 @@ const print = (terminal: Terminal, text: string) =>
 
 const cols = 20
 
-/** A terminal without a page, whose selection is only remembered. */
+/** Opens a terminal without a page, which only remembers its selection. */
 function open(scrollback: number) {
   const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
   countCells(terminal)

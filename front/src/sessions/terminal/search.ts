@@ -2,38 +2,41 @@ import type { IMarker, Terminal } from "@xterm/xterm"
 
 import { allIn, columnsOf, lower, markAll } from "./marks"
 
-/** What a terminal keeps, without capitals. */
+/** The text of a terminal in lowercase. */
 interface Transcript {
   text: string
-  /** Where each row begins in it. */
+  /** The position in the text where each row begins. */
   starts: number[]
 }
 
-/** In rows: so many are read in a few milliseconds. */
+/** Rows per step. Reading this many takes a few milliseconds. */
 const portion = 500
 
-/** In milliseconds without output. */
+/** How many milliseconds the output must pause before matches are counted again. */
 const rest = 300
 
-/** The next match above what is selected, the next below, or the one that it may have become. */
+/** How to choose a match: the last one before the selection, the first one after it, or the one at the selection, for
+ *  searching while the user types. */
 const ways = {
   back: (matches: number[], at: number) => matches.findLastIndex((match) => match < at),
   on: (matches: number[], at: number) => matches.findIndex((match) => match > at),
   here: (matches: number[], at: number) => matches.findLastIndex((match) => match <= at),
 }
 
-/** Which of how many matches is selected, counted from 1; 0 for none. */
+/** The number of the selected match, from 1, and of all matches; 0 for none. */
 export interface Found {
   at: number
   of: number
 }
 
-/** Finds text in all that a terminal keeps. Reading it takes long, so the page may do other things meanwhile. */
+/** Finds text in everything that a terminal keeps. Reading that takes long, so the page can handle events in
+ *  between. */
 export class Search {
   private transcript: Promise<Transcript> | undefined
   private reading = false
   private outdated = true
-  /** The last row of the transcript. The host may print on, and old rows go; so places are counted from here. */
+  /** Marks the last row of the transcript. Rows are counted from there, as the host may print more and old rows are
+   *  discarded. */
   private last: IMarker | undefined
   private turn = 0
 
@@ -43,8 +46,8 @@ export class Search {
     terminal.onResize(changed)
   }
 
-  /** Selects a match and shows it. Nothing: another call has come meanwhile, or so much output that all that was read
-   *  has gone. */
+  /** Selects a match and scrolls to it. Returns undefined if another call came in the meantime, or if new output has
+   *  replaced everything that was read. */
   async select(sought: string, way: keyof typeof ways): Promise<Found | undefined> {
     const turn = ++this.turn
     const { transcript, matches, selected } = await this.look(sought)
@@ -56,7 +59,7 @@ export class Search {
     return { at: match + 1, of: matches.length }
   }
 
-  /** Marks a text wherever it's seen, and counts again when more was printed, until the result is called. */
+  /** Marks visible matches and counts all of them again after new output, until the returned function is called. */
   follow(sought: string, tell: (found: Found) => void): () => void {
     if (!sought) return () => {}
     const count = async () => {
@@ -77,7 +80,7 @@ export class Search {
     }
   }
 
-  /** Until the next search: what was read is as long as all that the terminal keeps. */
+  /** Frees the transcript until the next search, as it's as large as everything that the terminal keeps. */
   forget() {
     if (this.reading) return
     this.outdated = true
@@ -116,12 +119,12 @@ export class Search {
     return { text: rows.join(""), starts }
   }
 
-  /** The row of the terminal where the transcript begins. */
+  /** Returns the terminal's row in which the transcript begins. */
   private top(starts: number[]) {
     return this.last!.line - starts.length + 1
   }
 
-  /** Where the selection begins; the end if there is none. */
+  /** Returns the position where the selection begins, or the end of the text if there is none. */
   private selected({ text, starts }: Transcript): number {
     const start = this.terminal.getSelectionPosition()?.start
     const row = start && starts[start.y - this.top(starts)]

@@ -15,8 +15,8 @@ export async function readKey(line: string): Promise<ServerKey> {
   return { type, key, fingerprint }
 }
 
-/** Finds the key in what the user has copied from elsewhere: a fingerprint, a line of `ssh-keygen -l`, of `known_hosts`
- *  or of a public key's file. */
+/** Compares the key with text that the user copied from elsewhere: a fingerprint, or a line from `ssh-keygen -l`,
+ *  `known_hosts` or a public key file. */
 export function compareKey({ key, fingerprint }: ServerKey, text: string): "same" | "other" | "unclear" {
   const keys = text.split(/\s+/).filter((word) => /^(SHA256:|AAAA)/.test(word))
   if (!keys.length) return "unclear"

@@ -2,7 +2,7 @@ import type { NewTab } from "../../backend"
 import { useHosts } from "../../vault/hosts/store"
 import { asSaved } from "../connecting/connectAs"
 
-/** A tab that connects to a host when it's shown, with what the user chose for this connection. */
+/** Returns a tab that connects to a host when it's first shown, with the user's choices for this connection. */
 export function terminalOn(hostId: string, chosen = asSaved): NewTab {
   const { name, host, port, username, icon } = useHosts.getState().hosts.get(hostId)!
   const metadata = {

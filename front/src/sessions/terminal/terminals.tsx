@@ -11,7 +11,7 @@ import { learnSystem } from "./system"
 
 const screens = new Map<string, Screen>()
 
-/** The screen of a pane, which connects when it's shown first. */
+/** Returns the screen of a pane. The first call creates it and connects the pane. */
 export function screenOf(pane: string): Screen {
   const old = screens.get(pane)
   if (old) return old
@@ -27,21 +27,21 @@ export function screenOf(pane: string): Screen {
   if (!sshSessionId) connect(pane)
   else if (status === "connecting") screen.listen(sshSessionId)
   else if (metadata.errorMessage) {
-    if (!metadata.wanted) tellFailure(pane, metadata.errorMessage) // or else a question says it
+    if (!metadata.wanted) tellFailure(pane, metadata.errorMessage) // otherwise a question tells the reason
   } else screen.redraw(sshSessionId).then(seen, (reason) => tellFailure(pane, String(reason)))
   return screen
 }
 
-/** In milliseconds. So long nobody stops while they type a command without looking up. */
+/** In milliseconds. Anyone typing a command without looking at the screen pauses for less than this. */
 const pause = 500
 
-/** On the clock of the page. Nobody knows it before the terminal is there again. */
+/** Until then, input is ignored, on the clock of `performance.now()`. Infinite until the terminal is visible again. */
 let blindUntil = here.revived ? Infinity : 0
 const seen = () => (blindUntil = Math.min(blindUntil, performance.now() + pause))
-if (here.revived) setTimeout(seen, 5000) // it may show no terminal
+if (here.revived) setTimeout(seen, 5000) // the page may show no terminal
 
-/** When the page's process has ended, keys were lost. Who types on hasn't seen it yet: the end of that command would run
- *  as another one. */
+/** Returns whether to ignore typed text after the page's process was restarted. Some keys were lost then, and until the
+ *  user notices, the rest of a command would run as a different one. */
 function typesBlind(text: string): boolean {
   const now = performance.now()
   if (now > blindUntil) return false
@@ -50,7 +50,8 @@ function typesBlind(text: string): boolean {
   return true
 }
 
-/** The panes that get what is typed into one: itself, or all of a group that types to all. */
+/** Returns the panes that receive what is typed into one: only itself, or all terminals of its tab if the tab types
+ *  into all panes. */
 export function group(pane: string): string[] {
   const host = Object.values(useWorkspace.getState().tabs).find(
     (tab) => tab.panes?.broadcast && panesOf(tab).includes(pane),
@@ -58,7 +59,8 @@ export function group(pane: string): string[] {
   return host ? panesOf(host).filter((id) => tabNow(id)?.type === "ssh") : [pane]
 }
 
-/** What was typed while a pane connects. The host gets it whole or not at all: the end of a command is another one. */
+/** Text that was typed while a pane connects. The host receives all of it or nothing, as the rest of a command could
+ *  run as a different one. */
 const typedAhead = new Map<string, string>()
 
 function typeInto(pane: string, text: string) {
@@ -89,14 +91,15 @@ export function tellSize(pane: string) {
     call("ssh_resize_terminal", { sessionId: sshSessionId!, ...screenOf(pane).size }).catch(() => {})
 }
 
-/** Drops what a terminal has shown, also what is kept to draw it anew. Its notices scroll with the lines, and go too. */
+/** Clears a terminal, and the history from which it would be redrawn. Its notices scroll with the lines, so they are
+ *  removed too. */
 export async function clearTerminal({ id: pane, sshSessionId }: SessionTab) {
   await call("ssh_clear_session_history", { sessionId: sshSessionId! })
   screenOf(pane).clear()
   useNotices.setState({ [pane]: [] })
 }
 
-/** Begins a session, below what the terminal shows. */
+/** Starts a session below the existing lines. */
 export async function connect(pane: string) {
   const sessionId = crypto.randomUUID()
   typedAhead.delete(pane)
@@ -105,7 +108,7 @@ export async function connect(pane: string) {
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
   await told(({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
   const tab = tabNow(pane)
-  if (!tab) return // it has been closed meanwhile
+  if (!tab) return // closed in the meantime
   const hostEntryId = tab.hostId!
   const chosen = connectAsOf(tab)
   screenOf(pane).listen(sessionId)
@@ -123,17 +126,17 @@ export async function connect(pane: string) {
     const { sessionLog } = JSON.parse(answer) as { sessionLog: SessionLog | null }
     if (sessionLog) noteLog(sessionLog)
   } catch {
-    // The tab says why.
+    // The tab shows the reason.
   }
 }
 
-/** A screen that hasn't been drawn yet says it when it is. */
+/** Shows why connecting failed. A screen that hasn't been created yet does so when it is. */
 function tellFailure(pane: string, why: string) {
   const place = screens.get(pane)?.lines()
   if (place) notify(pane, { state: "failed", what: "Connection failed", why, place })
 }
 
-/** Ends what a pane does that is being closed. */
+/** Ends the session of a pane that is being closed. */
 export async function endSession({ sshSessionId, status }: SessionTab) {
   if (!sshSessionId) return
   if (status === "connecting") await cancelConnecting(sshSessionId)
@@ -148,7 +151,7 @@ function forget(pane: string) {
   useNotices.setState({ [pane]: [] })
 }
 
-/** Keeps to the terminals that this window has. */
+/** Manages the terminals of this window until the returned function is called. */
 export function followTerminals() {
   const look = (state: SessionState) => {
     const ours = panesHere(state)
@@ -163,7 +166,7 @@ export function followTerminals() {
     }),
     followLogs(),
     useWorkspace.subscribe(look),
-    // What was typed since then has gone to the question.
+    // Keys go to the question from now on, so what was typed before is incomplete.
     useQuestions.subscribe(({ questions }) => questions.forEach(({ place }) => typedAhead.delete(place))),
   ]
   return () => {
