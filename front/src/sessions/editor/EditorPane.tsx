@@ -15,7 +15,7 @@ import "./Editor.css"
 
 const busyWords = { loading: "Loading…", saving: "Saving…", connecting: "Connecting…" }
 
-/** A text file of a host or of this computer. */
+/** Edits a text file on a host or on this computer. */
 export function EditorPane({ tab, inUse }: PaneProps) {
   const { id, unsaved } = tab
   const { view } = editorOn(id)

@@ -17,12 +17,12 @@ import "../../ui/Find.css"
 
 interface FindProps {
   view: EditorView
-  /** Whether what is found can be replaced. */
+  /** Whether to offer replacing. */
   replaces: boolean
   close: () => void
 }
 
-/** So many are counted. */
+/** The most matches to count. */
 const most = 999
 
 function count(view: EditorView, query: SearchQuery): string {
@@ -39,7 +39,7 @@ function count(view: EditorView, query: SearchQuery): string {
   return all > most ? `${most}+` : `${at || 1} of ${all}`
 }
 
-/** Finds text in a file, and replaces it. */
+/** Finds and replaces text in a file. */
 export function Find({ view, replaces, close }: FindProps) {
   const [text, setText] = useState("")
   const [by, setBy] = useState("")
@@ -64,7 +64,7 @@ export function Find({ view, replaces, close }: FindProps) {
     command(view)
     setFound(count(view, getSearchQuery(view.state)))
   }
-  /** The first one from where the text was selected: what is typed further narrows it down. */
+  /** Selects the first match at or after the start of the selection, so that typing on narrows the search down. */
   const type = (search: string) => {
     const query = tell(search, by)
     const { from } = view.state.selection.main

@@ -4,7 +4,7 @@ import { type KeyboardEvent, useState } from "react"
 import { useKeyboardAfter } from "../../ui/keyboard"
 import "../../ui/Find.css"
 
-/** Asks for the number of a line and goes there. */
+/** Asks for a line number and moves the cursor there. */
 export function GoToLine({ view, close }: { view: EditorView; close: () => void }) {
   const [number, setNumber] = useState("")
   const { doc } = view.state

@@ -15,7 +15,7 @@ interface Sentence {
   text: string
 }
 
-/** "at 14:07", "on 4 March 14:07" */
+/** "at 14:07", "on March 4 at 14:07" */
 function when(seconds: number) {
   const text = moment(seconds * 1000)
   return text.startsWith("today") ? `at ${clock(seconds * 1000)}` : text.replace(/^(?=[A-Z])/, "on ")
@@ -41,7 +41,7 @@ function sentenceOf(
   return locked ? { text: locked } : null
 }
 
-/** What is to be known of a file beside its text, with the button that helps. */
+/** Shows the state of a file above its text, with a button for what helps. */
 export function News({ tab, file, trouble }: NewsProps) {
   const sentence = sentenceOf(tab, file, trouble)
   if (!sentence) return <p className="news" />

@@ -10,11 +10,11 @@ import { editorOn } from "./editors"
 interface TextPlaceProps {
   pane: string
   inUse: boolean
-  /** Whether the text can only be read. */
+  /** Whether the text is read-only. */
   locked: boolean
 }
 
-/** Where an editor shows its text. */
+/** The element in which an editor shows its text. */
 export function TextPlace({ pane, inUse, locked }: TextPlaceProps) {
   const editor = editorOn(pane)
   const { view } = editor
@@ -56,8 +56,8 @@ export function TextPlace({ pane, inUse, locked }: TextPlaceProps) {
   )
 }
 
-/** The middle button pastes the selection. The web view hands us the clipboard with it, which is something else: what
- *  was selected comes only with what it would write by itself. */
+/** Pastes the selection on a middle click. The web view's paste event carries the clipboard instead; the selected text
+ *  only comes with the `beforeinput` event that follows. */
 function hearSelection(place: HTMLElement, put: (text: string) => unknown) {
   const end = new AbortController()
   const options = { capture: true, signal: end.signal }

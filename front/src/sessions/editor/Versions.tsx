@@ -12,7 +12,7 @@ interface VersionsProps {
   here: boolean
 }
 
-/** Asks which version of a file shall stay that has changed in two places. */
+/** Asks which version to keep of a file that was changed both here and on the host. */
 export function Versions({ name, place, ours, theirs, answer, here }: VersionsProps) {
   return (
     <Question

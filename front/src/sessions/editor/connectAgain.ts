@@ -3,8 +3,8 @@ import { changeTab, tabNow, told } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { releaseFiles, replaceSession } from "../files/sessions"
 
-/** Makes an editor's lost session anew, also for other editors that worked with it. Says whether that was possible;
- *  what would have helped is asked for. */
+/** Reopens an editor's lost file session, also for other editors that used it. Returns whether that worked. If a secret
+ *  is missing, the user is asked for it. */
 export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): Promise<boolean> {
   const lost = metadata.fileSessionId!
   const sessionId = crypto.randomUUID()

@@ -1,11 +1,12 @@
 import { type StreamParser, StreamLanguage } from "@codemirror/language"
 
 interface Position {
-  /** The next word says what the rest is about. */
+  /** Whether the next word is the directive's name. */
   first: boolean
 }
 
-/** Configurations of directives, each a word and what it's set to. They end with their line, or with signs. */
+/** Highlights configuration files that consist of directives: a name and its values. A directive ends with its line, or
+ *  with a delimiter. */
 const directives = (byLine: boolean): StreamParser<Position> => ({
   name: byLine ? "configuration" : "nginx",
   startState: () => ({ first: true }),
@@ -33,7 +34,7 @@ const directives = (byLine: boolean): StreamParser<Position> => ({
   languageData: { commentTokens: { line: "#" } },
 })
 
-/** Of nginx, where they end with ";". */
+/** For nginx, whose directives end with ";". */
 export const nginx = StreamLanguage.define(directives(false))
-/** Of sshd, systemd and most others, where they end with their line. */
+/** For sshd, systemd and most others, whose directives end with the line. */
 export const configuration = StreamLanguage.define(directives(true))

@@ -19,7 +19,7 @@ import { type FileEntry, call } from "../../backend"
 import { indentOf, writingOf } from "./languages"
 import { type Form, contentOf, formOf, linesOf } from "./form"
 
-/** What the back end keeps of a text that isn't saved: first how it was when it was, then each change. */
+/** What the back end stores for unsaved text: first the content as last saved, then each change. */
 interface Saved {
   content: string
   found: FileEntry | null
@@ -29,7 +29,7 @@ interface Change {
   changes: unknown
 }
 
-/** Once the changes that are kept are as long as this, one takes their place. */
+/** The most characters of changes to store. After that, a single change replaces them. */
 const mostKept = 16 << 20
 
 const ownKeys: KeyBinding[] = [
@@ -46,7 +46,7 @@ function indent(view: EditorView): boolean {
   return true
 }
 
-/** The one change that makes a text of another. */
+/** Returns the single change that turns one text into another. */
 function difference(before: Text, after: Text) {
   const [old, now] = [before.toString(), after.toString()]
   const most = Math.min(old.length, now.length)
@@ -61,18 +61,18 @@ const restored = Annotation.define<boolean>()
 
 interface Tell {
   moved: (line: number, column: number) => void
-  /** What the text is written in. */
+  /** Called with the name of the file's language. */
   written: (name: string) => void
 }
 
-/** The text of a file, while it's edited. It can be shown in any place of the page, and knows what isn't saved. */
+/** The text of an open file. It can be shown in any element of the page, and knows whether it has unsaved changes. */
 export class Editor {
   readonly view = new EditorView({ extensions: EditorState.readOnly.of(true) })
-  /** Whether it has the text of the file. */
+  /** Whether the file's content has been loaded. */
   loaded = false
-  /** The file, when it was read or saved last. Null if nobody could look at it. */
+  /** The file as of the last load or save; null if it couldn't be read. */
   found: FileEntry | null = null
-  /** When the text was changed last. */
+  /** When the text was last changed. */
   changedAt = 0
   private saved = Text.empty
   private form: Form = formOf("")
@@ -87,13 +87,14 @@ export class Editor {
     private readonly tell: Tell,
   ) {}
 
-  /** Shows itself in an element until the function that it gives is called. */
+  /** Shows the editor in an element until the returned function is called. */
   show(place: HTMLElement): () => void {
     place.append(this.view.dom)
     if (this.scrolled) this.view.dispatch({ effects: this.scrolled })
     return () => {
       this.scrolled = this.view.scrollSnapshot()
-      // The web view doesn't tell when what has the focus is taken away: the cursor would begin at the top again.
+      // The web view doesn't fire `blur` for an element that is removed with the focus. Without it, the cursor would
+      // jump to the beginning.
       this.view.contentDOM.blur()
       this.view.dom.remove()
     }
@@ -109,7 +110,7 @@ export class Editor {
     return !this.view.state.doc.eq(this.saved)
   }
 
-  /** Shows what a file holds. The place in the text stays, where there is one. */
+  /** Shows a file's content. The cursor keeps its position if the new text is long enough. */
   load(content: string, found: FileEntry | null) {
     const { head } = this.view.state.selection.main
     this.form = formOf(content)
@@ -126,7 +127,7 @@ export class Editor {
     this.highlight()
   }
 
-  /** Shows a text that another page has left unsaved. Its changes can be undone. */
+  /** Restores unsaved text from another page. Its changes can be undone. */
   restore([first, ...rest]: string[]) {
     const { content, found } = JSON.parse(first!) as Saved
     this.load(content, found)
@@ -146,7 +147,7 @@ export class Editor {
     })
   }
 
-  /** The file holds this now. What was typed since is still unsaved. */
+  /** Notes what was written to the file. Text typed since then is still unsaved. */
   wasSaved(lines: Text, found: FileEntry | null) {
     this.saved = lines
     this.found = found
@@ -191,7 +192,7 @@ export class Editor {
     this.tell.moved(line.number, selection.main.head - line.from + 1)
   }
 
-  /** Each change goes to the back end at once: this page may end at any moment. */
+  /** Sends each change to the back end immediately, as this page may end at any time. */
   private keep({ changes }: ViewUpdate) {
     this.changedAt = Date.now()
     if (!this.kept || !this.unsaved || this.kept > mostKept) return this.keepAnew()

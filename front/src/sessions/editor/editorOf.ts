@@ -1,8 +1,8 @@
 import type { NewTab, SessionTab } from "../../backend"
 import { nameOf } from "../../ui/paths"
 
-/** A tab that edits a file of a host, through the file session that it was found with. That stays open as long as the
- *  tab does; when it's made anew, the tab's `fileSessionId` is too. */
+/** Returns a tab that edits a file on a host. It uses the file session that the file was found with, and keeps it open
+ *  as long as the tab exists. When that session is replaced, the tab's `fileSessionId` changes too. */
 export function editorOf({ hostId, metadata }: SessionTab, fileSessionId: string, path: string): NewTab {
   return {
     title: nameOf(path),
@@ -13,7 +13,7 @@ export function editorOf({ hostId, metadata }: SessionTab, fileSessionId: string
   }
 }
 
-/** A tab that edits a file of this computer. */
+/** Returns a tab that edits a file on this computer. */
 export const localEditorOf = (path: string): NewTab => ({
   title: nameOf(path),
   tabType: "file-editor",

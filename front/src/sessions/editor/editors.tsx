@@ -12,13 +12,13 @@ import { Versions } from "./Versions"
 import { Editor } from "./editor"
 import { type TextFile, fileOf } from "./textFile"
 
-/** What there is to say of a file beside its text. */
+/** A problem with a file, shown above its text. */
 export type Trouble = { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string }
 
 interface Edited {
   line: number
   column: number
-  /** What the text is written in. */
+  /** The name of the file's language. */
   kind: string
   busy: "" | "loading" | "saving" | "connecting"
   trouble: Trouble | null
@@ -26,7 +26,7 @@ interface Edited {
 
 const begun: Edited = { line: 1, column: 1, kind: "", busy: "loading", trouble: null }
 
-/** By the panes' ids. */
+/** By pane id. */
 export const useEdited = create<Record<string, Edited>>(() => ({}))
 const editedNow = (pane: string) => useEdited.getState()[pane] ?? begun
 const tell = (pane: string, news: Partial<Edited>) =>
@@ -34,7 +34,7 @@ const tell = (pane: string, news: Partial<Edited>) =>
 
 const editors = new Map<string, Editor>()
 
-/** The editor of a pane, which loads its file when it's shown first. */
+/** Returns the editor of a pane. Creates it and loads its file on the first call. */
 export function editorOn(pane: string): Editor {
   const old = editors.get(pane)
   if (old) return old
@@ -49,7 +49,7 @@ export function editorOn(pane: string): Editor {
   return editor
 }
 
-/** Its session may have been replaced since it was asked for last. */
+/** Call it each time: the file's session may have been replaced. */
 const fileNow = (pane: string): TextFile => fileOf(tabNow(pane)!)
 
 async function begin(pane: string, editor: Editor) {
@@ -65,7 +65,7 @@ async function load(pane: string) {
   const file = fileNow(pane)
   tell(pane, { busy: "loading", trouble: null })
   try {
-    // Looked at first: what changes between the two is noticed later.
+    // Read before the content, so that a change between the two is noticed later.
     const found = await file.look()
     editor.load(await file.read(), found)
     tell(pane, { busy: "" })
@@ -74,7 +74,7 @@ async function load(pane: string) {
   }
 }
 
-/** Gives up what was changed here, if the user agrees. */
+/** Reloads a file. Asks the user first if there are unsaved changes. */
 export async function loadAgain(pane: string) {
   const { unsaved } = editorOn(pane)
   const { path, place } = fileNow(pane)
@@ -90,11 +90,11 @@ export async function loadAgain(pane: string) {
   if (!editorOn(pane).unsaved) await call("session_keep_unsaved", { tabId: pane, pieces: [] })
 }
 
-/** Times have only seconds, and a file can change twice in one. So small a file is compared whole before it's
- *  replaced. */
+/** Modification times have a resolution of one second, and a file can change twice within one. Files up to this size
+ *  are compared in full before they are replaced. */
 const small = 256 * 1024
 
-/** What has become of a file since it was read or saved here. */
+/** Returns what has happened to a file since it was last loaded or saved here; null if it's unchanged. */
 async function changeOf(pane: string, before: "looking" | "saving"): Promise<Trouble | null> {
   const editor = editorOn(pane)
   const file = fileNow(pane)
@@ -109,18 +109,18 @@ async function changeOf(pane: string, before: "looking" | "saving"): Promise<Tro
   return null
 }
 
-/** Looks whether the file has changed meanwhile. */
+/** Checks whether the file has changed since it was loaded. */
 export async function look(pane: string) {
   const { busy, trouble } = editedNow(pane)
   if (busy || trouble?.what === "failed") return
-  // A host that can't be reached is told in the tab.
+  // The tab already shows that its host can't be reached.
   await changeOf(pane, "looking").then(
     (trouble) => editedNow(pane).busy || tell(pane, { trouble }),
     () => {},
   )
 }
 
-/** Makes a lost session anew. */
+/** Reopens a lost session. */
 export async function connect(pane: string) {
   if (editedNow(pane).busy) return
   tell(pane, { busy: "connecting", trouble: null })
@@ -152,7 +152,7 @@ async function write(pane: string) {
   editor.wasSaved(doc, await file.look().catch(() => null))
 }
 
-/** Shows both versions before one goes. */
+/** Shows both versions and asks whether to replace the one on the host. */
 function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
   const { content, changedAt } = editorOn(pane)
   const { path, place } = fileNow(pane)
@@ -180,7 +180,7 @@ export async function saveChanges({ id }: SessionTab): Promise<boolean> {
 export const endEditor = ({ metadata }: SessionTab) =>
   metadata.fileSessionId && releaseFiles(metadata.fileSessionId)
 
-/** An editor goes on in the view of the host that the list shows which shares its session. */
+/** An editor that shares its session with a file list also follows the list into root mode and back. */
 function followView(editor: SessionTab, tabs: SessionState["tabs"]) {
   const { id, metadata } = editor
   const session = metadata.fileSessionId
@@ -197,7 +197,7 @@ function forget(pane: string) {
   useEdited.setState({ [pane]: begun })
 }
 
-/** Keeps to the editors that this window has until the function that it gives is called. */
+/** Manages the editors of this window until the returned function is called. */
 export function followEditors() {
   const follow = (state: SessionState) => {
     const ours = panesHere(state).filter(({ type }) => type === "file-editor")

@@ -1,9 +1,9 @@
 import { Text } from "@codemirror/state"
 
-/** What a file has beside its lines, so that it comes back as it was. Where the ends of its lines don't agree, "\n" is
- *  one, and what else there is stays in the lines. */
+/** The format of a file besides its lines, so that saving keeps it. If line endings are mixed, lines end with "\n", and
+ *  each "\r" stays in the text. */
 export interface Form {
-  /** What some programs put before a text. */
+  /** The byte order mark that some programs write at the beginning. */
   mark: "" | "\ufeff"
   lineEnd: "\n" | "\r\n"
 }

@@ -5,7 +5,7 @@ import type { Text } from "@codemirror/state"
 import { nameOf } from "../../ui/paths"
 import { configuration, nginx } from "./directives"
 
-/** What a text is written in. */
+/** The language of a text. */
 interface Writing {
   name: string
   load: () => Promise<LanguageSupport | StreamLanguage<unknown> | null>
@@ -20,7 +20,7 @@ const own = (name: string, language: StreamLanguage<unknown>): Writing => ({
 
 const systemd = "service|socket|timer|target|mount|automount|path|slice|scope|network|netdev|link"
 
-/** What the names alone don't tell the libraries, or tell them wrongly. The first that fits counts. */
+/** For file names that the library doesn't recognize or gets wrong. The first match applies. */
 const byPath: [RegExp, Writing][] = [
   [/\.(txt|log)$/i, plainText],
   [/\/nginx\/|nginx[^/]*\.conf$/i, own("nginx", nginx)],
@@ -36,7 +36,7 @@ const byPath: [RegExp, Writing][] = [
   ],
 ]
 
-/** What the first line says, for files whose names say nothing. */
+/** Languages by the first line, for files whose names don't tell. */
 const byFirstLine: [RegExp, string][] = [
   [/^#!.*\b(ba|z|k|da)?sh\b/, "Shell"],
   [/^#!.*\bpython/, "Python"],
@@ -57,7 +57,7 @@ export function writingOf(path: string, firstLine: string): Writing {
   return path.startsWith("/etc/") ? own("Configuration", configuration) : plainText
 }
 
-/** One step of indentation, as the text has it. */
+/** Returns one step of indentation, as the text uses it. */
 export function indentOf(text: Text, path: string): string {
   for (const line of text.iterLines(1, Math.min(text.lines, 500) + 1)) {
     const [step] = /^(\t| {2,8})(?=\S)/.exec(line) ?? []

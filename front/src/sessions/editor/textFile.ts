@@ -2,15 +2,15 @@ import { type FileEntry, type SessionTab, call } from "../../backend"
 import { useHosts } from "../../vault/hosts/store"
 import { here } from "../../workspace/workspace"
 
-/** A file that a tab edits, wherever it is. */
+/** A file that is open in a tab, on a host or on this computer. */
 export interface TextFile {
   path: string
-  /** As in "web-1", and as it stands by itself. */
+  /** The place within a sentence. `title` is for use on its own. */
   place: string
   title: string
-  /** Why it can't be saved from here. */
+  /** Why the file can't be saved from this window. */
   locked?: string | undefined
-  /** Null when there is none. */
+  /** Returns null if the file doesn't exist. */
   look: () => Promise<FileEntry | null>
   read: () => Promise<string>
   write: (content: string) => Promise<unknown>
