@@ -12,9 +12,9 @@ import { removeForward } from "./remove"
 import { startForwards, useForwards } from "./store"
 
 interface ForwardEditorProps {
-  /** Whose it is, or is to be. */
+  /** The host that the forward belongs to. */
   hostId: string
-  /** Without one, it's new. */
+  /** Missing for a new one. */
   spec?: ForwardSpec | undefined
   saved: (made: ForwardSpec, hostId: string) => void
   close: () => void
@@ -27,7 +27,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
   const taken = useTakenPorts(spec?.localPort)
   const host = hosts.get(hostId)
 
-  /** A new one starts at once, and so does a changed one if its host's forwards run. */
+  /** Starts a new forward immediately, and a changed one if its host's forwards are running. */
   const save = async () => {
     if (!host) throw "Choose the host to forward from."
     const all = host.portForwards ?? []

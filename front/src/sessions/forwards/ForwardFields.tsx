@@ -10,14 +10,14 @@ interface ForwardFieldsProps {
   value: ForwardDraft
   change: (change: Partial<ForwardDraft>) => void
   hostName: string
-  /** The port that it has had until now. */
+  /** The local port that the forward had before editing. */
   former?: number | undefined
 }
 
-/** From where to where a forward leads. */
+/** The fields for a forward's remote and local ports. */
 export function ForwardFields({ value, change, hostName, former }: ForwardFieldsProps) {
   const taken = useTakenPorts(former)
-  // With a host it's what one wants to type first. A question has just given the keyboard to the field before it.
+  // Where the host is already chosen, begin with the port. A question has just focused the first field instead.
   const first = useRef<HTMLInputElement>(null)
   useEffect(() => (hostName ? first.current!.focus() : enterPanel()), [])
   return (
@@ -50,7 +50,7 @@ export function ForwardFields({ value, change, hostName, former }: ForwardFields
   )
 }
 
-/** The ports of this computer that other forwards have. */
+/** Returns the local ports that other forwards use. */
 export function useTakenPorts(former?: number) {
   const hosts = useHosts(({ hosts }) => hosts)
   const taken = portsOf(hosts.values(), useForwards().tunnels)

@@ -17,7 +17,7 @@ interface ForwardListProps {
   add: () => void
 }
 
-/** What can be done at once with a line. Enter ends nothing. */
+/** Returns the actions of a line. None that stops something has Enter as its key. */
 const actsOf = (line: Line): Action[] => (line.kind === "host" ? hostActs(line) : forwardActs(line))
 
 function hostActs({ hostId, state, runs, forwards }: HostLine): Action[] {
@@ -43,11 +43,11 @@ function forwardActs({ hostId, spec, runs }: ForwardLine): Action[] {
 }
 
 const rowHeight = 28
-/** Between a host and the forwards above it. */
+/** The space between a host and the forwards above it. */
 const gap = 10
 
 const noteHeight = 18
-/** A short note stands beside the host's name, and a long one below it, with room to be read to its end. */
+/** A short note is shown beside the host's name. A long one goes below it, on as many lines as it needs. */
 const noteLines = (line: Line) =>
   line.kind === "host" && line.note.length > 50 ? Math.min(Math.ceil(line.note.length / 75), 5) : 0
 
@@ -117,7 +117,7 @@ interface ActsProps {
   run: (act: () => unknown) => void
 }
 
-/** All that can be done with a line shows when it's chosen, and for a host always the first of it. */
+/** Buttons for a line's actions: all of them if it's selected, only the first for any other host. */
 function Acts({ line, chosen, run }: ActsProps) {
   if (line.kind === "forward" && !chosen) return null
   const isLost = line.kind === "host" && line.state === "lost"
@@ -128,7 +128,8 @@ function Acts({ line, chosen, run }: ActsProps) {
         <RowButton
           key={label}
           className={chosen || isLost ? "" : "plain"}
-          // The second click of a double click was meant for the row, or for the button that was here before.
+          // Ignore the second click of a double click: it was meant for the row, or for the button that was here
+          // before.
           onClick={({ detail }) => detail > 1 || run(act)}
         >
           {label}

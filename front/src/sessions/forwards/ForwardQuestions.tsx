@@ -3,7 +3,7 @@ import { useHome } from "../../vault/goHome"
 import { useWorkspace, windowIn } from "../../workspace/workspace"
 import { place } from "./store"
 
-/** What the connections of forwards ask: over their page, or in the corner of whatever else is shown. */
+/** Shows the questions of forwards' connections: on the page of port forwards, or in a corner of any other page. */
 export function ForwardQuestions() {
   const isPage = useHome(({ page }) => page === "forwards")
   const isHome = useWorkspace((state) => !windowIn(state).activeTabId)

@@ -7,13 +7,13 @@ import { ForwardList } from "./ForwardList"
 import { linesOf } from "./lines"
 import { forwardKey, useForwards } from "./store"
 
-/** What stands in the panel: a forward of a host, or a new one. */
+/** The forward that the panel edits, or the host for a new one. */
 interface Editing {
   hostId: string
   spec?: ForwardSpec
 }
 
-/** What hosts serve, reachable on this computer. */
+/** Lists the port forwards of all hosts. */
 export function ForwardsPage() {
   const hosts = useHosts(({ hosts }) => hosts)
   const running = useForwards()
@@ -44,7 +44,7 @@ export function ForwardsPage() {
   )
 }
 
-/** How many hosts' forwards are lost, beside the page's name. */
+/** Shows how many hosts with forwards are disconnected, beside the page's name in the navigation. */
 export function LostForwards() {
   const lost = useForwards(({ tunnels }) => tunnels.filter(({ state }) => state === "lost").length)
   return lost > 0 && <small className="lost">{lost} down</small>

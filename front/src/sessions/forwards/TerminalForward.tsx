@@ -14,7 +14,7 @@ interface TerminalForwardProps {
   here: boolean
 }
 
-/** A forward for as long as a terminal is open. No host keeps it. */
+/** Adds a forward that ends with its terminal, and isn't saved with the host. */
 function TerminalForward({ tab, close, here }: TerminalForwardProps) {
   const { id, title, hostId, sshSessionId } = tab
   const { draft, change } = useDraft(blankForward)
@@ -46,7 +46,7 @@ function TerminalForward({ tab, close, here }: TerminalForwardProps) {
   )
 }
 
-/** Asks which port of a terminal's host shall be reachable on this computer. */
+/** Asks which port of a terminal's host to forward. */
 export function forwardPort(tab: SessionTab) {
   const id = `${tab.id}-forward`
   const close = () => closeQuestion(id)

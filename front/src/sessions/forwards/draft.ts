@@ -3,12 +3,12 @@ import { plain } from "../../ui/text"
 import type { Host } from "../../vault/hosts/store"
 import { addressHere, targetOf } from "./lines"
 
-/** A forward as it's typed. What isn't a number yet is null. */
+/** A forward as entered in its form. Ports are null until they are numbers. */
 export interface ForwardDraft {
   name: string
   targetHost: string
   targetPort: number | null
-  /** Until somebody says it, it follows from the port there. */
+  /** Null until the user enters one. Until then, it's derived from the remote port. */
   localPort: number | null
 }
 
@@ -24,7 +24,7 @@ const most = 32
 /** Ports below this one need administrator rights. */
 const firstFreePort = 1024
 
-/** The ports of this computer that forwards have, or would have if they ran. */
+/** Returns the local ports of all forwards, running or not. */
 export const portsOf = (hosts: Iterable<Host>, tunnels: readonly Tunnel[]) =>
   new Set(
     [
@@ -33,7 +33,7 @@ export const portsOf = (hosts: Iterable<Host>, tunnels: readonly Tunnel[]) =>
     ].map(({ localPort }) => localPort),
   )
 
-/** The port here that is like the one there, and that no other forward has. */
+/** Returns the local port: the one that the user entered, or else a free one that resembles the remote port. */
 export function portHere({ targetPort, localPort }: ForwardDraft, taken: ReadonlySet<number>): number | null {
   if (localPort || !targetPort) return localPort
   let port = targetPort < firstFreePort ? targetPort + 8000 : targetPort
@@ -41,7 +41,7 @@ export function portHere({ targetPort, localPort }: ForwardDraft, taken: Readonl
   return port <= 65535 ? port : null
 }
 
-/** What will be, in a sentence. */
+/** Describes the forward in a sentence. */
 export function meaning(draft: ForwardDraft, taken: ReadonlySet<number>, hostName: string): string {
   const localPort = portHere(draft, taken)
   const { targetPort } = draft
@@ -50,7 +50,8 @@ export function meaning(draft: ForwardDraft, taken: ReadonlySet<number>, hostNam
   return `${addressHere({ localPort })} on this computer connects to ${targetOf({ ...draft, id: "", targetHost, targetPort, localPort }, hostName)}.`
 }
 
-/** What is typed as a forward. Whatever would keep the others of its host from starting is refused. */
+/** Returns the forward that was entered. Throws if it's invalid, or if it would keep the host's other forwards from
+ *  starting. */
 export function specOf(
   draft: ForwardDraft,
   id: string,

@@ -5,7 +5,7 @@ import type { Host } from "../../vault/hosts/store"
 import { jumpHostsOf } from "../connecting/jumpHosts"
 import { forwardKey, type useForwards } from "./store"
 
-/** A host that has forwards, and how its connection for them fares. */
+/** A host with forwards, and the state of its connection for them. */
 export interface HostLine {
   kind: "host"
   key: string
@@ -13,9 +13,9 @@ export interface HostLine {
   name: string
   state: StateName
   word: string
-  /** What has gone wrong, or else the way to the host. */
+  /** The error, or else the host's jump hosts. */
   note: string
-  /** Those that it can start. */
+  /** The forwards that "Start" starts. */
   forwards: readonly ForwardSpec[]
   runs: boolean
 }
@@ -26,12 +26,12 @@ export interface ForwardLine {
   hostId: string
   hostName: string
   spec: ForwardSpec
-  /** Whether the host keeps it, and can start it again. */
+  /** Whether it's saved with the host, so that it can be started again. */
   kept: boolean
   runs: boolean
-  /** It doesn't run, while its host is connected for others. */
+  /** Whether it's stopped while other forwards of its host are running. */
   stopped: boolean
-  /** It ends with a terminal. */
+  /** Whether it ends with a terminal. */
   sticks: boolean
   /** Why it doesn't work. */
   error: string | null | undefined
@@ -48,17 +48,17 @@ const states = {
 
 type Running = Pick<ReturnType<typeof useForwards.getState>, "tunnels" | "refusals">
 
-/** A host, and what it forwards or could. */
+/** A host with its saved and running forwards. */
 interface Group {
   hostId: string
   name: string
-  /** Those that it keeps. */
+  /** Saved with the host. */
   kept: readonly ForwardSpec[]
   tunnel: Tunnel | undefined
   way: string
 }
 
-/** Every host that keeps forwards or has some that run, each with them below it. */
+/** Returns the lines for each host that has saved or running forwards, followed by those forwards. */
 export function linesOf(hosts: ReadonlyMap<string, Host>, { tunnels, refusals }: Running): Line[] {
   const running = new Map(tunnels.map((tunnel) => [tunnel.hostId, tunnel]))
   const groups = [...hosts.values()].map((host): Group => ({

@@ -15,16 +15,16 @@ import {
 export interface Start {
   hostId: string
   forwards: ForwardSpec[]
-  /** Of a terminal that they are to end with. */
+  /** The terminal session that the forwards end with. */
   sessionId?: string
-  /** Where to ask what the connection needs: see `OpenQuestion`. */
+  /** Where to show the questions of the connection: see `OpenQuestion`. */
   place: string
-  /** Whom to sign in as. */
+  /** The identities to sign in with. */
   chosen?: ConnectAs
 }
 
-/** Starts forwards beside those of their host that run already, and connects the host, with the user's help. Tells which
- *  ports couldn't be had. */
+/** Starts forwards, and connects their host if necessary. Other forwards of the host keep running. Returns those whose
+ *  ports couldn't be opened. */
 export async function start(wish: Start): Promise<FailedForward[]> {
   const { hostId, place, chosen = asSaved, ...rest } = wish
   const connectionId = crypto.randomUUID()
@@ -35,7 +35,7 @@ export async function start(wish: Start): Promise<FailedForward[]> {
     signedIn(connectionId, hostId)
     return failed
   } catch (reason) {
-    // What it asks stays, though nobody follows the connection any more.
+    // This question stays open after the connection's own questions have been closed.
     return new Promise((resolve, giveUp) =>
       askWhatHelps({
         connectionId,
@@ -54,7 +54,7 @@ export async function start(wish: Start): Promise<FailedForward[]> {
   }
 }
 
-/** Shows what a security key waits for. */
+/** Asks the user to touch a security key when one is waiting for that. */
 function showWishes({ hostId, place }: Start, connectionId: string) {
   const id = `${connectionId}-key`
   const name = useHosts.getState().hosts.get(hostId)?.name

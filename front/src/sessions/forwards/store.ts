@@ -5,9 +5,9 @@ import { closeQuestion, useQuestions } from "../../ui/questions"
 import { start } from "./start"
 
 interface Forwards {
-  /** What runs, as the back end has last told it. */
+  /** The running forwards, as last reported by the back end. */
   tunnels: readonly Tunnel[]
-  /** Why the last start came to nothing: of a host by its id, of one forward by its `forwardKey`. */
+  /** Why the last start failed: for a whole host by its id, for one forward by its `forwardKey`. */
   refusals: Readonly<Record<string, string>>
 }
 
@@ -15,10 +15,10 @@ export const useForwards = create<Forwards>(() => ({ tunnels: [], refusals: {} }
 
 export const forwardKey = (hostId: string, { id }: Pick<ForwardSpec, "id">) => `${hostId}/${id}`
 
-/** Where their connections ask, unless they belong to a terminal. */
+/** The place for the questions of forwards' connections, unless the forwards belong to a terminal. */
 export const place = "forwards"
 
-/** Keeps up with the forwards until the function that it gives is called. */
+/** Keeps the list of running forwards up to date until the returned function is called. */
 export function followForwards() {
   const tell = (tunnels: Tunnel[]) => useForwards.setState({ tunnels })
   const stop = on("tunnels-changed", tell)
@@ -32,7 +32,7 @@ export function followForwards() {
   }
 }
 
-/** The latest start of each host, if it's still wanted. */
+/** The latest start of each host. Removed when the user stops the host. */
 const starts = new Map<string, object>()
 
 const refuse = (refusals: Record<string, string>) =>
@@ -45,7 +45,7 @@ function forget(hostId: string, forwards: readonly ForwardSpec[]) {
   }))
 }
 
-/** Sees that forwards run, beside those of the host that do already, and that the host is connected. */
+/** Starts forwards and connects their host if necessary. Other forwards of the host keep running. */
 export async function startForwards(hostId: string, forwards: ForwardSpec[]) {
   const attempt = {}
   starts.set(hostId, attempt)
@@ -63,7 +63,7 @@ export async function stopHost(hostId: string) {
   await call("tunnel_stop_host", { hostEntryId: hostId })
 }
 
-/** With its last forward, a host's connection ends. */
+/** Stops a forward. Stopping the last one of a host also closes the connection. */
 export async function stopForward(hostId: string, forwardId: string) {
   const tunnel = useForwards.getState().tunnels.find((tunnel) => tunnel.hostId === hostId)
   if (tunnel?.forwards.length === 1) return stopHost(hostId)
