@@ -9,7 +9,7 @@ import type { ConnectAs } from "./connecting/connectAs"
 import { filesOf } from "./files/filesOf"
 import { terminalOn } from "./terminal/terminalOn"
 
-/** A new tab: the chosen host opens in it. */
+/** A new tab, which lists the hosts to connect to. */
 export function Welcome({ tab }: PaneProps) {
   const [view, setView] = useState({ query: "", chosen: "" })
   const open =

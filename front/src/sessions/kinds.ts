@@ -14,30 +14,30 @@ import { endSession } from "./terminal/terminals"
 
 export interface PaneProps {
   tab: SessionTab
-  /** Whether it's the pane that has the keyboard when nothing else wants it. */
+  /** Whether this pane gets the keyboard when nothing else on the page has it. */
   inUse: boolean
-  /** Whether it gets what is typed into any pane of its group. */
+  /** Whether the pane receives what is typed into any pane of its tab. */
   typedTo: boolean
-  /** Closes the pane, if nothing in it runs or the user agrees. */
+  /** Closes the pane. Asks the user first if something is running in it. */
   close: () => unknown
 }
 
 interface Kind {
   Pane: ComponentType<PaneProps>
-  /** What stands beside the name, where it isn't a terminal. */
+  /** The word beside the name in a tab; none for terminals. */
   word?: string
-  /** What would be lost if it were closed now, in a sentence. */
+  /** Returns a sentence on what would be lost if the pane were closed now. */
   loss?: (tab: SessionTab) => string | undefined
-  /** Saves what would be lost, and says whether it could. */
+  /** Saves what would be lost. Returns whether that worked. */
   save?: (tab: SessionTab) => Promise<boolean>
-  /** Ends its session, when it's closed. */
+  /** Ends the pane's session when the pane is closed. */
   end?: (tab: SessionTab) => unknown
 }
 
 const runningProgram = (tab: SessionTab) =>
   runs(tab) ? `The program running on ${plain(tab.title)} will be stopped.` : undefined
 
-/** What a tab or a pane can show. */
+/** The types of tabs and panes, with what each one shows. */
 export const kinds: Partial<Record<TabType, Kind>> = {
   ssh: { Pane: TerminalPane, loss: runningProgram, end: endSession },
   sftp: { Pane: FilesPane, word: "files", loss: transfersOf, end: endFiles },

@@ -14,25 +14,25 @@ import { jumpHostsOf } from "./jumpHosts"
 interface ConnectAsProps {
   pane: string
   hostId: string
-  /** What was chosen before. */
+  /** The choice made earlier for this connection. */
   chosen: ConnectAs
-  /** Only terminals are logged. */
+  /** Whether to offer the setting for the session log, which only terminals have. */
   isTerminal?: boolean
   connect: (chosen: ConnectAs) => unknown
   close: () => unknown
   here: boolean
-  /** Why it's asked, if the user didn't call it. */
+  /** Why the question opens, if the user didn't open it. */
   why?: string
 }
 
 const logChoices = { "": "As in Settings", on: "On", off: "Off" }
 
-/** Whom to sign in as for one connection, on each host of the way. */
+/** Asks which identity to use for one connection, on the host and each of its jump hosts. */
 export function ConnectAsQuestion(props: ConnectAsProps) {
   const { pane, hostId, chosen, isTerminal, connect, close, why, here } = props
   const hosts = useHosts(({ hosts }) => hosts)
   const offered = useKeys(({ identities }) => identities)
-  // One that no longer exists must not be used again.
+  // Identities that were deleted since must not be used again.
   const [identities, setIdentities] = useState<ConnectAs["identities"]>(() =>
     Object.fromEntries(Object.entries(chosen.identities).filter(([, identity]) => offered.has(identity))),
   )
@@ -74,7 +74,7 @@ export function ConnectAsQuestion(props: ConnectAsProps) {
 
 const ownWay = ({ authType }: Host) => (authType === "none" ? "None" : "Saved with the host")
 
-/** Asks whom to sign in as on a host before its terminal opens. */
+/** Asks which identities to use on a host before its terminal opens. */
 export const openHostAs = (hostId: string, open: (hostId: string, chosen: ConnectAs) => unknown) =>
   askConnectAs({
     hostId,
@@ -84,7 +84,7 @@ export const openHostAs = (hostId: string, open: (hostId: string, chosen: Connec
     connect: (chosen) => open(hostId, chosen),
   })
 
-/** Asks whom to sign in as, and connects. `place` is that of the question: see `OpenQuestion`. */
+/** Asks which identities to use, then connects. `place` is where the question appears: see `OpenQuestion`. */
 export function askConnectAs(wish: Omit<ConnectAsProps, "pane" | "close" | "here"> & { place: string }) {
   const { place, connect, ...rest } = wish
   const id = `${place}-connect-as`

@@ -14,11 +14,11 @@ interface ConnectingProps {
   /** The host's name. */
   title: string
   sessionId: string | null
-  /** Whether the pane itself says that it connects: then only what is wanted shows. */
+  /** Whether the pane already says that it's reconnecting. Then only requests to the user are shown. */
   again: boolean
 }
 
-/** How far the way to the host is. */
+/** Shows the progress of a connection. */
 export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
   const progress = useProgress((all) => all[sessionId ?? ""])
   const [waited] = useState(() => (progress ? performance.now() - progress.since : 0))

@@ -7,20 +7,20 @@ import "./EndNotice.css"
 interface EndNoticeProps {
   tab: SessionTab
   state: StateName
-  /** As in "Lost at 14:02". */
+  /** What happened, with the time: "Disconnected at 14:02". */
   what: string
   why: string
   connecting: boolean
-  /** Whether Enter connects. */
+  /** Whether Enter reconnects. */
   inUse: boolean
-  /** What can be done about it, if it's still the last word. */
+  /** The actions, if this is the latest notice of the pane. */
   close?: () => unknown
   connect?: () => unknown
 }
 
 const withStop = (text: string) => (/[^.!?…]$/.test(text) ? `${text}.` : text)
 
-/** Says in a pane that its session has ended, and how it can go on. */
+/** Shows in a pane that its session has ended, and offers ways to continue. */
 export function EndNotice({ tab, state, what, why, connecting, inUse, close, connect }: EndNoticeProps) {
   const reason = withStop(reasonOf(why))
   const others = useOtherWays(tab, state === "failed")

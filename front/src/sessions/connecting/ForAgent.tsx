@@ -2,16 +2,16 @@ import { create } from "zustand"
 
 import { plain } from "../../ui/text"
 
-/** By pane, the agent for which it connects. */
+/** The names of the agents that panes connect for, by pane. */
 const useAgentOf = create<Record<string, string>>(() => ({}))
 
-/** Names an agent in all that a pane asks while it connects. Ends with the function that this returns. */
+/** Names an agent in all questions of a connecting pane, until the returned function is called. */
 export function connectsFor(pane: string, agentName: string) {
   useAgentOf.setState({ [pane]: agentName })
   return () => useAgentOf.setState(({ [pane]: _over, ...others }) => others, true)
 }
 
-/** Says that an agent wants the terminal for which its user signs in. */
+/** Shows which agent needs the terminal that the user is signing in to. */
 export function ForAgent({ pane }: { pane: string }) {
   const agent = useAgentOf((all) => all[pane])
   if (!agent) return null

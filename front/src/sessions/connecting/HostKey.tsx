@@ -8,11 +8,11 @@ interface HostKeyProps {
   question: HostKeyQuestion
   pane: string
   here: boolean
-  /** Called when the back end has the answer. */
+  /** Called when the back end has received the answer. */
   answered: () => unknown
 }
 
-/** Whether to trust a host's key. A changed key mustn't look like a new one. */
+/** Asks whether to trust a host key. A changed key must look different from a new one. */
 export function HostKey({ question, pane, here, answered }: HostKeyProps) {
   const { connectionId, questionId, hostname, port, hop, storedFingerprint } = question
   const answer = (accept: boolean) => () =>

@@ -9,10 +9,10 @@ interface KeyGoneProps extends Gone {
   here: boolean
 }
 
-/** A host can't let anybody in, as what it was signed in to with is no longer in the vault. */
+/** Tells the user that a host can't be used because its key or identity was deleted from the vault. */
 export function KeyGone({ pane, host, what, giveUp, here }: KeyGoneProps) {
   const choose = () => {
-    giveUp() // the pane then offers to connect again
+    giveUp() // the pane then offers to reconnect
     return editHost(host.id)
   }
   return (

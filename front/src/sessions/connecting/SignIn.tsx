@@ -23,7 +23,7 @@ const refusals = {
 }
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
-/** Asks for a password or passphrase that the vault hasn't got, or that was refused. */
+/** Asks for a password or passphrase that isn't in the vault, or that was rejected. */
 export function SignIn({ pane, secret, steps, connect, giveUp, here }: SignInProps) {
   const { what, whose, length, host } = secret
   const [typed, setTyped] = useState<string | null>(null)

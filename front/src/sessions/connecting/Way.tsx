@@ -8,7 +8,7 @@ const stages = {
   signedIn: { state: "done", word: "signed in" },
 } as const
 
-/** The way to a host: each one on it, and how far it is. */
+/** Lists the hosts of a connection, jump hosts first, with the progress of each. */
 export function Way({ steps }: { steps: readonly JumpProgress[] }) {
   const latest = new Map(steps.map((step) => [step.hostId, step]))
   if (!latest.size) return null

@@ -49,7 +49,7 @@ test("who isn't let in is asked for what would have helped, and the question goe
   expect(connect).toHaveBeenCalledOnce()
   expect(useQuestions.getState().questions).toEqual([])
 
-  expect(useProgress.getState()).toEqual({}) // nobody knows any more what was wanted
+  expect(useProgress.getState()).toEqual({}) // the secret that was asked for is forgotten
   refuse()
   expect(giveUp).toHaveBeenCalledExactlyOnceWith("Authentication failed")
 })

@@ -30,49 +30,49 @@ import { type ConnectAs, asSaved, connectAsOf } from "./connectAs"
 import { keyGone, missingSecret, sayGone, sayUngiven, secretAccepted } from "./secrets"
 import { jumpHostsOf } from "./jumpHosts"
 
-/** How far a connection is that is being made. */
+/** The progress of a connection that is being opened. */
 interface Progress {
-  /** Its beginning, on the clock of the page. */
+  /** When it began, as `performance.now()` gives it. */
   since: number
   steps: readonly JumpProgress[]
   wish: Wish | null
-  /** Whether a key is being decrypted for it, which may take a while. */
+  /** Whether one of its keys is being decrypted, which may take a while. */
   decrypts?: boolean
-  /** What would have let the user in. */
+  /** The secret that was missing or rejected when signing in. */
   wanted: SecretWanted | null
 }
 
-/** By the sessions' ids. A connection has the same id as its session, so that also a page which hasn't begun it knows
- *  what it asks. */
+/** Progress by session id. A connection has the same id as its session, so a page that didn't start the connection can
+ *  show its questions too. */
 export const useProgress = create<Record<string, Progress>>(() => ({}))
 
 export const cancelConnecting = (sessionId: string) =>
   call("ssh_cancel_connection", { connectionId: sessionId })
 
-/** A host has let the user in. */
+/** Saves the secrets that the user typed for a host, as it has accepted them. */
 export const signedIn = (connectionId: string, hostId: string) =>
   secretAccepted(hostId, useProgress.getState()[connectionId]?.since ?? 0)
 
-/** A connection that couldn't be made. */
+/** A connection that failed. */
 interface Refusal {
   connectionId: string
   hostId: string
-  /** In the back end's words. */
+  /** The back end's error message. */
   why: string
   kind: ErrorKind
-  /** What would have let the user in. Unless it's given, what the connection has told counts. */
+  /** The secret that was missing or rejected. If this isn't set, the one that the connection reported is used. */
   wanted?: SecretWanted | null
-  /** The id and the place of the question that it leads to: see `OpenQuestion`. */
+  /** The id and place of the question that is opened: see `OpenQuestion`. */
   id: string
   place: string
-  /** What was chosen for this connection, and what is chosen now. */
+  /** The user's choices for this connection. `connect` receives the new ones. */
   chosen?: ConnectAs
   connect: (chosen?: ConnectAs) => unknown
-  /** Nothing that one can type or choose would help, or nobody wants to. Gets the reason for the user. */
+  /** Called when no input from the user would help, or the user cancels. Receives the reason to show. */
   giveUp: (why: string) => unknown
 }
 
-/** Asks for what would have let the user in. */
+/** Asks for whatever was missing: a secret, or another identity. Calls `giveUp` if no question would help. */
 export function askWhatHelps(refusal: Refusal) {
   const { connectionId, hostId, why, kind, id, place, chosen = asSaved, connect, giveUp } = refusal
   const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
@@ -103,7 +103,7 @@ export function askWhatHelps(refusal: Refusal) {
   ))
 }
 
-/** Hears what a connection tells and asks while it's being made. */
+/** Shows the progress and the questions of a connection until the returned function is called. */
 export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
   const progress = (news: (before: Progress) => Partial<Progress>) =>
     useProgress.setState((all) => {
@@ -125,7 +125,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       progress(({ steps }) => ({ steps: [...steps, step] }))
     }),
     on(`ssh-fingerprint-mismatch-${sessionId}`, (question) => {
-      // The next question may be there before the answer to this one has returned.
+      // The next question may already be open when this answer returns.
       const answered = () => useQuestions.getState().questions.includes(asked) && closeQuestion(sessionId)
       const asked: OpenQuestion = {
         id: sessionId,
@@ -149,7 +149,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
   ]
   return () => {
     stops.forEach((stop) => stop())
-    accepted.forEach(noteHostKey) // once for each connection, though those to one host all hear of its key
+    accepted.forEach(noteHostKey) // once per connection: all connections to a host receive its events
     closeQuestion(sessionId)
     useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
   }
@@ -157,25 +157,25 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
 
 const isLoaded = ({ loading }: { loading: boolean }) => !loading
 
-/** Panes that connect to hosts. */
+/** A kind of pane that connects to hosts. */
 interface Kind {
   sessionOf: (tab: SessionTab) => string | null
   connect: (pane: string) => Promise<unknown>
   connected?: (pane: string) => void
-  /** It couldn't be, and nothing that one can type would help. */
+  /** Called when connecting failed and no input from the user would help. */
   failed: (pane: string, why: string) => void
 }
 
 const kinds = new Set<Kind>()
 
-/** What connects the panes of this window that have no connection any more. */
+/** Returns the disconnected panes of this window, with the function that reconnects each. */
 const waysBack = (state: SessionState) =>
   panesHere(state).flatMap((tab) => {
     const kind = tab.status === "error" && [...kinds].find(({ sessionOf }) => sessionOf(tab))
     return kind ? [{ pane: tab.id, connect: () => kind.connect(tab.id) }] : []
   })
 
-/** Connects a pane anew, with what was chosen for it if that is something else now. */
+/** Reconnects a pane. New choices are saved with its tab first. */
 async function connectPane(pane: string, connect: (pane: string) => unknown, chosen?: ConnectAs) {
   if (chosen) {
     const connectAs = JSON.stringify(chosen)
@@ -185,7 +185,7 @@ async function connectPane(pane: string, connect: (pane: string) => unknown, cho
   await connect(pane)
 }
 
-/** What may help a pane without a connection, beside trying again. */
+/** Returns what may help a disconnected pane besides retrying. */
 export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
   const { id, hostId, status, type, metadata } = tab
   const several = useWorkspace((state) => waysBack(state).length > 1)
@@ -215,7 +215,7 @@ export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
   const mayConnectAs = metadata.connectAs || metadata.errorKind === "identityNeeded"
   const hosts = useHosts(({ hosts }) => hosts)
   const way = hostId ? [...jumpHostsOf(hostId, hosts), hostId] : []
-  // Only a terminal can wait for a touch. Files then use its connection.
+  // Only terminals can wait for a touch of a security key. File panes then share the terminal's connection.
   const needsTouch = (host: string) => hosts.get(host)?.authType === "fido2Key" && !chosen.identities[host]
   const needsTerminal = type !== "ssh" && way.some(needsTouch)
   const terminal = {
@@ -235,16 +235,17 @@ export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
   ]
 }
 
-/** Keeps to the connections that this window's panes of a kind make, until the function that it gives is called. */
+/** Follows the connections of this window's panes of one kind until the returned function is called. */
 export function followConnections(kind: Kind) {
   const { sessionOf, connect, connected, failed } = kind
   kinds.add(kind)
   const followed = new Map<string, () => void>()
-  /** The sessions whose end this page knows. */
+  /** The sessions that this page has seen. When it first sees one that has failed for a missing secret, it asks for
+   *  that secret again. */
   const known = new Set<string>()
   const refused = (tab: SessionTab, connectionId: string, wanted: SecretWanted | null) => {
     const { id: pane, hostId, metadata } = tab
-    // For the page that shows the tab next.
+    // Stored with the tab, so that the page that shows it next can ask too.
     const keep = (wanted: SecretWanted | null) =>
       changeTab(pane, { metadata: { wanted: wanted && JSON.stringify(wanted) } })
     keep(wanted)

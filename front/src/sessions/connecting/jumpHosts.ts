@@ -1,6 +1,7 @@
 import type { Host } from "../../vault/hosts/store"
 
-/** The ids of the jump hosts that lead to a host, in their order. The first one of a list may have its own. */
+/** Returns the ids of the jump hosts on the way to a host, in order. The first of them may have jump hosts of its
+ *  own. */
 export function jumpHostsOf(target: string, hosts: ReadonlyMap<string, Host>): string[] {
   const way: string[] = []
   const seen = new Set<string>()

@@ -4,25 +4,25 @@ import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys
 import { type ConnectAs, asSaved } from "./connectAs"
 import { jumpHostsOf } from "./jumpHosts"
 
-/** What a host or a key wants to have, and hasn't got from the vault. */
+/** A password or passphrase that the vault doesn't have, or that was rejected. */
 export interface Secret {
   what: "Password" | "Passphrase"
-  /** Whose it is, as in "Password for deploy@mail". */
+  /** The account or key it belongs to, as in "Password for deploy@mail". */
   whose: string
   host: Host
-  /** What the vault has: nothing, or something that was refused. */
+  /** The length of the saved secret; 0 if there is none. */
   length: number
-  /** Tells the back end what it is. The vault doesn't get it. */
+  /** Gives the secret to the back end without saving it in the vault. */
   change: (secret: string) => Promise<unknown>
-  /** Puts what the back end uses into the vault. */
+  /** Saves the secret that the back end uses in the vault. */
   keep: () => Promise<unknown>
 }
 
-/** Secrets to be kept once their host has accepted them. */
+/** Secrets to save once their host has accepted them. */
 const untried = new Map<string, { hostId: string; since: number; keep: Secret["keep"] }>()
 
-/** Has the next connections use what was typed, if anything was. If it's to be saved, the vault gets it when the host has
- *  let the user in with it: a mistyped one would be tried after each unlock. */
+/** Lets the next connections use the typed secret, if there is one. With `save`, it goes into the vault once the host
+ *  has accepted it: otherwise a mistyped one would be tried after each unlock. */
 export async function giveSecret({ what, host, change, keep }: Secret, typed: string | null, save: boolean) {
   const id = `${what} ${host.id}`
   untried.delete(id)
@@ -30,7 +30,8 @@ export async function giveSecret({ what, host, change, keep }: Secret, typed: st
   if (save) untried.set(id, { hostId: host.id, since: performance.now(), keep })
 }
 
-/** Hears that a host has let the user in, by a connection that began at this time on the clock of the page. */
+/** Saves the secrets that were typed for a host before a successful connection began. `begun` is a `performance.now()`
+ *  time. */
 export async function secretAccepted(hostId: string, begun: number) {
   for (const [id, secret] of untried)
     if (secret.hostId === hostId && secret.since <= begun) {
@@ -39,7 +40,8 @@ export async function secretAccepted(hostId: string, begun: number) {
     }
 }
 
-/** A host with the identity that was chosen for it in place of its own way to sign in. */
+/** Returns a host with the identity that was chosen for this connection, if any, in place of its saved sign-in
+ *  method. */
 function hostAs(id: string, { identities }: ConnectAs): Host | undefined {
   const host = useHosts.getState().hosts.get(id)
   const identityId = identities[id]
@@ -49,7 +51,7 @@ function hostAs(id: string, { identities }: ConnectAs): Host | undefined {
 const wayTo = (target: string, chosen: ConnectAs): Host[] =>
   [...jumpHostsOf(target, useHosts.getState().hosts), target].flatMap((id) => hostAs(id, chosen) ?? [])
 
-/** A host that can't let anybody in, and what it lacks. */
+/** A host that can't be used because its key or identity was deleted. */
 export interface Gone {
   host: Host
   what: "key" | "identity"
@@ -57,11 +59,11 @@ export interface Gone {
 
 export const sayGone = ({ host, what }: Gone) => `The ${what} for ${host.name} is missing.`
 
-/** The first host on the way whose key or identity the vault no longer has. Which key an identity holds is known to the
- *  back end alone, and told when it's missing. */
+/** Returns the first host on the way whose key or identity is no longer in the vault. Which key an identity uses is
+ *  known only to the back end, which reports when that key is missing. */
 export function keyGone(target: string, kind: ErrorKind, chosen = asSaved): Gone | null {
   const { unreadable, error } = useKeys.getState()
-  if (unreadable.length || error) return null // it may be one of those
+  if (unreadable.length || error) return null // one of the unreadable entries may be the missing one
   const way = wayTo(target, chosen)
   for (const host of way) {
     const what = missingFrom(host)
@@ -71,11 +73,12 @@ export function keyGone(target: string, kind: ErrorKind, chosen = asSaved): Gone
   return host ? { host, what: "key" } : null
 }
 
-/** Why there is no connection, for who didn't want to give a secret. Without one nothing was tried. */
+/** Returns the reason to show when the user cancels the question for a secret. If the secret was missing, no connection
+ *  was attempted. */
 export const sayUngiven = (why: string, kind: ErrorKind) =>
   kind === "secretMissing" ? "Connection cancelled." : why
 
-/** What would have helped where nobody was let in. */
+/** Returns the secret that was missing or rejected, with the functions that change and save it. */
 export function missingSecret({ hostId, secret, keyId }: SecretWanted, chosen = asSaved): Secret | null {
   const host = hostAs(hostId, chosen)
   const { keys, identities } = useKeys.getState()
