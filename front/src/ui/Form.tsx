@@ -9,7 +9,7 @@ interface FieldProps {
   children: ReactNode
 }
 
-/** One control with its label. */
+/** A control with its label. */
 export function Field({ label, children }: FieldProps) {
   return (
     <label className="field">
@@ -19,7 +19,7 @@ export function Field({ label, children }: FieldProps) {
   )
 }
 
-/** Several controls with one label. Unlike a field's, it presses none of them. */
+/** Several controls with one label. Clicking the label activates none of them. */
 export function Group({ label, children }: FieldProps) {
   return (
     <div className="field" role="group" aria-label={label}>
@@ -35,7 +35,7 @@ interface SecretProps extends ComponentProps<"input"> {
   change: (value: string) => void
 }
 
-/** A password, or something like it. */
+/** A field for a password or another secret. */
 export const Secret = ({ label, value, change, ...rest }: SecretProps) => (
   <Field label={label}>
     <input type="password" value={value} onChange={(event) => change(event.target.value)} {...rest} />
@@ -45,12 +45,12 @@ export const Secret = ({ label, value, change, ...rest }: SecretProps) => (
 interface ChoiceProps<Value extends string> {
   label: string
   value: Value
-  /** The values with their texts. */
+  /** The values with their labels. */
   options: Record<Value, string> | [Value, string][]
   choose: (value: Value) => void
 }
 
-/** One of several values. */
+/** A drop-down list of values. */
 export function Choice<Value extends string>({ label, value, options, choose }: ChoiceProps<Value>) {
   const all = Array.isArray(options) ? options : (Object.entries(options) as [Value, string][])
   return (
@@ -68,12 +68,12 @@ export function Choice<Value extends string>({ label, value, options, choose }: 
 
 interface PortProps extends Omit<ComponentProps<"input">, "value"> {
   label: string
-  /** Null as long as it's no number. */
+  /** Null while the text isn't a number. */
   value: number | null
   change: (value: number | null) => void
 }
 
-/** The field of a port, which stands beside or below others with one label. */
+/** A field for a port. Its visible label is that of the group around it. */
 export const Port = ({ label, value, change, ...rest }: PortProps) => (
   <input
     type="number"
@@ -103,23 +103,23 @@ export function Check({ label, checked, change }: CheckProps) {
 }
 
 export interface Answers {
-  /** The filled one. Enter in a field of its form presses it. */
+  /** The main button. Enter in a field of the form presses it too. */
   main: Action
-  /** Those beside it. */
+  /** Buttons beside the main one. */
   others?: Actions | undefined
-  /** One that stands apart, at the left. */
+  /** A separate button on the left. */
   apart?: Action | undefined
-  /** One that stands there because it can't be undone. */
+  /** A separate button for what can't be undone. */
   danger?: Action | undefined
 }
 
 interface ButtonsProps extends Answers {
   run: (act: () => unknown) => void
-  /** Whether the main one has the keyboard when nobody else wants it. */
+  /** Whether the main button gets the keyboard when nothing else on the page has it. */
   owner?: boolean
 }
 
-/** What can be done with what stands beside these buttons. Each kind always has the same place. */
+/** The buttons of a form. Each kind is always in the same place. */
 export function Buttons({ main, others = [], apart, danger, run, owner }: ButtonsProps) {
   const button = (className: string) => (action: Actions[number]) =>
     action && (
@@ -139,7 +139,7 @@ export function Buttons({ main, others = [], apart, danger, run, owner }: Button
   )
 }
 
-/** Arrows go from button to button. */
+/** Moves between buttons with the arrow keys. */
 function walk({ key, target, currentTarget }: KeyboardEvent<HTMLElement>) {
   const step = { ArrowLeft: -1, ArrowRight: 1 }[key]
   const buttons = [...currentTarget.querySelectorAll("button")]
@@ -152,11 +152,11 @@ interface TextProps {
 }
 
 interface NameOfProps extends TextProps {
-  /** Something else has the keyboard. */
+  /** Whether another field is focused first. */
   aside?: boolean | undefined
 }
 
-/** The name of something that has one already, most of the time. */
+/** The field for a name, which usually has one already. */
 export const NameOf = ({ value, change, aside }: NameOfProps) => (
   <Field label="Name">
     <input

@@ -6,14 +6,14 @@ import { Group } from "./Form"
 
 interface LineProps {
   label: string
-  /** What is set now. */
+  /** The current value. */
   children: ReactNode
   buttons?: ReactNode
-  /** Stands below. */
+  /** Shown below. */
   note?: ReactNode
 }
 
-/** One thing that is set, and what can be done about it. */
+/** A line with a label, the current value and the buttons that change it. */
 export const Line = ({ label, children, buttons, note }: LineProps) => (
   <Group label={label}>
     <div className="line">

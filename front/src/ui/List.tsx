@@ -14,25 +14,25 @@ import { ownsKeyboard } from "./keyboard"
 import "./List.css"
 
 interface ListProps<Row> {
-  /** As `useActions` gives it. */
+  /** The ref that `useActions` returns. */
   ref?: RefCallback<HTMLElement>
   id: string
   label: string
   rows: readonly Row[]
   keyOf: (row: Row) => string
-  /** The key of the chosen row. Where several can be chosen, it's the one that keys go out from. */
+  /** The key of the selected row. If several rows can be selected, that of the one with the cursor. */
   chosen: string | null
-  /** Where several rows can be chosen: the keys of all that are. */
+  /** The keys of all selected rows, in lists that allow several. */
   all?: ReadonlySet<string>
-  /** What was pressed may say that others stay chosen. */
+  /** Receives the event too: with Shift or Ctrl, other rows stay selected. */
   choose: (row: Row, press: MouseEvent | KeyboardEvent) => void
-  /** What a double click does. Keys do what the page offers for its chosen row. */
+  /** Called on a double click. Keys run the actions that the page offers for the selected row. */
   open?: (row: Row) => void
-  /** The cells of a row. */
+  /** Returns the cells of a row. */
   children: (row: Row) => ReactNode
-  /** Stands above the rows. A field in it has the keyboard in the list's place. */
+  /** Shown above the rows. A field in it has the focus in place of the list. */
   head?: ReactNode
-  /** Something else on the page has the keyboard when nobody wants it. */
+  /** Whether something else on the page gets the keyboard when nothing has it. */
   aside?: boolean
   foot?: ReactNode
   className?: string
@@ -43,18 +43,18 @@ interface ListProps<Row> {
 
 const page = 15
 const steps: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }
-/** In a field they are for its text. */
+/** Not used if the list has a field above it: there, these keys move in the text. */
 const ends: Record<string, number> = { Home: -Infinity, End: Infinity }
 
 export const rowId = (list: string, key: string) => `${list}-${key}`
 
-/** Where each row begins, and where the last one ends. */
+/** Returns the top of each row, followed by the bottom of the last one. */
 function topsOf<Row>(rows: readonly Row[], height: number | ((row: Row) => number)): number[] {
   let top = 0
   return [0, ...rows.map((row) => (top += typeof height === "number" ? height : height(row)))]
 }
 
-/** The row that is at a height. */
+/** Returns the index of the row at a height. */
 function rowAt(tops: readonly number[], height: number): number {
   let [first, end] = [0, tops.length - 1]
   while (end - first > 1) {
@@ -65,11 +65,11 @@ function rowAt(tops: readonly number[], height: number): number {
   return first
 }
 
-/** Choosing a row may change the height of others, or show more buttons. Where a button was pressed, that waits for the
- *  click, which would miss the button otherwise. */
+/** Selecting a row may change the height of other rows, or show more buttons. If a button was pressed, the selection
+ *  waits for its click, which would otherwise miss the button. */
 const pressesButton = ({ button, target }: MouseEvent) => !button && !!(target as Element).closest("button")
 
-/** Rows of which one or several are chosen by pointer or keys. Only those in view exist. */
+/** A list of rows that are selected with the mouse or the keyboard. Only visible rows are in the DOM. */
 export function List<Row>(props: ListProps<Row>) {
   const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
   const frame = useRef<HTMLDivElement>(null)
@@ -91,14 +91,14 @@ export function List<Row>(props: ListProps<Row>) {
     }
   }, [height])
 
-  // Both are 0 while nothing is chosen.
+  // Both are 0 if no row is selected.
   const top = tops[active] ?? 0
   const bottom = tops[active + 1]!
   const hasShown = useRef(false)
   useLayoutEffect(() => {
     const list = frame.current!
     if (!bottom) return
-    // At first it shows what is around the chosen row. Then nothing moves that needn't.
+    // First shows the selected row with its surroundings. Later, scrolls only as far as necessary.
     if (!hasShown.current && bottom > list.clientHeight) list.scrollTop = bottom - list.clientHeight / 2
     hasShown.current = true
     list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
@@ -116,7 +116,7 @@ export function List<Row>(props: ListProps<Row>) {
   const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
 
   const isActiveShown = active >= first && active < first + shown.length
-  /** A press beside the rows gives them the keyboard too. */
+  /** Also focuses the list on a click beside its rows. */
   const press = ({ target }: MouseEvent) => {
     if (!head && !(target as Element).closest("button, .rows")) frame.current!.focus({ preventScroll: true })
   }
@@ -166,8 +166,8 @@ export function List<Row>(props: ListProps<Row>) {
   )
 }
 
-/** A button in a row. Screen readers take a row as one thing, so it can't have the keyboard: what it does must be in the
- *  row's menu too. */
+/** A button in a row. It can't be focused, as screen readers treat a row as a single element. Its action must also be
+ *  in the row's menu. */
 export const RowButton = ({ className = "", ...props }: ComponentProps<"a">) => (
   <a role="button" className={`button ${className}`} {...props} />
 )

@@ -5,13 +5,13 @@ import { type Action, actionsAt } from "./actions"
 import { giveKeyboard, useKeyboardAfter } from "./keyboard"
 import "./Menu.css"
 
-/** Where a menu opens. */
+/** The position of a menu. */
 interface Corner {
   x: number
   y: number
-  /** Where it ends if there is no room below. */
+  /** The bottom of the menu if there isn't enough room below `y`. */
   above?: number
-  /** It lies to the left of the corner. */
+  /** Whether the menu opens to the left of `x`. */
   endsThere?: boolean
 }
 
@@ -22,7 +22,8 @@ interface Shown extends Corner {
 const useMenu = create<{ shown: Shown | null }>(() => ({ shown: null }))
 const close = () => useMenu.setState({ shown: null })
 
-/** Shows what can be done at a place of the page; with `near`, only what concerns that place. */
+/** Opens a menu with the actions that are available at an element; with `near`, only those of the innermost part of the
+ *  page that has any. */
 export function openMenu(place: Element, corner: Corner, near = false) {
   const groups = actionsAt(place, near)
   if (groups.length) useMenu.setState({ shown: { groups, ...corner } })
@@ -31,7 +32,7 @@ export function openMenu(place: Element, corner: Corner, near = false) {
 export const toggleMenu = (place: Element, corner: Corner) =>
   useMenu.getState().shown ? close() : openMenu(place, corner)
 
-/** The one menu of the window. */
+/** The menu of the window. Only one can be open. */
 export function Menu() {
   const { shown } = useMenu()
   return shown && <Lines {...shown} />
@@ -44,7 +45,7 @@ const steps: Record<string, (index: number, count: number) => number> = {
   End: (_, count) => count - 1,
 }
 
-/** The next line after one that begins with a letter. */
+/** Returns the next line that begins with a letter. */
 const lineWith = (letter: string, lines: readonly HTMLElement[], at: number) =>
   [...lines.slice(at + 1), ...lines.slice(0, at + 1)].find((line) =>
     line.textContent.toLowerCase().startsWith(letter.toLowerCase()),
@@ -81,7 +82,7 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     event.preventDefault()
   }
 
-  // What is done finds the keyboard where it was before the menu.
+  // Restores the focus first, as the action may depend on it.
   const act = (action: Action) => {
     close()
     giveKeyboard()

@@ -9,7 +9,7 @@ interface NewPasswordProps {
   autoFocus?: boolean
 }
 
-/** A password that doesn't exist yet is written twice. */
+/** A new password, which the user enters twice. */
 export interface NewPassword {
   first: string
   again: string
@@ -31,14 +31,14 @@ export function NewPasswordFields({ value, change, label = "Password", autoFocus
   )
 }
 
-/** The password, if it was written in the same way twice. It may be none. */
+/** Returns the password, which may be empty. Throws if the two entries differ. */
 export function sure({ first, again }: NewPassword): string {
   if (first && !again) throw "Enter the password again to confirm it."
   if (first !== again) throw "The passwords don’t match."
   return first
 }
 
-/** The same where there has to be one: an empty field is no wish to go without. */
+/** Returns the password. Throws if the two entries differ or are empty. */
 export function needed(password: NewPassword): string {
   const written = sure(password)
   if (!written) throw "Enter a new password."

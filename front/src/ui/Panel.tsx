@@ -9,12 +9,12 @@ import "./Panel.css"
 
 interface PanelProps extends Omit<Answers, "apart"> {
   title: string
-  /** What Escape does. */
+  /** The action of Escape. */
   close: () => void
   children: ReactNode
 }
 
-/** What stands beside a list: the one thing of it that is looked at or changed. */
+/** Shows or edits one entry of a list, beside that list. */
 export function Panel({ title, close, main, others, danger, children }: PanelProps) {
   const { run, sends, error } = useAction()
   const cancel = { label: "Cancel", keys: "Escape", act: close }
@@ -22,7 +22,7 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
   const actions = useActions(() => [[cancel]])
   useEffect(() => actions(form.current) as () => void, [])
   useKeyboardAfter()
-  // The browser looks at the fields only for the main one.
+  // The browser checks the fields only for the main button.
   const checked = others?.map(
     (action) =>
       action && {
@@ -38,7 +38,7 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
           {error}
         </p>
       )}
-      {/* It stands at the top, and comes after the fields for who goes on with Tab. */}
+      {/* Shown at the top, but after the fields in the tab order. */}
       <header>
         <h2>{plain(title)}</h2>
         <Buttons main={main} others={checked ?? [cancel]} run={run} />

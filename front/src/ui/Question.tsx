@@ -12,24 +12,24 @@ import "./Question.css"
 interface QuestionProps extends Answers {
   title: string
   state?: StateName
-  /** It's about a danger, and is red. */
+  /** Whether the question warns of a danger. It's then shown in red. */
   warns?: boolean
-  /** Whether it's about what the user is doing now. Only then it takes the keyboard. */
+  /** Whether the question is about what the user is currently doing. Only then does it take the focus. */
   here?: boolean
-  /** It comes by itself, maybe while somebody types. */
+  /** Whether the question appears without an action of the user, who may be typing. */
   cameByItself?: boolean
   children?: ReactNode
 }
 
-/** What is asked, for as long as it waits for an answer. */
+/** Identifies an open question until it's answered. */
 export const Asked = createContext<object | null>(null)
-/** Who comes back to a question isn't surprised by it. */
+/** Questions that have been shown before. They need no protection from accidental input. */
 const seen = new WeakSet<object>()
 
 const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
 
-/** Everything that vostel asks looks like this. The main answer is the safe one, or the one that the fields are for.
- *  Keys press the answers that name them. */
+/** All questions to the user have this form. The main answer is the safe one, or the one that submits the fields. Each
+ *  answer can have a key. */
 export function Question({
   title,
   state,
@@ -42,7 +42,7 @@ export function Question({
   const { run, sends, error } = useAction()
   const actions = useActions(() => {
     const { main, others = [], apart, danger } = answers
-    // Who was called away from their work finds back to it, and the question stays.
+    // Returns to the user's work and leaves the question open.
     return [[main, ...others, apart, danger], [!here && later]]
   })
   const asked = useContext(Asked)

@@ -39,7 +39,7 @@ const shapes = {
   ),
 } satisfies Record<string, ReactNode>
 
-/** A state is a shape and a word. The word stands beside the shape, and has the class of the same name. */
+/** A state is shown as an icon with a word beside it. The word has a class with the state's name. */
 export type StateName = keyof typeof shapes
 
 export const State = ({ is }: { is: StateName }) => (

@@ -1,27 +1,28 @@
 import { type RefCallback, useCallback, useRef } from "react"
 
-/** Something that can be done: a button, a line of a menu, a key. */
+/** Something that the user can do, with a button, a menu or a key. */
 export interface Action {
   label: string
   act: () => unknown
-  /** As the menu shows them: "Ctrl+Shift+C", "F2". They do it wherever the menu would offer it. */
+  /** As menus show it: "Ctrl+Shift+C", "F2". The key works wherever the menu would offer the action. */
   keys?: string
 }
 
-/** Lines of a menu that belong together. */
+/** A group of menu items. */
 export type Actions = (Action | false | "" | null | undefined)[]
 
-/** Travels up from where the keyboard or the pointer is and gathers what can be done there. */
+/** Bubbles up from an element and collects the available actions. */
 class Offers extends Event {
   readonly groups: Action[][] = []
-  /** @param near Whether only the nearest place is asked. */
+  /** @param near Whether to stop at the first element that has any. */
   constructor(readonly near: boolean) {
     super("offers", { bubbles: true })
   }
 }
 
-/** What can be done at a place of the page, in groups, the nearest first. Where nothing has the keyboard, that is what
- *  all of the page offers. With `near`, it's only what the nearest place around offers: a list, but not its page. */
+/** Returns the actions that are available at an element, in groups, innermost first. For `document.body`, which has the
+ *  focus when nothing else does, these are the actions of the whole page. With `near`, only the innermost element with
+ *  actions counts: a list, but not its page. */
 export function actionsAt(place: Element, near = false): Action[][] {
   const offers = new Offers(near)
   const whole = place === document.body && document.querySelector("main")
@@ -29,7 +30,7 @@ export function actionsAt(place: Element, near = false): Action[][] {
   return offers.groups
 }
 
-/** Says what can be done inside an element, for the menu and the keys. Gives the element's ref. */
+/** Offers actions inside an element, for menus and keys. Returns the element's ref. */
 export function useActions(groups: () => Actions[]): RefCallback<HTMLElement> {
   const latest = useRef(groups)
   latest.current = groups
@@ -49,19 +50,20 @@ export function useActions(groups: () => Actions[]): RefCallback<HTMLElement> {
 
 const names: Record<string, string> = { " ": "Space", ContextMenu: "Menu" }
 
-/** The keys that are struck, as actions name them. Letters are those of the user's keyboard, if it has Latin ones. */
+/** Returns the pressed keys as actions name them. Letters are those of the user's keyboard layout if it's a Latin
+ *  one. */
 export function strokeOf(
   event: Pick<KeyboardEvent, "key" | "code" | "ctrlKey" | "altKey" | "shiftKey">,
 ): string {
   const foreign = event.key.length === 1 && event.key > "~"
   const written = foreign || event.code === "Tab" ? event.code.replace(/^(Key|Digit)/, "") : event.key
   const key = names[written] ?? (written.length === 1 ? written.toUpperCase() : written)
-  // Signs have Shift in them already, on some keyboards.
+  // Symbols already include Shift on some keyboard layouts.
   const shifted = event.shiftKey && !/^[^A-Z]$/.test(key)
   return [event.ctrlKey && "Ctrl", event.altKey && "Alt", shifted && "Shift", key].filter(Boolean).join("+")
 }
 
-/** Does what the struck keys mean at a place. Says whether they mean anything there. */
+/** Runs the action that the pressed keys have at an element. Returns whether there is one. */
 export function actOnKeys(event: KeyboardEvent, place = event.target as Element): boolean {
   const stroke = strokeOf(event)
   const action = actionsAt(place)

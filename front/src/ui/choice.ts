@@ -1,15 +1,15 @@
-/** What is chosen in a list of which several rows can be, by name. */
+/** The selection in a list that allows several selected rows, by name. */
 export interface Choice {
-  /** The one that keys go out from. */
+  /** The row with the cursor, from which arrow keys move. */
   at: string | null
-  /** Where a row of them began. */
+  /** The row where a range begins. */
   from: string | null
   all: ReadonlySet<string>
 }
 
 export const noChoice: Choice = { at: null, from: null, all: new Set() }
 export const only = (name: string): Choice => ({ at: name, from: name, all: new Set([name]) })
-/** Goes to one without choosing it. */
+/** Moves the cursor to a row and selects nothing. */
 export const goTo = (name: string | null): Choice => ({ at: name, from: name, all: new Set() })
 
 type Rows = readonly { name: string }[]
@@ -18,8 +18,8 @@ interface Held {
   ctrlKey: boolean
 }
 
-/** With Shift all from where it began, with Ctrl and a press one more or less; with Ctrl and arrows all stay as they
- *  are. */
+/** Returns the selection after a click or a key. Shift selects a range. Ctrl with a click adds or removes a row, and
+ *  Ctrl with arrow keys only moves the cursor. */
 export function choose(rows: Rows, { from, all }: Choice, name: string, held: Held, byKey: boolean): Choice {
   if (held.shiftKey) {
     const ends = [from ?? name, name].map((end) => rows.findIndex((row) => row.name === end))
@@ -37,8 +37,8 @@ export function toggle(choice: Choice, name: string): Choice {
   return { ...choice, all }
 }
 
-/** What is left of a choice when the folder has changed. In place of one that has gone, keys go out from its
- *  neighbour. Where nothing was chosen, that stays so. */
+/** Returns the selection after the rows have changed. If the row with the cursor no longer exists, the cursor moves to
+ *  its neighbor. If there was no cursor, there still is none. */
 export function kept(choice: Choice, before: Rows, now: Rows): Choice {
   if (choice.at === null && before.length) return noChoice
   const names = new Set(now.map(({ name }) => name))
@@ -53,7 +53,7 @@ export function kept(choice: Choice, before: Rows, now: Rows): Choice {
   }
 }
 
-/** The first one after `at` whose name begins so, or else has it inside. */
+/** Returns the first row from `at` on whose name begins with the typed text, or else contains it. */
 export function find(rows: Rows, at: string | null, typed: string): string | undefined {
   const wanted = typed.toLowerCase()
   const index = Math.max(

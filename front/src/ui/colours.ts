@@ -2,7 +2,7 @@ import type { Palette } from "./palettes"
 
 /** Linear red, green and blue, from 0 to 1. */
 type Light = readonly number[]
-/** Lightness, green to red and blue to yellow, as Oklab has them: equal steps look equal. */
+/** Lightness, green to red and blue to yellow in Oklab, where equal steps look equal. */
 type Lab = readonly number[]
 
 const parse = (hex: string): Light =>
@@ -66,22 +66,22 @@ const luminance = (hex: string) => {
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
 
-/** The contrast ratio of two colours, from 1 to 21. */
+/** Returns the contrast ratio of two colors, from 1 to 21. */
 export function contrast(one: string, other: string): number {
   const [dark, light] = [luminance(one), luminance(other)].sort((a, b) => a - b) as [number, number]
   return (light + 0.05) / (dark + 0.05)
 }
 
-/** A mixture with this share of the first colour, as `color-mix(in oklab, …)` computes it. */
+/** Mixes two colors as `color-mix(in oklab, …)` does. `share` is that of the first one. */
 export function mix(one: string, share: number, other: string): string {
   const rest = toLab(other)
   return fromLab(toLab(one).map((part, index) => part * share + rest[index]! * (1 - share)))
 }
 
-/** The least contrast that text needs, by WCAG 2 (AA). */
+/** The lowest contrast for readable text, by WCAG 2 (AA). */
 export const readable = 4.5
 
-/** The colour itself if text in it can be read on the background, or else the nearest lighter or darker one. */
+/** Returns the color if text in it is readable on the background, or else the nearest lighter or darker one that is. */
 export function legible(colour: string, background: string): string {
   const step = luminance(background) < 0.18 ? 0.005 : -0.005
   let [lightness, ...hue] = toLab(colour) as [number, number, number]
@@ -91,8 +91,8 @@ export function legible(colour: string, background: string): string {
   return result
 }
 
-/** The colours of the pages, by the names of their custom properties. Terminals show those of the palette, but a state
- *  or an error must be readable in every theme. */
+/** Returns the colors of the pages by the names of their custom properties. Terminals use the palette's colors as they
+ *  are, but states and errors must be readable in every theme. */
 export function pageColours({ background, text, accent, ansi }: Palette): Record<string, string> {
   const [, red, green, yellow] = ansi as [string, string, string, string]
   const quiet = mix(text, 0.64, background)

@@ -2,7 +2,7 @@ import { type Palette, type PaletteName, type Theme, isTheme, palettes } from ".
 
 export const storageKey = "vostel-theme"
 
-/** Names that themes had before. They may still be stored. */
+/** Former names of themes, which may still be stored. */
 const renamed: Record<string, PaletteName> = {
   clay: "gruvbox-dark",
   grape: "dracula",

@@ -35,5 +35,5 @@ test("keys wait for where they are meant to go, whatever has begun seconds befor
   holdKeys(new Promise(() => {}))
   hold("x")
   await vi.advanceTimersByTimeAsync(5001)
-  expect(struck).toEqual(["w"]) // it led nowhere
+  expect(struck).toEqual(["w"]) // the navigation failed
 })

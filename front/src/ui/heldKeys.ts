@@ -1,23 +1,23 @@
-// Between a wish to go to another place and the page that shows it lie a few moments, in which the old place still has
-// the keyboard. What is typed then is for the new one.
+// When the user switches to another tab or page, the old one keeps the focus for a few moments. Text that is typed in
+// this time belongs to the new one.
 
 import { call } from "../backend"
 
-/** In milliseconds. By then something is wrong, and a window that takes no keys would be worse. */
+/** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
 const longest = 5000
 
 let ways = 0
 let held: KeyboardEvent[] = []
 
-/** Holds the keys that are struck until the page shows where this leads, and then gives them to what has the keyboard
- *  there. If it leads nowhere, they are for nobody. */
+/** Holds back key presses until a change of tab or page is complete, then sends them to the element that has the focus
+ *  there. If the change fails, they are discarded. */
 export function holdKeys<Value>(way: Promise<Value>): Promise<Value> {
   ++ways
   const tooLong = new Promise((_, reject) => setTimeout(reject, longest))
   const nowhere = () => (held = [])
   Promise.race([way, tooLong])
     .catch(nowhere)
-    .then(() => setTimeout(arrive)) // the page has been drawn by then
+    .then(() => setTimeout(arrive)) // by then, the page has been drawn
   return way
 }
 
@@ -32,29 +32,31 @@ function arrive() {
   }
 }
 
-/** Presses of the pointer, with what had the keyboard until then. They overtake keys, which the web view hands over one
- *  at a time: a key that was struck before a press is still for that place. */
+/** Recent mouse clicks, with the element that had the focus before each. The web view delivers keys one at a time, so a
+ *  click can overtake a key that was pressed before it. That key still belongs to the old element. */
 let presses: { at: number; place: HTMLElement | null }[] = []
 let overtaken = 0
 
 const keyboardNow = () => (document.activeElement ?? document.body) as HTMLElement
 
-/** Has to hear of presses before anybody else. */
+/** Must be the first listener for mouse presses. */
 export function notePress({ timeStamp }: MouseEvent) {
   presses = presses.filter(({ at }) => timeStamp - at < longest)
-  presses.push({ at: timeStamp, place: ways ? null : keyboardNow() }) // who is on a way is known when it ends
+  presses.push({ at: timeStamp, place: ways ? null : keyboardNow() }) // during a change, the element is only known at
+  // its end
 }
 
-/** The press that has overtaken a key. */
+/** Returns the click that has overtaken a key. */
 const pressAfter = ({ timeStamp }: KeyboardEvent) => presses.find(({ at }) => timeStamp < at)
 
-/** Has to hear of keys before anybody else, also when they are released. What an answer of the back end sets off may
- *  have waited for the next event, and runs as soon as its first listener has returned: `holdKey` must come after it. */
+/** Must be the first listener for key presses and releases. The web view may deliver a response of the back end
+ *  together with an event, and runs its callbacks right after the event's first listener. `holdKey` must come after
+ *  those. */
 export function countKey(event: KeyboardEvent) {
   if (pressAfter(event)) ++overtaken
 }
 
-/** Has to hear of keys next. */
+/** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted) return
   const place = pressAfter(event)?.place
@@ -65,8 +67,8 @@ export function holdKey(event: KeyboardEvent) {
   else held.push(event)
 }
 
-/** Waits for all keys that the last press has overtaken. The web view hands the next one over before it brings an answer
- *  of the back end: when none came with that, there are no more. */
+/** Waits for all keys that the last click has overtaken. The web view delivers the next key before a response of the
+ *  back end. So if none came before the response, there are no more. */
 export async function overtakenKeys() {
   for (let before = -1; before !== overtaken;) {
     before = overtaken
@@ -74,7 +76,8 @@ export async function overtakenKeys() {
   }
 }
 
-/** What has gone out of sight since is put back for this moment, which nobody sees. */
+/** Sends a key to an element. If it's no longer in the page, it's put back for the duration of the event, which isn't
+ *  drawn. */
 function strikeIn(place: HTMLElement, event: KeyboardEvent) {
   const hidden = place.isConnected ? null : (place.getRootNode() as HTMLElement)
   if (hidden) document.body.append(hidden)
@@ -82,14 +85,15 @@ function strikeIn(place: HTMLElement, event: KeyboardEvent) {
   hidden?.remove()
 }
 
-/** An editor that has lost the keyboard knows where it's written only when it's told by itself. */
+/** Inserts text into an editor that isn't focused. Such an editor only inserts at its cursor if it receives an event of
+ *  its own. */
 function paste(place: HTMLElement, text: string) {
   const clipboardData = new DataTransfer()
   clipboardData.setData("text/plain", text)
   place.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }))
 }
 
-/** As if the key were struck only now. What the web view does with keys by itself has to be done here. */
+/** Repeats a key press. This includes what the web view does on its own for real ones. */
 function strike(
   { key, code, keyCode, ctrlKey, altKey, shiftKey, metaKey }: KeyboardEvent,
   place = keyboardNow(),
@@ -114,5 +118,5 @@ function strike(
   if (isFree && isSign && place !== keyboardNow() && place.isContentEditable) paste(place, key)
   else if (isFree && isSign) edit("insertText", key)
   if (isFree && key === "Backspace") edit("delete")
-  if (place === keyboardNow()) tell("keyup", { keyCode }) // a terminal would take the keyboard back with it
+  if (place === keyboardNow()) tell("keyup", { keyCode }) // a terminal would take the focus on this event
 }

@@ -1,23 +1,24 @@
-// Where the keyboard is. It belongs to what is shown: to a terminal, a list, a field. Title bar, tabs and buttons
-// don't take it when they are pressed, and what lay over the page gives it back. All of that is decided here.
+// Decides which element has the keyboard focus. It belongs to the main content: a terminal, a list, a field. Clicks on
+// the title bar, tabs and buttons leave it there, and menus and questions return it when they close.
 
 import { type KeyboardEvent, useEffect, useRef } from "react"
 
 import { countKey, holdKey, notePress } from "./heldKeys"
 
-/** For the element that has the keyboard when nobody else wants it. Of several that show, the last one gets it. */
+/** Attributes for the element that gets the focus when nothing else has it. If several are visible, the last one gets
+ *  it. */
 export const ownsKeyboard = { "data-keyboard": "" }
 
 const fields = "input, textarea, select, [tabindex='0'], [contenteditable]"
 
-/** A notice has it only so that its text can be selected. */
+/** A notice doesn't count: it's only focused so that its text can be selected. */
 const hasKeyboard = () => !!document.activeElement && !document.activeElement.matches("body, .notice")
 
-/** Gives the keyboard to the first field of a question, or else to its main button. */
+/** Focuses the first field of a question, or else its main button. */
 export const enterQuestion = (question: HTMLElement) =>
   question.querySelector<HTMLElement>("input, .main")!.focus({ preventScroll: true })
 
-/** Gives the keyboard to what is shown. */
+/** Focuses the main content. */
 export function giveKeyboard() {
   const owners = [...document.querySelectorAll<HTMLElement>("[data-keyboard]")]
   const owner = owners.findLast((owner) => owner.checkVisibility())
@@ -25,21 +26,21 @@ export function giveKeyboard() {
   else owner?.focus({ preventScroll: true })
 }
 
-/** The same, unless something has it already. */
+/** Focuses the main content unless something else has the focus. */
 export const offerKeyboard = () => void (hasKeyboard() || giveKeyboard())
 
-/** For a place whose keys are for something inside of it. React wouldn't hear of a window that gets the keyboard after
- *  the place has asked for it. */
+/** Passes the focus on from an element to something inside it. React's `onFocus` would miss it if the window itself is
+ *  focused after the element. */
 export function passKeyboardOn(place: HTMLElement, focus: () => void) {
   place.onfocus = focus
 }
 
-/** Gives the keyboard to the panel that opens beside a list. */
+/** Focuses the panel that opens beside a list. */
 export const enterPanel = () =>
   void setTimeout(() => document.querySelector<HTMLElement>(`.panel :is(${fields})`)?.focus())
 
-/** For what lies over the page for a while: when it goes, the keyboard goes back to where it was. That is in the ref,
- *  for what appears together with a field that takes the keyboard first. */
+/** For menus, questions and the like: restores the previous focus when they close. The returned ref contains the
+ *  element. Change it if a field of the new element has taken the focus before this hook runs. */
 export function useKeyboardAfter() {
   const place = useRef(document.activeElement as HTMLElement | null)
   const giveBack = () => {
@@ -52,7 +53,7 @@ export function useKeyboardAfter() {
   return place
 }
 
-/** Keeps Tab inside of what lies over the page: from the last control it goes to the first one. */
+/** Keeps Tab inside an element, from the last control to the first one. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
   if (event.key !== "Tab") return
   const all = event.currentTarget.querySelectorAll<HTMLElement>("button, input, textarea, select, .rows")
@@ -65,7 +66,8 @@ export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
 const takesPress = (place: Element) =>
   place.closest(fields) || place.closest("label") || getComputedStyle(place).webkitUserSelect === "text"
 
-/** The web view pastes the selection into what has the keyboard, wherever the middle button was pressed. */
+/** Prevents pasting with the middle button outside the focused field. The web view would paste the selection into that
+ *  field, wherever the button was pressed. */
 function keepPaste(event: MouseEvent) {
   const place = (event.target as Element).closest("input, textarea, [contenteditable], .terminal-place")
   if (event.button === 1 && !place?.contains(document.activeElement)) event.preventDefault()
@@ -82,7 +84,7 @@ export function watchKeyboard() {
     true,
   )
   window.addEventListener("mouseup", keepPaste, true)
-  // Who selects text in the page wants to copy it. All else that is typed is for what is shown.
+  // If text on the page is selected, the user may want to copy it. Otherwise, keys go to the main content.
   window.addEventListener(
     "keydown",
     () => hasKeyboard() || getSelection()?.toString() || giveKeyboard(),

@@ -1,5 +1,5 @@
-/** Makes something that may be wanted at any moment: one run goes on at a time, and what is wanted meanwhile is one more
- *  run after it. */
+/** Returns a function that runs a task, but never twice at the same time. Calls during a run cause one more run after
+ *  it. */
 export function oneAtATime(run: () => Promise<unknown>) {
   let wanted = false
   let running = false

@@ -3,7 +3,7 @@ export interface Palette {
   background: string
   text: string
   accent: string
-  /** Black, red, green, yellow, blue, magenta, cyan, white, then the same bright. */
+  /** Black, red, green, yellow, blue, magenta, cyan and white, then their bright variants. */
   ansi: readonly string[]
 }
 
@@ -109,7 +109,7 @@ export const palettes = {
 } satisfies Record<string, Palette>
 
 export type PaletteName = keyof typeof palettes
-/** A palette's name, or "system" for what the desktop prefers of dark and light. */
+/** The name of a palette, or "system" to follow the desktop's dark or light mode. */
 export type Theme = PaletteName | "system"
 
 export const isTheme = (name: unknown): name is Theme =>

@@ -1,6 +1,6 @@
 import { plain } from "./text"
 
-/** A name or path as it can be shown: what isn't text in it is "�". Commands get the exact one. */
+/** Returns a name or path for display, with "�" for characters that can't be shown. Commands need the original. */
 export const plainName = (name: string, most?: number) =>
   plain(name.replace(/[\u{10ff00}-\u{10ffff}]/gu, "�"), most)
 
@@ -8,7 +8,7 @@ export const nameOf = (path: string) => path.slice(path.lastIndexOf("/") + 1)
 export const folderOf = (path: string) => path.slice(0, path.lastIndexOf("/")) || "/"
 export const inFolder = (folder: string, name: string) => `${folder === "/" ? "" : folder}/${name}`
 
-/** "/home/mira/shop" as "~/shop". */
+/** Returns "/home/mira/shop" as "~/shop". */
 export const withTilde = (path: string, home: string | null) =>
   home && home !== "/" && (path === home || path.startsWith(`${home}/`))
     ? `~${path.slice(home.length)}`

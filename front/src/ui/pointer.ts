@@ -1,12 +1,12 @@
 interface Following {
   move: (event: MouseEvent) => unknown
-  /** The button has been released. */
+  /** Called when the button is released. */
   release?: () => unknown
-  /** Escape was struck instead. */
+  /** Called if the user presses Escape instead. */
   giveUp?: () => unknown
 }
 
-/** Follows the pointer after a press, until the button is released or the function that it gives is called. */
+/** Follows the mouse after a press, until the button is released or the returned function is called. */
 export function followPointer({ move, release, giveUp }: Following): () => void {
   const end = new AbortController()
   const { signal } = end
@@ -28,9 +28,9 @@ export function followPointer({ move, release, giveUp }: Following): () => void 
 
 type Point = Pick<MouseEvent, "clientX" | "clientY">
 
-/** In pixels: a hand that only presses moves the pointer too. */
+/** In pixels. A simple click may also move the mouse a little. */
 const slack = 5
 
-/** Whether a press has become a drag by now. */
+/** Returns whether the mouse has moved far enough for a drag. */
 export const isDrag = (press: Point, now: Point) =>
   Math.hypot(now.clientX - press.clientX, now.clientY - press.clientY) > slack

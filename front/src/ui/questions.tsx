@@ -4,17 +4,17 @@ import { create } from "zustand"
 import { Asked, Question } from "./Question"
 import type { StateName } from "./State"
 
-/** A question that waits for an answer. */
+/** A question that waits for the user's answer. */
 export interface OpenQuestion {
   id: string
-  /** The id of the pane that it's about. "page": it lies over the page, for it's about what was just done there.
-   *  "corner": it's about something else, and leaves the keyboard alone. */
+  /** The id of the pane that the question is about. "page" covers the page, for questions about the user's last action.
+   *  "corner" is for all others, and doesn't take the focus. */
   place: string
-  /** The question; `here` says whether it's about what has the keyboard. */
+  /** Returns the question. `here` says whether it's about what has the focus. */
   show: (here: boolean) => ReactNode
 }
 
-/** All questions that are open, the oldest first. */
+/** All open questions, oldest first. */
 export const useQuestions = create<{ questions: readonly OpenQuestion[] }>(() => ({ questions: [] }))
 
 const others = (id: string) => useQuestions.getState().questions.filter((question) => question.id !== id)
@@ -24,7 +24,7 @@ export const openQuestion = (question: OpenQuestion) =>
 
 export const closeQuestion = (id: string) => useQuestions.setState({ questions: others(id) })
 
-/** The questions of one place. */
+/** Shows the questions of one place. */
 export function Questions({ place, here = true }: { place: string; here?: boolean }) {
   const { questions } = useQuestions()
   const ours = questions.filter((question) => question.place === place)
@@ -44,11 +44,11 @@ interface Wanted {
   title: string
   fields: ReactNode
   save: () => Promise<unknown>
-  /** What the button says, if not "Save". */
+  /** The label of the button, if not "Save". */
   yes?: string
 }
 
-/** Asks for what is typed into some fields. The question stays until that could be saved, or the user gives up. */
+/** Asks the user to fill in some fields. The question stays open until they are saved, or the user cancels. */
 export function askToSave({ title, fields, save, yes = "Save" }: Wanted) {
   const close = () => closeQuestion(title)
   openQuestion({
@@ -72,7 +72,7 @@ interface News {
   state?: StateName
 }
 
-/** Tells what the user has to know. Resolves once they have read it. */
+/** Shows a message. Resolves once the user has closed it. */
 export function tell({ title, text, state }: News): Promise<void> {
   return new Promise((resolve) => {
     const done = () => {
@@ -94,18 +94,18 @@ export function tell({ title, text, state }: News): Promise<void> {
 interface Doubt {
   title: string
   text?: ReactNode
-  /** What can't be undone. */
+  /** The label of the button for what can't be undone. */
   yes: string
   no?: string
-  /** A way without the loss. It says whether it has come to its end. */
+  /** A way to continue without losing anything. `act` returns whether it has succeeded. */
   safely?: { label: string; act: () => Promise<boolean> } | false
 }
 
 /** Answers the open question with a title. */
 const doubts = new Map<string, (sure: boolean) => void>()
 
-/** Asks before something that can't be undone. "No" has the keyboard. A question that is asked again replaces the first
- *  one, which counts as declined. */
+/** Asks before an action that can't be undone. The focus is on "Cancel". Asking again replaces the open question, which
+ *  counts as declined. */
 export function ask({ title, text, yes, no = "Cancel", safely }: Doubt): Promise<boolean> {
   doubts.get(title)?.(false)
   return new Promise((resolve) => {

@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-/** Something that all windows share and that stays until the next start. */
+/** A value that all windows share, and that is still there after a restart. */
 export function shared<Value>(key: string, otherwise: Value) {
   const name = `vostel-${key}`
   const read = (): Value => JSON.parse(globalThis.localStorage?.getItem(name) ?? "null") ?? otherwise

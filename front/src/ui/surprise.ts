@@ -1,11 +1,13 @@
-/** In milliseconds. Who is typing or clicking needs so long to see that something has appeared or moved. */
+/** In milliseconds. While typing or clicking, the user needs this long to notice that something has appeared or
+ *  moved. */
 export const surprise = 500
-/** Nobody types for so long without a pause. */
+/** Nobody types for this many milliseconds without a pause. */
 const longest = 10_000
 const presses = ["keydown", "keypress", "keyup", "mousedown", "mouseup", "click"]
 
-/** Lets no key and no press through to what has just appeared, nor a key that is held down since then. If it has come
- *  by itself, keys that follow each other without a pause are still meant for what was there before. */
+/** Ignores clicks and keys on an element that has just appeared, and a key that has been held down since. If it
+ *  appeared without an action of the user, keys that follow one another without a pause are also ignored, as they are
+ *  still meant for what was there before. */
 export function guard(element: HTMLElement | null, cameByItself = false) {
   if (!element) return
   const shown = performance.now()

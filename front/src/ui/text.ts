@@ -1,5 +1,5 @@
-/** Text that a host, a file or another person gave, for a place where it mustn't do anything but stand there: without
- *  controls and without signs that turn the direction of what follows, and not endless. */
+/** Makes text from a host, a file or another person safe to display: without control characters and characters that
+ *  change the text direction, and with a limited length. */
 export function plain(text: string, most = 200): string {
   const clean = text
     .slice(0, most * 4)
@@ -11,7 +11,8 @@ export function plain(text: string, most = 200): string {
 
 const whatFailed = /^(Failed to connect( to SSH server)?: )+/
 
-/** Why there is no connection. The back end says in each sentence what has failed, which stands beside this. */
+/** Returns the reason for a failed connection. The back end's messages begin with what has failed, which the page
+ *  already shows. */
 export const reasonOf = (error: string) => plain(error.replace(whatFailed, ""), 1000)
 
 const units = [
@@ -62,8 +63,7 @@ export function shortDay(time: number): string {
   return `${months[then.getMonth()]} ${then.getDate()}`
 }
 
-/** In a column: "today 13:52", "Dec 29 09:31", "Nov 12", "Mar 4, 2024". The older, the less it matters when it was
- *  exactly. */
+/** For columns: "today 13:52", "Dec 29 09:31", "Nov 12", "Mar 4, 2024". The exact time matters less for older dates. */
 export function shortMoment(time: number, now = Date.now()): string {
   const then = new Date(time)
   const today = new Date(now)
@@ -92,7 +92,7 @@ export const counted = (count: number, one: string, many = `${one}s`) =>
 
 const list = new Intl.ListFormat("en-GB")
 
-/** "2 terminals, 1 forward and 3 transfers", without those of which there are none. */
+/** "2 terminals, 1 forward and 3 transfers". Leaves out what there is none of. */
 export const countedAll = (...things: [count: number, one: string][]) =>
   list.format(things.flatMap(([count, one]) => (count ? counted(count, one) : [])))
 

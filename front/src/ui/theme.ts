@@ -12,7 +12,7 @@ export function chooseTheme(theme: Theme) {
   applyTheme()
 }
 
-/** Colours the page, and whatever listens, as the theme says. */
+/** Applies the theme to the page, and to everything that listens for it. */
 export function applyTheme() {
   const palette = currentPalette()
   const { scheme } = palette

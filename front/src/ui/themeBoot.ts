@@ -1,5 +1,5 @@
-// Puts the current theme on the page before its first paint, as a script of its own: see vite.config.ts. The classes
-// choose a background in theme-boot.css.
+// Applies the current theme before the page is first painted. This is a separate script: see vite.config.ts. The
+// classes select a background in theme-boot.css.
 
 import { currentPaletteName } from "./currentTheme"
 import { palettes } from "./palettes"

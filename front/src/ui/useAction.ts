@@ -2,7 +2,7 @@ import { type FormEvent, useRef, useState } from "react"
 
 import type { Action } from "./actions"
 
-/** Runs what a page does: one thing at a time, with the back end's sentence if it refuses. */
+/** Runs the actions of a form or page, one at a time. Returns the error message of the last one. */
 export function useAction() {
   const [state, setState] = useState({ busy: false, error: "" })
   const running = useRef(false)
@@ -20,7 +20,8 @@ export function useAction() {
     running.current = false
     setState({ busy: false, error })
   }
-  /** For a form: what it does when it's sent, by its main button or by Enter in a field. */
+  /** Returns the props for a form that runs an action when it's submitted, with its main button or with Enter in a
+   *  field. */
   const sends = ({ act }: Pick<Action, "act">) => ({
     "aria-busy": state.busy,
     onSubmit(event: FormEvent) {

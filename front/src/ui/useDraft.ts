@@ -2,7 +2,7 @@ import { useEffect, useState } from "react"
 
 import { useAction } from "./useAction"
 
-/** What an editor's fields hold. What isn't known when it opens comes later, from `rest`. */
+/** The values of an editor's fields. Those that aren't known when it opens are loaded with `rest`. */
 export function useDraft<Draft extends object>(begin: Draft, rest?: () => Promise<Partial<Draft>>) {
   const [draft, setDraft] = useState(begin)
   const { run, error } = useAction()
