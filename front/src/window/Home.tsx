@@ -21,7 +21,7 @@ import "./Home.css"
 interface Page {
   title: string
   Page: ComponentType<PageProps>
-  /** What is to be known of it from elsewhere. */
+  /** A short note for the navigation, visible from all pages. */
   Note?: ComponentType
 }
 
@@ -43,13 +43,13 @@ const ways = Object.entries(pages).map(([name, { title }]) => {
   return { label: title, keys: pageKeys[page], act: () => goHome(page) }
 })
 
-/** Where things are found. */
+/** The window while no tab is open: hosts, keys, port forwards, AI agents and settings. */
 export function Home({ userId }: { userId: string }) {
   const { page } = useHome()
   const vault = useVaultOf(userId)
   const { Page } = pages[page]
   const actions = useActions(() => [ways])
-  // A panel that has just been opened has it already.
+  // A panel that has just been opened already has the focus.
   useEffect(() => void (document.activeElement?.closest(".panel") || giveKeyboard()), [page])
   return (
     <main className="home" ref={actions}>

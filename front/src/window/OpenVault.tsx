@@ -27,9 +27,9 @@ import { followKeys } from "./keys"
 import { followRunning } from "../workspace/running"
 import { followWorkspace, here, told, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
 
-/** The window while a vault is open: home, or a tab of work. */
+/** The window while a vault is open. Shows home or a tab. */
 export function OpenVault({ userId }: { userId: string }) {
-  // Who has typed the password goes on with the name of a host.
+  // The user may type the name of a host right after the password, so keys wait until the hosts are loaded.
   useLayoutEffect(() => {
     const isThere = told(({ version }) => version >= 0)
     if (!here.id) holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
@@ -51,7 +51,7 @@ export function OpenVault({ userId }: { userId: string }) {
       hearWishes(lockVault),
       onChangeElsewhere(load),
     ]
-    // One window does this for all: the main one, which is there as long as any.
+    // Only the main window does this, as it exists as long as any window does.
     if (!here.id) stops.push(followAgents(), followBackups(userId))
     else stops.push(pointToApprovals())
     return () => {

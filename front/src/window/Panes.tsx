@@ -16,12 +16,12 @@ import { useTabState } from "./tabState"
 import { panesOf, useWorkspace } from "../workspace/workspace"
 import "./Panes.css"
 
-/** A tab of work: one pane, or several beside and below each other. */
+/** Shows a tab: one pane, or several beside and below each other. */
 export function Panes({ tab }: { tab: SessionTab }) {
   const inUse = usePaneInUse(tab)
   const { area } = useDrag()
   const shown = useWorkspace(({ tabs }) => tabs[inUse]?.type)
-  useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // held keys come right after it
+  useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // comes before the keys that were held back: see `holdKeys`
   return (
     <main className="panes">
       <Node node={tab.panes?.root ?? { kind: "leaf", tabId: tab.id }} tab={tab} inUse={inUse} />
@@ -107,8 +107,8 @@ function Head({
 
 type Split = Extract<PaneNode, { kind: "split" }>
 
-/** Moved by dragging, or by arrows once the menu has given it the keyboard. Arrows across go to the next one around
- *  it. */
+/** The divider between two panes. It's moved with the mouse, or with arrow keys after the user has chosen that in the
+ *  menu. Arrow keys in the other direction go to the next divider around it. */
 function Divider({ split, tab }: { split: Split; tab: SessionTab }) {
   const { id, orientation, ratio } = split
   const sideBySide = orientation === "row"

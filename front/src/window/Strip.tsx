@@ -18,7 +18,7 @@ import { useTabState } from "./tabState"
 import { here, numberOf, titleOf, panesOf, tabNow, useWorkspace, windowIn } from "../workspace/workspace"
 import "./Strip.css"
 
-/** Home, and the tabs of work. */
+/** The tab strip: home, and all tabs of the window. */
 export function Strip() {
   const { tabIds, activeTabId } = useWorkspace(windowIn)
   const tabs = useWorkspace(({ tabs }) => tabs)
@@ -60,7 +60,7 @@ export function Strip() {
   )
 }
 
-/** Its mark is for what goes wrong without a tab of its own, and would be seen only there. */
+/** The mark stands for problems that have no tab of their own and would otherwise only be visible on home. */
 function HomeTab({ active }: { active: boolean }) {
   const lost = useForwards(({ tunnels }) => tunnels.filter(({ state }) => state === "lost").length)
   const noBackup = useBackups(({ failed }) => !!failed)
@@ -127,13 +127,14 @@ function Tab({ tab, active, number }: TabProps) {
       )}{" "}
       {kind && <small className="kind">{kind}</small>} {word && <small className={tone}>{word}</small>}
       {active && (
-        // Keys and the menu close a tab too: for a screen reader, the tab is one thing.
+        // Hidden from screen readers, for which a tab is a single element. There is also a key and a menu item.
         <span
           className="close"
           title="Close"
           aria-hidden
           onMouseDown={(event) => event.stopPropagation()}
-          // The second click of a double click was meant for the tab, which moved when the first one chose it.
+          // Ignore the second click of a double click: it was meant for the tab, which moved when the first one
+          // selected it.
           onClick={({ detail }) => detail > 1 || closeTab(tab.id)}
         >
           ×
@@ -143,13 +144,13 @@ function Tab({ tab, active, number }: TabProps) {
   )
 }
 
-/** Names that are told apart by their beginnings or their ends stay different. */
+/** Shortens a long name in the middle, so that both its beginning and its end can tell it apart. */
 function shortened(name: string): string {
   const signs = [...plain(name)]
   return signs.length > 32 ? `${signs.slice(0, 15).join("")}…${signs.slice(-16).join("")}` : signs.join("")
 }
 
-/** Leaves out as many words as it takes, and brings the active tab into sight. */
+/** Hides as many words as necessary, and scrolls to the active tab. */
 function fit(strip: HTMLElement) {
   for (const room of ["enough", "little", "none"]) {
     strip.dataset.room = room

@@ -8,11 +8,11 @@ import "./TitleBar.css"
 
 interface TitleBarProps {
   children: ReactNode
-  /** Whether there is anything that could be done. */
+  /** Whether to show the menu button. */
   menu?: boolean
 }
 
-/** The window has no frame of the system's: this bar moves, minimises, maximises and closes it. */
+/** Replaces the system's window frame: moves, minimizes, maximizes and closes the window. */
 export function TitleBar({ children, menu }: TitleBarProps) {
   const maximised = useMaximised()
   const isActive = useIsActive()
@@ -34,7 +34,7 @@ export function TitleBar({ children, menu }: TitleBarProps) {
   )
 }
 
-/** What can be done where the keyboard is. */
+/** Opens a menu with the actions for what has the focus. */
 function MenuButton() {
   const toggle = (event: MouseEvent) => {
     const { right, bottom } = event.currentTarget.getBoundingClientRect()
@@ -59,8 +59,8 @@ function WindowButton({ label, icon, act }: { label: string; icon: string; act: 
   )
 }
 
-/** A double press maximises. The window follows the pointer from its first movement: had the press itself
- *  begun that, the second press would never reach us. */
+/** Maximizes the window on a double click, and moves it with the mouse. Moving starts only once the mouse moves:
+ *  otherwise, the second press of a double click would never reach the page. */
 function moveWindow(press: MouseEvent) {
   if (press.button !== 0 || (press.target as Element).closest("button, input, [role=tab]")) return
   if (press.detail === 2) {
@@ -75,7 +75,7 @@ function moveWindow(press: MouseEvent) {
   const stop = followPointer({ move })
 }
 
-/** Whether the window has the keyboard. */
+/** Returns whether the window has the focus. */
 function useIsActive() {
   const [isActive, setActive] = useState(document.hasFocus())
   useEffect(() => {

@@ -28,19 +28,19 @@ import {
 
 export const openHost = (hostId: string, chosen?: ConnectAs) => openTab(terminalOn(hostId, chosen))
 
-/** It asks which host to open. */
+/** Asks the user which host to open. */
 const blankTab: NewTab = { title: "New tab", tabType: "welcome", status: "connected", metadata: {} }
 export const newTab = () => openTab(blankTab)
 
 const names = (tabs: SessionTab[]) => [...new Set(tabs.map((tab) => plain(tab.title)))].join(", ")
 const tabsOf = (ids: string[]) => ids.flatMap((id) => tabNow(id) ?? [])
 
-/** What would be lost with panes, in sentences. */
+/** Returns sentences on what would be lost if the panes were closed. */
 const lossesOf = (panes: SessionTab[]) => [
   ...new Set(panes.flatMap((pane) => kinds[pane.type]?.loss?.(pane) ?? [])),
 ]
 
-/** Asks if something would be lost. What can't be saved stays open. */
+/** Asks the user to confirm if closing the panes would lose something. If saving fails, they stay open. */
 async function mayEnd(panes: SessionTab[]): Promise<boolean> {
   const losses = lossesOf(panes)
   if (!losses.length) return true
@@ -59,14 +59,14 @@ async function mayEnd(panes: SessionTab[]): Promise<boolean> {
 
 const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kinds[pane.type]?.end?.(pane)))
 
-/** What the window shows without this tab. */
+/** Returns the tab that the window shows when this one is gone. */
 function heirOf(id: string) {
   const { tabIds, activeTabId } = thisWindowNow()
   const at = tabIds.indexOf(id)
   return activeTabId === id ? (tabIds[at + 1] ?? tabIds[at - 1] ?? null) : activeTabId
 }
 
-/** Closes a tab with all that it shows. Its neighbour takes its place. */
+/** Closes a tab with all its panes. The window then shows the tab's neighbor. */
 export async function closeTab(id: string) {
   if (isLeaving(id)) return
   const panes = tabsOf(panesOf(tabNow(id)!))
@@ -77,7 +77,7 @@ export async function closeTab(id: string) {
   await closeIfEmpty()
 }
 
-/** Closes one pane, and with the last one its tab. */
+/** Closes a pane. Closing the last one closes the tab. */
 export async function closePane(id: string) {
   if (isLeaving(id)) return
   if (thisWindowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
@@ -87,7 +87,7 @@ export async function closePane(id: string) {
   await end(panes)
 }
 
-/** A second terminal on the same host, beside the first one. */
+/** Opens a second terminal on the same host beside a pane. */
 export function split(tab: SessionTab, side: "right" | "bottom") {
   const { id, hostId } = tab
   const orientation = side === "right" ? "row" : "column"
@@ -100,7 +100,7 @@ export function split(tab: SessionTab, side: "right" | "bottom") {
   return holdKeys(divide())
 }
 
-/** Gives a tab, or one of its panes, a window of its own. */
+/** Moves a tab, or one of its panes, to a new window. */
 export async function intoOwnWindow(tab: SessionTab) {
   const { id, panes } = tab
   if (isLeaving(id)) return
@@ -116,7 +116,7 @@ export async function intoOwnWindow(tab: SessionTab) {
   await closeIfEmpty()
 }
 
-/** A detached window is there for its tabs. */
+/** Closes a detached window when its last tab is gone. */
 async function closeIfEmpty() {
   const { tabIds } = await call("session_get_window", { windowId: here.id })
   if (here.id && !tabIds.length) await call("close_detached_window")
@@ -129,7 +129,7 @@ export async function intoMainWindow({ id }: SessionTab) {
   await closeIfEmpty()
 }
 
-/** Locks the vault, which ends everything. */
+/** Locks the vault, which closes all sessions. */
 export async function lockVault() {
   if (here.id) return askMainWindow({ lock: true })
   const tabs = Object.values(useWorkspace.getState().tabs)

@@ -3,7 +3,8 @@ import { here } from "../workspace/workspace"
 
 let told = ""
 
-/** Tells the back end where the tabs stand on the screen: other windows' tabs may be dropped among them. */
+/** Reports the screen position of the tab strip to the back end, so that tabs from other windows can be dropped on
+ *  it. */
 export function reportBounds(strip: HTMLElement) {
   const bounds = {
     x: screenX,

@@ -9,7 +9,7 @@ import { paneInUse, takePane } from "../workspace/paneInUse"
 import { type Pane, placementAt } from "../workspace/placement"
 import { here, show, thisWindowNow, update } from "../workspace/workspace"
 
-/** Shows what a drop at this point of the window would do. */
+/** Shows where a tab would go if it were dropped at this point of the window. */
 function hoverPanes(x: number, y: number): PanePlacement | null {
   const whole = document.querySelector(".panes")
   const panes: Pane[] = [...document.querySelectorAll<HTMLElement>("[data-pane]")].map((pane) => ({
@@ -21,7 +21,7 @@ function hoverPanes(x: number, y: number): PanePlacement | null {
   return found?.placement ?? null
 }
 
-/** Where among the tabs of the strip something is whose middle is at x. */
+/** Returns the index among the tabs for a dragged tab whose middle is at `x`. */
 function indexAt(x: number, except: string): number {
   const tabs = [...document.querySelectorAll<HTMLElement>("[data-tab]")].filter(
     (tab) => tab.dataset.tab !== except,
@@ -32,12 +32,12 @@ function indexAt(x: number, except: string): number {
   }).length
 }
 
-/** Follows a pressed tab: along the strip, over the panes of another tab, and out of the window. */
+/** Drags a tab: along the strip, over the panes of another tab, or out of the window. */
 export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   const { tabIds, activeTabId } = thisWindowNow()
   const grab = press.clientX - press.currentTarget.getBoundingClientRect().left
   const at = tabIds.indexOf(tab.id)
-  // What a tab can be dropped into is what was shown before it, or its neighbour.
+  // The dragged tab can be dropped into the one that was visible before it, or else into its neighbor.
   const below = activeTabId !== tab.id ? activeTabId : (tabIds[at + 1] ?? tabIds[at - 1] ?? null)
   let dragged = false
   let index = at
@@ -83,19 +83,19 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   await show(tab.id)
 }
 
-/** Puts a tab beside what another one shows. */
+/** Adds a tab as a pane to the visible one. */
 function drop(tab: SessionTab, placement: PanePlacement) {
   const pane = paneInUse(tab)
   return holdKeys(call("session_place_pane", { tabId: tab.id, placement }).then(() => landed(pane)))
 }
 
-/** A tab that was dropped among panes has the keyboard, so that nobody goes on typing somewhere else. */
+/** Focuses a tab that was dropped as a pane. Typed text would otherwise go to another one. */
 async function landed(pane: string) {
   await update()
   takePane(pane)
 }
 
-/** The back end follows a tab that has left its window. What was typed into it before has to be there by then. */
+/** Lets the back end drag a tab outside the window. Text that was typed before must reach the tab first. */
 async function detach(tab: SessionTab, screen: { x: number; y: number }, grab: number, height: number) {
   await overtakenKeys()
   await call("drag_detach_tab", {
@@ -115,13 +115,13 @@ async function detach(tab: SessionTab, screen: { x: number; y: number }, grab: n
   })
 }
 
-/** Hears of tabs that are dragged here from other windows. */
+/** Shows tabs that are dragged here from other windows, and focuses them when they are dropped. */
 export function hearDrags() {
   const hoverPane = ({ windowX, windowY }: { windowX: number; windowY: number }) =>
     call("drag_set_pane_placement", { placement: hoverPanes(windowX, windowY) })
   const nothing = () => useDrag.setState({ ghost: null, area: null })
   const last = () => thisWindowNow().tabIds.length
-  // What is typed once the tab has been dropped is for it, also before we hear of the drop.
+  // Keys that are pressed after the drop belong to the new tab, even before the page learns of the drop.
   let left = () => {}
   const enter = () => void holdKeys(new Promise<void>((resolve) => (left = resolve)))
   const leave = (then: Promise<unknown>) => {

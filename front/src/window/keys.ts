@@ -8,14 +8,14 @@ import { type PageName, goHome, pageKeys } from "../vault/goHome"
 import { showPane, takePane } from "../workspace/paneInUse"
 import { tabOf, show, thisWindowNow } from "../workspace/workspace"
 
-/** Goes round the tabs of work. */
+/** Shows the next or previous tab, in a circle. */
 function step(by: 1 | -1) {
   const { tabIds, activeTabId } = thisWindowNow()
   const at = activeTabId ? tabIds.indexOf(activeTabId) + by : by > 0 ? 0 : -1
   if (tabIds.length) show(tabIds.at(at % tabIds.length)!)
 }
 
-/** Gives the keyboard to the pane in this direction that is nearest. */
+/** Focuses the nearest pane in a direction. */
 function goTo(x: number, y: number) {
   const panes = [...document.querySelectorAll<HTMLElement>("[data-pane]")]
   const current = panes.find((pane) => pane.classList.contains("in-use"))
@@ -35,8 +35,8 @@ function goTo(x: number, y: number) {
   if (near) takePane(near.pane.dataset.pane!)
 }
 
-/** Calls for a question: first for one that shows and waits for these keys, then for the next one, wherever it is.
- *  Transfers that wait for an answer come last. */
+/** Focuses an open question: first a visible one that doesn't have the focus yet, then the next one in any tab.
+ *  Transfers with a conflict come last. */
 async function answer() {
   const conflicts = new Map(panesWithConflicts().map((pane) => [conflictsOf(pane), pane]))
   const questions = useQuestions.getState().questions.map(({ place }) => place)
@@ -55,7 +55,7 @@ async function answer() {
   document.querySelector<HTMLElement>(`[data-place="${next}"] :is(input, .main)`)?.focus()
 }
 
-/** Keys that mean the same everywhere, also in a terminal, beside those of the menu. None that a shell needs. */
+/** Shortcuts that work everywhere, including in terminals. None of them is used by shells. */
 const everywhere: Record<string, () => unknown> = {
   "Ctrl+Tab": () => step(1),
   "Ctrl+Shift+Tab": () => step(-1),
@@ -83,16 +83,16 @@ for (let digit = 1; digit <= 9; ++digit)
 const inField = (event: KeyboardEvent) =>
   (event.target as Element).matches(":is(input, textarea, [contenteditable]):not(.xterm-helper-textarea)")
 
-/** The row of a list that keys are for. */
+/** Returns the selected row of a list. */
 const chosenRow = (place: Element) => {
   const list = place.closest(".list")
   return list?.querySelector("[aria-current=true]") ?? list?.querySelector(".row[aria-selected=true]")
 }
 
-/** There a menu is about the rows. What else can be done is in that of the title bar. */
+/** In lists, the context menu only contains actions for the rows. The menu in the title bar has all of them. */
 const isInList = (place: Element) => !!place.closest(".list")
 
-/** Escape closes the panel wherever the keyboard is. */
+/** Closes the panel on Escape, whichever element has the focus. */
 function closePanel(event: KeyboardEvent) {
   const panel = event.key === "Escape" && document.querySelector("main.home .panel")
   if (panel) actOnKeys(event, panel)
@@ -101,7 +101,7 @@ function closePanel(event: KeyboardEvent) {
 export function followKeys() {
   const end = new AbortController()
   const { signal } = end
-  // Ours come before a terminal's and an editor's.
+  // Shortcuts with Ctrl or Alt are handled before terminals and editors.
   const before = (event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.altKey) return
     const stroke = strokeOf(event)
@@ -111,11 +111,11 @@ export function followKeys() {
     event.stopPropagation()
     act()
   }
-  // All others come after whatever has the keyboard.
+  // Other keys are handled only if the focused element ignores them.
   const after = (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.ctrlKey || event.altKey) return
     if (event.key !== "ContextMenu") return void (actOnKeys(event) || closePanel(event))
-    const place = document.activeElement! // the keys may have given it the keyboard
+    const place = document.activeElement! // read now, as the focus may have just moved here
     const { left: x, top, bottom } = (chosenRow(place) ?? place).getBoundingClientRect()
     openMenu(place, { x, y: Math.min(bottom, top + 44), above: top }, isInList(place))
   }

@@ -8,7 +8,7 @@ import { editHost } from "../vault/goHome"
 import { areaOfPane, canSplit } from "../workspace/placement"
 import { here, tabNow, thisWindowNow } from "../workspace/workspace"
 
-/** What can be done with a pane, whatever it shows. */
+/** Returns the actions that every kind of pane has. */
 export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
   const { id, hostId } = pane
   const { panes } = tab
@@ -60,11 +60,11 @@ export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
   ].filter((group) => !!group)
 }
 
-/** The divider of the innermost split around an element. */
+/** Returns the divider of the innermost split around an element. */
 export const dividerOf = (element: Element | null) =>
   element?.closest(".split:has(> .divider)")?.querySelector<HTMLElement>(":scope > .divider")
 
-/** The tab before this one, if it can have panes. */
+/** Returns the previous tab, if it can have panes. */
 function neighbourOf(id: string) {
   const { tabIds } = thisWindowNow()
   const tab = tabNow(tabIds[tabIds.indexOf(id) - 1] ?? "")
@@ -74,7 +74,7 @@ function neighbourOf(id: string) {
 const join = (tabId: string, target: string) =>
   call("session_place_pane", { tabId, placement: { kind: "edge", target, side: "right" } })
 
-/** Asks for the name that the tab of a group shows. */
+/** Asks for the name of a tab with several panes. */
 export function nameGroup({ id, panes, title }: SessionTab) {
   let name = panes?.name ?? ""
   askToSave({

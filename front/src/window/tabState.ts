@@ -4,7 +4,7 @@ import { useTransferNews } from "../sessions/files/transfers"
 import { stateOf, useAsked } from "../workspace/paneState"
 import { isRoot, panesOf, useWorkspace } from "../workspace/workspace"
 
-/** The worst is first. */
+/** Worst first. */
 const order: StateName[] = ["lost", "failed", "asks", "running", "stopped", "open"]
 const words: Partial<Record<StateName, string>> = {
   lost: "disconnected",
@@ -17,17 +17,18 @@ interface News {
   word: string
   /** The class of the word. */
   tone: string
-  /** Takes the place of the session's state. */
+  /** Replaces the session's state. */
   state?: StateName
 }
 
-/** What there is to know of a pane beside how its session fares. */
+/** Returns what to show of a pane besides the state of its session. */
 function newsOf(pane: SessionTab): News[] {
   if (pane.unsaved) return [{ word: "unsaved", tone: "unsaved", state: "unsaved" }]
   return isRoot(pane) ? [{ word: "as root", tone: "warns" }] : []
 }
 
-/** The state of a tab, which is the worst of its panes', with its word unless all is well. Then a pane may say more. */
+/** Returns the state of a tab, which is that of its worst pane. If all are well, the word tells something else about a
+ *  pane or its transfers. */
 export function useTabState(tab: SessionTab): Partial<News> {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const isAsked = useAsked()
