@@ -12,13 +12,13 @@ const states: Record<TabStatus, StateName> = {
   error: "lost",
 }
 
-/** What has never been there isn't lost. */
+/** Returns whether the session has never existed. Then it has failed, and isn't lost. */
 const neverWas = ({ type, metadata }: SessionTab) =>
   type === "ssh"
     ? !!metadata.errorMessage
     : type === "sftp" && !metadata.remoteHome && !metadata.fileSessionId
 
-/** How the session of a pane fares, if it's there to have one. */
+/** Returns the state of a pane's session, if it has one. */
 export function stateOf(pane: SessionTab, isAsked: (pane: SessionTab) => boolean): StateName | undefined {
   if (isAsked(pane)) return "asks"
   if (pane.type === "welcome") return undefined
@@ -26,7 +26,7 @@ export function stateOf(pane: SessionTab, isAsked: (pane: SessionTab) => boolean
   return isOver && neverWas(pane) ? "failed" : states[pane.status]
 }
 
-/** Whether a question waits in a pane. */
+/** Returns a function that tells whether a question is open in a pane. */
 export function useAsked() {
   const { questions } = useQuestions()
   return (pane: SessionTab) => questions.some(({ place }) => place === pane.id)
@@ -37,7 +37,7 @@ export interface HostState {
   word: string
 }
 
-/** Of several sessions on a host, the one that works best counts. Those that have ended don't. */
+/** If there are several sessions on a host, the one in the best state counts. Ended ones don't. */
 const ofHost: HostState[] = [
   { state: "open", word: "connected" },
   { state: "running", word: "connecting" },
@@ -45,7 +45,7 @@ const ofHost: HostState[] = [
   { state: "lost", word: "disconnected" },
 ]
 
-/** How the hosts fare on which something is open, by their ids. */
+/** Returns the state of each host that has an open session, by host id. */
 export function hostStates(panes: readonly SessionTab[], isAsked: (pane: SessionTab) => boolean) {
   const best = new Map<string, number>()
   for (const pane of panes) {
@@ -55,7 +55,7 @@ export function hostStates(panes: readonly SessionTab[], isAsked: (pane: Session
   return new Map([...best].map(([id, rank]) => [id, ofHost[rank]!]))
 }
 
-/** The same for the tabs of all windows. */
+/** Returns the same for the tabs of all windows. */
 export function useHostStates(): ReadonlyMap<string, HostState> {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const { questions } = useQuestions()
