@@ -3,7 +3,7 @@ import { counted } from "../ui/text"
 import { goHome } from "../vault/goHome"
 import { useAgents } from "./store"
 
-/** Leads from the settings to the page of agents, where error messages and agents send people. */
+/** The section in the settings that leads to the page for AI agents. Error messages and agents refer users to it. */
 export function AgentSettings() {
   const state = useAgents(({ state }) => state)
   return (

@@ -16,7 +16,7 @@ import { type Target, useWantedShare } from "./shares"
 import { take, useAgents } from "./store"
 import "./Agents.css"
 
-/** Whether they may do anything now, beside the page's name. */
+/** Shows whether agents are turned on, beside the page's name in the navigation. */
 export function AgentsState() {
   const state = useAgents(({ state }) => state)
   if (!state) return null
@@ -24,15 +24,15 @@ export function AgentsState() {
   return <small>{state.enabled ? "on" : "off"}</small>
 }
 
-/** What AI agents may use, and what they did. */
+/** Shows what AI agents may use, and what they did. */
 export function AgentsPage({ userId }: PageProps) {
   const { state, error } = useAgents()
   const [panel, setPanel] = useState<ReactNode>(null)
   const [key, chooseKey] = useState("")
-  // The list that was used last has the keyboard back when a panel closes. Until then it's the switch's.
+  // The list that was last used. It gets the focus back when a panel closes; until one is used, the switch does.
   const [inUse, setInUse] = useState("")
   const { run, ...failure } = useAction()
-  // The back end tries the port again each time.
+  // This also makes the back end try again to open the port.
   useEffect(() => void take(call("agents_get_state")).catch(() => {}), [])
   useEffect(() => {
     const { target } = useWantedShare.getState()

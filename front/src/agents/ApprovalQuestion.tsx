@@ -19,7 +19,7 @@ const wants = {
 export const titleOf = ({ agentName, kind, hostName }: Approval) =>
   `${plain(agentName, 60)} ${wants[kind].title} ${plain(hostName, 60)}`
 
-/** What an agent may do only if its user says so. */
+/** Asks the user whether an agent may do something. */
 export function ApprovalQuestion({ approval }: { approval: Approval }) {
   const { id, hostName, kind, rule } = approval
   const { yes } = wants[kind]
@@ -67,7 +67,7 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
   )
 }
 
-/** What would be written, as far as it can be shown. */
+/** Shows the text that would be written, as far as it can be displayed. */
 function Content({ approval: { preview, size = 0 } }: { approval: Approval }) {
   if (!size) return null
   if (preview === undefined)
@@ -80,7 +80,8 @@ function Content({ approval: { preview, size = 0 } }: { approval: Approval }) {
   )
 }
 
-/** A text of an agent, to the letter: also its letters that are read from right to left stand as they come. */
+/** Text from an agent, with every character visible and in its original order, also in scripts that are read from right
+ *  to left. */
 export const Exactly = memo(({ text }: { text: string }) => {
   const box = useRef<HTMLPreElement>(null)
   const [isLong, setLong] = useState(false)

@@ -13,7 +13,8 @@ import "./Approvals.css"
 const id = "agents"
 const none: Approval[] = []
 
-/** Shows what agents ask, in the corner of the main window, whatever else that shows. */
+/** Shows agents' requests in the corner of the main window, on every page and tab. Returns the function that stops
+ *  this. */
 export function showApprovals() {
   const look = ({ state }: { state: { approvals: Approval[] } | null }) => {
     if (state?.approvals.length) openQuestion({ id, place: "corner", show: () => <Approvals /> })
@@ -43,7 +44,8 @@ function Approvals() {
   )
 }
 
-/** When a question goes, the next one takes its place. A click that was meant for the first mustn't answer it. */
+/** When a request is answered, the next one takes its place. Clicks are ignored for a moment, as they may be meant for
+ *  the one before. */
 function useMoveGuard(ids: string[]) {
   const before = useRef(ids)
   const moved = useRef(-Infinity)
@@ -59,15 +61,15 @@ function useMoveGuard(ids: string[]) {
   return { onMouseDownCapture: stop, onClickCapture: stop }
 }
 
-/** An agent that asks for more than this at once mustn't bury what its user does. */
+/** The most requests to list. More must not cover what the user is doing. */
 const most = 3
 
-/** Those that wait for the first one to be answered, one line each. */
+/** The requests after the first one, in one line each. */
 function Others({ approvals }: { approvals: Approval[] }) {
   const { run, busy } = useAction()
   const others = approvals.slice(1)
   const rest = others.length - most
-  // Some may have been answered or run out by now.
+  // Some of them may have been answered or have expired in the meantime.
   const deny = () =>
     Promise.allSettled(approvals.map(({ id }) => call("agents_answer_approval", { id, answer: "deny" })))
   return (
@@ -87,7 +89,7 @@ function Others({ approvals }: { approvals: Approval[] }) {
   )
 }
 
-/** In all windows but the main one: says that there is something to answer. */
+/** Tells the user of requests in windows other than the main one. Returns the function that stops this. */
 export function pointToApprovals() {
   const open = new Set<string>()
   const look = () => {

@@ -18,14 +18,14 @@ async function revoke({ id, name }: AgentKey, state: AgentsState) {
 
 interface KeyListProps {
   state: AgentsState
-  /** The id of the list that was used last. */
+  /** The id of the list that was last used. */
   inUse: string
-  /** The id of the key that was chosen last. */
+  /** The id of the key that was last selected. */
   last: string
   choose: (id: string) => void
 }
 
-/** The agents' keys, and when each was used. */
+/** Lists the agents' access keys, with the time when each was last used. */
 export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   const { keys } = state
   const chosen = keys.find(({ id }) => id === last) ?? (inUse === "agent-keys" ? keys[0] : undefined)
@@ -67,7 +67,7 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   )
 }
 
-/** Draws anew what says how long ago something was. */
+/** Renders again every minute, to keep the times up to date. */
 function useEveryMinute() {
   const [, tick] = useState(0)
   useEffect(() => {

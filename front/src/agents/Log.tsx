@@ -12,10 +12,10 @@ import { clockOrDay, sayDeed, sayOutcome } from "./words"
 
 interface LogProps {
   state: AgentsState
-  /** The id of the list that was used last. */
+  /** The id of the list that was last used. */
   inUse: string
   userId: string
-  /** Shows a panel in the log's place. */
+  /** Shows a panel in place of the activity log. */
   show: (panel: ReactNode) => void
   close: () => void
 }
@@ -24,14 +24,15 @@ interface Entry extends Activity {
   key: string
 }
 
-/** The newest first. Two entries may have the same time. */
+/** Newest first. The index is part of the key, as two entries may have the same time. */
 const inOrder = (entries: Activity[]): Entry[] =>
   entries.map((entry, index) => ({ ...entry, key: `${entry.at}-${index}` })).reverse()
 
-/** In pixels. Longer names end in dots, so that there is room for what was done. */
+/** In pixels. Longer names are cut, to leave enough room for the action. */
 const widest = 120
 
-/** How wide a column of names has to be. Rows that aren't in view count too. */
+/** Returns the width of a column of names. It includes rows that aren't visible, so that scrolling doesn't change
+ *  it. */
 function widthOf(names: string[]): string {
   const context = document.createElement("canvas").getContext("2d")!
   context.font = getComputedStyle(document.documentElement).font
@@ -39,7 +40,7 @@ function widthOf(names: string[]): string {
   return `${Math.min(widest, Math.ceil(Math.max(0, ...widths)))}px`
 }
 
-/** Which agent did what, and when. */
+/** Lists which agent did what, and when. */
 export function Log({ state, inUse, userId, show, close }: LogProps) {
   const [entries, setEntries] = useState<Entry[] | null>(null)
   const [error, setError] = useState("")
@@ -109,7 +110,7 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
   )
 }
 
-/** One entry, with all of what was done. */
+/** Shows all details of an entry. */
 function Whole({ entry, close }: { entry: Entry; close: () => void }) {
   const { at, agentName, hostName, outcome, message, truncated } = entry
   useEffect(giveKeyboard, [])

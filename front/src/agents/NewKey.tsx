@@ -6,7 +6,7 @@ import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { useAgents } from "./store"
 
-/** Asks for an agent's name, and then shows its key this once. */
+/** Asks for a name for an access key, then shows the key. It can't be shown again. */
 export function NewKey({ made: tell, close }: { made: (id: string) => void; close: () => void }) {
   const [name, setName] = useState("")
   const [made, setMade] = useState<{ key: AgentKey; token: string } | null>(null)
@@ -30,7 +30,8 @@ export function NewKey({ made: tell, close }: { made: (id: string) => void; clos
   )
 }
 
-/** Where an agent finds vostel, and as whom it comes. The form is what agents' own settings take. */
+/** Returns the address of vostel's MCP server, with the header that authenticates an agent. `block` has the format of
+ *  agents' configuration files. */
 export function configuration(port: number, token: string) {
   const address = `http://127.0.0.1:${port}/mcp`
   const authorization = `Bearer ${token}`
@@ -68,7 +69,7 @@ const Line = ({ label, text }: { label: string; text: string }) => (
   </div>
 )
 
-/** How long it says that it has been done, in milliseconds. */
+/** How long the button says "Copied", in milliseconds. */
 const proud = 1500
 
 function Copy({ label, text, autoFocus }: { label: string; text: string; autoFocus?: boolean }) {

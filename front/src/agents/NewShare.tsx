@@ -3,12 +3,12 @@ import { FindLine } from "../vault/hosts/FindLine"
 import { idOf } from "../vault/hosts/tree"
 import type { Target } from "./shares"
 
-/** Whoever has chosen is past this question. */
+/** "Next" is only pressed if nothing was chosen: choosing an entry leads to the next panel immediately. */
 const choose = () => {
   throw "Choose a host or folder."
 }
 
-/** Asks what to share. */
+/** Asks for the host or folder to share. */
 export function NewShare({ chosen, close }: { chosen: (target: Target) => void; close: () => void }) {
   return (
     <Panel title="Share with AI agents" close={close} main={{ label: "Next", act: choose }}>

@@ -3,13 +3,13 @@ import { useEffect, useState } from "react"
 import { call } from "../backend"
 import { plain } from "../ui/text"
 
-/** The rules that are written, one a line. */
+/** Splits the text of the field into rules, one per line. */
 export const linesOf = (rules: string) => rules.split("\n").filter((rule) => rule.trim())
 
-/** In milliseconds, from the last key. */
+/** In milliseconds since the last key press. */
 const pause = 300
 
-/** The list of commands, with what the back end says of one that can't be a rule. */
+/** The field for allowed commands. Shows an error for those that can't be a rule. */
 export function Rules({ value, change }: { value: string; change: (value: string) => void }) {
   const [refusal, setRefusal] = useState("")
   useEffect(() => {

@@ -16,12 +16,12 @@ const commands = {
 const files: Record<FileAccess, string> = { none: "No access", read: "Read", readWrite: "Read and write" }
 
 interface Draft extends Omit<Levels, "rules"> {
-  /** As it's written: one a line. */
+  /** The text of the field, with one rule per line. */
   rules: string
   blocked: boolean
 }
 
-/** What holds for a place now, whatever it comes from. */
+/** Returns the current settings for a host or folder, which may come from a folder around it. */
 function draftOf(target: Target, state: AgentsState, around: string | undefined): Draft {
   const own = target.kind === "host" ? state.hosts[target.id] : state.folders[target.id]
   const {
@@ -46,7 +46,7 @@ interface ShareEditorProps {
   close: () => void
 }
 
-/** What agents may do on a host, or on the hosts of a folder. */
+/** Sets what agents may do on a host, or on the hosts of a folder. */
 export function ShareEditor({ target, close }: ShareEditorProps) {
   const state = useAgents(({ state }) => state)!
   const { hosts, folders } = useHosts()

@@ -12,12 +12,12 @@ import { notShared, sayLevels } from "./words"
 
 interface SharedListProps {
   state: AgentsState
-  /** The id of the list that was used last. */
+  /** The id of the list that was last used. */
   inUse: string
   edit: (target: Target) => void
 }
 
-/** What agents may use, in words. */
+/** Lists the hosts and folders that agents may use, with what is allowed. */
 export function SharedList({ state, inUse, edit }: SharedListProps) {
   const hosts = useHosts(({ hosts }) => hosts)
   const rows = useMemo(() => sharedRows(state, hosts), [state, hosts])
@@ -85,7 +85,8 @@ interface JoinedProps {
   agree: () => void
 }
 
-/** A host that came into a shared folder later: until somebody agrees, agents may only ask. */
+/** A host that was added to a shared folder. Until the user confirms it, agents need approval for every command and
+ *  have no access to its files. */
 function Joined({ row: { id, name }, state, agree }: JoinedProps) {
   const folder = state.folders[state.resolved[id]?.folder ?? ""]?.label.name ?? ""
   return (

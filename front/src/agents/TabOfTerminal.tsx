@@ -5,7 +5,7 @@ import { showPane } from "../workspace/paneInUse"
 import { leaves, numberOf, titleOf, useWorkspace } from "../workspace/workspace"
 import { useAgents } from "./store"
 
-/** The tab that shows a session, as its strip names it: "box (2)". */
+/** Returns the tab that shows a session, with its name as in the tab strip: "box (2)". */
 export function tabShowing({ tabs, windows }: SessionState, sessionId: string | undefined) {
   const pane = Object.values(tabs).find(({ sshSessionId }) => sshSessionId && sshSessionId === sessionId)
   if (!pane) return null
@@ -20,7 +20,8 @@ export function tabShowing({ tabs, windows }: SessionState, sessionId: string | 
   return { name, pane: pane.id, tab: tab.id, window: window.id }
 }
 
-/** Names the tab of an agent's terminal, and leads there: a host may have several. */
+/** Shows the name of an agent's tab, with a button that opens it. The host's name isn't enough, as a host may have
+ *  several tabs. */
 export function TabOfTerminal({ terminalId }: { terminalId: string }) {
   const terminals = useAgents(({ state }) => state?.terminals)
   const workspace = useWorkspace()

@@ -1,4 +1,5 @@
-// What the back end needs of the main window for an agent. Whatever goes wrong here is what the agent is told.
+// Handles requests of the back end that need the main window: an agent wants to open a terminal, or to use a host. If
+// one fails, the agent receives the error message.
 
 import { type AgentErrand, type AgentEvents, type SessionState, call, on } from "../backend"
 import { useQuestions } from "../ui/questions"
@@ -9,32 +10,35 @@ import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
 import { tabNow, thisWindowNow, told, useWorkspace, windowIn } from "../workspace/workspace"
 
-/** In milliseconds: a little less than the back end waits. */
+/** In milliseconds. Slightly less than the back end's time limit. */
 const patience = 115_000
-/** Between a password that is given and the connection that begins with it. */
+/** In milliseconds. Between a question that was answered and the connection that this starts, a tab isn't considered
+ *  failed. */
 const breath = 500
 
-/** Fails unless the vault still has this host. */
+/** Throws if the host is no longer in the vault. */
 async function find({ hostId }: AgentErrand) {
   await loaded()
   if (!useHosts.getState().hosts.has(hostId)) throw "This server is no longer in the user's vault."
 }
 
-/** Right after an unlock, the hosts come one after the other. */
+/** Waits until all hosts are loaded, which takes a while after unlocking. */
 const loaded = () => until(useHosts, ({ loading }) => !loading)
 
-/** Opens a tab without taking the user away from what they do. */
+/** Opens a tab in the background, so that the user isn't interrupted. */
 async function openBehind(hostId: string) {
   const { activeTabId } = thisWindowNow()
   const created = call("session_create_tab", { windowId: null, config: terminalOn(hostId) })
-  // Home would give way to it. Both are said at once, so that the page never draws what is between them.
+  // If home is shown, the new tab would replace it. Both calls are sent together, so that the page never shows the tab
+  // in between.
   if (!activeTabId) call("session_set_active_tab", { windowId: null, tabId: null })
   const { id } = await created
   await told(({ tabs }) => id in tabs)
   return id
 }
 
-/** Waits until a tab is connected, and gives its session. It may ask its user for a password, or about a host key. */
+/** Waits until a tab is connected, and returns its session id. The user may be asked for a password, or to verify the
+ *  host key. */
 const connected = (pane: string) =>
   new Promise<string>((resolve, reject) => {
     const end = (settle: () => void) => {
@@ -64,10 +68,11 @@ async function closeTab(id: string) {
   const tab = tabNow(id)
   if (!tab) return
   await call("session_close_tab", { tabId: id })
-  await endSession(tab).catch(() => {}) // there may never have been one
+  await endSession(tab).catch(() => {}) // the session may never have started
 }
 
-/** Tabs of agents at which their user hasn't looked. They go with their sessions, or an agent could fill the strip. */
+/** Agents' tabs that the user hasn't looked at. They close when their sessions end, so that agents can't fill the tab
+ *  strip. */
 const unseen = new Set<string>()
 
 function sweep(state: SessionState) {
@@ -80,7 +85,7 @@ function sweep(state: SessionState) {
   }
 }
 
-/** Gives the agent a terminal in a tab like any other. A tab that the agent doesn't get goes again. */
+/** Opens a terminal for an agent, in an ordinary tab. The tab is closed again if the agent can't use it. */
 async function openTerminal(errand: AgentErrand) {
   await find(errand)
   const id = await openBehind(errand.hostId)
@@ -102,7 +107,7 @@ async function openTerminal(errand: AgentErrand) {
 const answer = ({ requestId }: AgentErrand, result: { value?: unknown; error?: string }) =>
   call("agents_bridge_answer", { requestId, ...result })
 
-/** The host's own way to sign in, as the vault has it. */
+/** Signs in as saved in the vault, without overrides. */
 const itsOwnWay = {}
 
 const errands = {

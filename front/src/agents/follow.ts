@@ -5,10 +5,10 @@ import { followErrands } from "./errands"
 import { forgetAgents, useAgents } from "./store"
 import { followHosts } from "./tree"
 
-/** In milliseconds. However much agents do, the page has time for its user. */
+/** In milliseconds. Limits how often the page updates, however much agents do. */
 const pause = 250
 
-/** Keeps up with agents, and answers what the back end asks for them, until the function that it gives is called. */
+/** Keeps the state of agents up to date and handles their requests, until the returned function is called. */
 export function followAgents() {
   let ended = false
   const refresh = oneAtATime(async () => {
@@ -26,7 +26,7 @@ export function followAgents() {
     on("agents://approval-requested", refresh),
     on("agents://approval-resolved", refresh),
     followErrands(),
-    // The server starts with the first question for the state. By then it should know what is shared.
+    // The first `agents_get_state` starts the server, which must know by then what is shared.
     followHosts(refresh),
     showApprovals(),
   ]

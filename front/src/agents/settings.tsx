@@ -4,7 +4,7 @@ import { ask, askToSave } from "../ui/questions"
 import { counted, plain } from "../ui/text"
 import { take } from "./store"
 
-/** What ends for agents: all of it, or what one key has begun. */
+/** Returns a sentence on what will stop if all agents are turned off, or if one agent's key is revoked. */
 export function lossesOf({ terminals, approvals }: AgentsState, agentId?: string): string {
   const ofAgent = (all: { agentId: string }[]) =>
     all.filter((one) => !agentId || one.agentId === agentId).length
@@ -28,7 +28,7 @@ export async function setEnabled(enabled: boolean, state: AgentsState) {
   await take(call("agents_set_enabled", { enabled }))
 }
 
-/** Asks at which port agents find vostel. */
+/** Asks for the port of the MCP server. */
 export function askForPort(state: AgentsState) {
   let port = state.listenError ? state.port + 1 : state.port
   askToSave({

@@ -5,25 +5,26 @@ import { goHome } from "../vault/goHome"
 import type { Folder, Host } from "../vault/hosts/store"
 import { byName, pathOf } from "../vault/hosts/tree"
 
-/** A host or a folder for which something is set. */
+/** A host or a folder that has settings for agents. */
 export interface Target {
   kind: "host" | "folder"
   id: string
 }
 
-/** What the page of agents opens in its panel when it shows next. */
+/** The host or folder whose panel opens the next time the agents page is shown. */
 export const useWantedShare = create<{ target: Target | null }>(() => ({ target: null }))
 
-/** Shows what agents may do on a host or in a folder. */
+/** Opens the settings for agents of a host or folder. */
 export function shareWithAgents(target: Target) {
   useWantedShare.setState({ target })
   return goHome("agents")
 }
 
-/** A line of what is shared. Of a new host it says that its folder would share it. */
+/** A line in the list of what is shared. `isNew` marks a host that was added to a shared folder and isn't confirmed
+ *  yet. */
 export type SharedRow = Target & { name: string; isNew?: true }
 
-/** What is shared: folders, each with the hosts that have joined it since, then hosts. */
+/** Returns the lines for what is shared: folders, each followed by its unconfirmed hosts, then single hosts. */
 export function sharedRows(state: AgentsState, hosts: ReadonlyMap<string, Host>): SharedRow[] {
   const joined = new Map<string, SharedRow[]>()
   for (const [id, { folder, unacknowledged, label }] of Object.entries(state.resolved))
@@ -45,7 +46,7 @@ export function sharedRows(state: AgentsState, hosts: ReadonlyMap<string, Host>)
   ]
 }
 
-/** The nearest folder around a place for which something is set. */
+/** Returns the nearest folder around a host or folder that has settings for agents. */
 export function folderAround(
   { kind, id }: Target,
   state: AgentsState,

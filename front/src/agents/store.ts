@@ -3,9 +3,9 @@ import { create } from "zustand"
 import type { AgentsState } from "../backend"
 
 interface AgentsView {
-  /** As the back end has last told it. */
+  /** As last reported by the back end. */
   state: AgentsState | null
-  /** Why it couldn't. */
+  /** Why the state couldn't be loaded. */
   error: string
 }
 
@@ -13,7 +13,7 @@ const nothing: AgentsView = { state: null, error: "" }
 
 export const useAgents = create<AgentsView>(() => nothing)
 
-/** Takes over what a command answers. */
+/** Updates the state with the result of a command. */
 export async function take(answer: Promise<AgentsState>) {
   useAgents.setState({ state: await answer, error: "" })
 }

@@ -12,7 +12,7 @@ export function labelOf({ name, host, port, username, identityId }: Host, userOf
 
 export const userOfIdentity: UserOf = (id) => useKeys.getState().identities.get(id ?? "")?.username
 
-/** The hosts and folders, as the rules for agents need them. */
+/** Returns the hosts and folders in the form that the back end needs for checking agents' rules. */
 export function treeOf(
   hosts: Iterable<Host>,
   folders: Iterable<Folder>,
@@ -28,8 +28,8 @@ export function treeOf(
   return tree
 }
 
-/** Tells the back end of hosts and folders, now and whenever they have changed. `told` is called after the first time,
- *  also if that has failed. */
+/** Sends hosts and folders to the back end, now and whenever they have changed. Calls `told` after the first attempt,
+ *  even if that failed. */
 export function followHosts(told: () => unknown) {
   let last = ""
   let first = true
@@ -42,7 +42,7 @@ export function followHosts(told: () => unknown) {
     if (text !== last)
       last = await send(tree).then(
         () => text,
-        () => "", // agents_get_state refuses for the same reason, and the page says it
+        () => "", // `agents_get_state` fails for the same reason, and the page shows its error
       )
     if (first && !ended) told()
     first = false
@@ -56,7 +56,7 @@ export function followHosts(told: () => unknown) {
 }
 
 async function send(tree: AgentsTree) {
-  await call("agents_set_team_policy", { teams: [] }) // a vault of this computer has none
+  await call("agents_set_team_policy", { teams: [] }) // local vaults have no teams
   await call("agents_set_tree", { tree })
   const labels = Object.entries(tree.hosts).map(([id, { label }]) => [id, label] as const)
   await call("agents_update_labels", { labels: Object.fromEntries(labels) })

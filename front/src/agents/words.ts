@@ -3,7 +3,7 @@ import { clock, counted, isSameDay, plain, shortDay } from "../ui/text"
 
 const files = { none: "no files", read: "reads files", readWrite: "reads and writes files" }
 
-/** "may run 17 commands, asks for all others, reads files" */
+/** "runs 17 commands without asking, reads files" */
 export function sayLevels({ commands, rules, files: access, filesAsRoot }: Levels): string {
   const may = {
     ask: "asks before every command",
@@ -20,7 +20,7 @@ export const notShared = "not shared, even though its folder is"
 const minute = 60_000
 const hour = 60 * minute
 
-/** "14:06", or the day if that was another one. */
+/** "14:06", or the date if it wasn't today */
 export const clockOrDay = (time: number, now = Date.now()) =>
   isSameDay(time, now) ? clock(time) : shortDay(time)
 
@@ -47,11 +47,11 @@ const verbs: Record<Activity["kind"], string> = {
 export const sayDeed = ({ kind, detail, asRoot }: Pick<Activity, "kind" | "detail" | "asRoot">) =>
   `${verbs[kind]}${detail}${asRoot ? ", as root" : ""}`
 
-/** A command that ran and failed says more by its status than by having been allowed. */
+/** For a command that has failed, the exit status matters more than that it was allowed. */
 export const sayOutcome = ({ outcome, exitCode }: Activity) =>
   exitCode && outcome !== "failed" ? `exit ${exitCode}` : outcome
 
-/** Why an agent doesn't do something without asking: "no rule of Production allows it". */
+/** Returns why an agent needs approval: "no rule in Production allows it". */
 export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, state: AgentsState) {
   const share = state.resolved[hostId]
   const host = plain(hostName)
