@@ -8,7 +8,7 @@ interface StoredPasswordProps {
   change: (value: string | null | undefined) => void
 }
 
-/** A password field for an entry that may already have a password in the vault. */
+/** The password field of an entry that may already have a password in the vault. */
 export const StoredPassword = ({ value, stored, change }: StoredPasswordProps) => (
   <Group label="Password">
     <input

@@ -45,7 +45,7 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
         <Check
           label="Back up daily"
           checked={automatic}
-          // The click still moves the keyboard to the checkbox. The panel's field takes it after that.
+          // The click still moves the focus to the checkbox. The panel's field takes it after that.
           change={(on) => (on ? setTimeout(() => turnOn(defaultFolder)) : run(turnOff))}
         />
       </Group>

@@ -63,7 +63,7 @@ function Contents({ exportedAt, entries, folders }: OpenBackup) {
   }))
   found.push({ title: "Folders", names: folders.map(({ name }) => name) })
 
-  // The field that had the keyboard is no longer shown.
+  // The field that had the focus is no longer shown.
   const facts = useRef<HTMLDListElement>(null)
   useEffect(() => facts.current!.closest("form")!.querySelector<HTMLElement>(".main")!.focus(), [])
   return (

@@ -61,8 +61,8 @@ async function findKnown({ entries, folders }: BackupImport) {
     if (same) known.set(id, same.id)
   }
 
-  // Two customers' hosts can have one name and address: an item of ours stands for only one in the backup, if possible
-  // for one in the same folder.
+  // The user may have several hosts with the same name and address, for different customers. Each of the vault's items
+  // therefore matches only one in the backup, if possible one in the same folder.
   const free = new Map<string, { id: string; folder: string | null }[]>()
   const offer = (entry: HostInfo | EntrySummary, id: string, folder: string | null) => {
     const alike = free.get(signOf(entry))

@@ -9,7 +9,7 @@ import { useHosts } from "./store"
 
 interface FolderEditorProps {
   id: string | null
-  /** Whether something else has the keyboard. */
+  /** Whether something else has the focus. */
   aside?: boolean | undefined
   close: () => void
 }

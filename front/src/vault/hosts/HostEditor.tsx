@@ -36,7 +36,7 @@ interface HostEditorProps {
   id: string | null
   /** The address that was already typed for a new host. */
   address?: string
-  /** Whether something else has the keyboard. */
+  /** Whether something else has the focus. */
   aside?: boolean
   close: () => void
   openHost: (id: string) => unknown

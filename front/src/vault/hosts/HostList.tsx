@@ -30,7 +30,7 @@ interface HostListProps {
   more?: (line: Line | undefined) => Actions
   /** What can be done with several lines. Without it, only one can be chosen. */
   together?: (lines: Line[]) => Actions
-  /** Stands beside the field. */
+  /** Shown beside the field. */
   beside?: ReactNode
   /** Help for users without hosts. */
   help?: ReactNode
@@ -182,7 +182,7 @@ const Marked = ({ text, query }: { text: string; query: string }) =>
 interface CellsProps {
   row: Row
   query: string
-  /** Of the host, if something is open on it. */
+  /** The state of the host's sessions, if it has any. */
   fares: HostState | undefined
 }
 

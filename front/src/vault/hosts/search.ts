@@ -15,7 +15,7 @@ const textsOf = (line: Line) =>
     ? [line.folder.name]
     : [line.host.name, line.host.host, addressOf(line.host), ...(line.host.tags ?? [])]
 
-/** How badly a word matches: less is better. A match at the beginning is better than one in the middle. */
+/** Returns how badly a word matches; 0 is best. A match at the beginning is better than one in the middle. */
 function distance(word: string, texts: string[]): number {
   const found = texts.findIndex((text) => text.toLowerCase().includes(word))
   return found < 0 ? Infinity : found * 2 + Number(!texts[found]!.toLowerCase().startsWith(word))

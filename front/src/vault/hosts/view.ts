@@ -9,7 +9,7 @@ import type { HostDraft } from "./store"
 /** What the panel beside the list shows. */
 export type Editing =
   | (NonNullable<HomeWish["editing"]> & {
-      /** The list keeps the keyboard. */
+      /** The list keeps the focus. */
       aside?: boolean
       /** Called once it has been saved. */
       saved?: () => unknown

@@ -78,7 +78,7 @@ interface EntriesProps {
   entries: ReadonlyMap<string, EntrySummary>
   /** The id of the last chosen item. */
   last: string
-  /** Whether the other list gets the keyboard when nothing else has it. */
+  /** Whether the other list gets the focus when nothing else has it. */
   aside?: boolean
   open: (id: string) => void
   remove: (entry: EntrySummary) => unknown

@@ -38,7 +38,7 @@ function ExistingKey({ value, change }: NewKeyFieldsProps) {
   const choose = async () => {
     const chosen = await chooseKeyFiles()
     const named = chosen.label ?? ""
-    // A label that came from another file goes with it.
+    // A label that was taken from the previous file is replaced.
     change({ ...chosen, label: label === fileName ? named : label })
     setFileName(named)
   }

@@ -9,7 +9,7 @@ async function sure({ label }: EntrySummary, hosts: Host[]) {
   return ask({ title: `Delete ${label}?`, text, yes: "Delete" })
 }
 
-/** Says which hosts use the key, also through identities. */
+/** Asks before deleting a key, and lists the hosts that use it, directly or through identities. */
 export async function removeKey(key: EntrySummary, done: () => void) {
   const { entryId } = key
   const identities = [...useKeys.getState().identities.keys()]
