@@ -2,7 +2,7 @@ import { useEffect, useState } from "react"
 
 import { call } from "../backend"
 
-/** Says that the back end is waiting for the desktop's keyring, if it is. Shown while a page waits for the back end. */
+/** Tells the user when the back end is waiting for the desktop's keyring. Shown while a page waits for the back end. */
 export function KeyringWait() {
   const [awaited, setAwaited] = useState(false)
   useEffect(() => {

@@ -9,7 +9,7 @@ interface RecoveryWordsProps {
   done: (kept: boolean) => Promise<void>
 }
 
-/** The words that open a vault when nothing else does. They are shown this once. */
+/** Shows the recovery key, which opens a vault when nothing else does. It can't be shown again. */
 export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
   const vault = useVaultOf(userId)
   return (

@@ -10,14 +10,15 @@ import "./Sheet.css"
 interface SheetProps extends Answers {
   title: string
   wide?: boolean
-  /** Ignores keys at first: it appears while the user may still be typing, and can't be opened again. */
+  /** Whether to ignore keys at first. For a page that appears while the user may still be typing, and that can't be
+   *  shown again. */
   once?: boolean
-  /** Something in it has the keyboard, not the main button. */
+  /** Whether something in it gets the focus in place of the main button. */
   aside?: boolean
   children?: ReactNode
 }
 
-/** One step on the way to a vault. */
+/** One step of creating or opening a vault. */
 export function Sheet({ title, wide, once, aside, children, ...answers }: SheetProps) {
   const { run, busy, error } = useAction()
   useEffect(offerKeyboard, [])
