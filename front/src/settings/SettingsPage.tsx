@@ -18,7 +18,7 @@ const columns: ComponentType<SectionProps>[][] = [
 
 export function SettingsPage({ userId }: PageProps) {
   const [panel, setPanel] = useState<ReactNode>(null)
-  // The button that opened the panel gets the keyboard back when the panel closes.
+  // The button that opened the panel gets the focus back when the panel closes.
   const pressed = useRef<Element>(null)
   const openPanel = (panel: ReactNode) => {
     setPanel(panel)
