@@ -36,7 +36,7 @@ test("nothing is installed before the user agrees to a restart", async () => {
     return false
   })
   await install()
-  expect(doing).not.toBe("") // or a check could take the update away meanwhile
+  expect(doing).not.toBe("") // otherwise a check could replace the update in the meantime
   expect(invoke.mock.calls.map(([command]) => command)).toEqual(["update.confirm_restart"])
   invoke.mockRestore()
 })

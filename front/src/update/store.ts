@@ -36,7 +36,7 @@ export function ready({ version, state }: Updates) {
   return pending?.downloadedArtifactPath && isNewer(pending.targetVersion, version) ? pending : null
 }
 
-/** Whether vostel has gone back from a version because that didn't start here. */
+/** Returns whether vostel has gone back from a version because that didn't start here. */
 export const hasFailedHere = ({ state }: Updates, version: string) =>
   !!state?.installedHistory.some((entry) => entry.rolledBackFromVersion === version)
 
