@@ -31,7 +31,7 @@ afterAll(async () => {
   await pages?.close()
 })
 
-/** What keeps people from using the page, with the elements. */
+/** Returns the serious accessibility violations on the page, with their elements. */
 const faults = () =>
   app.run<string[]>(`
     const { violations } = await axe.run()
@@ -39,7 +39,7 @@ const faults = () =>
       .filter(({ impact }) => impact === "serious" || impact === "critical")
       .flatMap(({ id, nodes }) => nodes.map(({ html }) => id + ": " + html.slice(0, 200)))`)
 
-/** Beside its name a page may say more: "Forwards 1 down". */
+/** The name may be followed by a note: "Forwards 1 down". */
 const goTo = (page: string) =>
   app.run(
     `[...document.querySelectorAll("nav a")]

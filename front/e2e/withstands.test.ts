@@ -55,7 +55,7 @@ test.concurrent("the middle button pastes the selection, and not the clipboard",
   await app.sees(/chosen\s+chosen/)
   expect(await app.text()).not.toContain("PRIVATE")
 
-  // Also what a drag has scrolled to.
+  // Includes text that was only reached by scrolling.
   await app.strike([keys.control, "c"], "clear; seq 400", [keys.enter])
   await app.sees(/400\n/)
   app.xdotool("mousemove", 400, 400, "mousedown", 1, "mousemove", 400, 300, "mousemove", 400, 1)
