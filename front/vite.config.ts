@@ -3,7 +3,8 @@ import { type Plugin, type Rollup, build, defineConfig } from "vite"
 
 import { palettes } from "./src/ui/palettes"
 
-/** What colours a page until its own script and stylesheet arrive. The page may hold neither inline. */
+/** The background until the page's own script and stylesheet are loaded. The page's security policy forbids inline
+ *  ones. */
 const themeBoot: Record<string, () => string | Promise<string>> = {
   "theme-boot.js": async () => {
     const input = `${import.meta.dirname}/src/ui/themeBoot.ts`

@@ -13,14 +13,14 @@ applyTheme()
 watchKeyboard()
 createRoot(document.getElementById("root")!).render(<App />)
 
-// The window shows itself with its first page on it, in its own letters, and in any case soon.
+// The window becomes visible once its first page is drawn with its own fonts, or after a short time in any case.
 const firstPage = start().then(() => (useVault.getState().stage.at === "open" ? loadPages() : undefined))
 const ready = Promise.allSettled([firstPage, document.fonts.load('13px "Inter Variable"')])
 const soon = new Promise((resolve) => setTimeout(resolve, 300))
 const { id, hidden, spare } = thisWindow()
 if (id)
-  loadPages() // it has a vault to show, or soon will
-else document.title = "vostel" // others are called like their tab from the beginning
+  loadPages() // a vault is open, or soon will be
+else document.title = "vostel" // other windows have their tab's title from the beginning
 if (!hidden) Promise.race([ready, soon]).then(() => call("window.show"))
 ready.then(() => setTimeout(loadPages, 300)) // once the password page is on the screen
 if (spare) {

@@ -14,7 +14,7 @@ import { endSession } from "./terminal/terminals"
 
 export interface PaneProps {
   tab: SessionTab
-  /** Whether this pane gets the keyboard when nothing else on the page has it. */
+  /** Whether this pane gets the focus when nothing else on the page has it. */
   inUse: boolean
   /** Whether the pane receives what is typed into any pane of its tab. */
   typedTo: boolean

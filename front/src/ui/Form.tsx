@@ -115,7 +115,7 @@ export interface Answers {
 
 interface ButtonsProps extends Answers {
   run: (act: () => unknown) => void
-  /** Whether the main button gets the keyboard when nothing else on the page has it. */
+  /** Whether the main button gets the focus when nothing else on the page has it. */
   owner?: boolean
 }
 

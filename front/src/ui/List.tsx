@@ -32,7 +32,7 @@ interface ListProps<Row> {
   children: (row: Row) => ReactNode
   /** Shown above the rows. A field in it has the focus in place of the list. */
   head?: ReactNode
-  /** Whether something else on the page gets the keyboard when nothing has it. */
+  /** Whether something else on the page gets the focus when nothing has it. */
   aside?: boolean
   foot?: ReactNode
   className?: string

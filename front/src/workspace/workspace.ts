@@ -60,13 +60,13 @@ const refresh = oneAtATime(() => elsewhere.then(update))
 const leaving = new Set<string>()
 export const isLeaving = (id: string) => leaving.has(id)
 
-/** Keeps showing a tab or pane here while another window opens it, until that window has the keyboard. Otherwise text
+/** Keeps showing a tab or pane here while another window opens it, until that window has the focus. Otherwise text
  *  typed meanwhile would go to the next tab. */
 export function stayUntilElsewhere(id: string) {
   leaving.add(id)
   elsewhere = new Promise((resolve) => {
     window.addEventListener("blur", resolve, { once: true })
-    setTimeout(resolve, 1500) // not every desktop gives a new window the keyboard
+    setTimeout(resolve, 1500) // not every desktop gives a new window the focus
   })
   elsewhere.then(update).finally(() => leaving.delete(id))
 }

@@ -21,7 +21,7 @@ interface QueueProps {
   /** The id of the selected line. */
   chosen: string | undefined
   choose: (id: string | undefined) => void
-  /** Whether this pane has the keyboard. */
+  /** Whether this pane has the focus. */
   inUse: boolean
   close: () => void
 }

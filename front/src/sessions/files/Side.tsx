@@ -18,7 +18,7 @@ interface SideProps {
   tab: SessionTab
   side: SideName
   title: string
-  /** Whether this list gets the keyboard when nothing else on the page has it. */
+  /** Whether this list gets the focus when nothing else on the page has it. */
   owner: boolean
   className?: string
   actions: () => Actions[]

@@ -17,7 +17,7 @@ interface TransferLineProps {
   sessionId: string
   /** The host's name. */
   host: string
-  /** Whether this pane has the keyboard. */
+  /** Whether this pane has the focus. */
   inUse: boolean
 }
 
