@@ -7,25 +7,25 @@
 
 namespace vostel {
 
-/// What pages decide by when something fails. Most errors are only shown.
+/// The kinds of errors that pages treat differently. All others are `other`, and are only shown to the user.
 enum class ErrorKind {
   other,
-  cancelled,       ///< the user gave up
-  secretMissing,   ///< nothing was tried, as the vault has no password for it
+  cancelled,       ///< the user has cancelled
+  secretMissing,   ///< the vault has no password for the host, so no connection was attempted
   identityNeeded,  ///< the user must choose an identity to connect to this host
   keyMissing,      ///< the vault no longer has the SSH key
-  wrongPassword,   ///< of the vault
-  tooManyVaults,   ///< on this computer
-  notText,         ///< a file that no editor can show
-  updateUnusable,  ///< damaged or withdrawn: it must be downloaded again
+  wrongPassword,   ///< for the vault
+  tooManyVaults,   ///< the limit for this computer is reached
+  notText,         ///< the file can't be edited as text
+  updateUnusable,  ///< damaged, changed or withdrawn, so it must be downloaded again
 };
 BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, wrongPassword,
                     tooManyVaults, notText, updateUnusable)
 
-/// What went wrong, told twice: for the user and for the log. Neither text ever holds a secret.
+/// An error with a text for the user and one for the log. Neither ever contains a secret.
 struct Error {
-  std::string text;    ///< a whole sentence for the user
-  std::string detail;  ///< what only the log needs to know; often empty
+  std::string text;    ///< a complete sentence for the user
+  std::string detail;  ///< more information for the log; often empty
   ErrorKind kind = ErrorKind::other;
 };
 
@@ -41,7 +41,7 @@ inline std::unexpected<Error> fail(ErrorKind kind, std::string text) {
   return std::unexpected(Error{std::move(text), {}, kind});
 }
 
-/// The same error in a sentence of its caller's.
+/// Returns the same error with another text for the user.
 inline std::unexpected<Error> fail_with(std::string text, const Error& cause) {
   return std::unexpected(Error{std::move(text), cause.detail, cause.kind});
 }

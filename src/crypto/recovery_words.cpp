@@ -26,7 +26,7 @@ std::optional<uint32_t> place_of(std::string_view word) {
   return static_cast<uint32_t>(found - word_list.begin());
 }
 
-/// Takes the next word off what is left of a text without blanks around it.
+/// Removes the first word from `rest` and returns it. `rest` must not begin or end with white space.
 std::string_view take_word(std::string_view& rest) {
   auto word = rest.substr(0, rest.find_first_of(" \t\r\n"));
   rest.remove_prefix(word.size());

@@ -40,7 +40,7 @@ Task<std::invoke_result_t<Work>> run_blocking(Work work) {
   }
 }
 
-/// The same on a strand of that pool, behind all that was there before.
+/// The same on a strand of that pool, after all work that was posted there before.
 template <class Work>
 Task<std::invoke_result_t<Work>> run_in_turn(Executor strand, Work work) {
   auto result = std::make_shared<std::optional<std::invoke_result_t<Work>>>();
@@ -49,8 +49,8 @@ Task<std::invoke_result_t<Work>> run_in_turn(Executor strand, Work work) {
                       result);
 }
 
-/// Runs work that only computes, on the blocking pool or a strand of it. Nobody has to wait for its end: a
-/// task that is cancelled goes on at once, and so does the end of the program. So it must own all it touches.
+/// Runs a pure computation on the blocking pool or a strand of it. A cancelled task and the end of the
+/// program don't wait for it to finish, so it must own everything that it uses.
 template <class Work>
 Task<std::invoke_result_t<Work>> compute(Work work, Executor executor = blocking_executor()) {
   auto result = std::make_shared<std::optional<std::invoke_result_t<Work>>>();
