@@ -17,7 +17,7 @@ Error taken(GError* error) {
   return taken;
 }
 
-/// Speaks with the desktop's notification service over a connection of its own.
+/// Communicates with the desktop's notification service over a separate connection.
 class DesktopNotifications final : public Notifications {
  public:
   ~DesktopNotifications() override {
@@ -28,7 +28,7 @@ class DesktopNotifications final : public Notifications {
   }
 
   Result<uint32_t> show(const std::string& title, const std::string& body) override {
-    // The body may hold markup, and names are no markup of ours.
+    // The service interprets markup in the body, but host names and the like are plain text.
     char* text = g_markup_escape_text(body.c_str(), -1);
     GVariantBuilder actions, hints;
     g_variant_builder_init(&actions, G_VARIANT_TYPE("as"));
@@ -101,8 +101,8 @@ class DesktopNotifications final : public Notifications {
     return bus_;
   }
 
-  /// The desktop has answered for a notice, with its number if it shows it. Returns whether the user has
-  /// chosen it already.
+  /// Stores the number of a notification that the desktop has shown, if any. Returns whether the user has
+  /// already clicked it.
   bool note_shown(std::optional<uint32_t> number) {
     std::lock_guard lock(numbers_mutex_);
     if (number) ours_.insert(*number);
@@ -111,7 +111,7 @@ class DesktopNotifications final : public Notifications {
     return chosen;
   }
 
-  /// Every program hears of every notice that is chosen. Returns whether this one is ours.
+  /// Every program receives the clicks on all notifications. Returns whether this one is ours.
   bool is_ours(uint32_t number) {
     std::lock_guard lock(numbers_mutex_);
     if (ours_.contains(number)) return true;
@@ -131,10 +131,10 @@ class DesktopNotifications final : public Notifications {
     return message;
   }
 
-  std::mutex numbers_mutex_;  ///< never held while the desktop is asked
+  std::mutex numbers_mutex_;  ///< never held while waiting for the desktop
   std::set<uint32_t> ours_;
   size_t being_shown_ = 0;
-  std::set<uint32_t> chosen_early_;  ///< while the numbers of some notices aren't known yet
+  std::set<uint32_t> chosen_early_;  ///< clicked while some of our notifications had no number yet
 
   std::mutex mutex_;
   GDBusConnection* bus_ = nullptr;

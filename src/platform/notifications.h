@@ -8,25 +8,25 @@
 
 namespace vostel::platform {
 
-/// Short notices that the desktop shows, whatever its user is doing. All calls may wait for the desktop: make
-/// them on the blocking pool.
+/// Desktop notifications, which are visible whatever the user is doing. All calls may wait for the desktop:
+/// make them on the blocking pool.
 class Notifications {
  public:
   virtual ~Notifications() = default;
 
-  /// Gives the number by which the desktop knows the notice. Fails where nobody shows any.
+  /// Returns the desktop's number for the notification. Fails if the desktop shows no notifications.
   virtual Result<uint32_t> show(const std::string& title, const std::string& body) = 0;
   virtual void remove(uint32_t number) = 0;
 
-  /// Called on any thread when the user has chosen one of these notices. Set it before the first one is
-  /// shown.
+  /// Sets a function that is called on any thread when the user clicks a notification. Call this before
+  /// showing the first one.
   void on_chosen(std::function<void()> chosen) { chosen_ = std::move(chosen); }
 
  protected:
   std::function<void()> chosen_;
 };
 
-/// Those of the desktop that we run on.
+/// The notifications of the current desktop.
 std::shared_ptr<Notifications> desktop_notifications();
 
 }  // namespace vostel::platform

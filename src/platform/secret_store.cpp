@@ -19,7 +19,7 @@ template <class Object>
 using Owned = std::unique_ptr<Object, Unref>;
 
 SecretStoreError take(GError* error) {
-  // After a dismissed or failed unlock, without a bus, or after the service has stopped, the texts still
+  // If the user dismissed or failed the unlock, or the bus or the service isn't running, the secrets still
   // exist.
   bool refused = error->domain == SECRET_ERROR && error->code != SECRET_ERROR_IS_LOCKED;
   SecretStoreError taken{refused ? SecretStoreError::Kind::refused : SecretStoreError::Kind::unavailable,
@@ -33,9 +33,9 @@ SecretStoreError unavailable(std::string reason) {
 }
 SecretStoreError locked() { return unavailable("The secret service is still locked."); }
 
-// Where a person dismisses the service's question, libsecret often reports neither an error nor that nothing
-// was done. Taken at its word, a locked store would look empty, and a new device's secrets would replace the
-// old ones.
+// If the user dismisses the service's prompt, libsecret often reports neither an error nor that nothing was
+// done. Don't rely on its result alone: a locked store would look empty, and the secrets of a new device
+// would replace the old ones.
 class ServiceStore final : public SecretStore {
  public:
   /// Whether a secret service is running on this desktop.
@@ -45,23 +45,23 @@ class ServiceStore final : public SecretStore {
     return service.has_value();
   }
 
-  /// Whether there is a collection for new texts.
+  /// Whether there is a collection for new secrets.
   static Result<bool> has_collection() { return TRY(find_collection()) != nullptr; }
 
-  /// Has the user create that collection. False if the user declines.
+  /// Asks the user to create that collection. Returns false if the user declines.
   static Result<bool> create_collection() {
     auto service = TRY(find_service());
     GError* error = nullptr;
     Owned<SecretCollection> created(secret_collection_create_sync(
         service.get(), "Login", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, &error));
-    // A dismissed question looks like any other failure.
+    // A dismissed prompt can't be distinguished from other failures.
     if (error) log.info("[Keychain] No keyring was created: {}", take(error).reason);
     return has_collection();
   }
 
   Result<std::optional<SecureString>> read(const std::string& name) override {
     GList* found = TRY(search(name));
-    // Some services don't say what is in a collection before it is open, and one may have opened just now.
+    // Some services don't list the contents of a locked collection, and one may have been unlocked only now.
     if (!found) {
       TRY(unlock_collection());
       found = TRY(search(name));
@@ -102,7 +102,7 @@ class ServiceStore final : public SecretStore {
   }
 
  private:
-  /// Returns a list with the text's item, or an empty one. The item has no secret if it stayed locked.
+  /// Returns a list with the secret's item, or an empty one. If the item is still locked, it has no value.
   static Result<GList*> search(const std::string& name) {
     GError* error = nullptr;
     GHashTable* attributes = secret_attributes_build(&schema, "name", name.c_str(), nullptr);
@@ -120,7 +120,7 @@ class ServiceStore final : public SecretStore {
     return service;
   }
 
-  /// The collection that new texts go to; null if there is none.
+  /// Returns the collection for new secrets, or null if there is none.
   static Result<Owned<SecretCollection>> find_collection() {
     auto service = TRY(find_service());
     GError* error = nullptr;
@@ -173,7 +173,7 @@ class FileStore final : public SecretStore {
   fs::path folder_;
 };
 
-/// The secret service or the files, whichever this device uses.
+/// Uses the secret service or files, depending on where this device stores its secrets.
 class DesktopStore final : public SecretStore {
  public:
   explicit DesktopStore(fs::path folder) : folder_(std::move(folder)), files_(folder_) {}
@@ -190,7 +190,7 @@ class DesktopStore final : public SecretStore {
         uses_service_ = false;
         return files_.write(name, text);
       }
-      // Some services ask for an old collection instead, and what is in it must not be replaced.
+      // Instead of creating a collection, some services unlock an old one. Its contents must not be replaced.
       if (TRY(service_.read(name)))
         return std::unexpected(unavailable("The secret service was just opened."));
     }
@@ -217,8 +217,8 @@ class DesktopStore final : public SecretStore {
   }
 
   const fs::path folder_;
-  /// This file says that the secrets of this device are in the secret service. Without it a day on which the
-  /// service doesn't start would look like a new device.
+  /// If this file exists, this device's secrets are in the secret service. Otherwise, a start without the
+  /// service would look like a new device.
   const fs::path in_service_ = folder_ / "in-secret-service";
   std::optional<bool> uses_service_;  ///< unknown until the first use
   ServiceStore service_;

@@ -11,19 +11,19 @@
 
 namespace vostel::platform {
 
-/// Why a call to the store failed. That a text doesn't exist isn't an error.
+/// Why a call to the store failed. A missing secret isn't an error.
 struct SecretStoreError {
   enum class Kind {
-    unavailable,  ///< the secret service is locked or not reachable now: what lies in it may still be there
-    refused,      ///< reached, but it won't do this
+    unavailable,  ///< the secret service is locked or not running, but may still have the secrets
+    refused,      ///< the call reached the store and was rejected
   };
   Kind kind;
   std::string reason;
   operator Error() const;
 };
 
-/// Named secret texts that the operating system stores for this user. All calls may wait until the user
-/// unlocks the store: make them on the blocking pool.
+/// Named secrets that the operating system stores for this user. All calls may wait until the user unlocks
+/// the store: make them on the blocking pool.
 class SecretStore {
  public:
   template <class T>
@@ -32,19 +32,19 @@ class SecretStore {
   virtual ~SecretStore() = default;
   virtual Result<std::optional<SecureString>> read(const std::string& name) = 0;
   virtual Result<void> write(const std::string& name, const SecureString& text) = 0;
-  virtual Result<void> remove(const std::string& name) = 0;  ///< succeeds if the text doesn't exist
+  virtual Result<void> remove(const std::string& name) = 0;  ///< succeeds if the secret doesn't exist
 };
 
-/// The desktop's secret service, or, where none runs or the user declines to create a first keyring, files in
-/// `folder` that only the owner can read. Decides at its first use, which may wait for the service. What has
-/// kept a text once is used from then on: when the service that held the secrets is away, reads fail rather
-/// than find nothing.
+/// Returns the desktop's secret service. If none is running, or the user declines to create a first keyring,
+/// returns files in `folder` that only the owner can read. The first use decides, and may wait for the
+/// service. A store that has saved a secret is always used from then on: if it is the service and that isn't
+/// running, reads fail instead of finding nothing.
 std::unique_ptr<SecretStore> open_secret_store(fs::path folder);
 
-/// Files in `folder`, whatever else the desktop has.
+/// Always uses files in `folder`, even if a secret service is running.
 std::unique_ptr<SecretStore> open_secret_files(fs::path folder);
 
-/// Keeps texts in memory, and can simulate failures.
+/// Stores secrets in memory, and can simulate failures.
 class MemorySecretStore final : public SecretStore {
  public:
   Result<std::optional<SecureString>> read(const std::string& name) override;
