@@ -108,7 +108,7 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
     app::tell_failed_start(
         fmt::format("vostel is already running with the data in {}. Use its window or quit it first.",
                     folders.data.native()));
-    leave(failed_start);  // returning would end the promise that a later start may be waiting for
+    leave(failed_start);  // returning would destroy the promise that a later start may be waiting for
   }
 
   auto log_file = app::log_file_name(std::chrono::system_clock::now());

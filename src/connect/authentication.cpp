@@ -247,7 +247,7 @@ class SignIn {
     co_return answer;
   }
 
-  /// A key of the credential, read now unless somebody did it before.
+  /// Returns a private key of the credential, and reads it if that hasn't been done yet.
   Task<Answered<wire::PrivateKey>> private_key(const Credential::Key& key) {
     log.info("[SSH Auth] Attempting public key authentication (pre_parsed: {})", key.parsed.has_value());
     if (key.parsed) {

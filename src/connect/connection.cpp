@@ -24,7 +24,7 @@ BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
 
 const desk::EventOf<KeyFound> key_found("ssh-key-found-");
 
-/// Takes leave of jump hosts, each through those before it.
+/// Disconnects from jump hosts, the last one first, as each connection runs through those before it.
 Task<> close_jump_sessions(std::span<const std::unique_ptr<Line>> connections) {
   if (!connections.empty()) log.info("[SSH] Closing {} jump host session(s)", connections.size());
   for (auto& connection : connections | std::views::reverse) (void)co_await connection->disconnect("", "en");

@@ -29,7 +29,7 @@ struct SshHost {
   std::optional<std::string> serverFingerprint;  ///< of the host key that was accepted last
   std::optional<std::string> icon;
   std::optional<OsInfo> os;
-  std::vector<std::string> jumpHostIds;    ///< the hosts on the way to it, the first to connect to in front
+  std::vector<std::string> jumpHostIds;    ///< in the order of connecting
   std::vector<json::object> portForwards;  ///< as the pages wrote them, unchecked
   int64_t createdAt;
   int32_t schemaVersion = 1;

@@ -21,9 +21,9 @@ namespace vostel::agents {
 /// user with requests and vostel with work. So rules compare words literally, requests show everything,
 /// rights are checked when they are used, and the resources of each access key are limited.
 ///
-/// A malicious server attacks whoever reads its output: memory, with endless output, names and screens; time,
-/// with repeating sequences; and the user's password, with a fake prompt. So all of that is limited, agents
-/// get plain text, and a password is only sent to a prompt that contains a random word from vostel.
+/// A malicious server attacks through its output: memory, with endless output, names and screens; time, with
+/// repeating sequences; and the user's password, with a fake prompt. So all of that is limited, agents get
+/// plain text, and a password is only sent to a prompt that contains a random word from vostel.
 class Agents {
  public:
   struct States {

@@ -32,7 +32,7 @@ class LogDescriptor {
 
 struct OwnerOnlyFile {
   LogDescriptor file;
-  bool is_private;  ///< false on a file system that keeps no permissions
+  bool is_private;  ///< false on a file system without permissions
 };
 
 struct OwnerOnlyError {

@@ -26,7 +26,7 @@ class LogFolder {
 
   struct Ready {
     fs::path path;
-    bool allow_unprotected;  ///< the user has chosen a folder that keeps no permissions
+    bool allow_unprotected;  ///< the user has chosen a folder on a file system without permissions
   };
   /// Prepares the folder for logs. Creates it only if it is vostel's own.
   Result<Ready> create_log_folder() const;

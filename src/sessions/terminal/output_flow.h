@@ -8,7 +8,7 @@ namespace vostel::sessions {
 /// Used on the back end's thread.
 class OutputFlow {
  public:
-  /// As long as a page has more than this to draw, its terminal is read no further.
+  /// While a page has more than this to draw, no more of its terminal's output is read.
   static constexpr uint64_t most_unacknowledged_bytes = 1 << 20;
 
   explicit OutputFlow(const rt::Executor& back_end) : changed_(back_end) {}

@@ -12,7 +12,7 @@ struct ScannedHost {
   uint16_t port;
   std::string username;
   std::vector<std::string> keyPaths;   ///< in the order in which `ssh` tries them
-  std::vector<std::string> jumpHosts;  ///< names of other hosts of the scan, the first to connect to in front
+  std::vector<std::string> jumpHosts;  ///< names of other hosts of the scan, in the order of connecting
   std::vector<ForwardSpec> portForwards;
   std::vector<std::string> leftOut;  ///< keywords that a host of the vault has no field for
 };
