@@ -25,8 +25,7 @@ const byId = <Entry extends { id: string }>(...entries: Entry[]) =>
   new Map(entries.map((entry) => [entry.id, entry]))
 
 const hosts = byId(host("web", "shop"), host("new", "shop"), host("mail", "shop"), host("nas", null))
-const folders = byId(folder("shop", "all"), folder("all", "shop")) // a damaged database may have folders that contain
-// each other
+const folders = byId(folder("shop", "all"), folder("all", "shop")) // a loop, as in a damaged database
 
 const levels = { commands: "allowlist", files: "read", rules: ["df *"], filesAsRoot: false } as const
 const label = (name: string) => ({ name, hostname: name, port: 22 })

@@ -42,8 +42,7 @@ const keyboardNow = () => (document.activeElement ?? document.body) as HTMLEleme
 /** Must be the first listener for mouse presses. */
 export function notePress({ timeStamp }: MouseEvent) {
   presses = presses.filter(({ at }) => timeStamp - at < longest)
-  presses.push({ at: timeStamp, place: ways ? null : keyboardNow() }) // during a change, the element is only known at
-  // its end
+  presses.push({ at: timeStamp, place: ways ? null : keyboardNow() }) // not known until the change is complete
 }
 
 /** Returns the click that has overtaken a key. */

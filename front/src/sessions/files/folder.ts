@@ -165,8 +165,7 @@ export class Folder {
   private async catchUp() {
     this.catchingUp = true
     for (let took = 0; this.isStale;) {
-      await new Promise((resolve) => setTimeout(resolve, Math.max(soon, took * 3))) // a large folder is reloaded less
-      // often
+      await new Promise((resolve) => setTimeout(resolve, Math.max(soon, took * 3))) // large folders reload less often
       this.isStale = false
       const begun = Date.now()
       await this.refresh()

@@ -22,6 +22,6 @@ export const conflictsOf = (pane: string) => `${pane}-conflicts`
 /** Opens the transfers of a visible pane at the first conflict, and focuses that. */
 export function showConflict(pane: string) {
   useQueues.setState({ [pane]: { chosen: conflictIn(sessionOf(pane)) } })
-  // A conflict that was already open doesn't take the focus.
+  // A conflict only takes the focus when it opens, and this one may have been open.
   document.querySelector<HTMLElement>(`[data-place="${conflictsOf(pane)}"] .main`)?.focus()
 }
