@@ -37,7 +37,7 @@ export function FindLine({ label, placeholder, offers, choose, autoFocus }: Find
     choose(line)
     look("")
   }
-  /** A name that was typed in full counts as chosen. */
+  /** A name that was typed in full counts as selected. */
   const leave = () => {
     const [first] = found
     if (first && nameOf(first).toLowerCase() === query.trim().toLowerCase()) take(first)

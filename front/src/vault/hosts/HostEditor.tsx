@@ -26,7 +26,7 @@ const blank: HostDraft = {
   folderId: null,
 }
 
-/** A new host goes into the chosen folder, unless the user was searching. */
+/** A new host goes into the selected folder, unless the user was searching. */
 function inChosenFolder(address: string): Pick<HostDraft, "folderId"> {
   const { chosen } = useHostsView.getState()
   return { folderId: !address && useHosts.getState().folders.has(chosen) ? chosen : null }

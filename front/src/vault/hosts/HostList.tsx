@@ -28,7 +28,7 @@ interface HostListProps {
   create: (address: string) => unknown
   /** Further actions for a line. */
   more?: (line: Line | undefined) => Actions
-  /** What can be done with several lines. Without it, only one can be chosen. */
+  /** Returns the actions for several selected lines. Without it, only one line can be selected. */
   together?: (lines: Line[]) => Actions
   /** Shown beside the field. */
   beside?: ReactNode

@@ -28,7 +28,7 @@ const duplicate = async (hostId: string) => {
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
-/** What can be done with several lines. A folder's content stays when it's deleted, so folders go one by one. */
+/** Returns the actions for several selected lines. Folders are only deleted one at a time, as that keeps their content. */
 const together = (lines: Line[]): Actions => {
   const hosts = lines.flatMap((line) => (line.kind === "host" ? line.host : []))
   return [
@@ -50,7 +50,7 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
     else if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
-  /** The panel follows the chosen line, unless unsaved changes in it would be lost. */
+  /** The panel follows the selected line, unless unsaved changes in it would be lost. */
   const look = (change: Partial<ListView>) => {
     useHostsView.setState(change)
     const { chosen: id } = change

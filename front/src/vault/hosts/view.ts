@@ -18,7 +18,7 @@ export type Editing =
 
 export interface ListView {
   query: string
-  /** The id of the chosen host or folder. */
+  /** The id of the selected host or folder. */
   chosen: string
 }
 

@@ -23,7 +23,7 @@ type Shown = { kind: Kind; id: string | null } | null
 export function KeysPage() {
   const { keys, identities, unreadable, error } = useKeys()
   const [shown, setShown] = useState<Shown>(null)
-  /** The last chosen item in each list. */
+  /** The last selected item in each list. */
   const [last, setLast] = useState({ key: "", identity: "" })
   const close = () => setShown(null)
   const add = (kind: Kind) => () => setShown({ kind, id: null })
@@ -76,7 +76,7 @@ export function KeysPage() {
 interface EntriesProps {
   label: string
   entries: ReadonlyMap<string, EntrySummary>
-  /** The id of the last chosen item. */
+  /** The id of the last selected item. */
   last: string
   /** Whether the other list gets the focus when nothing else has it. */
   aside?: boolean

@@ -28,8 +28,8 @@ async function takeKey({ path, name, known }: FoundKey, passphrase: string | und
   return id
 }
 
-/** Imports the chosen hosts and keys. Returns errors for keys that couldn't be read, by their paths. The hosts of those
- *  keys are imported anyway, and get the keys when the import is repeated. */
+/** Imports the selected hosts and keys. Returns errors for keys that couldn't be read, by their paths. The hosts of
+ *  those keys are imported anyway, and get the keys when the import is repeated. */
 export async function takeOver(
   plan: Plan,
   wanted: { hosts: readonly FoundHost[]; keys: readonly FoundKey[] },
