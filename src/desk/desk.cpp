@@ -20,7 +20,7 @@ void foresee(Window& window, const WindowRequest& request) {
                  [&](window::Minimise) { window.minimised = true; },
                  [&](window::Unminimise) { window.minimised = false; },
                  [&](const window::Move& move) { window.position = move.to; },
-                 [&](const window::Resize& resize) { window.size = resize.to; },
+                 [&](const window::Resize& resize) { window.size = window.normal_size = resize.to; },
                  [](const auto&) {},
              },
              request);
@@ -37,7 +37,7 @@ Result<void> Desk::open(WindowSpec spec) {
   std::lock_guard lock(mutex_);
   if (std::ranges::find(windows_, spec.label, &Window::label) != windows_.end())
     return fail("A window labelled `" + spec.label + "` is already open.");
-  windows_.push_back({spec.label, spec.position.value_or(Point{}), spec.size, spec.visible});
+  windows_.push_back({spec.label, spec.position.value_or(Point{}), spec.size, spec.size, spec.visible});
   carry_out(std::move(spec));
   return {};
 }
@@ -107,7 +107,6 @@ void Desk::new_page(const std::string& label) {
 }
 
 void Desk::focused(const std::string& label) {
-  changed(label, [this](Window& window) { window.raised = ++raises_; });
   on_back_end([this, label] {
     if (hooks_.focused) hooks_.focused(label);
   });

@@ -66,9 +66,9 @@ struct Window {
   std::string label;
   Point position;  ///< the outer corner's
   Size size;
+  Size normal_size;  ///< the size that it has when it's neither maximized nor full screen
   bool visible = true;
   bool focused = false;
-  uint64_t raised = 0;  ///< higher for windows that had the focus later
   bool minimised = false;
   bool maximised = false;
   bool fullscreen = false;
@@ -198,6 +198,10 @@ class Desk {
 
   /// Returns nothing if the desktop reports the pointer only to the window under it.
   virtual Task<std::optional<Pointer>> pointer() = 0;
+  /// Returns the label of the window that the user sees at a point of the screen, as if `except` weren't
+  /// there. Returns nothing if another program's window covers the point, if none does, or if the desktop
+  /// doesn't report that.
+  virtual Task<std::optional<std::string>> window_at(Point point, std::string except) = 0;
 
   /// Opens an address with the user's default program. The caller must check that a page may open it.
   virtual Task<Result<void>> open_url(std::string url) = 0;
@@ -227,7 +231,6 @@ class Desk {
   Hooks hooks_;
   mutable std::mutex mutex_;
   std::vector<Window> windows_;
-  uint64_t raises_ = 0;
   std::map<std::string, std::set<std::string>> listeners_;  // by window; used only on the back end's thread
   std::vector<Event> standing_;                             // the same
 };

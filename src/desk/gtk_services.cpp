@@ -4,7 +4,8 @@
 
 #include "desk/core_dumps.h"
 #include "desk/engine_environment.h"
-#include "desk/gtk_desk.h"
+#include "desk/page_window.h"
+#include "desk/x11_stacking.h"
 
 namespace vostel::desk {
 namespace {
@@ -209,6 +210,21 @@ Task<std::optional<Pointer>> GtkDesk::pointer() {
     pointer.escape = is_down(GDK_DISPLAY_XDISPLAY(display), XK_Escape);
     report(pointer);
   });
+}
+
+Task<std::optional<std::string>> GtkDesk::window_at(Point point, std::string except) {
+  using Answer = std::optional<std::string>;
+  return main_thread_->result_of<Answer>(
+      [this, point, except = std::move(except)](MainThread::Report<Answer> report) {
+        if (!GDK_IS_X11_DISPLAY(gdk_display_get_default())) return report({});
+        auto surface = [](GtkWindow* window) {
+          return window ? gtk_widget_get_window(GTK_WIDGET(window)) : nullptr;
+        };
+        auto* seen = window_seen_at(int(point.x), int(point.y), surface(window(except)));
+        auto found =
+            std::ranges::find_if(open_, [&](auto& open) { return seen && surface(open->window()) == seen; });
+        report(found == open_.end() ? Answer() : (*found)->label());
+      });
 }
 
 GObjectRef<GAppLaunchContext> launch_context() {

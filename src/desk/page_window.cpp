@@ -173,6 +173,8 @@ void PageWindow::restore_place(const WindowPlace& saved) {
   if (place.width > 0 && place.height > 0) {
     gtk_window_set_default_size(window_, place.width, place.height);
     gtk_window_move(window_, place.x, place.y);
+    desk_.changed(label(),
+                  [&](Window& window) { window.normal_size = {double(place.width), double(place.height)}; });
   }
   if (place.maximised) gtk_window_maximize(window_);
   if (place.fullscreen) gtk_window_fullscreen(window_);
@@ -293,7 +295,6 @@ void PageWindow::place_changed() {
     window.position = {double(place.x), double(place.y)};
     window.size = {double(place.width), double(place.height)};
   });
-  if (!spec_.keeps_place) return;
   // Some window managers report a window's new size before they report that it's maximized.
   auto settled = [](void* self) -> gboolean {
     static_cast<PageWindow*>(self)->note_place();
@@ -308,9 +309,12 @@ void PageWindow::note_place() {
   auto* window = gtk_widget_get_window(GTK_WIDGET(window_));
   if (!window || gdk_window_get_state(window) & (GDK_WINDOW_STATE_MAXIMIZED | GDK_WINDOW_STATE_FULLSCREEN))
     return;
-  auto& place = desk_.places_[label()];
+  auto place = desk_.places_.find(label()).value_or(WindowPlace{});
   gtk_window_get_position(window_, &place.x, &place.y);
   gtk_window_get_size(window_, &place.width, &place.height);
+  desk_.changed(label(),
+                [&](Window& known) { known.normal_size = {double(place.width), double(place.height)}; });
+  if (spec_.keeps_place) desk_.places_[label()] = place;
 }
 
 void PageWindow::state_changed(GdkWindowState state) {

@@ -44,7 +44,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void watch_view();
 
   void place_changed();
-  void note_place();  ///< saves where the window will open next time
+  void note_place();  ///< notes the place that the window has when it isn't maximized
   void state_changed(GdkWindowState state);
   bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
   void page_calls(std::string_view text, WebKitScriptMessageReply* reply);

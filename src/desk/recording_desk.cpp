@@ -77,6 +77,17 @@ Task<std::optional<Pointer>> RecordingDesk::pointer() {
   co_return pointer_;
 }
 
+Task<std::optional<std::string>> RecordingDesk::window_at(Point point, std::string except) {
+  std::optional<std::string> top;  // the one that was opened last
+  for (auto& window : windows()) {
+    Point inside{point.x - window.position.x, point.y - window.position.y};
+    if (window.visible && !window.minimised && window.label != except && inside.x >= 0 && inside.y >= 0 &&
+        inside.x < window.size.width && inside.y < window.size.height)
+      top = window.label;
+  }
+  co_return top;
+}
+
 Task<Result<void>> RecordingDesk::open_url(std::string url) {
   note("open " + url);
   co_return Result<void>{};

@@ -27,6 +27,7 @@ class RecordingDesk : public Desk {
   void set_clipboard_secret(SecureString text) override;
   void take_back_secret() override;
   Task<std::optional<Pointer>> pointer() override;
+  Task<std::optional<std::string>> window_at(Point point, std::string except) override;
   Task<Result<void>> open_url(std::string url) override;
   void quit(int code) override;
 

@@ -1,5 +1,7 @@
 #include "workspace/drag.h"
 
+#include <cmath>
+
 #include "base/log.h"
 #include "workspace/panes.h"
 #include "workspace/tabs.h"
@@ -14,6 +16,7 @@ constexpr Log log{"vostel_lib::ui::drag::poll"};
 constexpr auto tick = 4ms;
 // While the pointer only crosses a gap between two windows, no window appears.
 constexpr auto before_showing = 50ms, before_building = 100ms;
+constexpr double tab_height = 36;
 
 struct GhostExit {
   std::string targetWindow;
@@ -48,6 +51,13 @@ json::object payload_of(const Hover& hover) {
   return payload;
 }
 
+Task<> explain(desk::Desk& desk, std::string window, std::string reason) {
+  co_await desk.ask(desk::Question{.title = "The tab cannot be moved there",
+                                   .text = std::move(reason),
+                                   .buttons = {"OK"},
+                                   .window = std::move(window)});
+}
+
 }  // namespace
 
 void Drags::start(Dragged dragged, Point pointer) {
@@ -68,8 +78,9 @@ void Drags::cancel() {
 }
 
 void Drags::set_placement(const WindowName& window, std::optional<PanePlacement> placement) {
-  if (current_ && current_->hover.over == Hover::Over::panes && current_->hover.window == window)
-    current_->placement = std::move(placement);
+  if (!current_ || current_->hover.over != Hover::Over::panes || current_->hover.window != window) return;
+  bool docked = std::exchange(current_->placement, std::move(placement)).has_value();
+  if (current_->placement && !docked) give_way(*current_);
 }
 
 Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) {
@@ -90,50 +101,77 @@ Task<> Drags::follow(std::shared_ptr<Carried> drag, std::optional<Point> begin) 
       if (!new_window) desk_.tell(drag->dragged.window.label(), desk::window::Drag{});
       co_return end(*drag, false, false);
     }
-    if (begin) step(*drag, *std::exchange(begin, {}), Clock::now());  // even if the drag is very short
+    if (begin) co_await step(drag, *std::exchange(begin, {}));  // even if the drag is very short
+    if (current_ != drag) co_return;
     if (pointer->escape) co_return cancel();
     if (!pointer->pressed) co_return drop(*drag, pointer->at);
-    step(*drag, pointer->at, Clock::now());
+    co_await step(drag, pointer->at);
     next = std::max(next + tick, Clock::now());
     co_await rt::sleep_for(next - Clock::now());
   }
 }
 
-void Drags::step(Carried& drag, Point pointer, Clock::time_point now) {
-  auto& dragged = drag.dragged;
-  auto windows = workspace_.landings(desk_.windows(), dragged.window);
-  drag.target = drag.gap.find(windows, pointer, dragged.grab_offset, now);
-  auto hover_now = hover(windows, drag.target, pointer, can_be_docked(workspace_.state(), dragged.tab));
+bool Drags::is_loose(Dragged& dragged, Point pointer) {
+  auto& from = dragged.pressed_at;
+  if (!from) return true;
+  if (std::hypot(pointer.x - from->x, pointer.y - from->y) <= tab_height) return false;
+  from.reset();
+  auto window = desk_.find(dragged.window.label());
+  if (window && window->maximised) desk_.tell(window->label, desk::window::ToggleMaximise{});
+  return true;
+}
+
+Task<std::optional<Landing>> Drags::under(std::shared_ptr<Carried> drag, Point pointer) {
+  auto& dragged = drag->dragged;
+  if (!is_loose(dragged, pointer)) co_return std::nullopt;
+  auto label = co_await desk_.window_at(pointer, dragged.window.label());
+  auto open = label ? desk_.find(*label) : std::nullopt;
+  if (!open || !workspace_.state().tab(dragged.tab)) co_return std::nullopt;
+  co_return workspace_.landing(*open, dragged.tab);
+}
+
+Task<> Drags::step(std::shared_ptr<Carried> carried, Point pointer) {
+  auto landing = co_await under(carried, pointer);
+  if (current_ != carried) co_return;
+  auto& drag = *carried;
+  auto now = Clock::now();
   drag.corner = drag.hanging_at(pointer);
+  drag.target = drag.gap.find(landing, pointer, drag.dragged.grab_offset, now);
+  auto hover_now = hover(landing, drag.target, pointer);
 
   if (!hover_now.same_place(drag.hover)) {
     leave(drag, false);
     drag.hover = hover_now;
     drag.outside_since.reset();
     if (hover_now.over == Hover::Over::nothing)
-      show(drag);
+      carry(drag);
     else
       enter(drag);
-  } else if (hover_now.over == Hover::Over::nothing) {
-    stay_outside(drag, now);
   } else if (hover_now != drag.hover) {
     drag.hover = hover_now;
     events_.emit_to(hover_now.window.label(), event_of(hover_now.over, "update"), payload_of(hover_now));
   }
+  if (drag.hover.over != Hover::Over::tabs && !drag.placement) stay_outside(drag, now);
 }
 
 void Drags::enter(Carried& drag) {
+  auto target = drag.hover.window.label();
+  bool over_tabs = drag.hover.over == Hover::Over::tabs;
+  if (over_tabs) give_way(drag);
+  auto payload = payload_of(drag.hover);
+  payload["tabData"] = record::to_json(*workspace_.state().tab(drag.dragged.tab));
+  if (over_tabs) payload["grabOffsetX"] = drag.dragged.grab_offset;
+  events_.emit_to(target, event_of(drag.hover.over, "enter"), payload);
+}
+
+void Drags::give_way(Carried& drag) {
   auto& dragged = drag.dragged;
   if (!dragged.unbuilt && !dragged.hidden && !dragged.window.is_main()) {
     desk_.tell(dragged.window.label(), desk::window::Hide{});
     dragged.hidden = true;
   }
-  auto target = drag.hover.window.label();
-  desk_.tell(target, desk::window::Focus{});
-  auto payload = payload_of(drag.hover);
-  payload["tabData"] = record::to_json(*workspace_.state().tab(dragged.tab));
-  if (drag.hover.over == Hover::Over::tabs) payload["grabOffsetX"] = dragged.grab_offset;
-  events_.emit_to(target, event_of(drag.hover.over, "enter"), payload);
+  drag.outside_since.reset();
+  desk_.tell(drag.hover.window.label(), desk::window::Focus{});
 }
 
 void Drags::leave(Carried& drag, bool dropped) {
@@ -153,14 +191,20 @@ void Drags::stay_outside(Carried& drag, Clock::time_point now) {
   } else if (drag.shown_at == drag.corner) {
     return;
   }
+  carry(drag);
+}
+
+void Drags::carry(Carried& drag) {
+  bool appears = drag.dragged.hidden || drag.dragged.unbuilt;
   show(drag);
+  // Window managers place a new window so that all of it is visible, but move it to any position on request.
+  if (appears) desk_.tell(drag.dragged.window.label(), desk::window::Move{drag.corner});
 }
 
 void Drags::show(Carried& drag) {
   auto& dragged = drag.dragged;
   if (dragged.window.is_main()) return;
   auto label = dragged.window.label();
-  bool appears = dragged.hidden || dragged.unbuilt;
   if (auto spec = std::exchange(dragged.unbuilt, {})) {
     spec->position = drag.corner;
     if (auto opened = desk_.open(std::move(*spec)); !opened)
@@ -171,8 +215,6 @@ void Drags::show(Carried& drag) {
   }
   dragged.hidden = false;
   drag.shown_at = drag.corner;
-  // Window managers place a new window so that all of it is visible, but move it to any position on request.
-  if (appears) desk_.tell(label, desk::window::Move{drag.corner});
 }
 
 void Drags::drop(Carried& drag, Point pointer) {
@@ -195,10 +237,11 @@ bool Drags::apply(Carried& drag) {
     done = workspace_.change(move_tab, drag.dragged.tab, Key(hover.window.id()), hover.index);
   else
     return false;
-  if (!done)
-    log.error("[drag::poll] Failed to {}: {}", docks ? "dock the tab into panes" : "move tab",
-              done.error().for_log());
-  return done.has_value();
+  if (done) return true;
+  log.error("[drag::poll] Failed to {}: {}", docks ? "dock the tab into panes" : "move tab",
+            done.error().for_log());
+  rt::spawn(back_end_, explain(desk_, hover.window.label(), Error(done.error()).text));
+  return false;
 }
 
 void Drags::land(Carried& drag) {

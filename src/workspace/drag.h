@@ -14,11 +14,15 @@ struct Dragged {
   std::optional<desk::WindowSpec> unbuilt;  ///< set until the real window is created
   bool hidden = false;                      ///< the real window exists but isn't visible
   std::optional<WindowName> emptied = {};   ///< the window that lost its last tab; closes when the drag ends
+  /// If set, the tab docks only after the pointer has moved away from here by more than a tab's height.
+  /// Clicks move the pointer, too.
+  std::optional<Point> pressed_at = {};
 };
 
 /// Moves a dragged tab with the pointer, over our own windows and all others, until the button is released.
-/// Then the tab goes where a page has shown it, or its window stays where it is. Escape ends the drag without
-/// a drop. Starting a new drag ends the last one. Used on the back end's thread.
+/// Then the tab goes where a page has shown it, or its window stays where it is. The window is visible while
+/// it would stay. Escape ends the drag without a drop. Starting a new drag ends the last one. Used on the
+/// back end's thread.
 ///
 /// Pages get the events "drag-ghost-…" while the tab is over their tabs, "drag-pane-…" while it's over their
 /// panes, and "drag-end".
@@ -53,11 +57,18 @@ class Drags {
   };
 
   Task<> follow(std::shared_ptr<Carried> drag, std::optional<Point> begin);
-  void step(Carried& drag, Point pointer, Clock::time_point now);
+  Task<> step(std::shared_ptr<Carried> drag, Point pointer);
+  /// Whether the tab has been dragged rather than clicked. If so, its window is no longer maximized.
+  bool is_loose(Dragged& dragged, Point pointer);
+  /// Returns the window into which a drop at this point would move the tab.
+  Task<std::optional<Landing>> under(std::shared_ptr<Carried> drag, Point pointer);
   void enter(Carried& drag);
+  /// Hides the dragged window, because the target shows where the tab would go.
+  void give_way(Carried& drag);
   void leave(Carried& drag, bool dropped);
   void stay_outside(Carried& drag, Clock::time_point now);
-  void show(Carried& drag);
+  void carry(Carried& drag);  ///< shows the dragged window under the pointer
+  void show(Carried& drag);   ///< shows it there or, if it appears only now, completely on the screen
   void drop(Carried& drag, Point pointer);
   bool apply(Carried& drag);
   /// Turns the dragged window into a normal one, or closes it if it has no tab.

@@ -20,7 +20,8 @@ Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
     drags.start({.tab = std::move(tab),
                  .window = WindowName(std::move(window)),
                  .offset = {offset_x.value_or(0), offset_y.value_or(0)},
-                 .grab_offset = grab_offset},
+                 .grab_offset = grab_offset,
+                 .pressed_at = Point{x, y}},
                 {x, y});
   return {};
 }
@@ -76,6 +77,8 @@ Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::De
                   .offset = {input.tabOffsetX, input.tabOffsetY},
                   .grab_offset = input.grabOffsetX};
   desk::Size size{double(input.windowWidth), double(input.windowHeight)};
+  if (auto from = desk.find(source.label()); from && (from->maximised || from->fullscreen))
+    size = from->normal_size;
   if (ready) {
     spare.take();
     desk.tell(window.label(), desk::window::Resize{size});

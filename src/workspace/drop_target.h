@@ -11,31 +11,29 @@ namespace vostel::workspace {
 using desk::Point;
 using Clock = std::chrono::steady_clock;
 
-/// A window into which a tab may be dropped, with its position on the screen.
+/// The window under a dragged tab, with its position on the screen.
 struct Landing {
   WindowName window;
   Point corner;
-  desk::Size size;
   double tab_bar_height;
   std::vector<double> tab_centres;  ///< from the left
-  bool takes_panes;                 ///< its active tab can be split
+  bool takes_panes;                 ///< the dragged tab can join the panes of its active tab
 
-  bool contains(Point point) const;
-  bool tab_bar_contains(Point point) const;
+  bool tab_bar_contains(Point point) const { return point.y <= corner.y + tab_bar_height; }
   Point in_page(Point point) const { return {point.x - corner.x, point.y - corner.y}; }
 };
 
-/// The visible windows, except the one that follows the pointer. The positions of tabs come from the pages,
-/// the current positions of windows from the desktop.
-std::vector<Landing> landings(const SessionState& state, const std::map<std::string, WindowBounds>& bounds,
-                              const std::vector<desk::Window>& open, const WindowName& except);
+/// Returns nothing if the window has no tabs to show. The positions of tabs come from its page, the window's
+/// current position from the desktop.
+std::optional<Landing> landing(const SessionState& state, const std::map<std::string, WindowBounds>& bounds,
+                               const desk::Window& open, const std::string& dragged);
 
 /// Keeps the gap between two tabs from jumping back and forth: it moves one place at a time, with a pause in
 /// between.
 class Gap {
  public:
-  /// Returns the window under the pointer, and the gap's index if the pointer is over its tabs.
-  std::optional<DropTarget> find(const std::vector<Landing>& windows, Point pointer, double grab_offset,
+  /// Returns the gap's index if the pointer is over the window's tabs.
+  std::optional<DropTarget> find(const std::optional<Landing>& under, Point pointer, double grab_offset,
                                  Clock::time_point now);
 
  private:
@@ -55,7 +53,6 @@ struct Hover {
   bool operator==(const Hover&) const = default;
   bool same_place(const Hover& other) const { return over == other.over && window == other.window; }
 };
-Hover hover(const std::vector<Landing>& windows, const std::optional<DropTarget>& target, Point pointer,
-            bool can_be_docked);
+Hover hover(const std::optional<Landing>& under, const std::optional<DropTarget>& target, Point pointer);
 
 }  // namespace vostel::workspace

@@ -140,15 +140,8 @@ Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& 
                        const std::string& from_key, const SessionState::TabLocation& into) {
   auto& state = draft.state;
   auto& host = *state.tab(into.host);
-  auto added = tree_of(*state.tab(dragged));
-  auto leaves = leaf_ids(added);
-  for (auto& leaf : leaves) {
-    auto* tab = state.tab(leaf);
-    if (!tab) return no_tab(leaf);
-    if (!can_be_pane(tab->type)) return refuse("A pane holds a terminal, SFTP or new tab");
-  }
-  if (leaf_ids(tree_of(host)).size() + leaves.size() > most_panes) return too_many_panes();
-  auto tree = put(tree_of(host), added, placing);
+  TRY(may_join(state, dragged, into.host));
+  auto tree = put(tree_of(host), tree_of(*state.tab(dragged)), placing);
   if (!tree) return refuse("Tab {} is not a pane of {}", placing.target, into.host);
 
   // In a swap, the replaced pane becomes a tab of its own in the place of the dragged one.
@@ -181,12 +174,15 @@ Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& 
 
 bool can_be_pane(TabType type) { return type <= TabType::welcome; }
 
-bool can_be_docked(const SessionState& state, const std::string& id) {
-  auto* tab = state.tab(id);
-  return tab && std::ranges::all_of(leaf_ids(tree_of(*tab)), [&](auto& leaf) {
-           auto* pane = state.tab(leaf);
-           return pane && can_be_pane(pane->type);
-         });
+Changed<void> may_join(const SessionState& state, const std::string& tab, const std::string& host) {
+  auto joining = leaf_ids(tree_of(*state.tab(tab)));
+  for (auto& leaf : joining) {
+    auto* pane = state.tab(leaf);
+    if (!pane) return no_tab(leaf);
+    if (!can_be_pane(pane->type)) return refuse("A pane holds a terminal, SFTP or new tab");
+  }
+  if (leaf_ids(tree_of(*state.tab(host))).size() + joining.size() > most_panes) return too_many_panes();
+  return {};
 }
 
 Changed<void> split_pane(Draft& draft, const std::string& tab, SplitOrientation orientation, bool new_first,

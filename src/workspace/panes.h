@@ -9,8 +9,8 @@ namespace vostel::workspace {
 /// Whether tabs of this type can be panes: terminals, file lists and new tabs can; settings and editors
 /// can't.
 bool can_be_pane(TabType type);
-/// Whether a tab, with all its panes, can be moved into another tab.
-bool can_be_docked(const SessionState& state, const std::string& tab);
+/// Fails if the panes of a tab, or the tab itself, can't join those of another tab that can have panes.
+Changed<void> may_join(const SessionState& state, const std::string& tab, const std::string& host);
 
 /// Splits a pane in half and adds a new tab.
 Changed<void> split_pane(Draft& draft, const std::string& tab, SplitOrientation orientation, bool new_first,

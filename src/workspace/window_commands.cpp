@@ -101,24 +101,17 @@ struct WindowAtPosition {
 };
 BOOST_DESCRIBE_STRUCT(WindowAtPosition, (), (found, windowId))
 
-/// Returns the topmost visible window at a position.
-WindowAtPosition get_window_at_position(Desk& desk, desk::SpareWindow& spare, double x, double y,
-                                        std::optional<std::string> except) {
-  std::optional<desk::Window> top;
-  for (auto& window : desk.windows()) {
-    auto name = WindowName::of_label(window.label);
-    bool under = window.position.x <= x && x <= window.position.x + window.size.width &&
-                 window.position.y <= y && y <= window.position.y + window.size.height;
-    if (!under || !name || !window.visible || window.minimised || spare.is(window.label)) continue;
-    if (except && name->id() == except) continue;
-    if (!top || window.raised >= top->raised) top = window;
-  }
-  if (!top) {
+/// Returns the window that the user sees at a position.
+Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
+                                              std::optional<std::string> except) {
+  auto label = co_await desk.window_at({x, y}, except ? "detached-" + *except : "");
+  auto name = label ? WindowName::of_label(*label) : std::nullopt;
+  if (!name) {
     log.info("[WINDOW] No window found at position ({}, {})", x, y);
-    return {};
+    co_return WindowAtPosition{};
   }
-  log.info("[WINDOW] Found window at position ({}, {}): {}", x, y, top->label);
-  return {true, WindowName::of_label(top->label)->id()};
+  log.info("[WINDOW] Found window at position ({}, {}): {}", x, y, *label);
+  co_return WindowAtPosition{true, name->id()};
 }
 
 bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return windows.may_close(caller.window); }

@@ -54,9 +54,9 @@ class Workspace {
 
   /// Stores the position that a page has reported for its window.
   void set_bounds(const std::string& window, WindowBounds bounds) { bounds_[window] = std::move(bounds); }
-  /// See landings().
-  std::vector<Landing> landings(const std::vector<desk::Window>& open, const WindowName& except) const {
-    return workspace::landings(state_, bounds_, open, except);
+  /// See landing().
+  std::optional<Landing> landing(const desk::Window& open, const std::string& dragged) const {
+    return workspace::landing(state_, bounds_, open, dragged);
   }
 
   /// Removes all tabs, and all windows except the main one, because they belonged to another account.

@@ -359,6 +359,35 @@ TEST(GtkDesk, ReportsThePointerOutsideItsWindows) {
   EXPECT_EQ(seen.at(3).to_number<int>(), 30);
 }
 
+TEST(GtkDesk, FindsTheWindowThatTheUserSees) {
+  test::PageRun run;
+  g_idle_add(show_file, nullptr);  // another program's, over the corner of the main window
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::vector<std::string>> {
+        (void)desk.open({.label = "detached-1", .size = {800, 500}, .position = Point{400, 300}});
+        (void)desk.open({.label = "detached-hidden", .visible = false});
+        while (co_await desk.window_at({500, 400}, "") != "detached-1")
+          co_await rt::sleep_for(std::chrono::milliseconds(10));
+        struct {
+          Point at;
+          std::string except;
+        } points[] = {{{100, 100}, ""},
+                      {{500, 400}, ""},
+                      {{1150, 750}, ""},
+                      {{500, 400}, "detached-1"},
+                      {{1150, 750}, "detached-1"},
+                      {{20, 20}, ""},
+                      {{20, 20}, "main"},
+                      {{1500, 20}, ""}};
+        std::vector<std::string> seen;
+        for (auto& [at, except] : points) seen.push_back((co_await desk.window_at(at, except)).value_or("-"));
+        co_return seen;
+      });
+  auto seen = run.run("report(await invoke('system_os_label'))",
+                      {.label = "main", .size = {900, 600}, .position = Point{0, 0}});
+  EXPECT_EQ(json::serialize(seen), R"(["main","detached-1","detached-1","main","-","-","-","-"])");
+}
+
 TEST(GtkDesk, RemovesASecretFromTheClipboard) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[](Desk& desk) { desk.take_back_secret(); });

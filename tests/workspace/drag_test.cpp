@@ -136,7 +136,7 @@ TEST(Drag, MovesATabOverAnotherWindowIntoItsTabs) {
     // It's still over the window that it comes from, which could show it beside b.
     EXPECT_THAT(on.news(),
                 ElementsAre("session-window-created", "session-tab-moved", "session-active-tab-changed",
-                            "session-active-tab-changed", "main: focus", "drag-pane-enter to main"));
+                            "session-active-tab-changed", "drag-pane-enter to main"));
 
     co_await on.move({950, 300});  // between the windows: the dragged tab's own window appears
     EXPECT_THAT(on.news(), ElementsAre("drag-pane-exit to main", label + ": open /detached?window=" + id,
@@ -177,6 +177,34 @@ TEST(Drag, DropsATabIntoThePanesOfAnotherWindow) {
   });
 }
 
+TEST(Drag, TellsTheUserWhyADropWasRefused) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto id = co_await on.tear_off("a");
+    co_await on.move({1400, 300});
+    co_await on.call("detached-w", "drag_set_pane_placement",
+                     R"({"placement":{"kind":"swap","target":"gone"}})");
+    co_await on.let_go({1400, 300});
+    EXPECT_THAT(on.news(),
+                testing::Contains("ask The tab cannot be moved there: Tab 'gone' not found. [OK]"));
+    EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
+  });
+}
+
+TEST(Drag, ShowsTheWindowWhileADropWouldLeaveTheTabInIt) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    auto label = "detached-" + co_await on.tear_off("a");
+    co_await on.move({1400, 300}, 200ms);
+    on.news();
+    co_await on.call("detached-w", "drag_set_pane_placement",
+                     R"({"placement":{"kind":"beside","target":"x","side":"left"}})");
+    EXPECT_THAT(on.news(), ElementsAre(label + ": hide", "detached-w: focus"));
+    co_await on.call("detached-w", "drag_set_pane_placement", R"({"placement":null})");
+    co_await on.move({1450, 300}, 100ms);
+    EXPECT_TRUE(on.desk.find(label)->visible);
+    EXPECT_EQ(on.desk.find(label)->position, (Point{1390, 280}));
+  });
+}
+
 TEST(Drag, LeavesTheTabInANewWindowWhenDroppedOutside) {
   on_a_desktop([](Desktop& on) -> Task<> {
     auto id = co_await on.tear_off("a");
@@ -186,8 +214,7 @@ TEST(Drag, LeavesTheTabInANewWindowWhenDroppedOutside) {
     co_await on.let_go({1400, 300});
     EXPECT_THAT(on.news(),
                 ElementsAre("drag-pane-exit to detached-w", label + ": open /detached?window=" + id,
-                            label + ": move 1340 280", label + ": not on top", label + ": in taskbar",
-                            label + ": focus", "drag-end"));
+                            label + ": not on top", label + ": in taskbar", label + ": focus", "drag-end"));
     EXPECT_EQ(on.desk.find(label)->position, (Point{1340, 280}));
     EXPECT_EQ(on.shown(id), "main: *b, new: *a, w: *x");
   });
@@ -215,6 +242,20 @@ TEST(Drag, MovesTheOnlyTabOfAWindowIntoAnother) {
     co_await on.let_go({60, 20});
     EXPECT_EQ(picture(on.workspace.state()), "main: *x a b");
     EXPECT_FALSE(on.desk.find("detached-w"));
+  });
+}
+
+// The window lies over another one.
+TEST(Drag, DocksNoTabThatWasOnlyClicked) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.desk.tell("detached-w", desk::window::Move{{50, 0}});
+    on.desk.set_pointer(desk::Pointer{{100, 20}, true});
+    co_await on.call("detached-w", "drag_start",
+                     R"({"tabId":"x","fromWindowId":"w","cursorX":100,"cursorY":20,"grabOffsetX":50,
+                         "singleTabWindow":true,"tabOffsetX":50,"tabOffsetY":20})");
+    co_await on.move({107, 20});
+    co_await on.let_go({107, 20});
+    EXPECT_EQ(picture(on.workspace.state()), "main: *a b, w: *x");
   });
 }
 

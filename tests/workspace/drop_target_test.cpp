@@ -7,13 +7,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-Landing window(std::string name, Point corner, desk::Size size = {400, 300}) {
+Landing window(std::string name, Point corner, bool takes_panes = true) {
   return {.window = WindowName(std::move(name)),
           .corner = corner,
-          .size = size,
           .tab_bar_height = 40,
           .tab_centres = {corner.x + 50, corner.x + 150, corner.x + 250},
-          .takes_panes = true};
+          .takes_panes = takes_panes};
 }
 
 std::string in_words(const Hover& hover) {
@@ -22,31 +21,29 @@ std::string in_words(const Hover& hover) {
   return hover.over == Hover::Over::panes ? "panes of " + window : "nothing";
 }
 
-TEST(DropTarget, PrefersTheNearestTabBarAndTheSmallestWindow) {
-  std::vector windows{window("main", {0, 0}, {1000, 800}), window("a", {100, 100}), window("b", {300, 110})};
-  windows.push_back(window("settings", {2000, 0}));
-  windows.back().takes_panes = false;
+TEST(DropTarget, IsAmongTheTabsOrPanesOfTheWindow) {
   struct {
+    std::optional<Landing> under;
     Point pointer;
     std::string_view found;
   } cases[] = {
-      {{160, 10}, "main at 2"},       {{150, 10}, "main at 1"},   {{1000, 40}, "main at 3"},
-      {{1000, 800}, "panes of main"}, {{1001, 10}, "nothing"},    {{120, 120}, "a at 0"},
-      {{320, 139}, "b at 0"},                                      // closer to the middle of its tab bar
-      {{320, 121}, "a at 2"},         {{350, 250}, "panes of a"},  // smaller than main
-      {{2100, 20}, "settings at 1"},  {{2100, 200}, "nothing"},
+      {window("main", {0, 0}), {160, 10}, "main at 2"},
+      {window("main", {0, 0}), {150, 40}, "main at 1"},
+      {window("main", {0, 0}), {150, 41}, "panes of main"},
+      {window("a", {100, 100}), {120, 120}, "a at 0"},
+      {window("settings", {2000, 0}, false), {2100, 20}, "settings at 1"},
+      {window("settings", {2000, 0}, false), {2100, 200}, "nothing"},
+      {std::nullopt, {150, 10}, "nothing"},
   };
-  for (auto& [pointer, found] : cases) {
-    auto target = Gap().find(windows, pointer, 0, Clock::now());
-    EXPECT_EQ(in_words(hover(windows, target, pointer, true)), found) << pointer.x << ' ' << pointer.y;
+  for (auto& [under, pointer, found] : cases) {
+    auto target = Gap().find(under, pointer, 0, Clock::now());
+    EXPECT_EQ(in_words(hover(under, target, pointer)), found) << pointer.x << ' ' << pointer.y;
   }
-  Point pointer{1000, 800};
-  EXPECT_EQ(in_words(hover(windows, Gap().find(windows, pointer, 0, {}), pointer, false)), "nothing");
 }
 
 // The dragged tab was grabbed 20 pixels from its left edge.
 TEST(Gap, MovesOnlyWhenATabIsClearlyPassed) {
-  std::vector windows{window("a", {0, 0}), window("b", {500, 0})};
+  auto a = window("a", {0, 0}), b = window("b", {500, 0});
   struct {
     std::chrono::milliseconds after;  ///< after the previous step
     double tab_left;
@@ -59,36 +56,51 @@ TEST(Gap, MovesOnlyWhenATabIsClearlyPassed) {
   Clock::time_point now{1h};
   for (auto& [after, tab_left, index] : steps) {
     now += after;
-    auto target = gap.find(windows, {tab_left + 20, 20}, 20, now);
+    auto target = gap.find(tab_left < 500 ? a : b, {tab_left + 20, 20}, 20, now);
     ASSERT_TRUE(target && target->isOverTabBar);
     EXPECT_EQ(target->insertIndex, index) << tab_left;
   }
-  EXPECT_FALSE(gap.find(windows, {450, 20}, 20, now));
+  EXPECT_FALSE(gap.find(std::nullopt, {450, 20}, 20, now));
 }
 
-TEST(Landings, ContainOnlyVisibleWindows) {
+TEST(Landing, FollowsItsWindowBeforeThePageHasReportedTheMove) {
   SessionState state;
-  auto add = [&](std::string key, std::vector<std::string> tabs) {
-    auto& window = state.windows[key];
-    for (auto& tab : window.tabIds = tabs) state.tabs[tab] = {.id = tab, .type = TabType::ssh};
-    window.activeTabId = tabs[0];
-  };
-  for (auto key : {"main", "hidden", "small", "dragged", "unknown to the desktop"}) add(key, {key});
-  // The page doesn't know yet that its window has moved.
-  WindowBounds page{10, 10, 500, 400, 20, {{"main", 110, 100}, {"gone", 210, 100}}};
-  std::map<std::string, WindowBounds> bounds;
-  for (auto& [key, window] : state.windows) bounds[key] = page;
+  state.windows["main"].tabIds = {"a"};
+  WindowBounds page{10, 10, 500, 400, 20, {{"a", 110, 100}, {"gone", 210, 100}}};
+  auto found = landing(state, {{"main", page}}, {.label = "main", .position = {300, 0}}, "dragged");
+  ASSERT_TRUE(found);
+  EXPECT_EQ(found->tab_centres, std::vector{450.0});
+  EXPECT_EQ(found->in_page({500, 20}), (Point{200, 20}));
+  EXPECT_FALSE(landing(state, {{"main", page}}, {.label = "detached-other"}, "dragged"));
+}
 
-  std::vector<desk::Window> open{{"main", {300, 0}, {1000, 800}},
-                                 {.label = "detached-hidden", .visible = false},
-                                 {.label = "detached-small", .minimised = true},
-                                 {.label = "detached-dragged"},
-                                 {.label = "detached-unknown"}};
-  auto found = landings(state, bounds, open, WindowName("dragged"));
-  ASSERT_EQ(found.size(), 1u);
-  EXPECT_EQ(found[0].window, WindowName());
-  EXPECT_EQ(found[0].tab_centres, std::vector{450.0});
-  EXPECT_EQ(found[0].in_page({500, 20}), (Point{200, 20}));
+TEST(Landing, TakesPanesOnlyIfTheyCouldBeDropped) {
+  SessionState state;
+  auto add = [&](std::string id, TabType type) { state.tabs[id] = {.id = id, .type = type}; };
+  add("terminal", TabType::ssh);
+  add("dragged", TabType::sftp);
+  add("editor", TabType::file_editor);
+  add("full", TabType::ssh);
+  PaneNode panes("full");
+  for (int i = 1; i < 16; i++) {
+    auto id = std::to_string(i);
+    add(id, TabType::ssh);
+    panes = Split{id, SplitOrientation::row, 0.5, panes, id};
+  }
+  state.tabs["full"].panes = PaneLayout{panes};
+  struct {
+    std::string dragged, shown;
+    bool takes_panes;
+  } cases[] = {{"dragged", "terminal", true},
+               {"dragged", "editor", false},
+               {"editor", "terminal", false},
+               {"dragged", "full", false},
+               {"full", "terminal", false}};
+  for (auto& [dragged, shown, takes_panes] : cases) {
+    state.windows["main"].activeTabId = shown;
+    auto found = landing(state, {{"main", {}}}, {.label = "main"}, dragged);
+    EXPECT_EQ(found->takes_panes, takes_panes) << dragged << " over " << shown;
+  }
 }
 
 }  // namespace
