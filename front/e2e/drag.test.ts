@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process"
-import { test } from "vitest"
+import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
@@ -106,5 +106,91 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
     await app.sees("and dropped again")
   } finally {
     manager.kill()
+  }
+})
+
+test("a dragged tab goes to the window that the user sees, or gets one of its own", async () => {
+  await using app = await App.start({ size: "1900x1100" })
+  const env = { ...process.env, DISPLAY: app.display }
+  const programs = [
+    spawn("openbox", { env, stdio: "ignore" }),
+    spawn("display", ["-size", "300x300", "-title", "picture", "xc:red"], { env, stdio: "ignore" }),
+  ]
+  const xdotool = (title: string, ...args: (string | number)[]) =>
+    app.xdotool("search", "--sync", "--onlyvisible", "--name", `^${title}( –|$)`, ...args, "sleep", 0.5)
+  /** Returns the tabs of each window, with the panes of split ones. */
+  const windows = () =>
+    app.run<string[]>(`
+      const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")
+      const draw = (node) => node.kind === "leaf" ? tabs[node.tabId].title
+        : "(" + draw(node.first) + (node.orientation === "row" ? "|" : "/") + draw(node.second) + ")"
+      const title = (id) => (tabs[id].panes ? draw(tabs[id].panes.root) : tabs[id].title)
+      return Object.values(windows).map(({ tabIds }) => tabIds.map(title).join(" ")).sort()
+    `)
+  const become = (...wanted: string[]) =>
+    until(`the tabs never became ${wanted.join(", ")} but`, async () => {
+      const state = (await windows()).join(", ")
+      return { done: state === wanted.sort().join(", "), state }
+    })
+  const open = (windowId: string | null, title: string) =>
+    app.run(
+      `const config = { title: args[1], tabType: "welcome", status: "connected", metadata: {} }
+       const { id } = await __VOSTEL__.invoke("session_create_tab", { windowId: args[0], config })
+       await __VOSTEL__.invoke("session_set_active_tab", { windowId: args[0], tabId: id })`,
+      windowId,
+      title,
+    )
+  /** Drags the first tab of the main window, whose corner is at (0, top). */
+  const drop = (top: number, x: number, y: number) =>
+    drag(app, [90, top + 18], [110, top + 18], [130, top + 80], [x - 9, y - 9], [x, y], [x + 1, y])
+  try {
+    await createVault(app)
+    const wide = "W".repeat(20)
+    for (const title of [wide, "e", "d", "c", "b", "a"]) await open(null, title)
+    for (const title of ["lower", "upper"]) {
+      const id = await app.run<string>("return __VOSTEL__.invoke('session_create_window')")
+      await open(id, title)
+      await app.run("await __VOSTEL__.invoke('create_detached_window', { tabId: args[0] })", id)
+    }
+    xdotool("a", "windowsize", 800, 500, "windowmove", 0, 590)
+    xdotool("lower", "windowsize", 800, 500, "windowmove", 1000, 300, "windowraise")
+    xdotool("upper", "windowsize", 1000, 550, "windowmove", 800, 0, "windowraise")
+    // Behind the only tab there. What the dragged one shows among the tabs is wider than them.
+    await drag(app, [90, 608], [110, 608], [130, 680], [880, 30], [888, 18], [1000, 18], [1001, 18])
+    await become("e d c b a", "lower", `upper ${wide}`)
+
+    await drop(590, 1010, 318) // the tabs of the lower window are there, too
+    await become("d c b a", `upper (e|${wide})`, "lower")
+
+    xdotool("picture", "windowmove", 1500, 600, "windowraise")
+    await drop(590, 1600, 760)
+    await become(`upper (e|${wide})`, "c b a", "d", "lower")
+
+    for (const title of ["d", "picture", "lower"]) xdotool(title, "set_desktop_for_window", 1)
+    await drop(590, 1600, 760)
+    await become(`upper (e|${wide})`, "b a", "c", "d", "lower")
+
+    // The head of a pane follows the pointer within its tab.
+    await drag(app, [820, 48], [840, 60], [1300, 540], [1300, 545], [1301, 545])
+    await become(`upper (${wide}/e)`, "b a", "c", "d", "lower")
+
+    // A click that moves the pointer isn't a drag. This window's only tab lies over the main window.
+    xdotool("c", "windowmove", 100, 640, "windowraise")
+    await drag(app, [180, 658], [186, 658], [188, 658], [189, 658])
+    await become(`upper (${wide}/e)`, "b a", "c", "d", "lower")
+
+    // From a maximized window, a tab gets a window with the size from before.
+    xdotool("a", "windowraise")
+    app.xdotool("mousemove", 500, 608, "click", "--repeat", 2, 1, "sleep", 1)
+    await drop(0, 950, 600)
+    await become(`upper (${wide}/e)`, "a", "b", "c", "d", "lower")
+    const id = await app.run<string>(`
+      const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")
+      return Object.values(windows).find(({ tabIds }) => tabs[tabIds[0]].title === "b").id
+    `)
+    await app.turnTo(id)
+    expect(await app.run("return [innerWidth, innerHeight]")).toEqual([800, 500])
+  } finally {
+    programs.forEach((program) => program.kill())
   }
 })

@@ -10,7 +10,7 @@ import { filesOf } from "./files/filesOf"
 import { terminalOn } from "./terminal/terminalOn"
 
 /** A new tab, which lists the hosts to connect to. */
-export function Welcome({ tab }: PaneProps) {
+export function Welcome({ tab, inUse }: PaneProps) {
   const [view, setView] = useState({ query: "", chosen: "" })
   const open =
     (config: (hostId: string, chosen?: ConnectAs) => object) => (hostId: string, chosen?: ConnectAs) =>
@@ -18,6 +18,7 @@ export function Welcome({ tab }: PaneProps) {
   return (
     <HostList
       view={view}
+      aside={!inUse}
       change={(change) => setView((view) => ({ ...view, ...change }))}
       open={open(terminalOn)}
       more={(line) => [

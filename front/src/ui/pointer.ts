@@ -31,6 +31,6 @@ type Point = Pick<MouseEvent, "clientX" | "clientY">
 /** In pixels. A simple click may also move the mouse a little. */
 const slack = 5
 
-/** Returns whether the mouse has moved far enough for a drag. */
-export const isDrag = (press: Point, now: Point) =>
-  Math.hypot(now.clientX - press.clientX, now.clientY - press.clientY) > slack
+/** Whether a press has become a drag by now: the pointer has moved by more than some pixels. */
+export const isDrag = (press: Point, now: Point, least = slack) =>
+  Math.hypot(now.clientX - press.clientX, now.clientY - press.clientY) > least

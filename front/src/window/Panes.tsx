@@ -10,10 +10,11 @@ import { plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
 import { closePane } from "./acts"
 import { useDrag } from "../workspace/dropArea"
+import { pressHead } from "./drag"
 import { dividerOf, paneActions } from "./paneActions"
 import { takePane, usePaneInUse } from "../workspace/paneInUse"
 import { useTabState } from "./tabState"
-import { panesOf, useWorkspace } from "../workspace/workspace"
+import { panesOf, rootOf, useWorkspace } from "../workspace/workspace"
 import "./Panes.css"
 
 /** Shows a tab: one pane, or several beside and below each other. */
@@ -24,7 +25,7 @@ export function Panes({ tab }: { tab: SessionTab }) {
   useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // comes before the keys that were held back: see `holdKeys`
   return (
     <main className="panes">
-      <Node node={tab.panes?.root ?? { kind: "leaf", tabId: tab.id }} tab={tab} inUse={inUse} />
+      <Node node={rootOf(tab)} tab={tab} inUse={inUse} />
       {area && <div className="drop-area" style={area} />}
     </main>
   )
@@ -87,7 +88,11 @@ function Head({
   const { state, word, tone } = useTabState({ ...pane, panes: null })
   const typeHere = () => call("session_set_pane_broadcast", { tabId: tab.id, enabled: false })
   return (
-    <header>
+    <header
+      onMouseDown={(event) => {
+        if (event.button === 0 && !(event.target as Element).closest("button")) pressHead(pane.id, tab, event)
+      }}
+    >
       {state && <State is={state} />}
       <span className="name">{plain(pane.title)}</span>
       {word && <span className={tone}>{word}</span>}

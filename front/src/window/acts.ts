@@ -1,6 +1,7 @@
-import { type NewTab, type SessionTab, call } from "../backend"
+import { type NewTab, type PanePlacement, type SessionTab, call } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
-import { ask } from "../ui/questions"
+import { giveKeyboard } from "../ui/keyboard"
+import { ask, tell } from "../ui/questions"
 import { countedAll, plain } from "../ui/text"
 import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
@@ -11,7 +12,7 @@ import { lock } from "../start/store"
 import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
 import { lossOfPanel } from "../vault/hosts/view"
 import { askMainWindow } from "../vault/goHome"
-import { takePane } from "../workspace/paneInUse"
+import { paneInUse, takePane } from "../workspace/paneInUse"
 import {
   here,
   isLeaving,
@@ -98,6 +99,25 @@ export function split(tab: SessionTab, side: "right" | "bottom") {
     takePane(pane.id)
   }
   return holdKeys(divide())
+}
+
+/** Moves a pane within its tab, or a tab into the panes of another one. It keeps the keyboard, or gets it. */
+export function place(tabId: string, placement: PanePlacement) {
+  const pane = paneInUse(tabNow(tabId)!)
+  const move = async () => {
+    await call("session_place_pane", { tabId, placement })
+    await landed(pane)
+  }
+  return holdKeys(move()).catch((reason) =>
+    tell({ title: "The tab can’t be moved there", text: String(reason) }),
+  )
+}
+
+/** Shows the pane of a tab that has been dropped here, and gives it the keyboard. */
+export async function landed(pane: string) {
+  await update()
+  takePane(pane)
+  setTimeout(giveKeyboard) // the page has been drawn by then, and a pane that was in use before has lost it
 }
 
 /** Moves a tab, or one of its panes, to a new window. */

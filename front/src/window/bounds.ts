@@ -3,9 +3,12 @@ import { here } from "../workspace/workspace"
 
 let told = ""
 
-/** Reports the screen position of the tab strip to the back end, so that tabs from other windows can be dropped on
- *  it. */
+/** Tells the back end where the tabs stand on the screen: other windows' tabs may be dropped among them. While one is
+ *  over them, their places are those without it. */
 export function reportBounds(strip: HTMLElement) {
+  const ghost = strip.querySelector<HTMLElement>(".ghost")
+  const isPushed = (tab: HTMLElement) =>
+    !!ghost && !!(ghost.compareDocumentPosition(tab) & Node.DOCUMENT_POSITION_FOLLOWING)
   const bounds = {
     x: screenX,
     y: screenY,
@@ -14,7 +17,8 @@ export function reportBounds(strip: HTMLElement) {
     tabBarHeight: strip.parentElement!.offsetHeight,
     tabPositions: [...strip.querySelectorAll<HTMLElement>("[data-tab]")].map((tab) => {
       const { left, width } = tab.getBoundingClientRect()
-      return { tabId: tab.dataset.tab!, x: screenX + left, width }
+      const pushed = isPushed(tab) ? ghost!.getBoundingClientRect().width : 0
+      return { tabId: tab.dataset.tab!, x: screenX + left - pushed, width }
     }),
   }
   const text = JSON.stringify(bounds)

@@ -4,19 +4,22 @@ import { type PanePlacement, type SessionTab, call, on } from "../backend"
 import { holdKeys, overtakenKeys } from "../ui/heldKeys"
 import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
-import { areaOf, useDrag } from "../workspace/dropArea"
-import { paneInUse, takePane } from "../workspace/paneInUse"
-import { type Pane, placementAt } from "../workspace/placement"
-import { here, show, thisWindowNow, update } from "../workspace/workspace"
+import { useDrag } from "../workspace/dropArea"
+import { areaBelowTabs, panesIn, placementAt, tabHeight } from "../workspace/placement"
+import { canJoin, here, rootOf, show, tabNow, thisWindowNow, update } from "../workspace/workspace"
+import { landed, place } from "./acts"
 
-/** Shows where a tab would go if it were dropped at this point of the window. */
-function hoverPanes(x: number, y: number): PanePlacement | null {
-  const whole = document.querySelector(".panes")
-  const panes: Pane[] = [...document.querySelectorAll<HTMLElement>("[data-pane]")].map((pane) => ({
-    id: pane.dataset.pane!,
-    area: areaOf(pane),
-  }))
-  const found = whole && placementAt(panes, areaOf(whole), x, y)
+/** What shows that a tab gets a window of its own, in pixels. */
+const ownWindow = { width: 240, height: 150 }
+
+const hideArea = () => useDrag.setState({ area: null })
+
+/** Shows what a drop at this point of the window would do while it shows a tab, or is about to.
+ *
+ *  @param moved The dragged pane, if it's one of the tab's. */
+function hoverPanes(tab: SessionTab, x: number, y: number, moved?: string): PanePlacement | null {
+  const whole = areaBelowTabs()
+  const found = placementAt(panesIn(rootOf(tab), whole), whole, x, y, moved)
   useDrag.setState({ area: found?.area ?? null })
   return found?.placement ?? null
 }
@@ -39,43 +42,51 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   const at = tabIds.indexOf(tab.id)
   // The dragged tab can be dropped into the one that was visible before it, or else into its neighbor.
   const below = activeTabId !== tab.id ? activeTabId : (tabIds[at + 1] ?? tabIds[at - 1] ?? null)
+  const into = tabNow(below ?? "")
+  const docks = !!into && canJoin(tab, into)
   let dragged = false
+  let far = false
   let index = at
-  let placement: PanePlacement | null = null
+  let drop = () => show(tab.id)
 
   const move = (event: MouseEvent) => {
     const { clientX, clientY, screenX, screenY } = event
     dragged ||= isDrag(press, event)
     if (!dragged) return
+    far ||= isDrag(press, event, tabHeight) // a click may move the pointer off the tab
     const point = { cursorX: screenX, cursorY: screenY }
     const offset = { tabOffsetX: clientX, tabOffsetY: clientY }
     if (here.id && tabIds.length === 1) {
       stop()
       const whole = { ...point, ...offset, grabOffsetX: grab, allowMixedTabs: true, singleTabWindow: true }
       call("drag_start", { tabId: tab.id, fromWindowId: here.id, ...whole })
-    } else if (clientX < 0 || clientY < 0 || clientX > innerWidth || clientY > innerHeight) {
+    } else if (far && (clientX < 0 || clientY < 0 || clientX > innerWidth || clientY > innerHeight)) {
       stop()
-      noArea()
-      detach(tab, { x: screenX, y: screenY }, grab, press.clientY).then(() => show(below))
-    } else if (clientY > 36) {
+      hideArea()
+      leave(event)
+    } else if (far && clientY > tabHeight) {
       if (below && thisWindowNow().activeTabId === tab.id) show(below)
-      placement = below ? hoverPanes(clientX, clientY) : null
+      const placement = docks && hoverPanes(into, clientX, clientY)
+      drop = placement ? () => place(tab.id, placement) : () => leave(event)
+      if (!placement)
+        useDrag.setState({ area: { left: clientX - grab, top: clientY - press.clientY, ...ownWindow } })
     } else {
-      placement = hoverPanes(-1, -1)
+      hideArea()
+      drop = () => show(tab.id)
       const now = indexAt(clientX, tab.id)
       if (now === index) return
       index = now
       call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: index })
     }
   }
-  const noArea = () => useDrag.setState({ area: null })
+  const leave = ({ screenX, screenY }: MouseEvent) =>
+    detach(tab, { x: screenX, y: screenY }, grab, press.clientY).then(() => show(below))
   const release = () => {
-    noArea()
-    if (placement) drop(tab, placement)
-    else if (dragged) show(tab.id)
+    hideArea()
+    if (dragged) drop()
   }
   const giveUp = () => {
-    noArea()
+    hideArea()
     if (index !== at) call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: at })
     show(tab.id)
   }
@@ -83,16 +94,17 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   await show(tab.id)
 }
 
-/** Adds a tab as a pane to the visible one. */
-function drop(tab: SessionTab, placement: PanePlacement) {
-  const pane = paneInUse(tab)
-  return holdKeys(call("session_place_pane", { tabId: tab.id, placement }).then(() => landed(pane)))
-}
-
-/** Focuses a tab that was dropped as a pane. Typed text would otherwise go to another one. */
-async function landed(pane: string) {
-  await update()
-  takePane(pane)
+/** Follows the head of a pane to another place in its tab. */
+export function pressHead(pane: string, tab: SessionTab, press: Press<HTMLElement>) {
+  let placement: PanePlacement | null = null
+  const move = (event: MouseEvent) => {
+    if (placement || isDrag(press, event)) placement = hoverPanes(tab, event.clientX, event.clientY, pane)
+  }
+  const release = () => {
+    hideArea()
+    if (placement) place(pane, placement)
+  }
+  followPointer({ move, release, giveUp: hideArea })
 }
 
 /** Lets the back end drag a tab outside the window. Text that was typed before must reach the tab first. */
@@ -117,8 +129,10 @@ async function detach(tab: SessionTab, screen: { x: number; y: number }, grab: n
 
 /** Shows tabs that are dragged here from other windows, and focuses them when they are dropped. */
 export function hearDrags() {
-  const hoverPane = ({ windowX, windowY }: { windowX: number; windowY: number }) =>
-    call("drag_set_pane_placement", { placement: hoverPanes(windowX, windowY) })
+  const hoverPane = ({ windowX, windowY }: { windowX: number; windowY: number }) => {
+    const shown = tabNow(thisWindowNow().activeTabId ?? "")
+    call("drag_set_pane_placement", { placement: shown ? hoverPanes(shown, windowX, windowY) : null })
+  }
   const nothing = () => useDrag.setState({ ghost: null, area: null })
   const last = () => thisWindowNow().tabIds.length
   // Keys that are pressed after the drop belong to the new tab, even before the page learns of the drop.

@@ -3,20 +3,29 @@ import type { Actions } from "../ui/actions"
 import { Field } from "../ui/Form"
 import { askToSave } from "../ui/questions"
 import { plain } from "../ui/text"
-import { closePane, intoMainWindow, intoOwnWindow, split } from "./acts"
+import { closePane, intoMainWindow, intoOwnWindow, place, split } from "./acts"
 import { editHost } from "../vault/goHome"
-import { areaOfPane, canSplit } from "../workspace/placement"
-import { here, tabNow, thisWindowNow } from "../workspace/workspace"
+import { areaBelowTabs, areaOfPane, canSplit, placementTowards } from "../workspace/placement"
+import {
+  canBePane,
+  canJoin,
+  here,
+  mostPanes,
+  panesOf,
+  rootOf,
+  tabNow,
+  thisWindowNow,
+} from "../workspace/workspace"
 
 /** Returns the actions that every kind of pane has. */
 export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
   const { id, hostId } = pane
   const { panes } = tab
-  const neighbour = !panes && neighbourOf(id)
+  const neighbour = !panes && neighbourOf(tab)
   const hasOwnWindow = here.id && !panes && thisWindowNow().tabIds.length === 1
-  const whole = { left: 0, top: 0, width: innerWidth, height: innerHeight - 36 }
-  const area = panes ? areaOfPane(panes.root, id, whole) : whole
-  const hasRoom = (side: PaneSide) => !!area && canSplit(area, side)
+  const area = areaOfPane(rootOf(tab), id, areaBelowTabs())
+  const takesPanes = canBePane(pane) && panesOf(tab).length < mostPanes
+  const hasRoom = (side: PaneSide) => takesPanes && !!area && canSplit(area, side)
   return [
     [
       hasRoom("right") && {
@@ -35,13 +44,20 @@ export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
         act: () => intoOwnWindow(pane),
       },
       here.id && { label: "Move to main window", act: () => intoMainWindow(tab) },
-      neighbour && { label: `Move next to ${plain(neighbour.title)}`, act: () => join(id, neighbour.id) },
+      neighbour && {
+        label: `Move next to ${plain(neighbour.title)}`,
+        act: () => place(id, { kind: "edge", target: neighbour.id, side: "right" }),
+      },
     ],
     panes && [
       {
         label: "Move to new tab",
         act: () => call("session_move_pane_to_tab", { tabId: id, toWindowId: here.id }),
       },
+      ...ways.map(({ side, word }) => {
+        const placement = placementTowards(panes.root, id, side)
+        return placement && { label: `Move pane ${word}`, act: () => place(id, placement) }
+      }),
       {
         label: "Resize panes",
         act: () => dividerOf(document.querySelector(`[data-pane="${id}"]`))?.focus(),
@@ -64,15 +80,19 @@ export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
 export const dividerOf = (element: Element | null) =>
   element?.closest(".split:has(> .divider)")?.querySelector<HTMLElement>(":scope > .divider")
 
-/** Returns the previous tab, if it can have panes. */
-function neighbourOf(id: string) {
+/** The tab before this one, if this one can join it. */
+function neighbourOf(tab: SessionTab) {
   const { tabIds } = thisWindowNow()
-  const tab = tabNow(tabIds[tabIds.indexOf(id) - 1] ?? "")
-  return tab && ["ssh", "sftp", "welcome"].includes(tab.type) && tab
+  const before = tabNow(tabIds[tabIds.indexOf(tab.id) - 1] ?? "")
+  return before && canJoin(tab, before) && before
 }
 
-const join = (tabId: string, target: string) =>
-  call("session_place_pane", { tabId, placement: { kind: "edge", target, side: "right" } })
+const ways: { side: PaneSide; word: string }[] = [
+  { side: "left", word: "left" },
+  { side: "right", word: "right" },
+  { side: "top", word: "up" },
+  { side: "bottom", word: "down" },
+]
 
 /** Asks for the name of a tab with several panes. */
 export function nameGroup({ id, panes, title }: SessionTab) {

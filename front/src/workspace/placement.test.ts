@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 
-import { areaOfPane, canSplit, placementAt } from "./placement"
+import type { PaneNode } from "../backend"
+import { areaOfPane, canSplit, placementAt, placementTowards } from "./placement"
 
 const whole = { left: 0, top: 36, width: 1200, height: 600 }
 const panes = [
@@ -36,3 +37,33 @@ test("a pane can be split only while both halves are large enough", () => {
 })
 
 test("a drop outside all panes is ignored", () => expect(placementAt(panes, whole, 100, 20)).toBeNull())
+
+test("a tab docks at the sides of an unsplit tab, but not in its middle", () => {
+  const one = [{ id: "a", area: whole }]
+  expect(placementAt(one, whole, 100, 330)!.placement).toEqual({ kind: "beside", target: "a", side: "left" })
+  expect(placementAt(one, whole, 600, 330)).toBeNull()
+})
+
+test("a pane that is moved within its tab isn't its own target", () => {
+  expect(placementAt(panes, whole, 300, 330, "a")).toBeNull()
+  expect(placementAt(panes, whole, 300, 630, "a")!.placement).toEqual({
+    kind: "edge",
+    target: "b",
+    side: "bottom",
+  })
+})
+
+test("a pane moves one step to each side: in place of the next pane, or along the whole edge", () => {
+  const split = (orientation: "row" | "column", first: PaneNode, second: PaneNode): PaneNode => ({
+    ...{ kind: "split", id: "", ratio: 0.5, orientation, first, second },
+  })
+  const leaf = (tabId: string): PaneNode => ({ kind: "leaf", tabId })
+  const root = split("row", leaf("a"), split("column", leaf("b"), leaf("c")))
+  const towards = (id: string) =>
+    (["left", "right", "top", "bottom"] as const).map((side) => {
+      const placement = placementTowards(root, id, side)
+      return placement && `${placement.kind} ${placement.target}`
+    })
+  expect(towards("a")).toEqual([null, "swap b", "edge b", "edge b"])
+  expect(towards("c")).toEqual(["swap a", "edge a", "swap b", "edge a"])
+})

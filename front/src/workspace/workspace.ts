@@ -6,6 +6,7 @@ import {
   type SessionState,
   type SessionTab,
   type SessionWindow,
+  type TabType,
   type TabUpdates,
   call,
   on,
@@ -88,8 +89,22 @@ export const tabNow = (id: string): SessionTab | undefined => useWorkspace.getSt
 export const leaves = (node: PaneNode): string[] =>
   node.kind === "leaf" ? [node.tabId] : [...leaves(node.first), ...leaves(node.second)]
 
+/** The tree of a tab's panes. */
+export const rootOf = ({ id, panes }: SessionTab): PaneNode => panes?.root ?? { kind: "leaf", tabId: id }
+
 /** The tab itself, or all panes of a split tab. */
-export const panesOf = (tab: SessionTab) => (tab.panes ? leaves(tab.panes.root) : [tab.id])
+export const panesOf = (tab: SessionTab) => leaves(rootOf(tab))
+
+const paneTypes: readonly TabType[] = ["ssh", "sftp", "welcome"]
+export const mostPanes = 16
+
+export const canBePane = ({ type }: SessionTab) => paneTypes.includes(type)
+
+/** Whether a tab, with all its panes, can join the panes of another one. */
+export function canJoin(tab: SessionTab, other: SessionTab) {
+  const panes = [...panesOf(tab), ...panesOf(other)].flatMap((id) => tabNow(id) ?? [])
+  return panes.length <= mostPanes && panes.every(canBePane)
+}
 
 /** The title of a tab in the strip. */
 export const titleOf = ({ panes, title }: SessionTab) => panes?.name ?? title

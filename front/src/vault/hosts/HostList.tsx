@@ -34,6 +34,8 @@ interface HostListProps {
   beside?: ReactNode
   /** Help for users without hosts. */
   help?: ReactNode
+  /** Another pane beside it has the keyboard. */
+  aside?: boolean
 }
 
 /** Finds a host and opens it. Without a query, it shows all in their folders. */
@@ -46,6 +48,7 @@ export function HostList({
   together,
   beside,
   help,
+  aside,
 }: HostListProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { value: closed } = useClosedFolders()
@@ -114,7 +117,7 @@ export function HostList({
         placeholder="Find a host"
         spellCheck={false}
         value={query}
-        {...ownsKeyboard}
+        {...(!aside && ownsKeyboard)}
         onFocus={(event) => event.target.select()}
         onChange={(event) => change({ query: event.target.value, chosen: "" })}
         onKeyDown={(event) => {
