@@ -281,8 +281,9 @@ export interface SqlResult {
 export interface HomeWish {
   lock?: true
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
-  /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. */
-  editing?: { kind: "host" | "folder" | "backup"; id: string | null; address?: string } | null
+  /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. `tab` is the new
+   *  tab that the host will open in. */
+  editing?: { kind: "host" | "folder" | "backup"; id: string | null; address?: string; tab?: string } | null
   /** The label of the window to send "host-saved" to. */
   waiting?: string
 }

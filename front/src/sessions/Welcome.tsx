@@ -32,7 +32,7 @@ export function Welcome({ tab, inUse }: PaneProps) {
           act: () => open(filesOf)(line.host.id),
         },
       ]}
-      create={(address) => goHome("hosts", { kind: "host", id: null, address })}
+      create={(address) => goHome("hosts", { kind: "host", id: null, address, tab: tab.id })}
     />
   )
 }

@@ -14,7 +14,7 @@ import { KeysPage } from "../vault/keys/KeysPage"
 import { ReadyUpdate } from "../update/UpdateSettings"
 import { useBackups } from "../vault/backup/daily"
 import type { PageProps } from "../workspace/pages"
-import { lockVault, openHost } from "./acts"
+import { lockVault, openHost, openHostIn } from "./acts"
 import { type PageName, goHome, pageKeys, useHome } from "../vault/goHome"
 import "./Home.css"
 
@@ -73,7 +73,7 @@ export function Home({ userId }: { userId: string }) {
         </footer>
       </nav>
       <Page
-        {...{ userId, openHost, openFiles, shareWithAgents }}
+        {...{ userId, openHost, openHostIn, openFiles, shareWithAgents }}
         openHostAs={(id) => openHostAs(id, openHost)}
       />
     </main>

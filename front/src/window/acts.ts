@@ -12,7 +12,7 @@ import { lock } from "../start/store"
 import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
 import { lossOfPanel } from "../vault/hosts/view"
 import { askMainWindow } from "../vault/goHome"
-import { paneInUse, takePane } from "../workspace/paneInUse"
+import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
   here,
   isLeaving,
@@ -21,13 +21,25 @@ import {
   show,
   stayUntilElsewhere,
   tabNow,
+  tabOf,
   thisWindowNow,
+  turnInto,
   update,
   useWorkspace,
   windowTitle,
 } from "../workspace/workspace"
 
 export const openHost = (hostId: string, chosen?: ConnectAs) => openTab(terminalOn(hostId, chosen))
+
+/** Opens a host in a new tab that is waiting for one, if it still is. */
+export async function openHostIn(tab: string, hostId: string) {
+  if (tabNow(tab)?.type !== "welcome") return openHost(hostId)
+  await turnInto(tab, terminalOn(hostId))
+  const host = tabOf(tab)
+  const { id } = Object.values(useWorkspace.getState().windows).find(({ tabIds }) => tabIds.includes(host))!
+  if (id === here.id) return showPane(tab)
+  await call("focus_detached_window", { windowId: id! })
+}
 
 /** Asks the user which host to open. */
 const blankTab: NewTab = { title: "New tab", tabType: "welcome", status: "connected", metadata: {} }

@@ -5,6 +5,8 @@ export interface PageProps {
   userId: string
   /** Opens a terminal on a host, in a tab of its own. */
   openHost: (id: string) => unknown
+  /** The same in a new tab that is waiting for a host, if it still is. */
+  openHostIn: (tab: string, id: string) => unknown
   /** The same, with an identity that the user chooses for this connection. */
   openHostAs: (id: string) => unknown
   /** Opens a host's files, in a tab of their own. */

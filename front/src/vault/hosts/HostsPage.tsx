@@ -37,7 +37,14 @@ const together = (lines: Line[]): Actions => {
   ]
 }
 
-export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAgents }: PageProps) {
+export function HostsPage({
+  userId,
+  openHost,
+  openHostIn,
+  openHostAs,
+  openFiles,
+  shareWithAgents,
+}: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { editing, ...view } = useHostsView()
   const { takingOver } = useTakingOver()
@@ -109,7 +116,12 @@ export function HostsPage({ userId, openHost, openHostAs, openFiles, shareWithAg
         }
       />
       {editing?.kind === "host" && (
-        <HostEditor key={editing.id ?? editing.address} {...editing} close={close} openHost={openHost} />
+        <HostEditor
+          key={editing.id ?? editing.address}
+          {...editing}
+          close={close}
+          openHost={(id) => (editing.tab ? openHostIn(editing.tab, id) : openHost(id))}
+        />
       )}
       {editing?.kind === "folder" && <FolderEditor key={editing.id} {...editing} close={close} />}
       {editing?.kind === "backup" && (
