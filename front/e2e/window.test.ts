@@ -118,3 +118,24 @@ test("keys typed before a click reach the pane that had the focus, even if its t
     manager.kill()
   }
 })
+
+test("a new tab connects to the address typed in it, and its bell marks it while it's hidden", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await createVault(app)
+  await connect(app, server)
+  await app.strike([keys.control, keys.shift, "t"])
+  await app.sees("New tab")
+  await app.strike(`${server.user}@localhost:${server.port}`, keys.enter)
+  await app.sees("Sign in with")
+  await app.choose("Sign in with", "Key")
+  await app.press("Connect")
+  await app.sees(/localhost\s+×[^]*[$#]\s*$/)
+  expect(await app.text()).not.toContain("New tab")
+
+  await app.strike("sleep 2; printf '\\a'", keys.enter)
+  await app.press("127.0.0.1")
+  await app.sees(/localhost\s+bell/)
+  await app.press("localhost")
+  await app.sees(/localhost\s+×/)
+})

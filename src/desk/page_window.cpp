@@ -196,6 +196,9 @@ void PageWindow::watch_window() {
   g_signal_connect(window_, "delete-event", G_CALLBACK(+close), this);
   g_signal_connect(window_, "configure-event", G_CALLBACK(+configured), this);
   g_signal_connect(window_, "window-state-event", G_CALLBACK(+state), this);
+  // Not every window manager counts the focus as a state of the window.
+  auto focus = [](GtkWindow*, GParamSpec*, PageWindow* self) { self->focus_changed(); };
+  g_signal_connect(window_, "notify::is-active", G_CALLBACK(+focus), this);
 }
 
 void PageWindow::watch_view() {
@@ -319,9 +322,7 @@ void PageWindow::note_place() {
 
 void PageWindow::state_changed(GdkWindowState state) {
   bool maximised = state & GDK_WINDOW_STATE_MAXIMIZED, fullscreen = state & GDK_WINDOW_STATE_FULLSCREEN;
-  bool focused = state & GDK_WINDOW_STATE_FOCUSED, had_focus = false;
   desk_.changed(label(), [&](Window& window) {
-    had_focus = std::exchange(window.focused, focused);
     window.minimised = state & GDK_WINDOW_STATE_ICONIFIED;
     window.maximised = maximised;
     window.fullscreen = fullscreen;
@@ -331,8 +332,14 @@ void PageWindow::state_changed(GdkWindowState state) {
     place.maximised = maximised;
     place.fullscreen = fullscreen;
   }
-  if (focused) gtk_window_set_urgency_hint(window_, FALSE);
-  if (focused && !had_focus) desk_.focused(label());
+}
+
+void PageWindow::focus_changed() {
+  bool focused = gtk_window_is_active(window_);
+  desk_.changed(label(), [&](Window& window) { window.focused = focused; });
+  if (!focused) return;
+  gtk_window_set_urgency_hint(window_, FALSE);
+  desk_.focused(label());
 }
 
 bool PageWindow::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {

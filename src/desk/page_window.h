@@ -46,6 +46,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void place_changed();
   void note_place();  ///< notes the place that the window has when it isn't maximized
   void state_changed(GdkWindowState state);
+  void focus_changed();
   bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
   void page_calls(std::string_view text, WebKitScriptMessageReply* reply);
   void send_next();

@@ -18,6 +18,9 @@ class RecordingDesk : public Desk {
   std::deque<size_t> buttons;
   std::deque<std::vector<std::filesystem::path>> files;
   void request_close(const std::string& label) { close_requested(label); }
+  void give_focus(const std::string& label) {
+    changed(label, [](Window& window) { window.focused = true; });
+  }
   void set_pointer(std::optional<Pointer> pointer);
 
   Task<std::optional<size_t>> ask(Question question) override;

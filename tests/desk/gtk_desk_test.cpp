@@ -388,6 +388,25 @@ TEST(GtkDesk, FindsTheWindowThatTheUserSees) {
   EXPECT_EQ(json::serialize(seen), R"(["main","detached-1","detached-1","main","-","-","-","-"])");
 }
 
+TEST(GtkDesk, KnowsWhichWindowHasTheFocus) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows, +[](Desk& desk) -> Task<std::string> {
+        (void)desk.open({.label = "other", .page = "/?other"});
+        std::string seen;
+        for (std::string number : {"%1", "%2", "%1"}) {
+          auto focus = "xdotool search --sync --onlyvisible --name '^page$' windowfocus --sync " + number;
+          while (std::system(focus.c_str()) != 0)  // the other window may not be there yet
+            co_await rt::sleep_for(std::chrono::milliseconds(50));
+          co_await rt::sleep_for(std::chrono::milliseconds(200));
+          for (auto& window : desk.windows()) seen += window.focused ? window.label + " " : "";
+        }
+        co_return seen;
+      });
+  auto seen = run.run("if (!location.search) report(await invoke('system_os_label'))");
+  EXPECT_TRUE(seen == "main other main " || seen == "other main other ") << seen;
+}
+
 TEST(GtkDesk, RemovesASecretFromTheClipboard) {
   test::PageRun run;
   run.commands.add("system_os_label", all_windows, +[](Desk& desk) { desk.take_back_secret(); });

@@ -458,6 +458,16 @@ TEST(Windows, ConfirmARestartWhenChangesAreUnsaved) {
   });
 }
 
+TEST(Windows, AskForAttentionWhenNoneHasTheFocus) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    co_await on.call("detached-w", "ask_for_attention", "{}");
+    EXPECT_THAT(on.news(), ElementsAre("detached-w: attention"));
+    on.desk.give_focus("main");
+    co_await on.call("detached-w", "ask_for_attention", "{}");
+    EXPECT_THAT(on.news(), IsEmpty());
+  });
+}
+
 TEST(Windows, MoveTheirTabsToTheMainWindowWhenDestroyed) {
   on_a_desktop([](Desktop& on) -> Task<> {
     on.desk.request_close("main");

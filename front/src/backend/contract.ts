@@ -25,6 +25,7 @@ export interface Commands {
   agents_terminal_take_over(args: { sessionId: string }): boolean
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
   "app.version"(): string
+  ask_for_attention(): null
   "cache.start_over"(): null
   cache_apply_full_sync_snapshot(args: { snapshot: FullSyncSnapshotPayload }): FullSyncSnapshotResult
   cache_clear_active_user(): null

@@ -223,6 +223,8 @@ export interface Workspace {
   close_detached_window(): null
   focus_detached_window(args: { windowId: string }): null
   show_main_window(): null
+  /** Asks the desktop to point the user to this window, unless one of ours has the focus. */
+  ask_for_attention(): null
   /** Reports that a page with `spare=1` in its address is ready to show a tab. */
   spare_window_ready(): null
 }

@@ -37,6 +37,12 @@ const shapes = {
       <path d="M7 5.4v3.4M7 10v1.5" stroke="var(--background)" strokeWidth={1.5} />
     </>
   ),
+  rang: (
+    <path
+      d="M7 1.2c-2.2 0-3.7 1.6-3.7 3.8 0 2.7-.9 3.6-1.7 4.6h10.8c-.8-1-1.7-1.9-1.7-4.6 0-2.2-1.5-3.8-3.7-3.8zM5.3 10.9a1.8 1.8 0 0 0 3.4 0z"
+      {...area}
+    />
+  ),
 } satisfies Record<string, ReactNode>
 
 /** A state is shown as an icon with a word beside it. The word has a class with the state's name. */

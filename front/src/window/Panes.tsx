@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type MouseEvent, useLayoutEffect } from "react"
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect } from "react"
 
 import { type PaneNode, type SessionTab, call } from "../backend"
 import { useActions } from "../ui/actions"
@@ -9,6 +9,7 @@ import { State } from "../ui/State"
 import { plain } from "../ui/text"
 import { kinds } from "../sessions/kinds"
 import { closePane } from "./acts"
+import { heard } from "../workspace/bells"
 import { useDrag } from "../workspace/dropArea"
 import { pressHead } from "./drag"
 import { dividerOf, paneActions } from "./paneActions"
@@ -23,6 +24,7 @@ export function Panes({ tab }: { tab: SessionTab }) {
   const { area } = useDrag()
   const shown = useWorkspace(({ tabs }) => tabs[inUse]?.type)
   useLayoutEffect(giveKeyboard, [tab.id, inUse, shown]) // comes before the keys that were held back: see `holdKeys`
+  useEffect(() => heard(panesOf(tab)), [tab])
   return (
     <main className="panes">
       <Node node={rootOf(tab)} tab={tab} inUse={inUse} />

@@ -1,6 +1,7 @@
 import type { SessionTab } from "../backend"
 import type { StateName } from "../ui/State"
 import { useTransferNews } from "../sessions/files/transfers"
+import { useBells } from "../workspace/bells"
 import { stateOf, useAsked } from "../workspace/paneState"
 import { isRoot, panesOf, useWorkspace } from "../workspace/workspace"
 
@@ -22,21 +23,22 @@ interface News {
 }
 
 /** Returns what to show of a pane besides the state of its session. */
-function newsOf(pane: SessionTab): News[] {
+function newsOf(pane: SessionTab, rung: readonly string[]): News[] {
+  if (rung.includes(pane.id)) return [{ word: "bell", tone: "rang", state: "rang" }]
   if (pane.unsaved) return [{ word: "unsaved", tone: "unsaved", state: "unsaved" }]
   return isRoot(pane) ? [{ word: "as root", tone: "warns" }] : []
 }
 
-/** Returns the state of a tab, which is that of its worst pane. If all are well, the word tells something else about a
- *  pane or its transfers. */
-export function useTabState(tab: SessionTab): Partial<News> {
+/** The state of tabs, which is the worst of their panes', with its word unless all is well. Then a pane may say more. */
+export function useTabState(...shown: SessionTab[]): Partial<News> {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const isAsked = useAsked()
-  const panes = panesOf(tab).map((id) => tabs[id] ?? tab)
+  const { rung } = useBells()
+  const panes = shown.flatMap((tab) => panesOf(tab).map((id) => tabs[id] ?? tab))
   const transfers = useTransferNews(panes)
   const all = panes.map((pane) => stateOf(pane, isAsked))
   const state = order.find((state) => all.includes(state))
   const word = state && words[state]
   if (word) return { state, word, tone: state }
-  return { ...(state && { state }), ...(panes.flatMap(newsOf)[0] ?? transfers) }
+  return { ...(state && { state }), ...(panes.flatMap((pane) => newsOf(pane, rung))[0] ?? transfers) }
 }

@@ -38,6 +38,8 @@ interface Listener {
   ended: (end: SessionEnd | null) => void
   /** Called when the shell reports its current folder. */
   movedTo: (folder: string) => void
+  /** A program calls the user. */
+  rang: () => void
 }
 
 /** The screen of a terminal: shows the host's output, and reports what the user types. It continues while its tab is
@@ -99,6 +101,7 @@ export class Screen {
     })
     terminal.onBinary((text) => tell.send(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
     terminal.onResize(tell.resized)
+    terminal.onBell(() => this.redrawing || tell.rang())
   }
 
   /** Shows the screen inside an element of the page. */

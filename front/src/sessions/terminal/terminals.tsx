@@ -1,6 +1,7 @@
 import { type SessionLog, type SessionState, type SessionTab, call } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
+import { ring } from "../../workspace/bells"
 import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting, followConnections } from "../connecting/connections"
@@ -21,6 +22,7 @@ export function screenOf(pane: string): Screen {
     resized: () => tellSize(pane),
     ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
+    rang: () => ring(pane),
   })
   screens.set(pane, screen)
   const { sshSessionId, status, metadata } = tabNow(pane)!

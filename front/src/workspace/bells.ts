@@ -1,0 +1,28 @@
+import { create } from "zustand"
+
+import { call } from "../backend"
+import { tabOf, thisWindowNow } from "./workspace"
+
+/** The panes whose terminal has rung the bell while their tab wasn't shown. */
+export const useBells = create<{ rung: readonly string[] }>(() => ({ rung: [] }))
+
+/** In milliseconds. A program may ring as fast as it prints. */
+const pause = 1000
+let called = -pause
+
+/** The terminal of a pane rings the bell. */
+export function ring(pane: string) {
+  const { rung } = useBells.getState()
+  if (tabOf(pane) !== thisWindowNow().activeTabId && !rung.includes(pane))
+    useBells.setState({ rung: [...rung, pane] })
+  if (performance.now() - called < pause) return
+  called = performance.now()
+  call("ask_for_attention")
+}
+
+/** The user sees these panes. */
+export function heard(panes: readonly string[]) {
+  const { rung } = useBells.getState()
+  if (panes.some((pane) => rung.includes(pane)))
+    useBells.setState({ rung: rung.filter((pane) => !panes.includes(pane)) })
+}
