@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from "react"
+import { type MouseEvent, useLayoutEffect, useRef, useState } from "react"
 
 import type { SessionTab } from "../backend"
 import { useActions } from "../ui/actions"
@@ -26,17 +26,41 @@ export function Strip() {
   const places = tabIds.flatMap((id) => tabs[id] ?? [])
   if (ghost) places.splice(ghost.index, 0, ghost.tab)
   const strip = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => fit(strip.current!))
+  const [hidden, setHidden] = useState(noneHidden)
+  const look = () => {
+    const now = hiddenIn(strip.current!)
+    setHidden((before) => (JSON.stringify(before) === JSON.stringify(now) ? before : now))
+    reportBounds(strip.current!)
+  }
+  const fitAndShow = () => {
+    fit(strip.current!)
+    strip
+      .current!.querySelector("[aria-selected=true]")
+      ?.scrollIntoView({ block: "nearest", inline: "nearest" })
+    look()
+  }
   useLayoutEffect(() => {
-    const resized = new ResizeObserver(() => fit(strip.current!))
+    fit(strip.current!)
+    look()
+  })
+  // Not after each change of a tab: the user may have scrolled to others.
+  useLayoutEffect(fitAndShow, [activeTabId, tabIds.join()])
+  useLayoutEffect(() => {
+    const resized = new ResizeObserver(fitAndShow)
     resized.observe(strip.current!.parentElement!)
     return () => resized.disconnect()
   }, [])
 
   return (
-    <div className="strip" ref={strip}>
+    <div
+      className="strip"
+      ref={strip}
+      onScroll={look}
+      onWheel={({ deltaY }) => strip.current!.scrollBy(deltaY, 0)}
+    >
       <div className="tabs" role="tablist">
         <HomeTab active={!here.id && !activeTabId} />
+        <HiddenTabs ids={hidden.left} side="left" />
         {places.map((tab) =>
           tab === ghost?.tab ? (
             <div key="ghost" className="tab ghost" aria-hidden>
@@ -47,6 +71,7 @@ export function Strip() {
           ),
         )}
       </div>
+      <HiddenTabs ids={hidden.right} side="right" />
       <button
         className="plain new-tab"
         tabIndex={-1}
@@ -55,6 +80,32 @@ export function Strip() {
         onClick={newTab}
       >
         +
+      </button>
+    </div>
+  )
+}
+
+/** Says how many tabs are hidden beyond one end of the strip, with the worst state among them. */
+function HiddenTabs({ ids, side }: { ids: readonly string[]; side: "left" | "right" }) {
+  const tabs = useWorkspace(({ tabs }) => tabs)
+  const { state, word } = useTabState(...ids.flatMap((id) => tabs[id] ?? []))
+  if (!ids.length) return null
+  const scroll = ({ currentTarget }: MouseEvent) => {
+    const strip = currentTarget.closest(".strip")!
+    strip.scrollBy({ left: (side === "left" ? -0.7 : 0.7) * strip.clientWidth, behavior: "smooth" })
+  }
+  return (
+    <div className={`hidden-tabs ${side}`} aria-hidden>
+      <button
+        className="plain"
+        tabIndex={-1}
+        title={[counted(ids.length, "more tab"), word].filter(Boolean).join(", ")}
+        onClick={scroll}
+      >
+        {side === "left" && "‹"}
+        {ids.length}
+        {word && <State is={state!} />}
+        {side === "right" && "›"}
       </button>
     </div>
   )
@@ -150,12 +201,35 @@ function shortened(name: string): string {
   return signs.length > 32 ? `${signs.slice(0, 15).join("")}…${signs.slice(-16).join("")}` : signs.join("")
 }
 
-/** Hides as many words as necessary, and scrolls to the active tab. */
+const noneHidden = { left: [] as string[], right: [] as string[] }
+
+/** The ids of the tabs that aren't completely in sight. */
+function hiddenIn(strip: HTMLElement): typeof noneHidden {
+  const { left, right } = strip.getBoundingClientRect()
+  const tabs = [...strip.querySelectorAll<HTMLElement>("[data-tab]")].map((tab) => ({
+    id: tab.dataset.tab!,
+    place: tab.getBoundingClientRect(),
+  }))
+  /** Those beyond this line. What says so covers some more. */
+  const beyond = (isBeyond: (place: DOMRect, covered: number) => boolean) =>
+    tabs.some(({ place }) => isBeyond(place, 0))
+      ? tabs.filter(({ place }) => isBeyond(place, hiddenTabsWidth)).map(({ id }) => id)
+      : []
+  return {
+    left: beyond((place, covered) => place.left < left + homeWidth + covered - 1),
+    right: beyond((place, covered) => place.right > right - newTabWidth - covered + 1),
+  }
+}
+
+// As in the stylesheet.
+const homeWidth = 68
+const newTabWidth = 28
+const hiddenTabsWidth = 44
+
+/** Leaves out as many words as it takes. */
 function fit(strip: HTMLElement) {
   for (const room of ["enough", "little", "none"]) {
     strip.dataset.room = room
     if (strip.scrollWidth <= strip.clientWidth) break
   }
-  strip.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest", inline: "nearest" })
-  reportBounds(strip)
 }
