@@ -139,3 +139,35 @@ test("a new tab connects to the address typed in it, and its bell marks it while
   await app.press("localhost")
   await app.sees(/localhost\s+×/)
 })
+
+test("the mouse wheel scrolls the tabs, and both ends say how many are hidden", async () => {
+  await using app = await App.start({ size: "1280x800" })
+  await createVault(app)
+  const types = ["welcome", "sftp", ...Array<string>(18).fill("welcome")]
+  const ids = await app.run<string[]>(
+    `return Promise.all(args[0].map(async (tabType, index) => {
+      const config = { title: "a host " + index, tabType, status: "error", metadata: { remoteHome: "/" } }
+      return (await __VOSTEL__.invoke("session_create_tab", { config })).id
+    }))`,
+    types,
+  )
+  const show = (tabId: string) =>
+    app.run("await __VOSTEL__.invoke('session_set_active_tab', { tabId: args[0] })", tabId)
+  /** What the left and the right end say. */
+  const ends = () =>
+    app.run<string[]>(
+      `return ["left", "right"].map((side) => document.querySelector(".hidden-tabs." + side + " button")?.title)`,
+    )
+  await show(ids.at(-1)!)
+  await expect.poll(ends).toEqual([expect.stringMatching(/^\d+ more tabs, disconnected$/), null])
+
+  app.xdotool("mousemove", 600, 18, "click", "--repeat", 40, 4)
+  await expect.poll(ends).toEqual([null, expect.stringMatching(/^\d+ more tabs$/)])
+  // News of a tab leave the strip where the user has scrolled it.
+  await app.run(
+    "await __VOSTEL__.invoke('session_update_tab', { tabId: args[0], updates: { title: 'new' } })",
+    ids[0],
+  )
+  await app.sees("new")
+  expect((await ends())[0]).toBe(null)
+})
