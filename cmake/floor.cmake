@@ -22,7 +22,7 @@ function(vostel_floor)
   file(GLOB tests CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/${folder}/*.cpp)
   if(tests)
     add_executable(test_${name} ${tests})
-    vostel_compile(test_${name})
+    vostel_compile(test_${name} pch_test)
     # GoogleTest goes by its libraries' names: a package of it would be required to build vostel without tests.
     target_link_libraries(test_${name} PRIVATE ${name} test_support ${arg_TEST_LINK} gmock gtest_main gtest)
     add_test(NAME ${name} COMMAND test_${name})
@@ -40,11 +40,15 @@ function(vostel_floor)
   endif()
 endfunction()
 
+# vostel_compile(target [precompiled header])
+#
 # Our own warnings and the precompiled header, for a target made of our own sources.
 function(vostel_compile target)
+  set(header ${ARGN} pch)
+  list(GET header 0 header)
   target_link_libraries(${target} PRIVATE Boost::headers Boost::json fmt::fmt spdlog::spdlog)
   target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   target_compile_options(${target} PRIVATE -Wall -Wextra -Werror -Wno-missing-field-initializers
                                            -Wno-gnu-statement-expression -Wno-c23-extensions)
-  target_precompile_headers(${target} REUSE_FROM pch)
+  target_precompile_headers(${target} REUSE_FROM ${header})
 endfunction()

@@ -21,9 +21,13 @@ pkg_check_modules(libarchive REQUIRED IMPORTED_TARGET libarchive)
 include(cmake/pqclean.cmake)
 include(cmake/sqlcipher.cmake)
 
-# What nearly every source file includes, compiled once.
+# What nearly every source file includes, compiled once. Tests also get GoogleTest.
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/pch.cpp CONTENT "") # keeps its time stamp when nothing changed
 add_library(pch OBJECT ${CMAKE_BINARY_DIR}/pch.cpp)
-target_link_libraries(pch PUBLIC Boost::headers Boost::json fmt::fmt spdlog::spdlog)
-target_include_directories(pch PUBLIC ${CMAKE_SOURCE_DIR}/src)
-target_precompile_headers(pch PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h)
+add_library(pch_test OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/pch.cpp)
+foreach(target pch pch_test)
+  target_link_libraries(${target} PUBLIC Boost::headers Boost::json fmt::fmt spdlog::spdlog)
+  target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR}/src)
+  target_precompile_headers(${target} PRIVATE ${CMAKE_SOURCE_DIR}/cmake/pch.h)
+endforeach()
+target_precompile_headers(pch_test PRIVATE <gmock/gmock.h>)

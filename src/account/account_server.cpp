@@ -2,6 +2,7 @@
 
 #include "account/registry.h"
 #include "base/log.h"
+#include "platform/https_client.h"
 
 namespace vostel::account {
 namespace {

@@ -4,7 +4,10 @@
 #include "account/keychain.h"
 #include "account/server_address.h"
 #include "cache/cache.h"
-#include "platform/https_client.h"
+
+namespace vostel::platform {
+class HttpsClient;
+}
 
 /// Requests that the back end itself sends to an account's server.
 namespace vostel::account {

@@ -5,6 +5,7 @@
 #include "base/encoding.h"
 #include "base/log.h"
 #include "crypto/recovery.h"
+#include "platform/https_client.h"
 
 namespace vostel::account {
 

@@ -5,6 +5,7 @@
 #include "account/pending_export_keys.h"
 #include "base/log.h"
 #include "cache/metadata.h"
+#include "platform/https_client.h"
 
 namespace vostel::account {
 namespace {

@@ -9,7 +9,7 @@
 #include "desk/commands.h"
 #include "desk/desk.h"
 #include "platform/folders.h"
-#include "platform/https_client.h"
+#include "platform/https_options.h"
 #include "platform/notifications.h"
 #include "platform/secret_store.h"
 #include "platform/security_key_port.h"
@@ -35,7 +35,7 @@ class BackEnd {
     std::shared_ptr<desk::Desk> desk;
     desk::WindowSpec main_window;
     desk::Events::Deliver deliver;  ///< receives all events
-    platform::HttpsClient::Options https = {};
+    platform::HttpsOptions https = {};
     people::KnownLogs key_logs = service_logs();
     std::shared_ptr<platform::SecurityKeyPort> security_keys = platform::usb_security_keys();
     std::shared_ptr<platform::Notifications> notifications = platform::desktop_notifications();

@@ -45,7 +45,7 @@ void tell_while(const std::string& text, const std::function<void()>& work) {
 
 }  // namespace
 
-bool take_former_release(const update::Program& program, platform::HttpsClient::Options https) {
+bool take_former_release(const update::Program& program, platform::HttpsOptions https) {
   auto plan = update::crash_guard_check(program);
   if (!plan) return false;
   bool taken = false;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/https_client.h"
+#include "platform/https_options.h"
 #include "update/program.h"
 
 namespace vostel::app {
@@ -8,6 +8,6 @@ namespace vostel::app {
 /// Must be called first at every start. If this release has failed to start three times, downloads the
 /// previous one and replaces the program's file by it. Returns true if that succeeded: then the program must
 /// start again. If there is a display, a small window shows what is happening.
-bool take_former_release(const update::Program& program, platform::HttpsClient::Options https = {});
+bool take_former_release(const update::Program& program, platform::HttpsOptions https = {});
 
 }  // namespace vostel::app

@@ -165,7 +165,7 @@ class HttpsClient::Connection {
   std::chrono::steady_clock::time_point resting_since_;
 };
 
-HttpsClient::HttpsClient(Options options)
+HttpsClient::HttpsClient(HttpsOptions options)
     : options_(std::move(options)), tls_(asio::ssl::context::tls_client) {
   tls_.set_options(asio::ssl::context::no_tlsv1 | asio::ssl::context::no_tlsv1_1);
   tls_.set_verify_mode(asio::ssl::verify_peer);

@@ -13,6 +13,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "platform/https_options.h"
 #include "rt/task.h"
 
 namespace vostel::platform {
@@ -47,13 +48,8 @@ using TlsStream = boost::beast::ssl_stream<boost::beast::tcp_stream>;
 /// requests for which that is safe. Used on one executor.
 class HttpsClient {
  public:
-  struct Options {
-    std::chrono::milliseconds connect_limit{15'000};   ///< for connecting, including TLS
-    std::chrono::milliseconds silence_limit{120'000};  ///< without progress; the whole may take any time
-    std::string trusted_certificate;                   ///< PEM; replaces the system's trusted certificates
-  };
-  HttpsClient() : HttpsClient(Options{}) {}
-  explicit HttpsClient(Options options);
+  HttpsClient() : HttpsClient(HttpsOptions{}) {}
+  explicit HttpsClient(HttpsOptions options);
   ~HttpsClient();
 
   Task<Result<HttpResponse, HttpError>> send(HttpRequest request);
@@ -65,7 +61,7 @@ class HttpsClient {
   class Connection;
   std::unique_ptr<Connection> take_idle(const std::string& place, http::verb method);
 
-  Options options_;
+  HttpsOptions options_;
   boost::asio::ssl::context tls_;
   std::multimap<std::string, std::unique_ptr<Connection>> idle_;  ///< by host and port
 };

@@ -77,8 +77,7 @@ class KeyManager : public test::CommandTest {
   json::value server_data;  ///< null makes the server fail
   std::string asked;        ///< the last request's authorization and path
   test::WebServer server{[this](auto& request) {
-    asked =
-        std::string(request[boost::beast::http::field::authorization]) + " " + std::string(request.target());
+    asked = std::string(request["Authorization"]) + " " + request.target;
     return test::WebServer::Answer{server_data.is_null() ? 500u : 200u, json::serialize(server_data)};
   }};
   platform::HttpsClient https{{.trusted_certificate = server.certificate()}};

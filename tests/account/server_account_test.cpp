@@ -28,10 +28,10 @@ struct ServerAccount : testing::Test {
 
   test::WebServer::Answer answer(const test::WebServer::Request& request) {
     if (request["Authorization"] != "Bearer token") return {401, ""};
-    if (request.target() == "/api/account/encryption") return {200, json::serialize(encryption)};
-    if (request.target() == "/api/devices/challenge") return {200, R"({"challenge":"c-1"})"};
-    if (request.target() != "/api/devices/attest") return {404, ""};
-    auto proof = json::parse(request.body());
+    if (request.target == "/api/account/encryption") return {200, json::serialize(encryption)};
+    if (request.target == "/api/devices/challenge") return {200, R"({"challenge":"c-1"})"};
+    if (request.target != "/api/devices/attest") return {404, ""};
+    auto proof = json::parse(request.body);
     auto bytes = [&](std::string_view key) { return *from_base64(proof.at(key).as_string()); };
     crypto::PublicKey device;
     std::ranges::copy(bytes("publicKey"), device.begin());

@@ -70,7 +70,7 @@ int main(int count, char** arguments) {
   if (count > 2) release = record::from_json<Release>(record::parse(arguments[2]).value()).value();
   update::Program program{
       release.version, release.file, folder, {release.api, release.updaterKey, release.manifestKeys}};
-  platform::HttpsClient::Options https{.trusted_certificate = release.certificate};
+  platform::HttpsOptions https{.trusted_certificate = release.certificate};
   if (count > 2 && app::take_former_release(program, https)) app::start_again(program.file, {});
 
   app::BackEnd back_end({

@@ -70,8 +70,8 @@ class ReleaseService {
  private:
   WebServer::Answer answer(const WebServer::Request& request) {
     std::lock_guard lock(guard_);
-    requests_.push_back(std::string(request.target()) + request.body());
-    if (request.target().starts_with("/files/")) return program_;
+    requests_.push_back(std::string(request.target) + request.body);
+    if (request.target.starts_with("/files/")) return program_;
     return {announced_.empty() ? 204u : 200u, announced_.empty() ? "" : json::serialize(announced_)};
   }
 

@@ -127,8 +127,8 @@ TEST_F(Updates, AreRejectedUnlessTheirPublisherSignedThem) {
 
 TEST_F(Updates, FollowRedirectsToTheFile) {
   test::WebServer server([](auto& request) -> test::WebServer::Answer {
-    if (request.target() == "/there/vostel") return {200, "a program"};
-    return {302, "", {}, {{"Location", request.target() == "/a" ? "/b?c" : "there/vostel"}}};
+    if (request.target == "/there/vostel") return {200, "a program"};
+    return {302, "", {}, {{"Location", request.target == "/a" ? "/b?c" : "there/vostel"}}};
   });
   platform::HttpsClient client({.trusted_certificate = server.certificate()});
   auto file = run(download_release(client, {"1.3.0", server.url() + "/a", ""}));

@@ -51,7 +51,7 @@ class CrashGuardTest : public testing::Test {
     write("update-state.local.json", {{"updateState", state}, {"other", 1}});
   }
 
-  bool start_and_go_back(platform::HttpsClient::Options options) {
+  bool start_and_go_back(platform::HttpsOptions options) {
     auto plan = crash_guard_check(program);
     if (!plan) return false;
     return rt::run([&]() -> Task<bool> {

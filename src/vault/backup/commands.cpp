@@ -6,6 +6,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/folders.h"
+#include "platform/https_client.h"
 #include "rt/threads.h"
 #include "vault/backup/automatic.h"
 #include "vault/backup/import.h"

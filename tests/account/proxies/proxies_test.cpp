@@ -46,7 +46,7 @@ class Proxies : public test::CommandTest {
   /// Sets the service of this build.
   void belong_to(std::string_view url, const std::string& certificate) {
     service.origin = must(origin_of(url));
-    commands.share(https.emplace(platform::HttpsClient::Options{.trusted_certificate = certificate}));
+    commands.share(https.emplace(platform::HttpsOptions{.trusted_certificate = certificate}));
   }
 
   void sign_in(std::string user_id) {
@@ -133,7 +133,7 @@ class Fetches : public Proxies {
 TEST_F(Fetches, HideSessionTokensFromPages) {
   next = {201, "welcome \xff", {}, {{"Set-Auth-Token", "t1"}, {"Set-Cookie", "c"}, {"ETag", "e"}}};
   EXPECT_EQ(fetch(nullptr, {{"body", "hello"}}), "");
-  EXPECT_EQ(request.body(), "hello");
+  EXPECT_EQ(request.body, "hello");
   EXPECT_EQ(last, json::value({{"status", 201},
                                {"headers", {{"content-length", "9"}, {"etag", "e"}}},
                                {"body", "welcome \ufffd"}}));
@@ -180,8 +180,8 @@ TEST_F(Fetches, SendOnlyHeadersThatPagesMaySet) {
              {"method", "DELETE"}}),
       "Bearer t");
   EXPECT_EQ(request["X-Y"], "z");
-  EXPECT_EQ(request.method_string(), "DELETE");
-  EXPECT_EQ(request.count("f") + request.count("d"), 0u);
+  EXPECT_EQ(request.method, "DELETE");
+  EXPECT_EQ(request.headers.count("f") + request.headers.count("d"), 0u);
   EXPECT_TRUE(request["Host"].starts_with("localhost"));
   EXPECT_EQ(error_of("cloud_fetch", {{"url", server.url()}, {"method", "get it"}}),
             "Invalid method: invalid HTTP method");
