@@ -18,7 +18,7 @@ BOOST_DESCRIBE_STRUCT(LocalStartupState, (), (activeUserId, tampered, localAccou
 
 namespace {
 
-constexpr Log log{"vostel_lib::cache::secure_state"};
+constexpr Log log{"vostel_lib::cache::secure_state"}, sek_log{"vostel_lib::crypto::sek_manager"};
 
 Task<Result<LocalStartupState>> cache_get_local_startup_state(cache::Cache& cache, Keychain& keychain) {
   log.debug("[SecureState] cache_get_local_startup_state called");
@@ -45,7 +45,6 @@ Task<Result<void>> write_active_user(cache::Cache& cache, Keychain& keychain,
 
 Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::Cache& cache,
                                                  Keychain& keychain, std::string userId) {
-  log.info("[SecureState] cache_set_active_user_pending called for user_id={}", userId);
   auto held = CO_TRY(co_await state.lock(cache));
   std::optional<std::string> unlocked;
   if (state.session()) unlocked = state.session()->user_id;
@@ -58,7 +57,6 @@ Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::
 
 Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache::Cache& cache,
                                                   Keychain& keychain, std::string userId) {
-  log.info("[SecureState] cache_set_active_user_verified called for user_id={}", userId);
   auto held = CO_TRY(co_await state.lock(cache));
   auto* session = state.session();
   if (!session || session->user_id != userId) {
@@ -70,7 +68,6 @@ Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache:
 }
 
 Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keychain) {
-  log.info("[SecureState] cache_clear_active_user called");
   return write_active_user(cache, keychain, std::nullopt);
 }
 
@@ -90,6 +87,7 @@ Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache,
   if (!known) co_return fail("Unknown account");  // it was removed meanwhile
   // The session begins last because that can't fail: no vault may stay open after an error.
   CO_TRY(co_await write_active_user(cache, keychain, session.user_id));
+  sek_log.info("[SEK Manager] sek_load_session: Auto-login successful for user: {}", session.user_id);
   state.begin_session(std::move(session));
   co_return true;
 }
@@ -101,6 +99,17 @@ void add_active_account_commands(desk::Commands& commands) {
   commands.add("cache_set_active_user_verified", desk::main_window, cache_set_active_user_verified,
                {"userId"});
   commands.add("cache_clear_active_user", desk::main_window, cache_clear_active_user);
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"cache_set_active_user_pending", "cache_set_active_user_verified"})
+    commands.add_log(log, {{command, begins, info, "[SecureState] {command} called for user_id={userId}"}});
+  commands.add_log(
+      log, {{"cache_clear_active_user", begins, info, "[SecureState] cache_clear_active_user called"}});
+  for (auto command :
+       {"cache_get_local_startup_state", "cache_get_active_user_id", "cache_set_active_user_pending",
+        "cache_set_active_user_verified", "cache_clear_active_user"})
+    commands.add_log(log, {{command, fails, error, "[SecureState] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

@@ -31,6 +31,7 @@ cache::CacheResult<DeviceKeys> derive(Keychain& keychain, const fs::path& data_f
     seed = keychain.load_device_seed();
   }
   if (!seed) return refuse_seed(seed.error());
+  log.trace("[Encryption] Deriving device root keys (HKDF-SHA256, 10 subkeys)");
   auto keys = std::make_shared<crypto::DeviceKeys>(crypto::derive_device_keys(seed->value()));
   log.info("[Encryption] Device keys cached successfully");
   return keys;

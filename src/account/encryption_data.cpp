@@ -11,9 +11,10 @@ Error explain(crypto::SealedTextFault fault) {
   using enum crypto::SealedTextFault;
   if (fault == nonce_length)
     return crypto::CryptoError{crypto::Kind::invalid_nonce, "DEK nonce must be 12 bytes"};
-  log.error("[KeyManager] login_with_export_key: Failed to decode {}: {}",
-            fault == ciphertext_encoding ? "encrypted_dek" : "dek_nonce", crypto::base64_fault);
-  return crypto::CryptoError{crypto::Kind::base64_decode, std::string(crypto::base64_fault)};
+  Error error = crypto::CryptoError{crypto::Kind::base64_decode, std::string(crypto::base64_fault)};
+  error.detail = fmt::format("Failed to decode {}: {}",
+                             fault == ciphertext_encoding ? "encrypted_dek" : "dek_nonce", error.detail);
+  return error;
 }
 
 }  // namespace
@@ -24,29 +25,20 @@ Result<WrappedDekRecord> wrap_dek_with_export_key(const crypto::Key32& data_key,
   return WrappedDekRecord{.encryptedDek = std::move(sealed.bytes), .dekNonce = sealed.nonce};
 }
 
-Result<SecretBytes> decode_export_key(std::string_view text, std::string_view operation) {
-  auto key = crypto::read_export_key(text);
-  if (!key) log.error("[KeyManager] {}: {}", operation, key.error().detail);
-  return key;
-}
-
 Result<crypto::Key32> open_data_key(const UserEncryptionData& data, ByteView export_key,
                                     std::string_view user_id) {
   auto sealed = crypto::from_text({data.encryptedDek, data.dekNonce});
   if (!sealed) return std::unexpected(explain(sealed.error()));
   log.debug("[KeyManager] login_with_export_key: Deriving KEK with HKDF-SHA256(exportKey)");
   auto key = crypto::unwrap_data_key(*sealed, export_key, user_id, data.dekVersion);
-  if (!key) {
-    log.error("[KeyManager] login_with_export_key: Failed to derive KEK/unwrap DEK: {}",
-              key.error().description());
-    return std::unexpected(Error(key.error()));
-  }
+  if (!key)
+    return fail(key.error().user_text(), "Failed to derive KEK/unwrap DEK: " + key.error().description());
   return std::move(*key);
 }
 
 Result<void> verify_current_secret(const Session& session, std::string_view export_key,
                                    const ServerDekWrap& server) {
-  auto secret = TRY(decode_export_key(export_key, "verify_current_secret"));
+  auto secret = TRY(crypto::read_export_key(export_key));
   auto not_confirmed = fail("Your password could not be confirmed");
   auto sealed = crypto::from_text({server.encryptedDek, server.dekNonce});
   if (!sealed) return not_confirmed;

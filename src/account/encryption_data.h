@@ -37,9 +37,6 @@ BOOST_DESCRIBE_STRUCT(WrappedDekRecord, (), (encryptedDek, dekNonce, argon2Salt,
 Result<WrappedDekRecord> wrap_dek_with_export_key(const crypto::Key32& data_key, ByteView export_key,
                                                   std::string_view user_id, int32_t version);
 
-/// Decodes an export key. `operation` is what the log calls the command.
-Result<SecretBytes> decode_export_key(std::string_view text, std::string_view operation);
-
 Result<crypto::Key32> open_data_key(const UserEncryptionData& data, ByteView export_key,
                                     std::string_view user_id);
 

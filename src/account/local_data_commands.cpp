@@ -57,6 +57,10 @@ void add_local_data_commands(desk::Commands& commands) {
   commands.add("cache_apply_full_sync_snapshot", desk::main_window, cache_apply_full_sync_snapshot,
                {"snapshot"});
   commands.add("cache_wipe_local_data", desk::main_window, cache_wipe_local_data, {"userId"});
+
+  for (auto command : {"cache_get_device_id", "cache.start_over", "cache_wipe_local_data"})
+    commands.add_log(
+        log, {{command, desk::LogLine::fails, Log::Level::error, "[CacheCommands] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

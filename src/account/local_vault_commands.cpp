@@ -8,6 +8,7 @@
 #include "account/restore.h"
 #include "account/session_key.h"
 #include "base/clock.h"
+#include "base/log.h"
 #include "base/text.h"
 #include "crypto/account_keys.h"
 #include "crypto/recovery.h"
@@ -40,6 +41,8 @@ struct LocalVaultRestoreResult {
 BOOST_DESCRIBE_STRUCT(LocalVaultRestoreResult, (), (success, reason))
 
 namespace {
+
+constexpr Log log{"vostel_lib::crypto::key_manager"};
 
 using cache::Database;
 using crypto::DeviceKeys;
@@ -168,6 +171,16 @@ void add_local_vault_commands(desk::Commands& commands) {
   commands.add("km_local_vault_restore_session", desk::main_window, km_local_vault_restore_session,
                {"userId"});
   commands.add("km_local_vault_rename", desk::main_window, km_local_vault_rename, {"userId", "displayName"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"km_local_vault_create", "km_local_vault_unlock", "km_local_vault_rename"})
+    commands.add_log(log, {{command, succeeds, info, "[KeyManager] {command}: Success"},
+                           {command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_log(log,
+                   {{"km_local_vault_restore_session", succeeds, info,
+                     "[KeyManager] {command}: success={result.success}, reason={result.reason}"},
+                    {"km_local_vault_restore_session", fails, error, "[KeyManager] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

@@ -32,7 +32,6 @@ Task<Result<RecoveryKeyResult>> km_generate_recovery_key(KeyManagerState& state,
                                                          Keychain& keychain, platform::HttpsClient& https,
                                                          std::optional<CurrentSecretProof> current,
                                                          std::optional<std::string> setupFlowId) {
-  log.info("[KeyManager] km_generate_recovery_key: Starting recovery key generation");
   auto user_id = CO_TRY(co_await state.signed_in_user_id());
   if (current.has_value() == setupFlowId.has_value()) co_return fail("Your password could not be confirmed");
   SecureString secret;
@@ -57,7 +56,6 @@ Task<Result<RecoveryKeyResult>> km_generate_recovery_key(KeyManagerState& state,
 Result<void> km_recover_dek_into_pending(PendingExportKeyStore& pending, std::string flowId,
                                          SecureString recoveryKeyMnemonic, Bytes recoveryBlob,
                                          Bytes recoveryNonce) {
-  log.info("[KeyManager] km_recover_dek_into_pending: flow_id={}", flowId);
   auto nonce = crypto::nonce_from(recoveryNonce);
   if (!nonce) return fail("Nonce must be exactly 12 bytes");
   pending.put_recovered(std::move(flowId), TRY(crypto::open_recovery_key(recoveryKeyMnemonic,
@@ -116,6 +114,19 @@ void add_recovery_commands(desk::Commands& commands) {
                {"userId", "purpose", "challenge"});
   commands.add("km_sign_recovery_proof_pending", desk::main_window, km_sign_recovery_proof_pending,
                {"flowId", "userId", "purpose", "challenge"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command :
+       {"km_recover_dek_into_pending", "km_recovery_proof_public_key", "km_bound_recovery_proof_public_key",
+        "km_sign_recovery_proof", "km_sign_recovery_proof_pending"})
+    commands.add_log(log, {{command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_log(log, {{"km_generate_recovery_key", begins, info,
+                          "[KeyManager] km_generate_recovery_key: Starting recovery key generation"},
+                         {"km_generate_recovery_key", fails, error,
+                          "[KeyManager] km_generate_recovery_key: Failed to generate recovery key: {error}"},
+                         {"km_recover_dek_into_pending", begins, info,
+                          "[KeyManager] km_recover_dek_into_pending: flow_id={flowId}"}});
 }
 
 }  // namespace vostel::account

@@ -93,6 +93,10 @@ void add_registry_commands(desk::Commands& commands) {
   commands.add("accounts_record", desk::main_window, accounts_record,
                {"userId", "authUrl", "serverMode", "selfHostedUrl", "profile"});
   commands.add("accounts_remove", desk::main_window, accounts_remove, {"userId"});
+
+  for (auto command : {"accounts_list", "accounts_record", "accounts_remove"})
+    commands.add_log(
+        log, {{command, desk::LogLine::fails, Log::Level::error, "[AccountRegistry] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

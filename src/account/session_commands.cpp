@@ -57,8 +57,6 @@ Task<Result<void>> cache_store_remembered_session(KeyManagerState& state, cache:
                                                   std::string userId, std::string encryptedDekLocal,
                                                   std::string sekNonce, int32_t dekVersion,
                                                   int64_t createdAt) {
-  log.info("[SecureState] cache_store_remembered_session called for user_id={}, dek_version={}", userId,
-           dekVersion);
   auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(held->require_user(userId));
   RememberedSession session{std::move(userId), std::move(encryptedDekLocal), std::move(sekNonce), dekVersion,
@@ -71,7 +69,6 @@ Task<Result<void>> cache_store_remembered_session(KeyManagerState& state, cache:
 Task<Result<std::optional<RememberedSession>>> cache_load_remembered_session(KeyManagerState& state,
                                                                              cache::Cache& cache,
                                                                              std::string userId) {
-  log.info("[SecureState] cache_load_remembered_session called for user_id={}", userId);
   return use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
     return load_remembered_session(db, keys, userId);
   });
@@ -79,7 +76,6 @@ Task<Result<std::optional<RememberedSession>>> cache_load_remembered_session(Key
 
 Task<Result<void>> cache_delete_remembered_session(KeyManagerState& state, cache::Cache& cache,
                                                    std::string userId) {
-  log.info("[SecureState] cache_delete_remembered_session called for user_id={}", userId);
   return use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
     return forget_remembered_session(db, keys, userId);
   });
@@ -100,8 +96,6 @@ Task<Result<void>> cache_store_offline_session(KeyManagerState& state, cache::Ca
                                                std::optional<std::string> displayName,
                                                SecureString snapshotJson, int64_t expiresAt,
                                                int64_t lastRefreshedAt, int64_t createdAt) {
-  log.info("[SecureState] cache_store_offline_session called for user_id={}, snapshot_len={}", userId,
-           snapshotJson.size());
   auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(held->require_user_or_signed_out(userId));
   auto text = CO_TRY(parse_offline_snapshot(snapshotJson));
@@ -125,7 +119,6 @@ Task<Result<void>> cache_store_offline_session(KeyManagerState& state, cache::Ca
 Task<Result<std::optional<std::string>>> cache_load_offline_session(KeyManagerState& state,
                                                                     cache::Cache& cache, Keychain& keychain,
                                                                     std::string userId) {
-  log.info("[SecureState] cache_load_offline_session called for user_id={}", userId);
   auto permit_key = CO_TRY(co_await recorded_permit_key(cache, keychain, userId));
   auto session = CO_TRY(co_await use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
     return load_offline_session(db, keys, userId, permit_key);
@@ -136,7 +129,6 @@ Task<Result<std::optional<std::string>>> cache_load_offline_session(KeyManagerSt
 
 Task<Result<void>> cache_delete_offline_session(KeyManagerState& state, cache::Cache& cache,
                                                 std::string userId) {
-  log.info("[SecureState] cache_delete_offline_session called for user_id={}", userId);
   return use_for(state, cache, userId, [=](Database& db, const DeviceKeys& keys) {
     return delete_offline_session(db, keys, userId);
   });
@@ -181,7 +173,6 @@ Task<Result<OfflineRestoreResult>> restore_session(KeyManagerState& state, cache
 
 Task<Result<OfflineRestoreResult>> cache_try_restore_local_session(KeyManagerState& state,
                                                                    cache::Cache& cache, Keychain& keychain) {
-  log.info("[SecureState] cache_try_restore_local_session called");
   return restore_session(state, cache, keychain, std::nullopt);
 }
 
@@ -189,7 +180,6 @@ Task<Result<OfflineRestoreResult>> cache_try_restore_local_session_for_user(KeyM
                                                                             cache::Cache& cache,
                                                                             Keychain& keychain,
                                                                             std::string userId) {
-  log.info("[SecureState] cache_try_restore_local_session_for_user called for user_id={}", userId);
   return restore_session(state, cache, keychain, std::move(userId));
 }
 
@@ -213,6 +203,26 @@ void add_session_commands(desk::Commands& commands) {
   commands.add("cache_try_restore_local_session", desk::main_window, cache_try_restore_local_session);
   commands.add("cache_try_restore_local_session_for_user", desk::main_window,
                cache_try_restore_local_session_for_user, {"userId"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"cache_load_remembered_session", "cache_delete_remembered_session",
+                       "cache_store_offline_session", "cache_load_offline_session",
+                       "cache_delete_offline_session", "cache_try_restore_local_session_for_user"})
+    commands.add_log(log, {{command, begins, info, "[SecureState] {command} called for user_id={userId}"}});
+  commands.add_log(log,
+                   {{"cache_store_remembered_session", begins, info,
+                     "[SecureState] {command} called for user_id={userId}, dek_version={dekVersion}"},
+                    {"cache_try_restore_local_session", begins, info, "[SecureState] {command} called"}});
+  for (auto command : {"cache_try_restore_local_session", "cache_try_restore_local_session_for_user"})
+    commands.add_log(log, {{command, succeeds, info,
+                            "[SecureState] {command}: success={result.success}, reason={result.reason}"}});
+  for (auto command :
+       {"cache_store_local_user_state", "cache_load_local_user_state", "cache_lookup_user_id_by_email",
+        "cache_store_remembered_session", "cache_load_remembered_session", "cache_delete_remembered_session",
+        "cache_store_offline_session", "cache_load_offline_session", "cache_delete_offline_session",
+        "cache_try_restore_local_session", "cache_try_restore_local_session_for_user"})
+    commands.add_log(log, {{command, fails, error, "[SecureState] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

@@ -45,6 +45,8 @@ Task<Result<AccountSlotOwner>> read_account_slot(cache::Cache& cache, std::strin
 Task<Result<crypto::Key32>> sek_load_session(Keychain& keychain, std::string user_id, AccountSlotOwner owner,
                                              SekSession session) {
   log.info("[SEK Manager] sek_load_session: Starting auto-login for user: {}", user_id);
+  log.debug("[SEK Manager] sek_load_session: DEK version: {}", session.dekVersion);
+  log.debug("[SEK Manager] sek_load_session: Loading SEK from OS Keychain (unified vault)");
   auto sek = co_await rt::run_blocking(
       [&keychain, user_id, owner = std::move(owner)] { return read_sek(keychain, user_id, owner); });
   if (!sek) {
@@ -81,14 +83,11 @@ namespace {
 
 Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                            std::string userId) {
-  log.info("[SEK Manager] sek_store_session: Starting session store for user: {}", userId);
   auto owner = CO_TRY(co_await read_account_slot(cache, userId));
   auto held = CO_TRY(co_await state.lock(cache));
-  if (!state.session()) {
-    log.error("[SEK Manager] sek_store_session: User not logged in");
-    co_return fail("Cannot store SEK session: User not logged in");
-  }
+  if (!state.session()) co_return fail("Cannot store SEK session: User not logged in");
   auto* session = CO_TRY(state.require_user(userId));
+  log.debug("[SEK Manager] sek_store_session: DEK version: {}", session->dek_version);
   auto sek = crypto::Key32::random();
   auto [ciphertext, nonce] = crypto::to_text(crypto::wrap_for_session(session->data_key, sek));
   SekSession remembered{std::move(ciphertext), std::move(nonce), session->dek_version};
@@ -98,36 +97,28 @@ Task<Result<SekSession>> sek_store_session(KeyManagerState& state, cache::Cache&
       co_await rt::run_blocking([&keychain, userId, owner = std::move(owner), sek = std::move(sek)] {
         return keychain.store_sek(userId, owner, sek);
       });
-  if (!stored) {
-    log.error("[SEK Manager] sek_store_session: Failed to store SEK in keychain: {}", stored.error().text);
-    co_return fail("Failed to store SEK in keychain: " + stored.error().text);
-  }
-  log.info("[SEK Manager] sek_store_session: Successfully stored SEK session for user: {}", userId);
+  if (!stored) co_return fail("Failed to store SEK in keychain: " + stored.error().text);
   co_return remembered;
 }
 
 Task<Result<void>> sek_clear_session(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                      std::string userId) {
-  log.info("[SEK Manager] sek_clear_session: Clearing session for user: {}", userId);
   {
     auto lock = co_await state.lock();
     CO_TRY(state.require_user_or_signed_out(userId));
     state.end_session();
   }
   CO_TRY(co_await forget_session_key(cache, keychain, userId));
-  log.info("[SEK Manager] sek_clear_session: Session cleared for user: {}", userId);
   co_return Result<void>();
 }
 
 Task<Result<void>> sek_disable_auto_unlock(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                            std::string userId) {
-  log.info("[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {}", userId);
   {
     auto lock = co_await state.lock();
     CO_TRY(state.require_user_or_signed_out(userId));
   }
   CO_TRY(co_await forget_session_key(cache, keychain, userId));
-  log.info("[SEK Manager] sek_disable_auto_unlock: SEK removed from keychain for user: {}", userId);
   co_return Result<void>();
 }
 
@@ -137,6 +128,24 @@ void add_session_key_commands(desk::Commands& commands) {
   commands.add("sek_store_session", desk::main_window, sek_store_session, {"userId"});
   commands.add("sek_clear_session", desk::main_window, sek_clear_session, {"userId"});
   commands.add("sek_disable_auto_unlock", desk::main_window, sek_disable_auto_unlock, {"userId"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"sek_store_session", "sek_clear_session", "sek_disable_auto_unlock"})
+    commands.add_log(log, {{command, fails, error, "[SEK Manager] {command}: {error}"}});
+  commands.add_log(log,
+                   {{"sek_store_session", begins, info,
+                     "[SEK Manager] sek_store_session: Starting session store for user: {userId}"},
+                    {"sek_store_session", succeeds, info,
+                     "[SEK Manager] sek_store_session: Successfully stored SEK session for user: {userId}"},
+                    {"sek_clear_session", begins, info,
+                     "[SEK Manager] sek_clear_session: Clearing session for user: {userId}"},
+                    {"sek_clear_session", succeeds, info,
+                     "[SEK Manager] sek_clear_session: Session cleared for user: {userId}"},
+                    {"sek_disable_auto_unlock", begins, info,
+                     "[SEK Manager] sek_disable_auto_unlock: Removing SEK for user: {userId}"},
+                    {"sek_disable_auto_unlock", succeeds, info,
+                     "[SEK Manager] sek_disable_auto_unlock: SEK removed from keychain for user: {userId}"}});
 }
 
 }  // namespace vostel::account

@@ -61,10 +61,9 @@ Task<> note_sign_in(cache::Cache& cache, std::string user_id, int32_t version, c
 Task<Result<void>> km_login_with_export_key(KeyManagerState& state, cache::Cache& cache,
                                             SecureString exportKey, UserEncryptionData encryptionData,
                                             std::string userId) {
-  log.info("[KeyManager] km_login_with_export_key: Starting login for user_id: {}", userId);
   auto wish = state.wish_to_sign_in();
   auto version = encryptionData.dekVersion;
-  auto export_key = CO_TRY(decode_export_key(exportKey, "km_login_with_export_key"));
+  auto export_key = CO_TRY(crypto::read_export_key(exportKey));
   CO_TRY(co_await check_floor(cache, userId, version));
   auto lock = std::optional(co_await state.lock());
   auto data_key = CO_TRY(co_await login_with_export_key(state, std::move(wish), std::move(export_key),
@@ -77,15 +76,13 @@ Task<Result<void>> km_login_with_export_key(KeyManagerState& state, cache::Cache
 Task<Result<void>> km_login_with_pending_export_key(KeyManagerState& state, PendingExportKeyStore& pending,
                                                     cache::Cache& cache, std::string flowId,
                                                     UserEncryptionData encryptionData, std::string userId) {
-  log.info("[KeyManager] km_login_with_pending_export_key: Starting login for user_id={} flow_id={}", userId,
-           flowId);
   auto wish = state.wish_to_sign_in();
   auto version = encryptionData.dekVersion;
   CO_TRY(co_await check_floor(cache, userId, version));
   auto lock = std::optional(co_await state.lock());
   auto lease = CO_TRY(pending.take(flowId));
   auto setup = state.take_pending_setup(flowId);
-  auto export_key = CO_TRY(decode_export_key(lease.text(), "km_login_with_pending_export_key"));
+  auto export_key = CO_TRY(crypto::read_export_key(lease.text()));
   auto data_key = CO_TRY(co_await login_with_export_key(state, std::move(wish), std::move(export_key),
                                                         std::move(encryptionData), userId));
   if (setup.look()) state.grant_setup(std::move(setup), lease.text().clone());
@@ -99,10 +96,9 @@ Task<Result<WrappedDekRecord>> km_setup_encryption_with_pending_export_key(KeyMa
                                                                            std::string flowId,
                                                                            std::string userId,
                                                                            int32_t dekVersion) {
-  log.info("[KeyManager] km_setup_encryption_with_pending_export_key: flow_id={}", flowId);
   auto lock = co_await state.lock();
   auto lease = CO_TRY(pending.take(flowId));
-  auto export_key = CO_TRY(decode_export_key(lease.text(), "km_setup_encryption_with_pending_export_key"));
+  auto export_key = CO_TRY(crypto::read_export_key(lease.text()));
   auto data_key = crypto::Key32::random();
   auto wrapped = CO_TRY(wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
   state.set_pending_setup({std::move(flowId), std::move(userId), crypto::sha256(data_key)});
@@ -114,15 +110,11 @@ Task<Result<WrappedDekRecord>> km_rewrap_dek_with_export_key(KeyManagerState& st
                                                              Keychain& keychain, platform::HttpsClient& https,
                                                              SecureString newExportKey,
                                                              CurrentSecretProof current) {
-  log.info("[KeyManager] km_rewrap_dek_with_export_key: Re-wrapping loaded DEK");
   auto user_id = CO_TRY(co_await state.signed_in_user_id());
   auto server = CO_TRY(co_await fetch_server_dek_wrap(cache, keychain, https, user_id));
-  auto export_key = CO_TRY(decode_export_key(newExportKey, "rewrap_dek_with_export_key"));
+  auto export_key = CO_TRY(crypto::read_export_key(newExportKey));
   auto lock = co_await state.lock();
-  if (!state.session()) {
-    log.error("[KeyManager] rewrap_dek_with_export_key: Not logged in");
-    co_return fail("Not logged in");
-  }
+  if (!state.session()) co_return fail("Not logged in");
   auto* session = CO_TRY(state.require_user(user_id));
   CO_TRY(verify_current_secret(*session, current.exportKey, server));
   co_return wrap_dek_with_export_key(session->data_key, export_key, user_id, session->dek_version);
@@ -131,25 +123,19 @@ Task<Result<WrappedDekRecord>> km_rewrap_dek_with_export_key(KeyManagerState& st
 Result<WrappedDekRecord> km_rewrap_dek_with_pending_export_key(PendingExportKeyStore& pending,
                                                                std::string flowId, std::string userId,
                                                                int32_t dekVersion) {
-  log.info("[KeyManager] km_rewrap_dek_with_pending_export_key: flow_id={}", flowId);
   auto data_key = TRY(pending.take_recovered(flowId));
   auto lease = TRY(pending.take(flowId));
-  auto export_key = TRY(decode_export_key(lease.text(), "km_rewrap_dek_with_pending_export_key"));
+  auto export_key = TRY(crypto::read_export_key(lease.text()));
   auto wrapped = TRY(wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
   std::move(lease).put_back();
   return wrapped;
 }
 
-Task<Result<std::string>> km_get_user_id(KeyManagerState& state) {
-  auto user_id = co_await state.signed_in_user_id();
-  if (!user_id) log.warn("[KeyManager] km_get_user_id: Not logged in");
-  co_return user_id;
-}
+Task<Result<std::string>> km_get_user_id(KeyManagerState& state) { return state.signed_in_user_id(); }
 
 Task<Result<int32_t>> km_get_dek_version(KeyManagerState& state) {
   auto lock = co_await state.lock();
   if (auto* session = state.session()) co_return session->dek_version;
-  log.warn("[KeyManager] km_get_dek_version: Not logged in");
   co_return fail("Not logged in");
 }
 
@@ -159,7 +145,6 @@ Task<bool> km_is_logged_in(KeyManagerState& state) {
 }
 
 Task<> km_logout(KeyManagerState& state, std::optional<std::string> keepExportKeyFlowId) {
-  log.info("[KeyManager] km_logout: Starting logout");
   auto lock = co_await state.lock();
   auto* session = state.session();
   auto who = session ? fmt::format(" (user: {})", session->user_id) : "";
@@ -213,6 +198,31 @@ void add_sign_in_commands(desk::Commands& commands) {
   commands.add("pending_export_key_clear_all_except", desk::main_window, pending_export_key_clear_all_except,
                {"flowId"});
   commands.add("pending_export_key_clear_all", desk::main_window, pending_export_key_clear_all);
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"km_login_with_export_key", "km_login_with_pending_export_key",
+                       "km_setup_encryption_with_pending_export_key", "km_rewrap_dek_with_export_key",
+                       "km_rewrap_dek_with_pending_export_key"})
+    commands.add_log(log, {{command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_log(log,
+                   {{"km_login_with_export_key", begins, info,
+                     "[KeyManager] km_login_with_export_key: Starting login for user_id: {userId}"},
+                    {"km_login_with_pending_export_key", begins, info,
+                     "[KeyManager] km_login_with_pending_export_key: Starting login for user_id={userId} "
+                     "flow_id={flowId}"},
+                    {"km_setup_encryption_with_pending_export_key", begins, info,
+                     "[KeyManager] km_setup_encryption_with_pending_export_key: flow_id={flowId}"},
+                    {"km_rewrap_dek_with_export_key", begins, info,
+                     "[KeyManager] km_rewrap_dek_with_export_key: Re-wrapping loaded DEK"},
+                    {"km_rewrap_dek_with_pending_export_key", begins, info,
+                     "[KeyManager] km_rewrap_dek_with_pending_export_key: flow_id={flowId}"},
+                    {"km_get_user_id", succeeds, debug, "[KeyManager] km_get_user_id: {result}"},
+                    {"km_get_user_id", fails, warn, "[KeyManager] km_get_user_id: {error}"},
+                    {"km_get_dek_version", succeeds, debug, "[KeyManager] km_get_dek_version: {result}"},
+                    {"km_get_dek_version", fails, warn, "[KeyManager] km_get_dek_version: {error}"},
+                    {"km_is_logged_in", succeeds, debug, "[KeyManager] km_is_logged_in: {result}"},
+                    {"km_logout", begins, info, "[KeyManager] km_logout: Starting logout"}});
 }
 
 }  // namespace vostel::account

@@ -10,20 +10,16 @@ namespace {
 constexpr Log log{"vostel_lib::crypto::key_manager"};
 
 /// The session that a new key pair is created for. Fails if the page has named another account.
-Result<const Session*> session_for_new_keys(const KeyManagerState& state, std::string_view command,
+Result<const Session*> session_for_new_keys(const KeyManagerState& state,
                                             const std::optional<std::string>& expected_user) {
-  if (!state.session()) {
-    log.error("[KeyManager] {}: User not logged in", command);
-    return fail("DEK not loaded. Please login first.");
-  }
+  if (!state.session()) return fail("DEK not loaded. Please login first.", "User not logged in");
   return expected_user ? state.require_user(*expected_user) : state.session();
 }
 
 Task<Result<crypto::GeneratedKeyPair>> km_generate_signing_keypair(
     KeyManagerState& state, std::optional<std::string> expectedUserId) {
-  log.info("[KeyManager] km_generate_signing_keypair: Generating Ed25519 keypair");
   auto lock = co_await state.lock();
-  auto* session = CO_TRY(session_for_new_keys(state, "km_generate_signing_keypair", expectedUserId));
+  auto* session = CO_TRY(session_for_new_keys(state, expectedUserId));
   auto pair = crypto::generate_signing_key(session->data_key);
   CO_TRY(state.set_signing_key({pair.encrypted_private_key, pair.private_key_nonce}));
   log.info("[KeyManager] km_generate_signing_keypair: Keypair generated and stored in state");
@@ -32,9 +28,8 @@ Task<Result<crypto::GeneratedKeyPair>> km_generate_signing_keypair(
 
 Task<Result<crypto::GeneratedKeyPair>> km_generate_x25519_keypair(KeyManagerState& state,
                                                                   std::optional<std::string> expectedUserId) {
-  log.info("[KeyManager] km_generate_x25519_keypair: Generating X25519 keypair");
   auto lock = co_await state.lock();
-  auto* session = CO_TRY(session_for_new_keys(state, "km_generate_x25519_keypair", expectedUserId));
+  auto* session = CO_TRY(session_for_new_keys(state, expectedUserId));
   auto pair = crypto::generate_exchange_key(session->data_key);
   log.info("[KeyManager] km_generate_x25519_keypair: Keypair generated successfully for user: {}",
            session->user_id);
@@ -45,7 +40,6 @@ Task<Result<void>> km_set_signing_key(KeyManagerState& state, std::string encryp
                                       std::string signingKeyNonce,
                                       std::optional<std::string> signingPublicKey,
                                       std::optional<std::string> expectedUserId) {
-  log.debug("[KeyManager] km_set_signing_key: Setting signing key in session");
   if (encryptedSigningKey.empty() || signingKeyNonce.empty()) co_return fail("Invalid signing key data");
   auto lock = co_await state.lock();
   if (state.session() && expectedUserId) CO_TRY(state.require_user(*expectedUserId));
@@ -72,16 +66,11 @@ Task<Result<std::string>> km_sign_entry(KeyManagerState& state, std::string entr
                                         std::string cekVersion, std::string encryptedCek,
                                         std::string cekNonce, std::string encryptedPayload,
                                         std::string payloadNonce, std::string payloadAad) {
-  log.debug("[KeyManager] km_sign_entry: Signing entry: {}", entryId);
   auto lock = co_await state.lock();
   if (!state.session()) co_return fail("Not logged in");
-  auto key = state.load_signing_key(userId);
-  if (!key) {
-    log.error("[KeyManager] km_sign_entry: Failed: {}", key.error().text);
-    co_return std::unexpected(std::move(key.error()));
-  }
+  auto key = CO_TRY(state.load_signing_key(userId));
   co_return to_base64(crypto::sign_entry(
-      *key,
+      key,
       {std::move(entryId), std::move(userId), std::move(cekVersion), std::move(encryptedCek),
        std::move(cekNonce), std::move(encryptedPayload), std::move(payloadNonce), std::move(payloadAad)}));
 }
@@ -100,6 +89,22 @@ void add_signing_commands(desk::Commands& commands) {
   commands.add("km_sign_entry", desk::all_windows, km_sign_entry,
                {"entryId", "userId", "cekVersion", "encryptedCek", "cekNonce", "encryptedPayload",
                 "payloadNonce", "payloadAad"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"km_generate_signing_keypair", "km_generate_x25519_keypair", "km_set_signing_key",
+                       "km_signed_key_list", "km_sign_entry"})
+    commands.add_log(log, {{command, fails, error, "[KeyManager] {command}: Failed: {error}"}});
+  commands.add_log(log,
+                   {{"km_generate_signing_keypair", begins, info,
+                     "[KeyManager] km_generate_signing_keypair: Generating Ed25519 keypair"},
+                    {"km_generate_x25519_keypair", begins, info,
+                     "[KeyManager] km_generate_x25519_keypair: Generating X25519 keypair"},
+                    {"km_set_signing_key", begins, debug,
+                     "[KeyManager] km_set_signing_key: Setting signing key in session"},
+                    {"km_sign_entry", begins, debug, "[KeyManager] km_sign_entry: Signing entry: {entryId}"},
+                    {"km_sign_entry", succeeds, debug,
+                     "[KeyManager] km_sign_entry: Entry signed successfully: {entryId}"}});
 }
 
 }  // namespace vostel::account

@@ -42,7 +42,7 @@ Task<Result<bool>> km_local_vault_server_matches(KeyManagerState& state, Pending
   if (!sealed) co_return false;
 
   auto lease = CO_TRY(pending.take(flowId));
-  auto export_key = decode_export_key(lease.text(), "km_local_vault_server_matches");
+  auto export_key = crypto::read_export_key(lease.text());
   std::move(lease).put_back();
   if (!export_key) co_return std::unexpected(std::move(export_key.error()));
   auto data_key = crypto::unwrap_data_key(*sealed, *export_key, userId, dekVersion);
@@ -78,7 +78,7 @@ Task<Result<LocalVaultUpgradeBundle>> km_local_vault_prepare_upgrade(KeyManagerS
     co_return fail(
         fmt::format("The key of this vault has version {}, not {}", record.dekVersion, dekVersion));
 
-  auto export_key = CO_TRY(decode_export_key(lease.text(), "km_local_vault_prepare_upgrade"));
+  auto export_key = CO_TRY(crypto::read_export_key(lease.text()));
   auto encryption = CO_TRY(wrap_dek_with_export_key(data_key, export_key, userId, dekVersion));
   auto signing_key = CO_TRY(crypto::open_signing_key(record.signingKey, data_key));
   auto proof_key = crypto::recovery_proof_key(data_key, userId).public_key();
@@ -133,6 +133,11 @@ void add_upgrade_commands(desk::Commands& commands) {
   commands.add("km_local_vault_prepare_upgrade", desk::main_window, km_local_vault_prepare_upgrade,
                {"userId", "flowId", "dekVersion"});
   commands.add("km_local_vault_finish_upgrade", desk::main_window, km_local_vault_finish_upgrade, {"userId"});
+
+  for (auto command : {"km_local_vault_server_matches", "km_local_vault_authorize_upgrade",
+                       "km_local_vault_prepare_upgrade", "km_local_vault_finish_upgrade"})
+    commands.add_log(log,
+                     {{command, desk::LogLine::fails, Log::Level::error, "[KeyManager] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

@@ -2,6 +2,7 @@
 #include "account/local_accounts.h"
 #include "account/local_vault.h"
 #include "account/session_key.h"
+#include "base/log.h"
 #include "crypto/recovery.h"
 #include "crypto/recovery_words.h"
 
@@ -21,6 +22,8 @@ struct LocalVaultRecoverInput {
 BOOST_DESCRIBE_STRUCT(LocalVaultRecoverInput, (), (userId, recoveryKeyMnemonic, newPassword))
 
 namespace {
+
+constexpr Log log{"vostel_lib::crypto::key_manager"};
 
 using cache::Database;
 using crypto::DeviceKeys;
@@ -136,6 +139,13 @@ void add_vault_password_commands(desk::Commands& commands) {
                {"userId"});
   commands.add("km_local_vault_new_recovery_key", desk::main_window, km_local_vault_new_recovery_key,
                {"userId", "password"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"km_local_vault_change_password", "km_local_vault_recover",
+                       "km_local_vault_confirm_recovery", "km_local_vault_new_recovery_key"})
+    commands.add_log(log, {{command, succeeds, info, "[KeyManager] {command}: Success"},
+                           {command, fails, error, "[KeyManager] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

@@ -59,6 +59,10 @@ void add_commands(desk::Commands& commands) {
   commands.add("cache_is_initialized", desk::all_windows, cache_is_initialized);
   commands.add("cache_execute_sql", desk::all_windows, cache_execute_sql, {"sql", "params", "method"});
   commands.add("cache_execute_sql_batch", desk::all_windows, cache_execute_sql_batch, {"statements"});
+
+  for (auto command : {"cache_init", "cache_init_device"})
+    commands.add_log(
+        log, {{command, desk::LogLine::fails, Log::Level::error, "[CacheCommands] {command}: {error}"}});
 }
 
 }  // namespace vostel::cache

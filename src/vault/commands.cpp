@@ -16,10 +16,7 @@ Result<SharedPayload, VaultError> loaded(const VaultManagerState& vault, const s
   return std::unexpected(VaultError{VaultError::Kind::EntryNotLoaded, entry_id});
 }
 
-void vm_clear_all(VaultManagerState& vault) {
-  log.info("[VaultManager] vm_clear_all: Clearing all cached entries");
-  vault.clear_all();
-}
+void vm_clear_all(VaultManagerState& vault) { vault.clear_all(); }
 
 Result<void, VaultError> vm_unload_entry(VaultManagerState& vault, std::string entryId) {
   if (!vault.unload_entry(entryId))
@@ -28,13 +25,11 @@ Result<void, VaultError> vm_unload_entry(VaultManagerState& vault, std::string e
 }
 
 Result<EntryData> vm_get_entry_data(VaultManagerState& vault, std::string entryId, bool includeSensitive) {
-  log.info("[VaultManager] vm_get_entry_data: entry_id={}, include_sensitive={}", entryId, includeSensitive);
   auto payload = TRY(loaded(vault, entryId));
   return build_entry_data(std::move(entryId), *payload, includeSensitive);
 }
 
 Result<KeyBundleExport> vm_export_key_bundle(VaultManagerState& vault, std::string entryId) {
-  log.info("[VaultManager] vm_export_key_bundle: Exporting key bundle for entry {}", entryId);
   auto payload = TRY(loaded(vault, entryId));
   auto* key = std::get_if<SshKeyPayload>(payload.get());
   if (!key) return fail("Entry is not an SSH key");
@@ -52,6 +47,28 @@ void add_commands(desk::Commands& commands) {
                    add_key_commands, add_certificate_commands, add_host_commands, add_sealing_commands,
                    add_folder_commands, add_fingerprint_commands})
     add(commands);
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log,
+      {{"vm_clear_all", begins, info, "[VaultManager] vm_clear_all: Clearing all cached entries"},
+       {"vm_clear_all", succeeds, info, "[VaultManager] vm_clear_all: All entries cleared and zeroized"},
+       {"vm_unload_entry", begins, info, "[VaultManager] vm_unload_entry: {entryId}"},
+       {"vm_unload_entry", succeeds, info,
+        "[VaultManager] vm_unload_entry: Entry {entryId} unloaded and zeroized"},
+       {"vm_unload_entry", fails, warn, "[VaultManager] vm_unload_entry: Entry {entryId} was not loaded"},
+       {"vm_get_entry_data", begins, info,
+        "[VaultManager] vm_get_entry_data: entry_id={entryId}, include_sensitive={includeSensitive}"},
+       {"vm_get_entry_data", succeeds, debug,
+        "[VaultManager] vm_get_entry_data: Returned data for entry {entryId}"},
+       {"vm_get_entry_data", fails, error, "[VaultManager] vm_get_entry_data: {error}"},
+       {"vm_export_key_bundle", begins, info,
+        "[VaultManager] vm_export_key_bundle: Exporting key bundle for entry {entryId}"},
+       {"vm_export_key_bundle", succeeds, info,
+        "[VaultManager] vm_export_key_bundle: Successfully exported key bundle for entry {entryId}"},
+       {"vm_export_key_bundle", fails, error,
+        "[VaultManager] vm_export_key_bundle: Entry {entryId}: {error}"}});
 }
 
 }  // namespace vostel::vault

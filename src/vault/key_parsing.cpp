@@ -26,13 +26,21 @@ std::optional<std::string_view> view(const std::optional<SecureString>& secret) 
   return secret->view();
 }
 
+int64_t ms_since(std::chrono::steady_clock::time_point begun) {
+  return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - begun)
+      .count();
+}
+
 Task<> parse(VaultManagerState& vault, KeyToParse task) {
   auto* held = vault.entry(task.entry_id);
   if (!held || held->payload != task.payload) co_return;
   auto& key = std::get<SshKeyPayload>(*task.payload);
+  log.info("[VaultManager] vm_load_key_entries: Parsing {}", task.entry_id);
+  auto begun = std::chrono::steady_clock::now();
   auto parsed = co_await rt::compute([payload = task.payload, &key] {
     return wire::parse_private_key(*key.private_key, view(key.passphrase));
   });
+  log.info("[VaultManager] vm_load_key_entries: Parsed {} in {} ms", task.entry_id, ms_since(begun));
   if (parsed) {
     vault.store_parsed_key(task.entry_id, task.payload, std::move(*parsed));
   } else {
@@ -49,10 +57,7 @@ Task<> work_through(VaultManagerState& vault, std::shared_ptr<Queue> queue) {
     co_await parse(vault, std::move(task));
     if (++queue->done == queue->total)
       log.info("[VaultManager] vm_load_key_entries: Phase 2 complete - parsed {} keys in {} ms (parallel)",
-               queue->total,
-               std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() -
-                                                                     queue->begun)
-                   .count());
+               queue->total, ms_since(queue->begun));
   }
 }
 

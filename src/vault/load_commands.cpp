@@ -54,12 +54,10 @@ struct Load {
   account::Scope& scope;
   people::TeamKeyManagerState& teams;
   EntryKind kind;
-  std::string_view command, noun;
+  std::string_view command, noun;  ///< for the log
 };
 
 Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
-  log.info("[VaultManager] {}: Loading {} {} (team: {})", load.command, load.noun, record.id,
-           in_log(record.teamId));
   auto cipher = CO_TRY(co_await EntryCipher::of(load.scope, load.teams));
   co_return keep(load.vault, record.id, open(record, load.kind, cipher));
 }
@@ -78,12 +76,14 @@ Task<std::vector<EntryLoadResult>> load_all(Load load, std::vector<EncryptedEntr
   for (auto& record : records) {
     auto& item = items.emplace_back(std::move(record));
     auto* held = load.vault.entry(item.record.id);
-    if (held && held->seal == seal_of(item.record))
+    if (held && held->seal == seal_of(item.record)) {
+      log.debug("[VaultManager] {}: {} already loaded, skipping", load.command, item.record.id);
       item.known = build_entry_summary(item.record.id, *held->payload);
-    else if (!cipher)
+    } else if (!cipher) {
       item.known = std::unexpected(cipher.error());
-    else if (item.record.is_personal() && !cipher->user_id())
+    } else if (item.record.is_personal() && !cipher->user_id()) {
       item.known = fail("Not logged in");
+    }
   }
   items = co_await rt::run_blocking(
       [kind = load.kind, cipher = std::move(cipher), items = std::move(items)]() mutable {
@@ -124,7 +124,13 @@ class ParsingPlan {
     if (!held) return Turn::at_once;  // was open, and has been closed since
     auto* key = std::get_if<SshKeyPayload>(held->payload.get());
     if (!key || vault_.parsed_key(entry_id) || vault_.is_parsing(entry_id)) return Turn::at_once;
-    if (!key->private_key) return Turn::no_private_key;
+    if (!key->private_key) {
+      log.debug(
+          "[VaultManager] vm_load_key_entries: FIDO2 key {} (type: {}) - no private key to parse, storing "
+          "directly",
+          entry_id, key->key_type);
+      return Turn::no_private_key;
+    }
     if (!ahead_) return Turn::parsed_on_use;
     if (held->team_id && !budget_.admit(*key->private_key, key->passphrase)) {
       ++deferred_;
@@ -141,6 +147,8 @@ class ParsingPlan {
           "[VaultManager] vm_load_key_entries: {} team keys over the key-derivation budget, parsed on first "
           "use",
           deferred_);
+    log.info("[VaultManager] vm_load_key_entries: Phase 1 complete - {} keys to parse in parallel",
+             keys_.size());
     parse_in_background(scope, vault_, std::move(keys_));
   }
 
@@ -192,7 +200,6 @@ Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, acco
 Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& vault, account::Scope& scope,
                                                             people::TeamKeyManagerState& teams,
                                                             std::vector<EncryptedEntry> encryptedEntries) {
-  log.info("[VaultManager] vm_load_identity_entries: Bulk loading {} identities", encryptedEntries.size());
   return load_all({vault, scope, teams, EntryKind::identity, "vm_load_identity_entries", "identity"},
                   std::move(encryptedEntries));
 }
@@ -205,6 +212,26 @@ void add_load_commands(desk::Commands& commands) {
                {"encryptedEntries", "skipParsing"});
   commands.add("vm_load_identity_entry", desk::all_windows, vm_load_identity_entry, {"encryptedEntry"});
   commands.add("vm_load_identity_entries", desk::all_windows, vm_load_identity_entries, {"encryptedEntries"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log, {{"vm_load_key_entry", begins, info,
+             "[VaultManager] vm_load_key_entry: Loading SSH key {encryptedEntry.id} (team: "
+             "{encryptedEntry.teamId})"},
+            {"vm_load_key_entry", succeeds, info,
+             "[VaultManager] vm_load_key_entry: SSH key {encryptedEntry.id} loaded successfully (team: "
+             "{encryptedEntry.teamId})"},
+            {"vm_load_key_entry", fails, error, "[VaultManager] vm_load_key_entry: {error}"},
+            {"vm_load_identity_entry", begins, info,
+             "[VaultManager] vm_load_identity_entry: Loading identity {encryptedEntry.id} (team: "
+             "{encryptedEntry.teamId})"},
+            {"vm_load_identity_entry", succeeds, info,
+             "[VaultManager] vm_load_identity_entry: Identity {encryptedEntry.id} loaded successfully (team: "
+             "{encryptedEntry.teamId})"},
+            {"vm_load_identity_entry", fails, error, "[VaultManager] vm_load_identity_entry: {error}"},
+            {"vm_load_identity_entries", begins, info,
+             "[VaultManager] vm_load_identity_entries: Bulk loading {encryptedEntries} identities"}});
 }
 
 }  // namespace vostel::vault

@@ -22,18 +22,19 @@ const CredentialMembers credential_members[] = {
 };
 
 void map_ids(json::object& payload, const std::map<std::string, std::string>& new_ids) {
-  auto map = [&](json::value& id) {
+  log.debug("[VaultManager] vm_reencrypt_entry: Applying {} ID mapping(s) to payload", new_ids.size());
+  auto map = [&](json::value& id, std::string_view name) {
     if (!id.is_string()) return;
     auto found = new_ids.find(std::string(id.get_string()));
     if (found == new_ids.end()) return;
-    log.info("[VaultManager] vm_reencrypt_entry: Updating {} -> {}", found->first, found->second);
+    log.info("[VaultManager] vm_reencrypt_entry: Updating {} {} -> {}", name, found->first, found->second);
     id = found->second;
   };
   for (auto key : {"sshKeyId", "fido2KeyId", "identityId"})
-    if (auto* id = payload.if_contains(key)) map(*id);
-  for (auto key : {"jumpHostIds", "sshKeyIds"})
+    if (auto* id = payload.if_contains(key)) map(*id, key);
+  for (auto [key, name] : {std::pair("jumpHostIds", "jump host"), std::pair("sshKeyIds", "SSH key")})
     if (auto* ids = payload.if_contains(key); ids && ids->is_array())
-      std::ranges::for_each(ids->get_array(), map);
+      for (auto& id : ids->get_array()) map(id, name);
 }
 
 std::string title_of_copy(std::string title, CopyTitleStyle style) {
@@ -47,10 +48,13 @@ void set_title(json::object& payload, const PayloadMove& move) {
   for (auto key : {"label", "name"}) {
     auto* title = payload.if_contains(key);
     if (!title || (!move.new_title && !title->is_string())) continue;
-    if (move.new_title)
+    if (move.new_title) {
+      log.info("[VaultManager] vm_reencrypt_entry: Setting the copy's title");
       *title = *move.new_title;
-    else if (move.copy_title_style)
+    } else if (move.copy_title_style) {
+      log.info("[VaultManager] vm_reencrypt_entry: Naming the copy's {}", key);
       *title = title_of_copy(std::string(title->get_string()), *move.copy_title_style);
+    }
     return;
   }
 }

@@ -49,19 +49,12 @@ Result<InspectedPayload> inspect(const EncryptedEntry& copy, const EntryCipher& 
 Result<ParkedCiphertext> parse_parked_ciphertext(std::string_view payload) {
   constexpr auto damaged = "This kept copy is damaged and cannot be read.";
   auto value = record::parse(payload);
-  if (!value) {
-    log.warn("[ParkedInspect] parse_parked_ciphertext: Stored payload is not JSON: {}", value.error().text);
-    return fail(damaged);
-  }
-  if (!value->is_object()) {
-    log.warn("[ParkedInspect] parse_parked_ciphertext: Stored payload is not an object");
-    return fail(damaged);
-  }
+  if (!value) return fail(damaged, "Stored payload is not JSON: " + value.error().text);
+  if (!value->is_object()) return fail(damaged, "Stored payload is not an object");
   auto copy = record::from_json<ParkedCiphertext>(*value);
   if (copy) return copy;
-  log.warn("[ParkedInspect] parse_parked_ciphertext: No usable ciphertext in stored payload: {}",
-           copy.error().text);
-  return fail("This kept copy contains no encrypted entry to show.");
+  return fail("This kept copy contains no encrypted entry to show.",
+              "No usable ciphertext in stored payload: " + copy.error().text);
 }
 
 Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies, account::Scope& scope,
@@ -69,7 +62,6 @@ Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies
                                                       std::string entityType, std::string entityId,
                                                       std::string payload,
                                                       std::optional<std::string> teamId) {
-  log.info("[ParkedInspect] inspect_parked_payload: Reading parked {} {}", entityType, entityId);
   auto inspect = copies.find(entityType);
   if (!inspect)
     co_return fail(fmt::format("There is no parked copy to read for entry type '{}'.", entityType));
@@ -80,13 +72,12 @@ Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies
 
   auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
   if (entry.is_personal()) {
-    if (!cipher.user_id()) co_return fail("Please log in first.");
+    if (!cipher.user_id()) co_return fail("Please log in first.", "No DEK — vault is locked");
     // The row of a kept copy doesn't contain its workspace. The sealed text names it, or it is the account's
     // own.
     auto workspace = crypto::personal_workspace_of(entry.payloadAad);
     entry.personalWorkspaceId = workspace && *workspace ? **workspace : *cipher.user_id();
   } else if (!teams.find(*entry.teamId)) {
-    log.warn("[ParkedInspect] inspect_parked_payload: Team key for {} is not loaded", *entry.teamId);
     co_return fail(
         fmt::format("The key for team '{}' is not loaded, so this copy cannot be read.", *entry.teamId));
   }
@@ -103,6 +94,13 @@ ParkedCopies::ParkedCopies() {
 void add_inspect_commands(desk::Commands& commands) {
   commands.add("inspect_parked_payload", desk::main_window, inspect_parked_payload,
                {"entityType", "entityId", "payload", "teamId"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log, {{"inspect_parked_payload", begins, info,
+             "[ParkedInspect] inspect_parked_payload: Reading parked {entityType} {entityId}"},
+            {"inspect_parked_payload", fails, warn, "[ParkedInspect] inspect_parked_payload: {error}"}});
 }
 
 }  // namespace vostel::vault

@@ -47,16 +47,19 @@ BOOST_DESCRIBE_STRUCT(ReencryptEntryInput, (crypto::SealedFields),
                        sourcePersonalWorkspaceId, targetPersonalWorkspaceId))
 
 /// These commands report exactly what was wrong with an entry; the others only report that it didn't open.
-Error in_detail(const EntryFault& fault, std::string_view command) {
-  log.error("[VaultManager] {}: {}", command, fault.cause.description());
-  if (fault.cause.kind != crypto::Kind::vault) return fault.cause;
+Error in_detail(const EntryFault& fault) {
+  if (fault.cause.kind != crypto::Kind::vault) {
+    Error error = fault.cause;
+    error.detail = (fault.at == EntryFault::At::payload ? "payload: " : "entry key: ") + error.detail;
+    return error;
+  }
   return {(fault.at == EntryFault::At::binding ? "Crypto error: " : "") + fault.cause.detail, {}};
 }
 
 template <class T>
-Result<T> in_detail(Result<T, EntryFault> result, std::string_view command) {
+Result<T> in_detail(Result<T, EntryFault> result) {
   if (result) return std::move(*result);
-  return std::unexpected(in_detail(result.error(), command));
+  return std::unexpected(in_detail(result.error()));
 }
 
 /// Returns the kind of an entry. A team's entry must come with its type, as its binding text contains it.
@@ -85,20 +88,18 @@ Result<SecureString> merge_payload_updates(ByteView payload, std::string_view up
 Task<Result<crypto::SealedFields>> vm_update_entry(VaultManagerState& vault, account::Scope& scope,
                                                    people::TeamKeyManagerState& teams,
                                                    UpdateEntryInput input) {
-  constexpr std::string_view command = "vm_update_entry";
-  log.info("[VaultManager] {}: Updating entry {} (team: {})", command, input.entryId, in_log(input.teamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
   vault.invalidate_entry(input.entryId);
 
   EncryptedEntry entry{input, std::move(input.entryId), std::move(input.teamId),
                        std::move(input.personalWorkspaceId)};
   auto kind = CO_TRY(kind_of(entry, input.entryType));
-  auto opened = CO_TRY(in_detail(cipher.open(entry, kind), command));
+  auto opened = CO_TRY(in_detail(cipher.open(entry, kind)));
   auto merged = CO_TRY(merge_payload_updates(opened.payload, input.updatesJson));
   bool keeps_key = entry.is_personal() && !input.rotateCek;
   auto sealed = keeps_key ? cipher.seal_again(std::move(entry), as_bytes(merged))
                           : cipher.seal(std::move(entry), as_bytes(merged));
-  co_return crypto::SealedFields(CO_TRY(in_detail(std::move(sealed), command)));
+  co_return crypto::SealedFields(CO_TRY(in_detail(std::move(sealed))));
 }
 
 /// The text that a moved entry is bound to: its new id and owner, and its previous type.
@@ -118,9 +119,6 @@ Result<std::string> binding_of(const EncryptedEntry& target, std::string_view ty
 Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
                                                       people::TeamKeyManagerState& teams,
                                                       ReencryptEntryInput input) {
-  constexpr std::string_view command = "vm_reencrypt_entry";
-  log.info("[VaultManager] {}: Re-encrypting entry (source_team: {}, target_team: {})", command,
-           in_log(input.sourceTeamId), in_log(input.targetTeamId));
   auto cipher = CO_TRY(co_await EntryCipher::for_user(input.expectedUserId, scope, teams));
 
   EncryptedEntry source{input, std::move(input.sourceEntryId), std::move(input.sourceTeamId),
@@ -130,7 +128,7 @@ Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
                         .personalWorkspaceId = std::move(input.targetPersonalWorkspaceId)};
   auto kind = CO_TRY(kind_of(source, input.entryType));
   target.payloadAad = CO_TRY(binding_of(target, crypto::bound_type(source.payloadAad), *cipher.user_id()));
-  auto opened = CO_TRY(in_detail(cipher.open(source, kind), command));
+  auto opened = CO_TRY(in_detail(cipher.open(source, kind)));
 
   PayloadMove move{.new_ids = std::move(input.idMappings).value_or(std::map<std::string, std::string>()),
                    .new_title = std::move(input.newTitle),
@@ -140,9 +138,7 @@ Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
   auto rewritten = CO_TRY(rewrite_moved_payload(opened.payload, move));
   ByteView payload = rewritten ? as_bytes(*rewritten) : opened.payload.view();
 
-  auto sealed = CO_TRY(in_detail(cipher.seal(std::move(target), payload), command));
-  log.info("[VaultManager] {}: Successfully re-encrypted entry (new_id: {})", command, sealed.id);
-  co_return crypto::SealedFields(std::move(sealed));
+  co_return crypto::SealedFields(CO_TRY(in_detail(cipher.seal(std::move(target), payload))));
 }
 
 }  // namespace
@@ -150,6 +146,22 @@ Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
 void add_rewrite_commands(desk::Commands& commands) {
   commands.add("vm_update_entry", desk::all_windows, vm_update_entry, {"input"});
   commands.add("vm_reencrypt_entry", desk::main_window, vm_reencrypt_entry, {"input"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log, {{"vm_update_entry", begins, info,
+             "[VaultManager] vm_update_entry: Updating entry {input.entryId} (team: {input.teamId})"},
+            {"vm_update_entry", succeeds, info,
+             "[VaultManager] vm_update_entry: Successfully updated entry {input.entryId}"},
+            {"vm_update_entry", fails, error, "[VaultManager] vm_update_entry: {error}"},
+            {"vm_reencrypt_entry", begins, info,
+             "[VaultManager] vm_reencrypt_entry: Re-encrypting entry (source_team: {input.sourceTeamId}, "
+             "target_team: {input.targetTeamId})"},
+            {"vm_reencrypt_entry", succeeds, info,
+             "[VaultManager] vm_reencrypt_entry: Successfully re-encrypted entry (new_id: "
+             "{input.newEntryId})"},
+            {"vm_reencrypt_entry", fails, error, "[VaultManager] vm_reencrypt_entry: {error}"}});
 }
 
 }  // namespace vostel::vault

@@ -125,7 +125,7 @@ TEST_F(KeyManager, ChangesThePasswordOnlyWithTheCurrentOne) {
   EXPECT_EQ(error_of("km_rewrap_dek_with_export_key", change), "Not logged in");
 
   auto data_key = crypto::Key32::random();
-  auto sealed = must(wrap_dek_with_export_key(data_key, must(decode_export_key(old_key, "test")), "u1", 1));
+  auto sealed = must(wrap_dek_with_export_key(data_key, must(crypto::read_export_key(old_key)), "u1", 1));
   server_data = as_encryption_data(record::to_json(sealed), 1);
   call("km_login_with_export_key",
        {{"exportKey", old_key}, {"encryptionData", server_data}, {"userId", "u1"}});

@@ -136,6 +136,10 @@ void add_chain_commands(desk::Commands& commands) {
                {"teamId", "expectedUserId"});
   commands.add("tm_sign_team_admin_link", desk::main_window, tm_sign_team_admin_link, {"input"});
   commands.add("tm_sign_own_chain_revoke", desk::main_window, tm_sign_own_chain_revoke, {"input"});
+
+  for (auto command : {"tm_pin_team_chain", "tm_forget_team_chain_pin", "tm_approve_directory_fill",
+                       "tm_sign_team_admin_link", "tm_sign_own_chain_revoke"})
+    commands.add_log(log, {{command, desk::LogLine::fails, Log::Level::error, "[Teams] {command}: {error}"}});
 }
 
 }  // namespace vostel::people

@@ -9,7 +9,7 @@
 namespace vostel::people {
 namespace {
 
-constexpr Log log{"vostel_lib::teams::commands"};
+constexpr Log log{"vostel_lib::teams::commands"}, key_log{"vostel_lib::crypto::key_manager"};
 
 constexpr const char* not_signed_in = "DEK not loaded. Please login first.";
 
@@ -108,7 +108,6 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
                                                         const TeamKeyManagerState& teams, PersonCheck& people,
                                                         CreateInviteBlobInput input) {
   auto [user_id, data_key] = CO_TRY(co_await signed_in(scope, not_signed_in));
-  log.info("[KeyManager] km_create_team_invite_blob: Creating invite blob for team {}", input.teamId);
   auto list = CO_TRY(require_key_list(input.inviteeSignedKeyList, input.inviteeUserId));
   if (to_base64(list.exchange_key) != input.inviteePublicKey)
     co_return fail("This person's key does not match their signed key list");
@@ -120,7 +119,7 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
 
   auto* team = teams.find(input.teamId);
   if (!team || !team->versions.front().proven) {
-    log.warn("[KeyManager] km_create_team_invite_blob: No proven key loaded for team {}", input.teamId);
+    key_log.warn("[KeyManager] km_create_team_invite_blob: No proven key loaded for team {}", input.teamId);
     co_return fail("This team's key is not unlocked on this device. Open the team once, then invite.");
   }
   auto listed = team->signing_keys.find(input.inviteeUserId);
@@ -144,10 +143,8 @@ Result<crypto::Key32> open_received_key(const ReceivedInvite& invite, const Veri
   TeamKeyBinding binding{chain.team_id, chain.current_key().link_hash, chain.tek_version};
   auto key = open_invite_blob({invite.inviteBlob, invite.inviteBlobNonce}, own_key, invite.inviterPublicKey,
                               {std::move(binding), *invite.inviterUserId, account.user_id});
-  if (!key) {
-    log.error("[Teams] Failed to decrypt invite blob: {}", key.error().description());
-    return std::unexpected(Error(key.error()));
-  }
+  if (!key)
+    return fail(key.error().user_text(), "Failed to decrypt invite blob: " + key.error().description());
   TRY(verify_chain_key_commitment(chain, chain.tek_version, *key));
   return std::move(*key);
 }
@@ -157,8 +154,14 @@ Result<crypto::Key32> open_received_key(const ReceivedInvite& invite, const Veri
 Result<bool, KeyRefusal> check_continuity(const AcceptTeamInviteInput& input, const VerifiedChain& chain,
                                           const crypto::Key32& data_key) {
   if (input.anchor) return TRY(open_team_tek(chain, data_key, *input.anchor)).first_use;
-  if (input.trustOnFirstUse) return first_use_of_chain(chain);
-  log.warn(
+  if (input.trustOnFirstUse) {
+    key_log.info(
+        "[KeyManager] km_accept_team_invite: first key of team {} for this account, taking its chain on "
+        "first use",
+        chain.team_id);
+    return first_use_of_chain(chain);
+  }
+  key_log.warn(
       "[KeyManager] km_accept_team_invite: no key of team {} of this account's own to check the chain "
       "against - refusing",
       chain.team_id);
@@ -169,7 +172,6 @@ Result<bool, KeyRefusal> check_continuity(const AcceptTeamInviteInput& input, co
 Task<Result<AcceptedTeamInvite>> km_accept_team_invite(account::Scope& scope, TeamChains& chains,
                                                        PersonCheck& people, AcceptTeamInviteInput input) {
   auto account = CO_TRY(co_await signed_in(scope, not_signed_in));
-  log.info("[KeyManager] km_accept_team_invite: Accepting team invite for team {}", input.teamId);
   auto chain = CO_TRY(co_await chains.verify(account.user_id, input.teamId, std::move(input.keyChain)));
   bool first_use = CO_TRY(chains.noted(input.teamId, check_continuity(input, chain, account.data_key)));
   if (!chain.member(account.user_id))
@@ -217,6 +219,36 @@ void add_invite_commands(desk::Commands& commands) {
   commands.add("km_accept_team_invite", main_window, km_accept_team_invite, {"input"});
   commands.add("tm_decrypt_pending_invite_team_name", all_windows, tm_decrypt_pending_invite_team_name,
                {"input"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command :
+       {"tm_encrypt_team_payload", "tm_decrypt_team_payload", "tm_decrypt_pending_invite_team_name"})
+    commands.add_log(log, {{command, fails, error, "[Teams] {command}: {error}"}});
+  for (auto command : {"km_create_team_invite_blob", "km_accept_team_invite"})
+    commands.add_log(key_log, {{command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_log(
+      log,
+      {{"tm_encrypt_team_payload", begins, debug,
+        "[Teams] tm_encrypt_team_payload: Encrypting payload for team {teamId}"},
+       {"tm_encrypt_team_payload", succeeds, debug,
+        "[Teams] tm_encrypt_team_payload: Successfully encrypted team {teamId} payload"},
+       {"tm_decrypt_team_payload", begins, info, "[Teams] tm_decrypt_team_payload: Called for team {teamId}"},
+       {"tm_decrypt_team_payload", succeeds, info,
+        "[Teams] tm_decrypt_team_payload: SUCCESS - team {teamId}"},
+       {"tm_decrypt_pending_invite_team_name", begins, debug,
+        "[Teams] tm_decrypt_pending_invite_team_name: Decrypting team name for pending invite"},
+       {"tm_decrypt_pending_invite_team_name", succeeds, debug,
+        "[Teams] tm_decrypt_pending_invite_team_name: Successfully decrypted team name"}});
+  commands.add_log(key_log,
+                   {{"km_create_team_invite_blob", begins, info,
+                     "[KeyManager] km_create_team_invite_blob: Creating invite blob for team {input.teamId}"},
+                    {"km_create_team_invite_blob", succeeds, info,
+                     "[KeyManager] km_create_team_invite_blob: Invite blob created successfully"},
+                    {"km_accept_team_invite", begins, info,
+                     "[KeyManager] km_accept_team_invite: Accepting team invite for team {input.teamId}"},
+                    {"km_accept_team_invite", succeeds, info,
+                     "[KeyManager] km_accept_team_invite: Team invite accepted successfully"}});
 }
 
 }  // namespace vostel::people

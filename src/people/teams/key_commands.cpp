@@ -82,7 +82,6 @@ Task<Result<ChainVerification>> load(account::Scope& scope, TeamKeyManagerState&
   teams.note_members(chain.team_id, chain.members);
   auto verification = chain_root(chain, tek.first_use);
   co_await chains.pin(user_id, chain.team_id, verification);
-  log.info("[Teams] Successfully loaded TEK for team {} (v{})", chain.team_id, version);
   co_return verification;
 }
 
@@ -90,8 +89,6 @@ Task<Result<ChainVerification>> tm_load_team_key(account::Scope& scope, TeamKeyM
                                                  TeamChains& chains, std::string teamId,
                                                  std::string encryptedTek, std::string tekNonce,
                                                  int32_t tekVersion, std::string role, KeyChain keyChain) {
-  log.info("[Teams] tm_load_team_key: Loading TEK for team {} (version={}, role={})", teamId, tekVersion,
-           role);
   auto own_role = CO_TRY(read_role(role));
   auto team = CO_TRY(co_await open_team(scope, chains, std::move(teamId),
                                         {std::move(encryptedTek), std::move(tekNonce), tekVersion},
@@ -106,7 +103,6 @@ Task<Result<NamedTeam>> tm_load_team_and_get_name(account::Scope& scope, TeamKey
                                                   int32_t tekVersion, std::string role,
                                                   std::string encryptedPayload, std::string payloadNonce,
                                                   KeyChain keyChain) {
-  log.info("[Teams] tm_load_team_and_get_name: Loading TEK and decrypting name for team {}", teamId);
   auto own_role = CO_TRY(read_role(role));
   auto team = CO_TRY(co_await open_team(scope, chains, std::move(teamId),
                                         {std::move(encryptedTek), std::move(tekNonce), tekVersion},
@@ -136,7 +132,6 @@ Task<Result<bool>> tm_retire_team_key(account::Scope& scope, TeamKeyManagerState
 /// key.
 Task<Result<GeneratedTeamKey>> tm_generate_team_tek_passwordless(account::Scope& scope, std::string teamId,
                                                                  std::string expectedUserId) {
-  log.info("[Teams] tm_generate_team_tek_passwordless: Generating new TEK (passwordless)");
   auto held = CO_TRY(co_await scope.hold());
   auto signing_key = CO_TRY(held->load_signing_key(expectedUserId));
   auto team_key = crypto::Key32::random();
@@ -166,6 +161,28 @@ void add_key_commands(desk::Commands& commands) {
                {"teamId", "encryptedTek", "tekNonce", "tekVersion", "keyChain"});
   commands.add("tm_generate_team_tek_passwordless", main_window, tm_generate_team_tek_passwordless,
                {"teamId", "expectedUserId"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  for (auto command : {"tm_set_team_role", "tm_load_team_key", "tm_load_team_and_get_name",
+                       "tm_retire_team_key", "tm_generate_team_tek_passwordless"})
+    commands.add_log(log, {{command, fails, error, "[Teams] {command}: {error}"}});
+  commands.add_log(
+      log,
+      {{"tm_unload_all_team_keys", begins, info, "[Teams] tm_unload_all_team_keys: Unloading all team keys"},
+       {"tm_unload_team_key", begins, info, "[Teams] tm_unload_team_key: Unloading TEK for team {teamId}"},
+       {"tm_load_team_key", begins, info,
+        "[Teams] tm_load_team_key: Loading TEK for team {teamId} (version={tekVersion}, role={role})"},
+       {"tm_load_team_key", succeeds, info,
+        "[Teams] tm_load_team_key: Successfully loaded TEK for team {teamId} (v{tekVersion})"},
+       {"tm_load_team_and_get_name", begins, info,
+        "[Teams] tm_load_team_and_get_name: Loading TEK and decrypting name for team {teamId}"},
+       {"tm_load_team_and_get_name", succeeds, info,
+        "[Teams] tm_load_team_and_get_name: SUCCESS - team {teamId}"},
+       {"tm_generate_team_tek_passwordless", begins, info,
+        "[Teams] tm_generate_team_tek_passwordless: Generating new TEK (passwordless)"},
+       {"tm_generate_team_tek_passwordless", succeeds, info,
+        "[Teams] tm_generate_team_tek_passwordless: TEK generated successfully"}});
 }
 
 }  // namespace vostel::people

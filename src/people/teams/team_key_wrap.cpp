@@ -38,6 +38,7 @@ Result<Key32, CryptoError> key_between(const crypto::ExchangeKey& own, const cry
 
 Result<crypto::Sealed, CryptoError> wrap_tek(const Key32& team_key, const Key32& data_key,
                                              const TeamKeyBinding& binding, bool first_use) {
+  log.debug("[Teams] Encrypting TEK with DEK");
   auto label = first_use ? crypto::label::team_key_first_use_wrap : crypto::label::team_key_wrap;
   return crypto::seal(team_key, data_key, TRY(bound_to(label, binding)));
 }
@@ -58,7 +59,9 @@ Result<crypto::Sealed, CryptoError> create_invite_blob(const Key32& team_key,
   log.info("[Teams] Creating invite blob");
   auto invitee_key = from_base64(invitee).and_then(exactly<32>);
   if (!invitee_key) return refuse(Kind::encryption_failed, "Invalid invitee public key");
-  return crypto::seal(team_key, TRY(key_between(inviter, *invitee_key)), binding);
+  auto blob = crypto::seal(team_key, TRY(key_between(inviter, *invitee_key)), binding);
+  log.debug("[Teams] Invite blob created successfully");
+  return blob;
 }
 
 Result<Key32, CryptoError> open_invite_blob(const crypto::SealedText& blob,
@@ -71,7 +74,9 @@ Result<Key32, CryptoError> open_invite_blob(const crypto::SealedText& blob,
   auto key = TRY(key_between(invitee, *inviter_key));
   auto sealed = crypto::from_text(blob);
   if (!sealed) return refuse(Kind::decryption_failed, "Invalid invite blob");
-  return crypto::open_key(*sealed, key, binding);
+  auto team_key = TRY(crypto::open_key(*sealed, key, binding));
+  log.debug("[Teams] Invite blob decrypted successfully");
+  return team_key;
 }
 
 }  // namespace vostel::people

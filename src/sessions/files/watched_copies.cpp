@@ -345,6 +345,8 @@ void WatchedCopies::take_over(const std::string& lost_session, const std::string
 
 void WatchedCopies::close() {
   unsaved_.clear();
+  if (!copies_.empty())
+    log.info("[FileWatcher] stop_all: Stopping {} watcher(s) of the previous account", copies_.size());
   for (auto& [id, copy] : std::exchange(copies_, {})) scope_.spawn(clear_up(copy, nullptr));
 }
 

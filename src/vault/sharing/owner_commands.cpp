@@ -286,6 +286,10 @@ void add_owner_commands(desk::Commands& commands) {
   commands.add("share_note_list", desk::main_window, share_note_list, {"input"});
   commands.add("share_seal_for_recipient", desk::main_window, share_seal_for_recipient, {"input"});
   commands.add("share_rewrap", desk::main_window, share_rewrap, {"input"});
+
+  for (auto command : {"share_sign_list", "share_note_list", "share_seal_for_recipient", "share_rewrap"})
+    commands.add_log(log,
+                     {{command, desk::LogLine::fails, Log::Level::error, "[Sharing] {command}: {error}"}});
 }
 
 }  // namespace vostel::vault

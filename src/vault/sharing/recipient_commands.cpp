@@ -1,4 +1,5 @@
 #include "base/encoding.h"
+#include "base/log.h"
 #include "cache/cache.h"
 #include "cache/metadata.h"
 #include "crypto/entry_binding.h"
@@ -206,6 +207,10 @@ Task<Result<json::value>> share_load_entry(account::Scope& scope, VaultManagerSt
 void add_recipient_commands(desk::Commands& commands) {
   commands.add("share_open_received", desk::main_window, share_open_received, {"input"});
   commands.add("share_load_entry", desk::all_windows, share_load_entry, {"input"});
+
+  for (auto command : {"share_open_received", "share_load_entry"})
+    commands.add_log(Log{"vostel_lib::sharing::commands"},
+                     {{command, desk::LogLine::fails, Log::Level::error, "[Sharing] {command}: {error}"}});
 }
 
 }  // namespace vostel::vault

@@ -51,12 +51,11 @@ Result<RotatedTeamMember> TeamRotation::invite(const people::KeyRecipient& membe
                                                const people::TeamKeyBinding& binding) const {
   auto blob = people::create_invite_blob(new_key, exchange_key, member.exchange_key,
                                          {binding, own_id, member.user_id});
-  if (!blob) {
-    log.error("[Teams] tm_rotate_team_tek: Failed to wrap the new TEK for member {} of team {}: {}",
-              member.user_id, chain.team_id, blob.error().description());
+  if (!blob)
     return fail(
-        fmt::format("The new key cannot be sealed for {}: {}", member.user_id, Error(blob.error()).text));
-  }
+        fmt::format("The new key cannot be sealed for {}: {}", member.user_id, blob.error().user_text()),
+        fmt::format("Failed to wrap the new TEK for member {} of team {}: {}", member.user_id, chain.team_id,
+                    blob.error().description()));
   auto [ciphertext, nonce] = crypto::to_text(*blob);
   return RotatedTeamMember{member.user_id, std::move(ciphertext), std::move(nonce)};
 }

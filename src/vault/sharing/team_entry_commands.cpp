@@ -50,12 +50,8 @@ Task<Result<crypto::SealedFields>> tm_encrypt_team_entry(account::Scope& scope,
   auto held = CO_TRY(co_await scope.hold());
   CO_TRY(held->require_user(expectedUserId));
   auto* team = CO_TRY(teams.require(teamId));
-  auto entry = encrypt_for_team(*team, as_bytes(payload), bound_to);
-  if (!entry) {
-    log.error("[Teams] tm_encrypt_team_entry: Encryption failed: {}", entry.error().description());
-    co_return std::unexpected(Error(entry.error()));
-  }
-  co_return crypto::to_fields(*entry, std::move(bound_to));
+  auto entry = CO_TRY(encrypt_for_team(*team, as_bytes(payload), bound_to));
+  co_return crypto::to_fields(entry, std::move(bound_to));
 }
 
 Task<Result<TeamWriteBinding>> tm_bind_team_write(account::Scope& scope, const TeamKeyManagerState& teams,
@@ -71,9 +67,7 @@ Task<Result<TeamWriteBinding>> tm_bind_team_write(account::Scope& scope, const T
                                wrapped.error() == Fault::nonce_encoding ? "cekNonce" : "encryptedCek",
                                crypto::base64_fault));
   auto* team = CO_TRY(teams.require(teamId));
-  auto binding = bind_team_write(*team, teamId, *wrapped);
-  if (!binding) log.warn("[Teams] tm_bind_team_write: team {}: {}", teamId, binding.error().description());
-  co_return CO_TRY(std::move(binding));
+  co_return CO_TRY(bind_team_write(*team, teamId, *wrapped));
 }
 
 /// Returns everyone who is to receive the new key, each with keys that are confirmed to be theirs.
@@ -96,8 +90,6 @@ Task<Result<std::vector<people::KeyRecipient>>> confirm_members(
 Task<Result<RotateTeamTekResult>> tm_rotate_team_tek(account::Scope& scope, TeamKeyManagerState& teams,
                                                      TeamChains& chains, people::PersonCheck& people,
                                                      RotateTeamTekInput input) {
-  log.info("[Teams] tm_rotate_team_tek: Rotating TEK for team {} ({} entries, {} members)", input.teamId,
-           input.entries.size(), input.members.size());
   auto& own_id = input.expectedUserId;
   auto [data_key, signing_key] = CO_TRY(co_await load_owner_keys(scope, own_id));
   auto exchange_key = CO_TRY(
@@ -138,6 +130,25 @@ void add_team_entry_commands(desk::Commands& commands) {
   commands.add("tm_bind_team_write", desk::all_windows, tm_bind_team_write,
                {"teamId", "encryptedCek", "cekNonce", "expectedUserId"});
   commands.add("tm_rotate_team_tek", desk::main_window, tm_rotate_team_tek, {"input"});
+
+  using enum desk::LogLine::When;
+  using enum Log::Level;
+  commands.add_log(
+      log,
+      {{"tm_create_vault_entry", begins, info,
+        "[Teams] tm_create_vault_entry: Creating vault entry {entryId} for team {teamId}"},
+       {"tm_create_vault_entry", succeeds, debug, "[Teams] tm_create_vault_entry: AAD: {result.payloadAad}"},
+       {"tm_create_vault_entry", succeeds, info,
+        "[Teams] tm_create_vault_entry: Successfully created vault entry: {entryId}"},
+       {"tm_create_vault_entry", fails, error, "[Teams] tm_create_vault_entry: Encryption failed: {error}"},
+       {"tm_encrypt_team_entry", begins, debug,
+        "[Teams] tm_encrypt_team_entry: Encrypting entry for team {teamId}"},
+       {"tm_encrypt_team_entry", fails, error, "[Teams] tm_encrypt_team_entry: Encryption failed: {error}"},
+       {"tm_bind_team_write", fails, warn, "[Teams] tm_bind_team_write: team {teamId}: {error}"},
+       {"tm_rotate_team_tek", begins, info,
+        "[Teams] tm_rotate_team_tek: Rotating TEK for team {input.teamId} ({input.entries} entries, "
+        "{input.members} members)"},
+       {"tm_rotate_team_tek", fails, error, "[Teams] tm_rotate_team_tek: {error}"}});
 }
 
 }  // namespace vostel::vault
