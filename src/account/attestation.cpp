@@ -4,6 +4,7 @@
 #include "account/server_address.h"
 #include "base/encoding.h"
 #include "platform/https_client.h"
+#include "base/log.h"
 #include "rt/race.h"
 
 namespace vostel::account {
@@ -87,6 +88,10 @@ Task<Result<AttestationAnswer>> device_attest(KeyManagerState& state, cache::Cac
 
 void add_attestation_commands(desk::Commands& commands) {
   commands.add("device_attest", desk::main_window, device_attest, {"server", "expectedUserId"});
+
+  commands.add_log(
+      Log{"vostel_lib::crypto::key_manager"},
+      {{"device_attest", desk::LogLine::fails, Log::Level::error, "[KeyManager] device_attest: {error}"}});
 }
 
 }  // namespace vostel::account

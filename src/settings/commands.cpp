@@ -1,5 +1,7 @@
 #include "settings/commands.h"
 
+#include "base/log.h"
+
 namespace vostel::settings {
 namespace {
 
@@ -32,6 +34,9 @@ StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
 void add_commands(desk::Commands& commands) {
   commands.add("store.get", desk::all_windows, store_get, {"file", "key"});
   commands.add("store.set", desk::all_windows, store_set, {"file", "values"});
+
+  commands.add_log(Log{"vostel_lib"}, {{"store.set", desk::LogLine::fails, Log::Level::error,
+                                        "[Setup] Store {file} not saved: {error}"}});
 }
 
 }  // namespace vostel::settings

@@ -54,7 +54,7 @@ struct Load {
   account::Scope& scope;
   people::TeamKeyManagerState& teams;
   EntryKind kind;
-  std::string_view command, noun;  ///< for the log
+  std::string_view command = {}, noun = {};  ///< for the log of a bulk load
 };
 
 Task<Result<EntrySummary>> load_one(Load load, EncryptedEntry record) {
@@ -163,8 +163,7 @@ class ParsingPlan {
 Task<Result<EntrySummary>> vm_load_key_entry(VaultManagerState& vault, account::Scope& scope,
                                              people::TeamKeyManagerState& teams,
                                              EncryptedEntry encryptedEntry) {
-  return load_one({vault, scope, teams, EntryKind::ssh_key, "vm_load_key_entry", "SSH key"},
-                  std::move(encryptedEntry));
+  return load_one({vault, scope, teams, EntryKind::ssh_key}, std::move(encryptedEntry));
 }
 
 Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault, account::Scope& scope,
@@ -174,9 +173,8 @@ Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
   bool parse_ahead = !skipParsing.value_or(false);
   log.info("[VaultManager] vm_load_key_entries: Bulk loading {} SSH keys (parsing: {})",
            encryptedEntries.size(), parse_ahead ? "enabled" : "skipped");
-  auto results =
-      co_await load_all({vault, scope, teams, EntryKind::ssh_key, "vm_load_key_entries", "SSH key"},
-                        std::move(encryptedEntries));
+  auto results = co_await load_all({vault, scope, teams, EntryKind::ssh_key, "vm_load_key_entries", "key"},
+                                   std::move(encryptedEntries));
 
   ParsingPlan plan(vault, parse_ahead);
   std::map<Turn, std::vector<EntryLoadResult>> by_turn;
@@ -193,8 +191,7 @@ Task<std::vector<EntryLoadResult>> vm_load_key_entries(VaultManagerState& vault,
 Task<Result<EntrySummary>> vm_load_identity_entry(VaultManagerState& vault, account::Scope& scope,
                                                   people::TeamKeyManagerState& teams,
                                                   EncryptedEntry encryptedEntry) {
-  return load_one({vault, scope, teams, EntryKind::identity, "vm_load_identity_entry", "identity"},
-                  std::move(encryptedEntry));
+  return load_one({vault, scope, teams, EntryKind::identity}, std::move(encryptedEntry));
 }
 
 Task<std::vector<EntryLoadResult>> vm_load_identity_entries(VaultManagerState& vault, account::Scope& scope,

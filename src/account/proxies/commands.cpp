@@ -4,6 +4,7 @@
 
 #include "account/keychain.h"
 #include "account/proxies/web_sockets.h"
+#include "base/log.h"
 #include "rt/threads.h"
 #include "settings/commands.h"
 
@@ -151,6 +152,10 @@ void add_proxy_commands(desk::Commands& commands) {
   commands.add("ws_proxy_close", all_windows, ws_proxy_close, {"id"});
   commands.add("keychain_has_token", all_windows, keychain_has_token, {"userId"});
   commands.add("keychain_delete_token", desk::main_window, keychain_delete_token, {"userId"});
+
+  for (auto command : {"keychain_has_token", "keychain_delete_token"})
+    commands.add_log(Log{"vostel_lib::keychain::unified"},
+                     {{command, desk::LogLine::fails, Log::Level::error, "[Keychain] {command}: {error}"}});
 }
 
 }  // namespace vostel::account

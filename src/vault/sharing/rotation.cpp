@@ -28,8 +28,11 @@ Result<std::string> lookup_value(const RotateTeamTekEntryInput& entry, const std
 
 Result<RotatedTeamEntry> TeamRotation::rotate(const RotateTeamTekEntryInput& entry,
                                               const Key32& new_key) const {
-  auto wrapped = TRY(people::read_sealed({entry.encryptedCek, entry.cekNonce}, "CEK"));
-  auto opened = open_team_cek(team, wrapped);
+  auto wrapped = people::read_sealed({entry.encryptedCek, entry.cekNonce}, "CEK");
+  if (!wrapped)
+    return fail(wrapped.error().text, fmt::format("Failed to decode the CEK of {} {}: {}", entry.kind,
+                                                  entry.id, wrapped.error().text));
+  auto opened = open_team_cek(team, *wrapped);
   if (!opened)
     return fail(fmt::format("None of this team's keys can decrypt the key of {} {}", entry.kind, entry.id));
   auto [ciphertext, nonce] = crypto::to_text(TRY(crypto::EntryOwner::team(new_key).wrap(opened->key)));
