@@ -28,7 +28,8 @@ const duplicate = async (hostId: string) => {
 }
 const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
-/** Returns the actions for several selected lines. Folders are only deleted one at a time, as that keeps their content. */
+/** Returns the actions for several selected lines. Deleting a folder keeps its content, so folders are deleted one by
+ *  one. */
 const together = (lines: Line[]): Actions => {
   const hosts = lines.flatMap((line) => (line.kind === "host" ? line.host : []))
   return [
