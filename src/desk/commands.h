@@ -101,7 +101,7 @@ extern template Task<Answer> later(Task<Result<std::string>>);
 ///                                                          std::string path);
 ///     commands.add("sftp_list_dir", all_windows, sftp_list_dir, {"sessionId", "path"});
 ///
-/// What the log says about the calls stands in a table beside them:
+/// The log lines for these calls are in a table beside them:
 ///
 ///     commands.add_log(log, {{"sftp_list_dir", LogLine::fails, Log::Level::error,
 ///                             "[SFTP] Command: sftp_list_dir failed for session {sessionId}: {error}"}});

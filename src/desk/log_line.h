@@ -14,12 +14,12 @@ struct CommandShape {
   const record::Type* result;
 };
 
-/// A line for the log when a command begins, succeeds or fails; see Commands::log().
+/// A line for the log when a command begins, succeeds or fails; see Commands::add_log().
 ///
-/// Names in braces stand for values: `{sessionId}` for an argument, `{input.hostId}` for a member of one,
-/// `{result.id}` for a part of what the command returned, `{error}` for why it failed, `{command}` for its
-/// name. A list is printed as the number of its items, an optional value as None or Some("…"). All else about
-/// the call stays out of the log.
+/// Names in braces are replaced by values: `{sessionId}` by an argument, `{input.hostId}` by a member of one,
+/// `{result.id}` by a part of the command's result, `{error}` by its error, `{command}` by its name. A list
+/// is printed as the number of its items, an optional value as None or Some("…"). Nothing else about the call
+/// is logged.
 struct LogLine {
   enum When { begins, succeeds, fails };
 

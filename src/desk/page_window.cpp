@@ -76,8 +76,8 @@ void log_first_paint(WebKitWebView* view) {
                                                  painted, nullptr);
 }
 
-/// Gives a page its answer as an error's message, whatever it says: a refusal has a "!" and its kind before
-/// it. No JSON begins with that.
+/// Sends a page its answer as the message of an error, even if the command succeeded. The message for an
+/// actual error begins with "!" and its kind; no JSON begins with "!".
 ///
 /// The answer must not be sent as a value. A value belongs to a script context, which the engine replaces
 /// after 10 s without a call. A string of the old context would leave a freed one in the new context's
