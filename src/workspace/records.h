@@ -37,7 +37,7 @@ struct TabMetadata {
   Nullable<uint16_t> port;
   Nullable<std::string> errorMessage, remoteHome, currentDirectory, localCurrentDirectory, privilegeMode,
       elevatedVia, remotePath, fileSessionId, settingsSection, page, hostIcon;
-  Nullable<std::string> wanted;      ///< what would have let the user in, as pages write it
+  Nullable<std::string> wanted;      ///< the secret that was missing or rejected, as pages write it
   Nullable<std::string> logFailure;  ///< why the session isn't logged, as pages write it
   Nullable<std::string> connectAs;   ///< what the user chose for this connection alone, as pages write it
   Nullable<ErrorKind> errorKind;
