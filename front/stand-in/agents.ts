@@ -4,8 +4,9 @@ import type {
   AgentsTree,
   Approval,
   EffectiveShare,
+  HostLabel,
   Levels,
-} from "../src/backend/agents"
+} from "../src/backend"
 import type { Answers, Emit } from "./part"
 
 const minute = 60_000
@@ -107,7 +108,7 @@ function resolve({ hosts }: AgentsTree) {
     if (state.blockedHosts.includes(id) || (!own && (!grant || grant.blocked))) continue
     const share: EffectiveShare = own
       ? { ...own, unacknowledged: false }
-      : { ...grant!, label, folder: folderId!, unacknowledged: joined.has(id) }
+      : { ...grant!, label: label as HostLabel, folder: folderId!, unacknowledged: joined.has(id) }
     state.resolved[id] = share
   }
 }

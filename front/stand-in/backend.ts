@@ -7,10 +7,8 @@
  * "password" and "slow" do what their names say.
  */
 import { kindOf } from "../src/backend"
-import type * as records from "../src/backend/records"
-import type { SeenHostKey } from "../src/backend/backup"
-import type { Commands } from "../src/backend/commands"
-import type { TabMetadata, TabStatus } from "../src/backend/workspace"
+import type * as records from "../src/backend"
+import type { Commands, SeenHostKey, TabMetadata, TabStatus } from "../src/backend"
 import { type Answers, refusal } from "./part"
 import { agents } from "./agents"
 import { backup } from "./backup"
@@ -98,7 +96,7 @@ function open(entry: records.SealedEntry) {
   return payload
 }
 
-function openFolder(entry: records.SealedEntry): records.Folder {
+function openFolder(entry: records.SealedEntry): records.FolderSummary {
   const { name, createdAt } = open(entry)
   return { id: entry.id, name, createdAt }
 }
@@ -174,7 +172,9 @@ async function reach(target: string, connectionId: string, { overrideIdentityId 
   }
 }
 
-async function connect(input: records.ConnectInput): Promise<string> {
+async function connect(
+  input: records.SshConnectInput & { connectionId: string; sessionId: string },
+): Promise<string> {
   const { hostEntryId, connectionId, sessionId, overrideIdentityId } = input
   try {
     await reach(hostEntryId, connectionId, input)

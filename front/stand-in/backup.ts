@@ -1,4 +1,4 @@
-import type { BackupImport, BackupStatus } from "../src/backend/backup"
+import type { BackupImport, BackupStatus } from "../src/backend"
 import type { Answers } from "./part"
 
 const seal = { encryptedCek: "", cekNonce: "", payloadNonce: "", payloadAad: "" }

@@ -1,6 +1,6 @@
 import type { FileEntry, FileSession, WatchedCopy } from "../src/backend"
 import { folderOf, inFolder, nameOf } from "../src/ui/paths"
-import type { Answers } from "./part"
+import { type Answers, refusal } from "./part"
 
 // Simulates files on this computer and on a host, as in vostel's screenshots. "/many" on the host has 100,000 entries.
 
@@ -110,7 +110,8 @@ class Tree {
 
   list(path: string) {
     const entries = this.folders.get(path)
-    if (path.endsWith("/private")) throw "Failed to list directory: IO error: Permission denied"
+    if (path.endsWith("/private"))
+      throw refusal("noPermission", "Failed to list directory: IO error: Permission denied")
     const folders = folderOf(path)
     const isEmpty = this.folders.get(folders)?.some((entry) => entry.path === path && entry.isDir)
     if (!entries && !isEmpty) throw "Failed to list directory: IO error: No such file"

@@ -1,5 +1,4 @@
-import type { ErrorKind } from "../src/backend"
-import type { Commands } from "../src/backend/commands"
+import type { Commands, ErrorKind } from "../src/backend"
 
 /** Sends an event to the page. */
 export type Emit = (event: string, payload: unknown) => void

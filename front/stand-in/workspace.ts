@@ -7,8 +7,7 @@ import type {
   SessionWindow,
   TabMetadata,
 } from "../src/backend"
-import type { Workspace } from "../src/backend/workspace"
-import type { Emit } from "./part"
+import type { Answers, Emit } from "./part"
 
 // Simulates the back end's windows, tabs and panes, as far as one page can see them.
 
@@ -128,9 +127,7 @@ function place(id: string, placement: PanePlacement) {
     lay(host, replace(rest, placement.target, split(target, node, placement.side))!)
 }
 
-type Changes = { [C in keyof Workspace]?: (args: any) => unknown }
-
-const changes: Changes = {
+const changes: Answers = {
   session_create_tab({ windowId, config }) {
     const tab = build(config)
     windowOf(windowId).tabIds.push(tab.id)
@@ -192,7 +189,7 @@ const changes: Changes = {
 }
 
 /** The commands. The page is notified of every change by the same event. */
-export const workspace = (emit: Emit): Changes => ({
+export const workspace = (emit: Emit): Answers => ({
   session_get_state: () => state,
   session_get_window: ({ windowId }) => windowOf(windowId),
   session_get_tab: ({ tabId }) => state.tabs[tabId] ?? null,

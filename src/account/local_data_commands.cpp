@@ -19,6 +19,7 @@ Task<Result<std::string>> cache_get_device_id(CachedDeviceKeys& keys) {
 /// next.
 Task<cache::CacheResult<void>> cache_start_over(CachedDeviceKeys& keys) { return keys.start_over(); }
 
+/// Whether the desktop's keyring has kept the back end waiting for 2 seconds.
 bool keychain_is_awaited(Keychain& keychain) { return keychain.is_awaited(); }
 
 Task<Result<cache::FullSyncSnapshotResult>> cache_apply_full_sync_snapshot(

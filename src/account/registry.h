@@ -9,10 +9,17 @@
 /// The accounts that this device knows, and all data that it has stored for each of them.
 namespace vostel::account {
 
+enum class SignInMethod { email, google, github, sso };
+BOOST_DESCRIBE_ENUM(SignInMethod, email, google, github, sso)
+enum class ServerMode { cloud, standalone };
+BOOST_DESCRIBE_ENUM(ServerMode, cloud, standalone)
+enum class AccountMode { cloud, standalone, local };
+BOOST_DESCRIBE_ENUM(AccountMode, cloud, standalone, local)
+
 struct AccountProfile {
   std::string email;
   record::Nullable<std::string> name, image;
-  std::optional<std::string> signInMethod;
+  std::optional<record::TextOf<SignInMethod>> signInMethod;
 };
 BOOST_DESCRIBE_STRUCT(AccountProfile, (), (email, name, image, signInMethod))
 
@@ -61,7 +68,8 @@ struct AccountListEntry {
 
   std::string userId;
   Nullable<AccountProfile> profile;
-  Nullable<std::string> serverMode, authOrigin, selfHostedUrl;
+  Nullable<record::TextOf<AccountMode>> serverMode;
+  Nullable<std::string> authOrigin, selfHostedUrl;
   bool remembered = false, hasOfflineSession = false;
   Nullable<int64_t> offlineExpiresAt;
   bool isActive = false;

@@ -40,11 +40,11 @@ cache::CacheResult<std::optional<Refusal>> record_account(cache::Database& db, c
 }
 
 Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
-                                   std::string userId, std::string authUrl, std::string serverMode,
+                                   std::string userId, std::string authUrl,
+                                   record::TextOf<ServerMode> serverMode,
                                    std::optional<std::string> selfHostedUrl, AccountProfile profile) {
   auto server = CO_TRY(check_server_mode(authUrl, std::move(serverMode), std::move(selfHostedUrl)));
-  constexpr std::string_view methods[] = {"email", "google", "github", "sso"};
-  if (profile.signInMethod && std::ranges::find(methods, *profile.signInMethod) == std::end(methods))
+  if (profile.signInMethod && !record::from_json<SignInMethod>(json::string(*profile.signInMethod)))
     co_return fail("Unknown sign-in method: " + *profile.signInMethod);
 
   auto held = CO_TRY(co_await state.lock(cache));
@@ -65,6 +65,7 @@ Task<Result<void>> accounts_record(KeyManagerState& state, cache::Cache& cache, 
   co_return Result<void>();
 }
 
+/// Deletes an account or a vault from this computer, unless it's open or was used last.
 Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                    std::string userId) {
   auto held = CO_TRY(co_await state.lock(cache));

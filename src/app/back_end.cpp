@@ -55,6 +55,8 @@
 namespace vostel::app {
 namespace {
 
+/// Files of this computer that were dropped on the window from another program. The browser's own events
+/// don't have their paths.
 const desk::EventOf<std::vector<sessions::PagePath>> files_dropped("files-dropped");
 
 account::Service service_of(std::string_view identifier) {

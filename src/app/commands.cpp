@@ -39,6 +39,7 @@ struct ByteCount {
 
 Bytes generate_random_bytes(ByteCount length) { return random_bytes(length.value); }
 
+/// Returns this computer's operating system with its version.
 Task<Result<std::string>> system_os_label() {
   static std::optional<std::string> known;
   if (!known) known = CO_TRY(co_await rt::run_blocking(platform::os_label));

@@ -10,17 +10,20 @@ namespace vostel {
 /// The kinds of errors that pages treat differently. All others are `other`, and are only shown to the user.
 enum class ErrorKind {
   other,
-  cancelled,       ///< the user has cancelled
-  secretMissing,   ///< the vault has no password for the host, so no connection was attempted
-  identityNeeded,  ///< the user must choose an identity to connect to this host
-  keyMissing,      ///< the vault no longer has the SSH key
-  wrongPassword,   ///< for the vault
-  tooManyVaults,   ///< the limit for this computer is reached
-  notText,         ///< the file can't be edited as text
-  updateUnusable,  ///< damaged, changed or withdrawn, so it must be downloaded again
+  cancelled,        ///< the user has cancelled
+  secretMissing,    ///< the vault has no password for the host, so no connection was attempted
+  identityNeeded,   ///< the user must choose an identity to connect to this host
+  keyMissing,       ///< the vault no longer has the SSH key
+  vaultKeyLost,     ///< the desktop's keyring no longer has the key to the vaults
+  entryUnreadable,  ///< an entry can't be backed up; the sentence contains its id
+  wrongPassword,    ///< for the vault
+  tooManyVaults,    ///< the limit for this computer is reached
+  noPermission,     ///< the user may not read or change a file
+  notText,          ///< the file can't be edited as text
+  updateUnusable,   ///< damaged, changed or withdrawn, so it must be downloaded again
 };
-BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, wrongPassword,
-                    tooManyVaults, notText, updateUnusable)
+BOOST_DESCRIBE_ENUM(ErrorKind, other, cancelled, secretMissing, identityNeeded, keyMissing, vaultKeyLost,
+                    entryUnreadable, wrongPassword, tooManyVaults, noPermission, notText, updateUnusable)
 
 /// An error with a text for the user and one for the log. Neither ever contains a secret.
 struct Error {

@@ -9,12 +9,14 @@ namespace {
 
 constexpr Log log{"vostel_lib::cache::commands"};
 
+using QuotedStatus = record::Unchecked<R"('"ready"' | '"recovered_from_reset"' | '"degraded"')">;
+
 /// Returns the status as JSON text: pages expect the word with its quotes.
-Task<Result<std::string>> cache_init_device(Cache& cache) {
-  co_return record::to_text(CO_TRY(co_await cache.init()));
+Task<Result<QuotedStatus>> cache_init_device(Cache& cache) {
+  co_return json::string(record::to_text(CO_TRY(co_await cache.init())));
 }
 
-Task<Result<std::string>> cache_init(Cache& cache, std::string userId) {
+Task<Result<QuotedStatus>> cache_init(Cache& cache, std::string userId) {
   log.info("[CacheCommands] Initializing device-scoped cache (user context: {})", userId);
   return cache_init_device(cache);
 }
@@ -29,7 +31,7 @@ std::string_view beginning_of(std::string_view sql) {
 }
 
 Task<CacheResult<SqlResult>> cache_execute_sql(Cache& cache, std::string sql, std::vector<json::value> params,
-                                               std::string method) {
+                                               record::TextOf<SqlMethod> method) {
   if (auto valid = validate_sql(sql); !valid) {
     log.warn("[CacheCommands] cache_execute_sql: SQL validation failed: {}", valid.error().user_text());
     co_return std::unexpected(valid.error());

@@ -32,7 +32,10 @@ struct CacheError {
 
   std::string user_text() const;    ///< the message that commands return
   std::string description() const;  ///< the message for the log
-  operator Error() const { return {user_text(), description()}; }
+  operator Error() const {
+    return {user_text(), description(),
+            kind == Kind::KeyringLacksKey ? ErrorKind::vaultKeyLost : ErrorKind::other};
+  }
 };
 
 template <class T>

@@ -199,7 +199,7 @@ Result<SqlBatchStatement> SqlBatchStatement::from_json(const json::value& value)
                   const json::value& method) -> Result<SqlBatchStatement> {
     return SqlBatchStatement{TRY(record::from_json<std::string>(sql)),
                              TRY(record::from_json<std::vector<json::value>>(params)),
-                             TRY(record::from_json<std::string>(method))};
+                             TRY(record::from_json<record::TextOf<SqlMethod>>(method))};
   };
   if (auto* list = value.if_array()) {
     if (list->size() != 3) return fail("invalid length, expected sql, params and method");

@@ -7,12 +7,18 @@
 /// statement is checked before it runs, and SQLite asks for permission for each table.
 namespace vostel::cache {
 
+enum class SqlMethod {
+  all,  ///< reads all rows
+  get,  ///< reads the first row
+  run,  ///< changes rows
+};
+BOOST_DESCRIBE_ENUM(SqlMethod, all, get, run)
+
 struct SqlBatchStatement {
-  static constexpr std::string_view typescript =
-      R"({ sql: string; params: unknown[]; method: "all" | "get" | "run" })";
+  static constexpr std::string_view typescript = "{ sql: string; params: unknown[]; method: SqlMethod }";
   std::string sql;
   std::vector<json::value> params;
-  std::string method;  ///< "all" rows, "get" the first one, or "run" a change
+  record::TextOf<SqlMethod> method;
 
   static Result<SqlBatchStatement> from_json(const json::value& value);
 };

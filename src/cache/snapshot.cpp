@@ -136,7 +136,7 @@ class Application {
       : db_(db), snapshot_(snapshot), team_(unless_blank(snapshot.teamId)) {}
 
   CacheResult<Written> run() {
-    Written written{.scope = team_ ? "team" : "global",
+    Written written{.scope = team_ ? SnapshotScope::team : SnapshotScope::global,
                     .scopeId = record::Nullable(team_ ? snapshot_.teamId : std::nullopt),
                     .syncTimestamp = snapshot_.syncTimestamp,
                     .snapshotCursor = record::Nullable(snapshot_.snapshotCursor)};

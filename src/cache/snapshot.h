@@ -53,8 +53,11 @@ BOOST_DESCRIBE_STRUCT(FullSyncSnapshotPayload, (),
                       (userId, teamId, syncTimestamp, snapshotCursor, syncHealth, vaultKeys, identities,
                        hosts, folders, fingerprints, teamKeys, keepLocalIds))
 
+enum class SnapshotScope { global, team };
+BOOST_DESCRIBE_ENUM(SnapshotScope, global, team)
+
 struct FullSyncSnapshotResult {
-  std::string scope;  ///< "global" or "team"
+  SnapshotScope scope;
   record::Nullable<std::string> scopeId;
   int64_t syncTimestamp;
   record::Nullable<int64_t> snapshotCursor;

@@ -22,6 +22,7 @@ struct KeyFound {
 };
 BOOST_DESCRIBE_STRUCT(KeyFound, (), (hostId, keyId))
 
+/// A host with several keys has accepted one that isn't the first.
 const desk::EventOf<KeyFound> key_found("ssh-key-found-");
 
 /// Disconnects from jump hosts, the last one first, as each connection runs through those before it.

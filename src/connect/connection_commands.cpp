@@ -22,7 +22,8 @@ Result<void> ssh_cancel_connection(ConnectionManager& connections, std::string c
   return connections.cancel_connection(connectionId);
 }
 
-/// Removes the known host key of an address, on this device and in all personal hosts.
+/// Stops trusting the host key of an address, on this device and in all personal hosts. Returns the ids of
+/// the hosts that had it. Their stored entries still contain it.
 Task<Result<std::vector<std::string>>> host_forget_host_key(vault::HostManagerState& hosts,
                                                             KnownHostsStore& known_hosts,
                                                             account::Scope& scope, std::string hostname,

@@ -22,9 +22,12 @@ struct Fido2Device {
 };
 BOOST_DESCRIBE_STRUCT(Fido2Device, (), (path, name))
 
+enum class SecurityKeyType { sk_ed25519, sk_ecdsa };
+constexpr std::array<std::string_view, 2> texts_of(SecurityKeyType) { return {"sk-ed25519", "sk-ecdsa"}; }
+
 struct Fido2KeyGenOptions {
   std::optional<std::string> devicePath;  ///< by default the first one
-  std::string keyType;                    ///< named as in the vault's entries
+  record::TextOf<SecurityKeyType> keyType;
   std::optional<std::string> applicationId;
   record::OrDefault<bool> resident, verifyRequired;
   std::optional<std::string> comment;
@@ -34,7 +37,8 @@ BOOST_DESCRIBE_STRUCT(Fido2KeyGenOptions, (),
 
 /// The data that a page needs to create a vault entry.
 struct Fido2Key {
-  std::string keyType, publicKey, fingerprint;
+  record::TextOf<SecurityKeyType> keyType;
+  std::string publicKey, fingerprint;
   std::string keyHandle;    ///< base64
   SecureString privateKey;  ///< a key file for OpenSSH, which only works with the device
   std::string applicationId;
@@ -78,6 +82,7 @@ record::Nullable<std::string> aaguid_text(ByteView aaguid) {
   return text;
 }
 
+/// Returns the security keys that are plugged in.
 Task<std::vector<Fido2Device>> fido2_list_devices(HidWorker& worker) {
   auto devices = co_await worker.run([](SecurityKeys& keys, std::stop_token) { return keys.devices(); });
   std::vector<Fido2Device> list;
@@ -96,11 +101,13 @@ Task<Outcome<>> fido2_verify_pin(HidWorker& worker, std::string devicePath, Secu
   });
 }
 
+/// Without a PIN, cancels the request.
 Result<void> fido2_answer_pin_prompt(SecurityKeyPrompts& prompts, std::string promptId,
                                      std::optional<SecureString> pin) {
   return prompts.answer_pin(promptId, std::move(pin));
 }
 
+/// Generates a key pair on a security key, which waits for a touch.
 Task<Result<Fido2Key>> fido2_generate_key(HidWorker& worker, SecurityKeyPrompts& prompts,
                                           Fido2KeyGenOptions options) {
   auto type = std::ranges::find(key_types, options.keyType, &KeyType::name);

@@ -10,9 +10,15 @@ constexpr Log log{"vostel_lib::ssh::host_key"}, fingerprint_log{"vostel_lib::ssh
 
 using settings::HostKeyPolicy;
 
+enum class HostKeyQuestionKind {
+  firstUse,    ///< the host is connected to for the first time
+  credential,  ///< the credentials of an identity would be sent to the host
+};
+BOOST_DESCRIBE_ENUM(HostKeyQuestionKind, firstUse, credential)
+
 /// A question to pages about a host key. Without a kind, it's about a changed key.
 struct HostKeyQuestion {
-  std::optional<std::string> kind;
+  std::optional<HostKeyQuestionKind> kind;
   std::string connectionId, hostId, hostname, hostName;
   uint16_t port;
   std::optional<std::string> identityId;
@@ -164,7 +170,7 @@ class PageAsker::Check {
         "asking the user",
         target_.host_id, place_, target_.has_stored_password, log_text(policy_));
     auto question = about_key();
-    question.kind = "firstUse";
+    question.kind = HostKeyQuestionKind::firstUse;
     question.sendsPassword = target_.has_stored_password;
     CO_TRY(co_await ask(std::move(question), first_use));
     log.info("[SSH] User trusted the first-use host key");
@@ -186,7 +192,7 @@ class PageAsker::Check {
       log.warn("[SSH] Connect-as identity for host {} ({}) needs approval: {}", target_.host_id, place_,
                boost::describe::enum_to_string(reason, ""));
       auto question = about_key();
-      question.kind = "credential";
+      question.kind = HostKeyQuestionKind::credential;
       question.identityId = identity->second;
       question.reason = reason;
       CO_TRY(co_await ask(std::move(question), credential));

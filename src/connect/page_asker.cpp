@@ -16,6 +16,8 @@ struct JumpProgress {
 };
 BOOST_DESCRIBE_STRUCT(JumpProgress, (), (connectionId, hop, hostId, hostName, stage))
 
+/// Signing in to a host failed because a secret is missing or wrong. The failed call returns after this
+/// event.
 struct SecretWanted : WantedSecret {
   std::string connectionId;
 };

@@ -17,6 +17,7 @@ struct TouchRequired {
 };
 BOOST_DESCRIBE_STRUCT(TouchRequired, (), (sessionId, message, deviceName))
 
+/// A security key requires its PIN.
 struct PinRequired {
   std::string promptId, sessionId, deviceName;
   record::Nullable<uint8_t> attemptsRemaining;  ///< set after a wrong PIN

@@ -26,6 +26,7 @@ struct Size {
   double width = 0, height = 0;
   bool operator==(const Size&) const = default;
 };
+/// Pages write it as "#abc", "#aabbcc" or "#aabbccff".
 struct Colour {
   static constexpr std::string_view typescript = "string";
   uint8_t red = 0, green = 0, blue = 0, alpha = 255;

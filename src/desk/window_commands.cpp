@@ -11,6 +11,8 @@ void tell_own_window(Desk& desk, Caller caller) {
   desk.tell(caller.window, Request{});
 }
 
+/// Chooses dark or light for what the desktop draws in all windows, such as file dialogs. Null follows the
+/// desktop.
 void set_dark(Desk& desk, Caller caller, std::optional<bool> dark) {
   desk.tell(caller.window, window::Dark{dark});
 }
@@ -26,6 +28,7 @@ void unlisten(Desk& desk, Caller caller, std::string event) { desk.listen(caller
 void emit(const Events& events, std::string event, std::optional<json::value> payload) {
   events.emit(event, payload.value_or(nullptr));
 }
+/// Sends an event to the page of the window with this label, which receives it like an event of the back end.
 void emit_to(const Events& events, std::string target, std::string event,
              std::optional<json::value> payload) {
   events.emit_to(target, event, payload.value_or(nullptr));
@@ -33,6 +36,7 @@ void emit_to(const Events& events, std::string target, std::string event,
 
 Task<std::string> read_text(Desk& desk) { return desk.clipboard_text(); }
 void write_text(Desk& desk, SecureString text) { desk.set_clipboard_text(std::move(text)); }
+/// Copies a secret. Clipboard managers are asked not to save it, and locking the vault removes it.
 void write_secret(Desk& desk, SecureString text) { desk.set_clipboard_secret(std::move(text)); }
 
 Task<Result<void>> open_url(Desk& desk, std::string url) {
@@ -65,7 +69,7 @@ FileQuestion question_of(const DialogOptions& options, std::string window) {
 }
 
 /// Returns a path, an array of paths if the page asked for several, or null.
-Task<json::value> open(Desk& desk, Caller caller, DialogOptions options) {
+Task<record::Unchecked<"string | string[] | null">> open(Desk& desk, Caller caller, DialogOptions options) {
   using enum FileQuestion::Kind;
   auto question = question_of(options, caller.window);
   bool several = options.multiple.value_or(false);
@@ -78,6 +82,8 @@ Task<json::value> open(Desk& desk, Caller caller, DialogOptions options) {
   co_return paths;
 }
 
+/// Returns the path to write to, or null if the user cancels. Writes nothing; the user has already agreed to
+/// replace an existing file.
 Task<std::optional<std::string>> save(Desk& desk, Caller caller, DialogOptions options) {
   auto question = question_of(options, caller.window);
   question.kind = FileQuestion::Kind::save_file;

@@ -37,6 +37,8 @@
 /// | `OrDefault<T>`             | T or no key, but not null       | T                                   |
 /// | `json::value`              | anything                        | itself                              |
 /// | a described enum           | its name, or `{"name": null}`   | the name                            |
+/// | `TextOf<Enum>`             | any string                      | the string                          |
+/// | `Unchecked<"…">`           | anything                        | itself                              |
 /// | `Tagged<"kind", A, B>`     | an object whose `kind` names it | the same                            |
 ///
 /// If a key is a C++ keyword, the member's name has an additional underscore at its end. The texts of an enum
@@ -78,6 +80,25 @@ struct Literal {
   constexpr operator std::string_view() const { return {text, N - 1}; }
 };
 
+/// A text that should be the name of one of an enum's values. Reading accepts any text: the function that
+/// gets it reports a wrong one in its own words. Pages see the enum.
+template <class Enum>
+struct TextOf : std::string {
+  using Plain = std::string;
+  using Names = Enum;
+  using std::string::string;
+  TextOf(std::string text = {}) : std::string(std::move(text)) {}
+};
+
+/// JSON that the back end passes on unchecked. Pages see it as `Shape`, a type in TypeScript.
+template <Literal Shape>
+struct Unchecked : json::value {
+  using Plain = json::value;
+  static constexpr std::string_view typescript = Shape;
+  using json::value::value;
+  Unchecked(json::value value = nullptr) : json::value(std::move(value)) {}
+};
+
 /// One of several structs. The text under `Key` in the same object says which one. Each alternative defines
 /// its text: `static constexpr std::string_view tag = "current";`
 template <Literal Key, class... Alternatives>
@@ -111,7 +132,7 @@ struct Type {
   /// Reads into a value that was just constructed.
   Result<void> (*read)(const Type& type, const json::value& from, void* to) = no_reading;
   json::value (*write)(const Type& type, const void* from) = no_writing;
-  const Type* item = nullptr;            ///< of a list, a map or an optional value
+  const Type* item = nullptr;            ///< of a list, a map or an optional value; the enum of a TextOf
   std::span<const Field> fields = {};    ///< of a record
   std::span<const Choice> choices = {};  ///< of an enum or a Tagged
   std::string_view tag = {};             ///< the key that tells alternatives apart
@@ -184,6 +205,16 @@ struct Alternative {
 };
 Result<Alternative> read_tag(const Type& type, const json::value& from);
 json::value write_tagged(const Type& type, size_t index, const void* from);
+
+/// For types that are a plain type with a name for pages.
+template <class T>
+Result<void> read_base(const Type& type, const json::value& from, void* to) {
+  return read_plain<typename T::Plain>(type, from, static_cast<typename T::Plain*>(static_cast<T*>(to)));
+}
+template <class T>
+json::value write_base(const Type& type, const void* from) {
+  return write_plain<typename T::Plain>(type, static_cast<const T::Plain*>(static_cast<const T*>(from)));
+}
 
 template <class T>
 Result<void> read_itself(const Type&, const json::value& from, void* to) {
@@ -366,6 +397,11 @@ consteval Type describe() {
   if constexpr (Plain<T>) {
     type.read = read_plain<T>;
     type.write = write_plain<T>;
+  } else if constexpr (requires { typename T::Plain; }) {
+    type.id = &typeid(typename T::Plain);
+    if constexpr (requires { typename T::Names; }) type.item = &record::type<typename T::Names>;
+    type.read = read_base<T>;
+    type.write = write_base<T>;
   } else if constexpr (is_a<T, std::optional> || is_a<T, Nullable>) {
     type.form = is_a<T, Nullable> ? Type::nullable : Type::optional;
     type.item = &record::type<typename T::value_type>;

@@ -15,7 +15,8 @@ namespace vostel::update {
 
 /// The release that a page asks to download.
 struct DownloadUpdatePayload {
-  std::string endpoint, expectedVersion, releaseId, expectedSha256;
+  std::string endpoint;  ///< the release service's address for this version
+  std::string expectedVersion, releaseId, expectedSha256;
 };
 BOOST_DESCRIBE_STRUCT(DownloadUpdatePayload, (), (endpoint, expectedVersion, releaseId, expectedSha256))
 
@@ -100,6 +101,7 @@ Task<Result<DownloadedUpdateArtifact>> update_download_artifact(const Program& p
       });
 }
 
+/// Replaces the program's file with the release. The running program isn't affected.
 Task<Result<InstalledUpdateVersions>> update_install_downloaded(const Program& program,
                                                                 platform::HttpsClient& https,
                                                                 DownloadedInstallUpdatePayload payload) {
@@ -147,8 +149,11 @@ Task<Result<std::vector<std::string>>> update_prune_downloaded_artifacts(const P
       [&program, kept = std::move(kept)] { return prune_update_dir(program.data_folder, kept); });
 }
 
+/// Whether this build installs updates.
 bool is_supported(const Program& program) { return require_updates(program).has_value(); }
 
+/// Reports that the pages work. After three starts without this report, vostel goes back to the previous
+/// release.
 Task<> update_report_frontend_ready(RunConfirmation& run) {
   run.report_frontend_ready(co_await rt::asio::this_coro::executor);
 }

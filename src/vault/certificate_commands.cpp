@@ -40,7 +40,7 @@ Result<CertificateValidation> ssh_validate_certificate(std::string certificate, 
   return CertificateValidation{matches && !expired && !early, matches, describe(*parsed), expired, early};
 }
 
-/// OpenSSH keeps a key's certificate beside its file.
+/// Returns the certificate that OpenSSH would find beside a key file, if there is one.
 Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certificate(
     std::string keyFilePath) {
   auto file = co_await rt::run_blocking(

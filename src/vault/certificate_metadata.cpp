@@ -4,7 +4,8 @@ namespace vostel::vault {
 
 CertificateMetadata describe(const wire::Certificate& certificate) {
   CertificateMetadata metadata{
-      .certType = certificate.role == wire::Certificate::Role::user ? "user" : "host",
+      .certType =
+          certificate.role == wire::Certificate::Role::user ? CertificateType::user : CertificateType::host,
       .serial = std::to_string(certificate.serial),
       .keyId = certificate.key_id,
       .principals = certificate.principals,

@@ -9,10 +9,13 @@
 
 namespace vostel::vault {
 
+enum class CertificateType { user, host };
+BOOST_DESCRIBE_ENUM(CertificateType, user, host)
+
 /// An OpenSSH certificate as pages show it.
 struct CertificateMetadata {
-  std::string certType;  ///< "user" or "host"
-  std::string serial;    ///< in decimal; a page's numbers are too short for it
+  CertificateType certType;
+  std::string serial;  ///< in decimal; a page's numbers are too short for it
   std::string keyId;
   std::vector<std::string> principals;
   uint64_t validAfter, validBefore;  ///< seconds since the Unix epoch

@@ -29,6 +29,7 @@ Result<EntryData> vm_get_entry_data(VaultManagerState& vault, std::string entryI
   return build_entry_data(std::move(entryId), *payload, includeSensitive);
 }
 
+/// Returns a ZIP archive in base64.
 Result<KeyBundleExport> vm_export_key_bundle(VaultManagerState& vault, std::string entryId) {
   auto payload = TRY(loaded(vault, entryId));
   auto* key = std::get_if<SshKeyPayload>(payload.get());

@@ -12,6 +12,9 @@ namespace vostel::vault {
 
 /// What an entry holds. It decides which text the payload must be bound to.
 enum class EntryKind { ssh_key, identity, host, folder, fingerprint };
+constexpr std::array<std::string_view, 5> texts_of(EntryKind) {
+  return {"ssh-key", "identity", "host", "folder", "fingerprint"};
+}
 
 /// Why an entry could not be opened or sealed. Converted to an Error, it has the vault's usual message; a
 /// command that needs another message uses `at` and `cause`.

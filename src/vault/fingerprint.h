@@ -26,7 +26,7 @@ struct FingerprintDetails {
   uint16_t port;
   std::string fingerprint, algorithm;
   std::optional<std::string> hostName, username, hostKeyType;
-  int64_t firstSeen, lastSeen;
+  int64_t firstSeen, lastSeen;  ///< milliseconds since 1970
   int32_t seenCount;
   std::optional<std::string> hostEntryId;
 };

@@ -20,6 +20,7 @@ bool is_lookup_hash(std::string_view text) {
          std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
 }
 
+/// Loads a row of the database, so that `fingerprint_get` finds it.
 Result<void> fingerprint_load(FingerprintManagerState& fingerprints, EncryptedFingerprintRecord record) {
   if (!is_lookup_hash(record.hostnameHash))
     return fail(fmt::format("Fingerprint {} has a malformed hostname hash", record.id));
@@ -31,25 +32,27 @@ Result<void> fingerprint_load(FingerprintManagerState& fingerprints, EncryptedFi
 
 using Opened = FingerprintManagerState::Opened;
 
-Task<Result<json::value>> fingerprint_get(FingerprintManagerState& fingerprints, account::Scope& scope,
-                                          const people::TeamKeyManagerState& teams, std::string hostname,
-                                          uint16_t port, std::optional<std::string> teamId) {
+Task<Result<record::Nullable<DecryptedFingerprint>>> fingerprint_get(FingerprintManagerState& fingerprints,
+                                                                     account::Scope& scope,
+                                                                     const people::TeamKeyManagerState& teams,
+                                                                     std::string hostname, uint16_t port,
+                                                                     std::optional<std::string> teamId) {
   auto held = CO_TRY(co_await scope.hold());
   if (!held->session()) co_return fail("Not logged in");
   FingerprintEndpoint endpoint{std::move(hostname), port, unless_empty(std::move(teamId))};
   auto hash = CO_TRY(compute_lookup_hash(endpoint, *held, teams));
   auto found = CO_TRY(fingerprints.get_by_host_with_team(hash, endpoint, EntryCipher(*held, teams)));
   log.info("[FingerprintManager] fingerprint_get: {}", found ? "Found fingerprint" : "No fingerprint found");
-  co_return found ? found->to_json() : nullptr;
+  if (!found) co_return record::Nullable<DecryptedFingerprint>();
+  co_return *found;
 }
 
-Task<Result<json::array>> fingerprint_list_all(FingerprintManagerState& fingerprints, account::Scope& scope,
-                                               const people::TeamKeyManagerState& teams) {
+Task<Result<std::vector<DecryptedFingerprint>>> fingerprint_list_all(
+    FingerprintManagerState& fingerprints, account::Scope& scope, const people::TeamKeyManagerState& teams) {
   auto cipher = CO_TRY(co_await EntryCipher::of(scope, teams));
   if (!cipher.user_id()) co_return fail("Not logged in");
-  json::array list;
-  for (auto& each : CO_TRY(co_await fingerprints.list_all(std::move(cipher))))
-    list.push_back(each->to_json());
+  std::vector<DecryptedFingerprint> list;
+  for (auto& each : CO_TRY(co_await fingerprints.list_all(std::move(cipher)))) list.push_back(*each);
   log.info("[FingerprintManager] fingerprint_list_all: Returning {} fingerprints", list.size());
   co_return list;
 }
@@ -72,6 +75,7 @@ Task<Result<EncryptedFingerprintRecord>> fingerprint_encrypt(account::Scope& sco
                                 EntryCipher(*held, teams));
 }
 
+/// Returns the value under which the database stores the host key of an address.
 Task<Result<std::string>> fingerprint_hostname_hash(account::Scope& scope,
                                                     const people::TeamKeyManagerState& teams,
                                                     std::string hostname, uint16_t port,

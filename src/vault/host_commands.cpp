@@ -29,6 +29,7 @@ Result<SshHostData> host_get_data(HostManagerState& hosts, std::string hostId, b
   return data;
 }
 
+/// Returns the hosts that have been loaded.
 std::vector<SshHostInfo> host_list_cached(HostManagerState& hosts) {
   std::vector<SshHostInfo> list;
   list.reserve(hosts.all().size());

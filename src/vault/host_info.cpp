@@ -30,7 +30,8 @@ SshHostInfo build_host_summary(const SshHost& host, std::string host_id) {
       .fido2KeyId = host.fido2KeyId,
       .tags = host.tags,
       .jumpHostIds = unless_empty(host.jumpHostIds),
-      .portForwards = unless_empty(host.portForwards),
+      .portForwards = unless_empty(
+          std::vector<record::Unchecked<"ForwardSpec">>(host.portForwards.begin(), host.portForwards.end())),
       .icon = host.icon,
       .os = host.os,
       .createdAt = host.createdAt,

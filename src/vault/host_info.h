@@ -13,7 +13,7 @@ struct SshHostInfo {
   std::optional<std::string> sshKeyId, identityId, fido2KeyId;
   std::optional<std::vector<std::string>> tags;
   std::optional<std::vector<std::string>> jumpHostIds;  ///< this and the next one: never empty
-  std::optional<std::vector<json::object>> portForwards;
+  std::optional<std::vector<record::Unchecked<"ForwardSpec">>> portForwards;
   std::optional<std::string> icon;
   std::optional<OsInfo> os;
   int64_t createdAt;

@@ -16,18 +16,18 @@ Result<InspectedPayload> inspect_host(const EncryptedEntry& copy, const EntryCip
   if (summary.passwordLength.value_or(0) > 0)
     withheld.push_back({"Password", "not shown here", summary.passwordLength});
   if (host.notes && !host.notes->empty()) withheld.push_back(WithheldField::kept("Notes"));
-  return InspectedPayload{"host", {record::to_json(summary), std::move(withheld)}};
+  return InspectedPayload{InspectedKind::host, {record::to_json(summary), std::move(withheld)}};
 }
 
 Result<InspectedPayload> inspect_folder(const EncryptedEntry& copy, const EntryCipher& cipher) {
   FolderSummary summary(copy.id, TRY(decrypt_folder_entry(copy, cipher)));
-  return InspectedPayload{"folder", {record::to_json(summary), {}}};
+  return InspectedPayload{InspectedKind::folder, {record::to_json(summary), {}}};
 }
 
 Result<InspectedPayload> inspect_fingerprint(const EncryptedEntry& copy, const EntryCipher& cipher) {
   EncryptedFingerprintRecord record{copy, copy.id, {}, copy.teamId};
   auto fingerprint = decrypt_fingerprint(record, cipher);
-  if (fingerprint) return InspectedPayload{"fingerprint", {fingerprint->to_json(), {}}};
+  if (fingerprint) return InspectedPayload{InspectedKind::fingerprint, {fingerprint->to_json(), {}}};
   log.error("[ParkedInspect] inspect_fingerprint: Could not read parked fingerprint: {}",
             fingerprint.error().text);
   return std::unexpected(VaultError{VaultError::Kind::Crypto, std::move(fingerprint.error().text)});

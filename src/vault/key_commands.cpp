@@ -9,6 +9,10 @@ namespace {
 
 constexpr Log log{"vostel_lib::ssh::commands"};
 
+/// The types of keys that can be generated.
+enum class NewKeyType { ed25519, rsa };
+BOOST_DESCRIBE_ENUM(NewKeyType, ed25519, rsa)
+
 struct KeyFormatFound {
   std::string format;
   bool encrypted;
@@ -88,7 +92,8 @@ Task<Result<ImportedKeyRecord>> ssh_import_key(SecureString content, Passphrase 
   co_return imported;
 }
 
-Task<Result<GeneratedKeyPair>> ssh_generate_keypair(std::string keyType, std::optional<std::string> comment,
+Task<Result<GeneratedKeyPair>> ssh_generate_keypair(record::TextOf<NewKeyType> keyType,
+                                                    std::optional<std::string> comment,
                                                     Passphrase passphrase) {
   auto pair = CO_TRY(co_await rt::run_blocking(
       [type = std::move(keyType), comment = std::move(comment), passphrase = std::move(passphrase)] {

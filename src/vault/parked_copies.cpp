@@ -41,7 +41,7 @@ template <EntryKind kind, auto parse>
 Result<InspectedPayload> inspect(const EncryptedEntry& copy, const EntryCipher& cipher) {
   auto opened = TRY(cipher.open(copy, kind));
   DecryptedPayload payload = TRY(parse(TRY(read_payload(opened.payload))));
-  return InspectedPayload{"vaultEntry",
+  return InspectedPayload{InspectedKind::vaultEntry,
                           {record::to_json(build_entry_summary(copy.id, payload)),
                            std::visit([](auto& entry) { return withheld(entry); }, payload)}};
 }
@@ -57,10 +57,11 @@ Result<ParkedCiphertext> parse_parked_ciphertext(std::string_view payload) {
               "No usable ciphertext in stored payload: " + copy.error().text);
 }
 
+/// Opens an entry that isn't stored, without its secrets.
 Task<Result<InspectedPayload>> inspect_parked_payload(const ParkedCopies& copies, account::Scope& scope,
                                                       const people::TeamKeyManagerState& teams,
-                                                      std::string entityType, std::string entityId,
-                                                      std::string payload,
+                                                      record::TextOf<ParkedType> entityType,
+                                                      std::string entityId, std::string payload,
                                                       std::optional<std::string> teamId) {
   auto inspect = copies.find(entityType);
   if (!inspect)

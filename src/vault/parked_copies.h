@@ -19,16 +19,24 @@ BOOST_DESCRIBE_STRUCT(WithheldField, (), (label, reason, length))
 
 /// What may be shown of an entry: its readable part, and which secrets it also has.
 struct InspectedData {
-  json::value metadata;
+  /// In the shape that the kind names.
+  record::Unchecked<"EntrySummary | SshHostInfo | FolderSummary | DecryptedFingerprint"> metadata;
   std::vector<WithheldField> withheld;
 };
 BOOST_DESCRIBE_STRUCT(InspectedData, (), (metadata, withheld))
 
+enum class InspectedKind { vaultEntry, host, folder, fingerprint };
+BOOST_DESCRIBE_ENUM(InspectedKind, vaultEntry, host, folder, fingerprint)
+
 struct InspectedPayload {
-  std::string kind;  ///< the shape of the metadata: "vaultEntry", "host", …
+  InspectedKind kind;
   InspectedData data;
 };
 BOOST_DESCRIBE_STRUCT(InspectedPayload, (), (kind, data))
+
+/// The types of rows that may have kept copies.
+enum class ParkedType { host, vault_key, identity, folder, fingerprint };
+BOOST_DESCRIBE_ENUM(ParkedType, host, vault_key, identity, folder, fingerprint)
 
 /// Synchronization sets aside records that it can't merge, and the user may look at these copies. Each kind
 /// of entry registers how it is shown, under the entity type of its rows:

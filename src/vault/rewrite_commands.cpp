@@ -116,6 +116,7 @@ Result<std::string> binding_of(const EncryptedEntry& target, std::string_view ty
   return TRY(crypto::team_binding(*target.teamId, target.id, type));
 }
 
+/// Seals a copy of an entry under another id. The copy isn't stored yet.
 Task<Result<crypto::SealedFields>> vm_reencrypt_entry(account::Scope& scope,
                                                       people::TeamKeyManagerState& teams,
                                                       ReencryptEntryInput input) {

@@ -9,7 +9,7 @@ std::optional<SecureString> copy_if(bool wanted, const std::optional<SecureStrin
 }
 
 void describe(const SshKeyPayload& key, EntrySummary& summary) {
-  summary.entryType = "ssh-key";
+  summary.entryType = EntryType::ssh_key;
   summary.fingerprint = key.fingerprint;
   summary.keyType = key.key_type;
   if (!key.certificate) return;
@@ -20,7 +20,7 @@ void describe(const SshKeyPayload& key, EntrySummary& summary) {
 }
 
 void describe(const IdentityPayload& identity, EntrySummary& summary) {
-  summary.entryType = "identity";
+  summary.entryType = EntryType::identity;
   summary.username = identity.username;
 }
 

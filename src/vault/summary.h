@@ -5,10 +5,13 @@
 
 namespace vostel::vault {
 
+enum class EntryType { ssh_key, identity };
+constexpr std::array<std::string_view, 2> texts_of(EntryType) { return {"ssh-key", "identity"}; }
+
 /// What lists and pickers show of an open entry. It holds no secret.
 struct EntrySummary {
   std::string entryId;
-  std::string entryType;  ///< "ssh-key" or "identity"
+  EntryType entryType;
   std::string label;
   std::optional<std::string> fingerprint, keyType;  ///< of keys
   std::optional<std::string> username;              ///< of identities

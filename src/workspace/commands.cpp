@@ -41,6 +41,7 @@ std::vector<SessionTab> session_get_window_tabs(Workspace& workspace, Window key
 }
 SessionState session_get_state(Workspace& workspace) { return workspace.state(); }
 
+/// Call it after each change of the window's size or tabs. The back end knows the window's position itself.
 void session_register_window_bounds(Workspace& workspace, Drags& drags, desk::SpareWindow& spare,
                                     Window window, WindowBounds bounds) {
   workspace.set_bounds(window.value_or("main"), std::move(bounds));
@@ -60,6 +61,7 @@ void correct(const Workspace& workspace, const std::optional<Text>& session, Sta
   if (auto known = session ? workspace.sessions().status(*session) : std::nullopt) status = *known;
 }
 
+/// The new tab becomes active only if the window has no active tab.
 Result<SessionTab> session_create_tab(Workspace& workspace, Window window, CreateTabConfig config) {
   correct(workspace, session_of(config), config.status);
   return workspace.change(create_tab, window, std::move(config));
@@ -70,6 +72,7 @@ Result<SessionTab> session_update_tab(Workspace& workspace, Text tab, TabUpdates
   correct(workspace, session, updates.status);
   return workspace.change(update_tab, tab, std::move(updates));
 }
+/// Closes a split tab with all its panes. Their sessions stay open.
 Result<void> session_close_tab(Workspace& workspace, Text tab) { return workspace.change(close_tab, tab); }
 Result<void> session_move_tab(Workspace& workspace, Text tab, Window to_window, Index index) {
   return workspace.change(move_tab, tab, to_window, index);
@@ -80,9 +83,13 @@ Result<void> session_reorder_tab(Workspace& workspace, Window window, Text tab, 
 Result<void> session_set_active_tab(Workspace& workspace, Window window, std::optional<Text> tab) {
   return workspace.change(set_active_tab, window, tab);
 }
+/// Keeps a tab's unsaved content for the next page that shows the tab, after a reload or a move to another
+/// window. The back end keeps it in memory until the tab is closed. Call it without pieces once everything is
+/// saved.
 Result<void> session_keep_unsaved(Workspace& workspace, Text tab, std::vector<SecureString> pieces) {
   return workspace.keep_unsaved(tab, std::move(pieces));
 }
+/// Adds a piece to the unsaved content.
 Result<void> session_add_unsaved(Workspace& workspace, Text tab, SecureString piece) {
   return workspace.add_unsaved(tab, std::move(piece));
 }

@@ -18,6 +18,21 @@ constexpr auto tick = 4ms;
 constexpr auto before_showing = 50ms, before_building = 100ms;
 constexpr double tab_height = 36;
 
+/// A tab of another window is over this one's tabs or panes. Only this window gets the events.
+struct PaneHover {
+  std::string targetWindow;
+  double windowX, windowY;  ///< the pointer in this window
+};
+struct PaneEnter : PaneHover {
+  SessionTab tabData;
+};
+struct GhostHover : PaneHover {
+  Nullable<uint64_t> insertIndex;
+};
+struct GhostEnter : GhostHover {
+  SessionTab tabData;
+  double grabOffsetX;
+};
 struct GhostExit {
   std::string targetWindow;
 };
@@ -31,24 +46,24 @@ struct DragEnd {
   Nullable<DropTarget> dropTarget;
   bool cancelled;
 };
+BOOST_DESCRIBE_STRUCT(PaneHover, (), (targetWindow, windowX, windowY))
+BOOST_DESCRIBE_STRUCT(PaneEnter, (PaneHover), (tabData))
+BOOST_DESCRIBE_STRUCT(GhostHover, (PaneHover), (insertIndex))
+BOOST_DESCRIBE_STRUCT(GhostEnter, (GhostHover), (tabData, grabOffsetX))
 BOOST_DESCRIBE_STRUCT(GhostExit, (), (targetWindow))
 BOOST_DESCRIBE_STRUCT(PaneExit, (), (targetWindow, dropped, tabId))
 BOOST_DESCRIBE_STRUCT(DragEnd, (), (applied, dropTarget, cancelled))
 
+const desk::EventOf<GhostEnter> ghost_enter("drag-ghost-enter");
+const desk::EventOf<GhostHover> ghost_update("drag-ghost-update");
+const desk::EventOf<PaneEnter> pane_enter("drag-pane-enter");
+const desk::EventOf<PaneHover> pane_update("drag-pane-update");
 const desk::EventOf<GhostExit> ghost_exit("drag-ghost-exit");
 const desk::EventOf<PaneExit> pane_exit("drag-pane-exit");
 const desk::EventOf<DragEnd> drag_end("drag-end");
 
-std::string event_of(Hover::Over over, std::string_view what) {
-  return fmt::format("drag-{}-{}", over == Hover::Over::tabs ? "ghost" : "pane", what);
-}
-
-json::object payload_of(const Hover& hover) {
-  json::object payload{
-      {"targetWindow", hover.window.label()}, {"windowX", hover.at.x}, {"windowY", hover.at.y}};
-  if (hover.over == Hover::Over::tabs)
-    payload["insertIndex"] = record::to_json(Nullable<uint64_t>(hover.index));
-  return payload;
+GhostHover payload_of(const Hover& hover) {
+  return {{hover.window.label(), hover.at.x, hover.at.y}, hover.index};
 }
 
 Task<> explain(desk::Desk& desk, std::string window, std::string reason) {
@@ -149,7 +164,11 @@ Task<> Drags::step(std::shared_ptr<Carried> carried, Point pointer) {
       enter(drag);
   } else if (hover_now != drag.hover) {
     drag.hover = hover_now;
-    events_.emit_to(hover_now.window.label(), event_of(hover_now.over, "update"), payload_of(hover_now));
+    auto target = hover_now.window.label();
+    if (hover_now.over == Hover::Over::tabs)
+      events_.emit_to(target, ghost_update(), payload_of(hover_now));
+    else
+      events_.emit_to(target, pane_update(), payload_of(hover_now));
   }
   if (drag.hover.over != Hover::Over::tabs && !drag.placement) stay_outside(drag, now);
 }
@@ -158,10 +177,11 @@ void Drags::enter(Carried& drag) {
   auto target = drag.hover.window.label();
   bool over_tabs = drag.hover.over == Hover::Over::tabs;
   if (over_tabs) give_way(drag);
-  auto payload = payload_of(drag.hover);
-  payload["tabData"] = record::to_json(*workspace_.state().tab(drag.dragged.tab));
-  if (over_tabs) payload["grabOffsetX"] = drag.dragged.grab_offset;
-  events_.emit_to(target, event_of(drag.hover.over, "enter"), payload);
+  auto& tab = *workspace_.state().tab(drag.dragged.tab);
+  if (over_tabs)
+    events_.emit_to(target, ghost_enter(), {payload_of(drag.hover), tab, drag.dragged.grab_offset});
+  else
+    events_.emit_to(target, pane_enter(), {payload_of(drag.hover), tab});
 }
 
 void Drags::give_way(Carried& drag) {

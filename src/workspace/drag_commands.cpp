@@ -11,6 +11,11 @@ namespace {
 
 constexpr Log log{"vostel_lib::ui::drag::commands"};
 
+/// Starts to drag a tab out of its window. While the tab is over its own window, the page moves it itself.
+/// When it leaves the window, the page calls `drag_detach_tab`. The back end then follows the pointer until
+/// the button is released, and sends "drag-end". A window's only tab drags the whole window: for that, the
+/// page calls `drag_start` with `singleTabWindow` and nothing else. Where the pointer can't be followed (on
+/// Wayland without X11), the new window opens immediately, and the desktop places it.
 Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
                         std::optional<std::string> window, double x, double y, double grab_offset,
                         bool single_tab, std::optional<double> offset_x, std::optional<double> offset_y) {
@@ -29,9 +34,11 @@ Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
 struct DetachTabInput {
   std::string tabId;
   std::optional<std::string> fromWindowId;
-  double screenX, screenY, tabOffsetX, tabOffsetY, grabOffsetX;
+  double screenX, screenY;        ///< the pointer
+  double tabOffsetX, tabOffsetY;  ///< where the pointer shall be in the new window
+  double grabOffsetX;             ///< where it is in the tab, from the tab's left edge
   uint32_t windowWidth, windowHeight;
-  std::optional<std::string> windowType;
+  std::optional<record::TextOf<WindowType>> windowType;
   bool allowMixedTabs;
   std::optional<desk::Colour> backgroundColor;
 };
@@ -45,6 +52,7 @@ struct SourceEmpty {
 BOOST_DESCRIBE_STRUCT(SourceEmpty, (), (windowId))
 
 const desk::EventOf<SourceEmpty> source_empty("drag-source-empty");
+/// The spare window is in use from now on, and loads its tabs.
 const desk::EventOf<std::nullptr_t> spare_adopted("spare-adopted");
 
 /// Gives the tab a window of its own, or leaves everything as it is.
@@ -60,6 +68,7 @@ Result<void> move_out(Workspace& workspace, const std::string& tab, const std::s
   return {};
 }
 
+/// Returns the new window's id.
 Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::Desk& desk,
                                     const desk::Events& events, desk::SpareWindow& spare,
                                     DetachTabInput input) {
@@ -98,8 +107,10 @@ Result<std::string> drag_detach_tab(Workspace& workspace, Drags& drags, desk::De
   return *window.id();
 }
 
+/// Stops dragging. The tab stays in its new window.
 void drag_cancel(Drags& drags) { drags.cancel(); }
 
+/// Says what a drop would do now. Only counts from the window whose panes the tab is over.
 void drag_set_pane_placement(Drags& drags, desk::Caller caller, std::optional<PanePlacement> placement) {
   if (auto window = WindowName::of_label(caller.window)) drags.set_placement(*window, std::move(placement));
 }

@@ -13,6 +13,7 @@ using desk::WindowName;
 using record::Nullable;
 
 enum class TabType { ssh, sftp, welcome, file_editor, settings, page };
+/// Follows the tab's session automatically once the tab has a session's id.
 enum class TabStatus { connecting, connected, disconnected, error };
 enum class WindowType { connection, file_editor, mixed };
 enum class SplitOrientation { row, column };  ///< side by side, one above the other
@@ -79,8 +80,8 @@ struct Split {
 BOOST_DESCRIBE_STRUCT(Split, (), (id, orientation, ratio, first, second))
 
 struct PaneLayout {
-  PaneNode root;  ///< always a split
-  bool broadcast = false;
+  PaneNode root;           ///< always a split
+  bool broadcast = false;  ///< whether typed text goes to all panes
   Nullable<std::string> name;
 };
 BOOST_DESCRIBE_STRUCT(PaneLayout, (), (root, broadcast, name))
@@ -100,10 +101,10 @@ BOOST_DESCRIBE_STRUCT(SessionTab, (),
                        panes, unsaved))
 
 struct SessionWindow {
-  Nullable<std::string> id;  ///< null for the main window
-  std::string label;
-  std::vector<std::string> tabIds;
-  Nullable<std::string> activeTabId;
+  Nullable<std::string> id;           ///< null for the main window
+  std::string label;                  ///< "main", or "detached-" and the id; events name the window so
+  std::vector<std::string> tabIds;    ///< in the order of the strip, without panes of split tabs
+  Nullable<std::string> activeTabId;  ///< null for home, in the main window
   int64_t createdAt;
   WindowType windowType;
 };
@@ -120,6 +121,7 @@ struct CreateTabConfig {
 BOOST_DESCRIBE_STRUCT(CreateTabConfig, (),
                       (id, title, tabType, status, hostId, sshSessionId, sftpSessionId, metadata))
 
+/// Missing members stay as they are. The metadata is replaced as a whole.
 struct TabUpdates {
   std::optional<std::string> title;
   std::optional<TabType> tabType;
@@ -135,7 +137,8 @@ struct TabPosition {
 };
 BOOST_DESCRIBE_STRUCT(TabPosition, (), (tabId, x, width))
 
-/// The position of a window and its tab bar on the screen.
+/// The position of a window and its tab bar on the screen, in CSS pixels: `screenX` plus the distance in the
+/// page.
 struct WindowBounds {
   double x, y, width, height;
   double tabBarHeight;

@@ -73,14 +73,18 @@ std::vector<std::string> SessionState::panes_of(const std::string& id) const {
 
 void Draft::tell_panes_changed(const std::vector<std::string>& windows, const std::vector<std::string>& tabs,
                                const std::vector<std::string>& removed) {
-  json::array changed_windows, changed_tabs;
+  PanesChanged changed{.removedTabIds = removed};
   for (auto& key : windows)
-    if (auto* window = state.window(key)) changed_windows.push_back(record::to_json(*window));
+    if (auto* window = state.window(key)) changed.windows.push_back(*window);
   for (auto& id : tabs)
-    if (auto* tab = state.tab(id)) changed_tabs.push_back(record::to_json(*tab));
-  tell("session-panes-changed", {{"windows", std::move(changed_windows)},
-                                 {"tabs", std::move(changed_tabs)},
-                                 {"removedTabIds", record::to_json(removed)}});
+    if (auto* tab = state.tab(id)) changed.tabs.push_back(*tab);
+  tell(panes_changed, changed);
+}
+
+json::value TabClosed::to_json() const {
+  json::object closed{{"tabId", tabId}, {"version", version}};
+  if (windowId) closed["windowId"] = record::to_json(*windowId);
+  return closed;
 }
 
 int64_t now_in_seconds() { return now_ms() / 1000; }

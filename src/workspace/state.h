@@ -1,6 +1,6 @@
 #pragma once
 
-#include "workspace/records.h"
+#include "workspace/change_events.h"
 
 namespace vostel::workspace {
 
@@ -53,8 +53,10 @@ struct Draft {
   SessionState state;
   std::vector<News> news;
 
-  void tell(std::string event, json::object payload) {
-    news.push_back({std::move(event), std::move(payload)});
+  /// Adds an event. Its version is filled in when the change is made.
+  template <class T>
+  void tell(const desk::EventOf<T>& event, const std::type_identity_t<T>& payload) {
+    news.push_back({event().text, record::to_json(payload).as_object()});
   }
   /// Adds an event with the new state of these windows and tabs.
   void tell_panes_changed(const std::vector<std::string>& windows, const std::vector<std::string>& tabs,

@@ -19,8 +19,7 @@ Changed<SessionWindow*> window_of(SessionState& state, const Key& key) {
 }
 
 void tell_active(Draft& draft, const Key& window, const Nullable<std::string>& tab) {
-  draft.tell("session-active-tab-changed",
-             {{"windowId", record::to_json(window)}, {"tabId", record::to_json(tab)}});
+  draft.tell(active_tab_changed, {window, tab});
 }
 
 /// Removes a tab from a window's list, and returns whether it was the active one. If so, the first remaining
@@ -50,7 +49,7 @@ Changed<void> create_window(Draft& draft, const std::string& id, std::optional<W
                                             .label = WindowName(id).label(),
                                             .createdAt = now_in_seconds(),
                                             .windowType = type.value_or(WindowType::connection)};
-  draft.tell("session-window-created", {{"window", record::to_json(window)}});
+  draft.tell(window_created, {window});
   return {};
 }
 
@@ -62,14 +61,14 @@ Changed<void> close_window(Draft& draft, const std::string& key) {
   for (auto& tab : closed.mapped().tabIds)
     std::ranges::move(draft.state.panes_of(tab), std::back_inserter(tabs));
   for (auto& tab : tabs) draft.state.tabs.erase(tab);
-  draft.tell("session-window-closed", {{"windowId", key}, {"tabIds", record::to_json(tabs)}});
+  draft.tell(window_closed, {key, tabs});
   return {};
 }
 
 Changed<void> set_window_type(Draft& draft, const Key& key, WindowType type) {
   auto* window = TRY(window_of(draft.state, key));
   window->windowType = type;
-  draft.tell("session-window-type-set", {{"window", record::to_json(*window)}});
+  draft.tell(window_type_set, {*window});
   return {};
 }
 
@@ -92,7 +91,7 @@ Changed<SessionTab> create_tab(Draft& draft, const Key& key, CreateTabConfig con
   auto& tab = draft.state.tabs[id] = new_tab(id, std::move(config));
   window->tabIds.push_back(id);
   if (!window->activeTabId) window->activeTabId = id;
-  draft.tell("session-tab-created", {{"tab", record::to_json(tab)}, {"windowId", record::to_json(key)}});
+  draft.tell(tab_created, {tab, key});
   return tab;
 }
 
@@ -106,15 +105,14 @@ Changed<SessionTab> update_tab(Draft& draft, const std::string& id, TabUpdates u
   replace(tab->sftpSessionId, updates.sftpSessionId);
   replace(tab->hostId, updates.hostId);
   replace(tab->metadata, updates.metadata);
-  draft.tell("session-tab-updated", {{"tab", record::to_json(*tab)}});
+  draft.tell(tab_updated, {*tab});
   return *tab;
 }
 
 Changed<void> set_unsaved(Draft& draft, const std::string& id, bool unsaved) {
   auto* tab = draft.state.tab(id);
   if (!tab) return error(tab_not_found, id);
-  if (std::exchange(tab->unsaved, unsaved) != unsaved)
-    draft.tell("session-tab-updated", {{"tab", record::to_json(*tab)}});
+  if (std::exchange(tab->unsaved, unsaved) != unsaved) draft.tell(tab_updated, {*tab});
   return {};
 }
 
@@ -131,8 +129,8 @@ Changed<void> close_tab(Draft& draft, const std::string& id) {
   bool was_active = window && take_out(*window, id);
   auto window_id = window ? window->id : std::nullopt;
 
-  draft.tell("session-tab-closed", {{"tabId", id}, {"windowId", record::to_json(window_id)}});
-  for (auto& pane : panes) draft.tell("session-tab-closed", {{"tabId", pane}});
+  draft.tell(tab_closed, {id, window_id});
+  for (auto& pane : panes) draft.tell(tab_closed, {pane});
   if (was_active) tell_active(draft, window_id, window->activeTabId);
   return {};
 }
@@ -150,10 +148,7 @@ Changed<void> move_tab(Draft& draft, const std::string& tab, const Key& to_key,
   put_in(*to, tab, index.value_or(to->tabIds.size()));
   to->activeTabId = tab;
 
-  draft.tell("session-tab-moved", {{"tabId", tab},
-                                   {"fromWindowId", record::to_json(from->id)},
-                                   {"toWindowId", record::to_json(to_key)},
-                                   {"index", record::to_json(Nullable<uint64_t>(index))}});
+  draft.tell(tab_moved, {tab, from->id, to_key, index});
   if (was_active) tell_active(draft, from->id, active_left);
   tell_active(draft, to_key, tab);
   return {};
@@ -163,8 +158,7 @@ Changed<void> reorder_tab(Draft& draft, const Key& key, const std::string& tab, 
   auto* window = TRY(window_of(draft.state, key));
   if (std::erase(window->tabIds, tab) == 0) return error(invalid_tab, "Tab not in window");
   put_in(*window, tab, index);
-  draft.tell("session-tab-reordered",
-             {{"windowId", record::to_json(key)}, {"tabId", tab}, {"newIndex", index}});
+  draft.tell(tab_reordered, {key, tab, index});
   return {};
 }
 

@@ -17,6 +17,8 @@ using desk::Caller, desk::Desk;
 using Colour = std::optional<desk::Colour>;
 using Number = std::optional<double>;
 
+/// Opens the window that `session_create_window` has created, whose id is passed as `tabId`. The title stays
+/// until the page sets its own.
 Result<std::string> create_detached_window(Desk& desk, std::string id, Colour background,
                                            std::optional<std::string> title) {
   auto spec = TRY(desk::detached_window(id));
@@ -34,7 +36,7 @@ struct DetachedWindowInput {
   double x, y;
   uint32_t width, height;
   double tabOffsetX, tabOffsetY;
-  std::optional<std::string> windowType;
+  std::optional<record::TextOf<WindowType>> windowType;
 };
 BOOST_DESCRIBE_STRUCT(DetachedWindowInput, (),
                       (tabId, x, y, width, height, tabOffsetX, tabOffsetY, windowType))
@@ -60,6 +62,8 @@ Result<void> open_file_editor_window(Desk& desk, std::string id, Number x, Numbe
   return desk.open(std::move(spec));
 }
 
+/// Closes a detached window whose last tab is gone, without asking. When the user closes a window, call
+/// "window.close".
 Result<void> close_detached_window(Desk& desk, Caller caller) {
   if (!caller.window.starts_with("detached-")) return fail("Only a detached window closes itself here");
   log.info("[WINDOW] Closing detached window: {}", caller.window);
@@ -119,6 +123,7 @@ Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
 }
 
 bool tunnel_confirm_close(Windows& windows, desk::Caller caller) { return windows.may_close(caller.window); }
+/// Asks the user if something would be lost. Returns whether to continue.
 Task<bool> update_confirm_restart(Windows& windows, desk::Caller caller) {
   return windows.may_restart(std::move(caller.window));
 }

@@ -185,6 +185,8 @@ TEST_F(CacheCommands, CreatesNewKeysForAnExistingDatabaseOnlyOnRequest) {
   must(secrets_.remove("vault"));
   session([&](auto& page) -> Task<> {
     EXPECT_EQ(co_await page.call("cache_init_device"), key_lost);
+    auto lost = co_await page.commands.call({"main"}, "cache_init_device", json::object());
+    EXPECT_EQ(lost.error().kind, ErrorKind::vaultKeyLost);
     EXPECT_EQ(co_await page.call("cache.start_over"), "null");
     EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
     EXPECT_EQ(list_set_aside_copies(database()).size(), 1u);

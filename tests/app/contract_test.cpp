@@ -5,6 +5,7 @@
 
 #include "base/file.h"
 #include "desk/events.h"
+#include "source_comments.h"
 #include "support/backend.h"
 #include "support/must.h"
 
@@ -13,7 +14,7 @@ namespace {
 
 using record::Type;
 
-/// Writes the TypeScript types of commands, events and records.
+/// Writes the TypeScript types of commands, events and records, with the comments from the source.
 ///
 /// Records that pages send may omit keys that the back end always writes. A record that is sent both ways and
 /// differs in that has two types; the name of the one that pages send ends with "Input".
@@ -29,16 +30,20 @@ class TypeScript {
       written = "export interface Commands {\n";
       for (auto& [name, command] : commands) {
         std::string arguments;
+        bool may_miss =
+            std::ranges::all_of(command.arguments, [](auto& each) { return each.second->may_miss(); });
         for (auto& [key, type] : command.arguments)
           arguments += (arguments.empty() ? "" : "; ") + member(key, *type, Way::sent);
+        written += comment(comments_.of_command(name), "  ");
         written += "  " + quoted_if_needed(name) + "(" +
-                   (arguments.empty() ? "" : "args: { " + arguments + " }") +
+                   (arguments.empty() ? "" : (may_miss ? "args?: { " : "args: { ") + arguments + " }") +
                    "): " + text(*command.result, Way::given) + "\n";
       }
       written += "}\n\nexport interface Events {\n";
       std::ranges::sort(events, {}, &desk::KnownEvent::name);
       for (auto* event : events) {
         auto name = std::string(event->name());
+        written += comment(comments_.of_event(name), "  ");
         name = name.ends_with('-') ? "[id: `" + name + "${string}`]" : quoted_if_needed(name);
         written +=
             "  " + name + ": " +
@@ -62,8 +67,16 @@ class TypeScript {
     return std::ranges::all_of(name, is_plain) ? name : "\"" + name + "\"";
   }
 
+  static std::string comment(const test::SourceComments::Lines& lines, std::string_view indent) {
+    if (lines.empty()) return "";
+    std::string text;
+    for (auto& line : lines) text += (text.empty() ? "/** " : "\n" + std::string(indent) + " *  ") + line;
+    return std::string(indent) + text + " */\n";
+  }
+
+  static std::string whole_name(const Type& type) { return boost::core::demangle(type.id->name()); }
   static std::string short_name(const Type& type) {
-    auto name = boost::core::demangle(type.id->name());
+    auto name = whole_name(type);
     return name.substr(name.rfind(':') + 1);
   }
 
@@ -72,7 +85,7 @@ class TypeScript {
     auto name = short_name(type);
     for (auto& [other, ways] : ways_)
       if (*other->id != *type.id && short_name(*other) == name) {
-        auto whole = boost::core::demangle(type.id->name());
+        auto whole = whole_name(type);
         auto folder = whole.substr(whole.find("::") + 2);
         folder = folder.substr(0, folder.find("::"));
         folder[0] = static_cast<char>(std::toupper(folder[0]));
@@ -97,13 +110,23 @@ class TypeScript {
     return quoted_if_needed(std::string(key)) + (may_miss ? "?: " : ": ") + text(inner, way);
   }
 
+  /// In one line, unless a value has a comment.
   std::string literals(const Type& type) {
-    std::string all;
-    for (auto& choice : type.choices) all += (all.empty() ? "\"" : " | \"") + std::string(choice.text) + "\"";
-    return all;
+    std::string line, lines;
+    bool commented = false;
+    for (size_t i = 0; i < type.choices.size(); ++i) {
+      auto text = "\"" + std::string(type.choices[i].text) + "\"";
+      auto about = comment(comments_.of_enumerator(whole_name(type), i), "  ");
+      commented |= !about.empty();
+      line += (i ? " | " : " ") + text;
+      lines += "\n" + about + "  | " + text;
+    }
+    return commented ? lines : line;
   }
 
   std::string text(const Type& type, Way way) {
+    if (*type.id == typeid(json::value) && !type.typescript.empty()) return std::string(type.typescript);
+    if (*type.id == typeid(std::string) && type.item) return text(*type.item, way);
     if (!type.typescript.empty() || type.form == Type::choice || type.form == Type::record) {
       if (!collecting_) return name_of(type, way);
       bool is_new = ways_[&type].insert(way).second;
@@ -133,11 +156,11 @@ class TypeScript {
         return all;
       }
       default:
-        return plain(*type.id);
+        return plain(*type.id, way);
     }
   }
 
-  static std::string plain(const std::type_info& id) {
+  static std::string plain(const std::type_info& id, Way way) {
     if (id == typeid(bool)) return "boolean";
     for (auto* number :
          {&typeid(int8_t), &typeid(int16_t), &typeid(int32_t), &typeid(int64_t), &typeid(uint8_t),
@@ -149,7 +172,7 @@ class TypeScript {
     if (id == typeid(std::nullptr_t) || id == typeid(std::monostate)) return "null";
     if (id == typeid(json::value)) return "unknown";
     if (id == typeid(json::array)) return "unknown[]";
-    if (id == typeid(json::object)) return "Record<string, unknown>";
+    if (id == typeid(json::object)) return way == Way::sent ? "object" : "Record<string, unknown>";
     ADD_FAILURE() << "What do pages take " << boost::core::demangle(id.name())
                   << " for? Let it say `typescript`.";
     return "never";
@@ -157,17 +180,21 @@ class TypeScript {
 
   std::string body(const Type& type, Way way) {
     std::string members;
-    for (auto& field : type.fields) members += "  " + member(field.key, *field.type, way) + "\n";
+    for (auto& field : type.fields)
+      members += comment(comments_.of_member(whole_name(type), field.key), "  ") + "  " +
+                 member(field.key, *field.type, way) + "\n";
     return members;
   }
 
   std::string definition(const Type& type, Way way) {
-    auto name = name_of(type, way);
-    if (!type.typescript.empty()) return "export type " + name + " = " + std::string(type.typescript) + "\n";
-    if (type.form == Type::choice) return "export type " + name + " = " + literals(type) + "\n";
-    return "export interface " + name + " {\n" + body(type, way) + "}\n";
+    auto about = comment(comments_.of_type(whole_name(type)), ""), name = name_of(type, way);
+    if (!type.typescript.empty())
+      return about + "export type " + name + " = " + std::string(type.typescript) + "\n";
+    if (type.form == Type::choice) return about + "export type " + name + " =" + literals(type) + "\n";
+    return about + "export interface " + name + " {\n" + body(type, way) + "}\n";
   }
 
+  test::SourceComments comments_{VOSTEL_SOURCE_DIR "/src"};
   bool collecting_ = true;
   std::map<const Type*, std::set<Way>> ways_;
   std::map<const Type*, bool> differs_;

@@ -43,7 +43,7 @@ TEST_F(Snapshot, ReplacesOnlyRowsOfItsScope) {
                                  .syncTimestamp = 5,
                                  .hosts = {entry("a"), entry("b", "t")},
                                  .teamKeys = {{.teamId = "t", .tekVersion = 1}}}));
-  EXPECT_EQ(first.scope, "global");
+  EXPECT_EQ(first.scope, SnapshotScope::global);
   EXPECT_EQ(first.hostsWritten, 2u);
   EXPECT_EQ(first.syncStateRowsWritten, 2u);
   run(connection_,

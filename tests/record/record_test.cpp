@@ -65,6 +65,22 @@ TEST(Record, WritesTheSameJsonThatItHasRead) {
   EXPECT_EQ(to_text(*least), R"({"name":"a","small":1,"inner":null,"tags":[],"on":true,"color":"red"})");
 }
 
+struct Loose {
+  TextOf<Color> color;
+  std::vector<Unchecked<"{ id: string }">> items;
+};
+BOOST_DESCRIBE_STRUCT(Loose, (), (color, items))
+
+TEST(Record, AcceptsWhatOnlyPagesHaveATypeFor) {
+  constexpr std::string_view text = R"({"color":"a new one","items":[{"id":1},null]})";
+  auto record = from_json<Loose>(parse(text).value());
+  ASSERT_TRUE(record) << record.error().text;
+  EXPECT_EQ(record->color, "a new one");
+  EXPECT_EQ(record->items[0].at("id"), 1);
+  EXPECT_EQ(to_text(*record), text);
+  EXPECT_EQ(error_of<Loose>(R"({"color":7,"items":[]})"), "invalid type: integer, expected a string");
+}
+
 TEST(Record, ReportsWhichFieldIsWrongOrMissing) {
   EXPECT_EQ(error_of<Outer>("{}"), "missing field `name`");
   EXPECT_EQ(error_of<Outer>(R"({"small":1})"), "missing field `name`");

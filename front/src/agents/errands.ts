@@ -1,7 +1,7 @@
 // Handles requests of the back end that need the main window: an agent wants to open a terminal, or to use a host. If
 // one fails, the agent receives the error message.
 
-import { type AgentErrand, type AgentEvents, type SessionState, call, on } from "../backend"
+import { type WindowRequest, type Events, type SessionState, call, on } from "../backend"
 import { useQuestions } from "../ui/questions"
 import { until } from "../ui/stores"
 import { useHosts } from "../vault/hosts/store"
@@ -17,7 +17,7 @@ const patience = 115_000
 const breath = 500
 
 /** Throws if the host is no longer in the vault. */
-async function find({ hostId }: AgentErrand) {
+async function find({ hostId }: WindowRequest) {
   await loaded()
   if (!useHosts.getState().hosts.has(hostId)) throw "This server is no longer in the user's vault."
 }
@@ -86,7 +86,7 @@ function sweep(state: SessionState) {
 }
 
 /** Opens a terminal for an agent, in an ordinary tab. The tab is closed again if the agent can't use it. */
-async function openTerminal(errand: AgentErrand) {
+async function openTerminal(errand: WindowRequest) {
   await find(errand)
   const id = await openBehind(errand.hostId)
   const stopNaming = connectsFor(id, errand.agentName)
@@ -104,7 +104,7 @@ async function openTerminal(errand: AgentErrand) {
   }
 }
 
-const answer = ({ requestId }: AgentErrand, result: { value?: unknown; error?: string }) =>
+const answer = ({ requestId }: WindowRequest, result: { value?: unknown; error?: string }) =>
   call("agents_bridge_answer", { requestId, ...result })
 
 /** Signs in as saved in the vault, without overrides. */
@@ -120,11 +120,11 @@ const errands = {
     await find(errand)
     await answer(errand, { value: true })
   },
-} satisfies Partial<Record<keyof AgentEvents, (errand: AgentErrand) => Promise<unknown>>>
+} satisfies Partial<Record<keyof Events, (errand: WindowRequest) => Promise<unknown>>>
 
 export function followErrands() {
   const stops = (Object.keys(errands) as (keyof typeof errands)[]).map((event) =>
-    on(event, (errand: AgentErrand) =>
+    on(event, (errand: WindowRequest) =>
       errands[event](errand).catch((reason) => answer(errand, { error: String(reason) })),
     ),
   )

@@ -1,19 +1,15 @@
 import "./bridge"
-import type { Commands } from "./commands"
-import type { ErrorKind } from "./contract"
-import type { Events } from "./events"
+import type * as contract from "./contract"
+import type { Commands, ErrorKind } from "./contract"
+import type { PageEvents } from "./pages"
 
-export type { ErrorKind } from "./contract"
-export type * from "./records"
-export type * from "./workspace"
-export type * from "./agents"
-export type * from "./backup"
-export type * from "./files"
-export type * from "./forwards"
-export type * from "./openssh"
-export type * from "./updates"
-export { thisWindow } from "./workspace"
+export type * from "./contract"
+export type * from "./names"
+export type * from "./pages"
+export { thisWindow } from "./window"
 export { environment } from "./bridge"
+
+export interface Events extends contract.Events, PageEvents {}
 
 /** Returns the kind of error with which a call failed, for code that decides by it. `String(reason)` is the sentence
  *  for the user. */

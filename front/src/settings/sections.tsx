@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react"
 
-import { type LogFolder, call } from "../backend"
+import { type SessionLogFolder, call } from "../backend"
 import { Check, Choice, Group } from "../ui/Form"
 import { type PaletteName, type Theme, palettes } from "../ui/palettes"
 import { chooseTheme, currentTheme } from "../ui/theme"
@@ -74,10 +74,10 @@ export function Ssh() {
 
 export function Logs({ userId }: SectionProps) {
   const { sessionLogsByUser } = useSettings()
-  const [folder, setFolder] = useState<LogFolder | null>(null)
+  const [folder, setFolder] = useState<SessionLogFolder | null>(null)
   const { value: screenReader } = useScreenReader()
   const { run, error } = useAction()
-  const askFor = (folder: () => Promise<LogFolder | null>) =>
+  const askFor = (folder: () => Promise<SessionLogFolder | null>) =>
     run(async () => {
       const answer = await folder()
       if (answer) setFolder(answer)

@@ -49,7 +49,7 @@ test("a vault asks for its password when the key that opens it automatically is 
 test("a lost database key is reported, not taken for a computer without vaults", async () => {
   await lock()
   const lost = "Your desktop's keyring does not have the key to your vaults."
-  answer({ cache_init_device: () => Promise.reject(refusal("other", lost)) })
+  answer({ cache_init_device: () => Promise.reject(refusal("vaultKeyLost", lost)) })
   await start()
   expect(stage()).toEqual({ at: "keyless" })
 })

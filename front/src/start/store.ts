@@ -38,16 +38,14 @@ export function vaultNow(): LocalVault | undefined {
 
 export const vaultName = ({ displayName }: LocalVault) => plain(displayName ?? "Vault")
 
-const keyLost = "Your desktop's keyring does not have the key to your vaults."
-
 /** Shows the vault that is already open, as after a reload. Otherwise opens the vault that was open last, or shows the
  *  form that unlocks it if the user has locked it or it can't open automatically. */
 export async function start() {
   let rebuilt = false
   try {
     const status = await call("cache_init_device")
-    if (status.includes("degraded")) throw "The vaults on this computer couldn’t be read."
-    rebuilt = status.includes("recovered_from_reset") && !thisWindow().id
+    if (status === '"degraded"') throw "The vaults on this computer couldn’t be read."
+    rebuilt = status === '"recovered_from_reset"' && !thisWindow().id
     const vaults = await refreshVaults()
     const open = (await call("km_is_logged_in")) && (await call("km_get_user_id").catch(() => null))
     if (open) return go({ at: "open", userId: open })
@@ -63,8 +61,7 @@ export async function start() {
     const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)
     go(restored?.success ? { at: "open", userId: last.userId } : locked)
   } catch (reason) {
-    const why = String(reason)
-    go(why === keyLost ? { at: "keyless" } : { at: "broken", reason: why })
+    go(kindOf(reason) === "vaultKeyLost" ? { at: "keyless" } : { at: "broken", reason: String(reason) })
   } finally {
     if (rebuilt) tellRebuilt()
   }

@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import { type Running, call, kindOf, thisWindow } from "../backend"
+import { type RuntimeActivitySnapshot, call, kindOf, thisWindow } from "../backend"
 import { countedAll } from "../ui/text"
 import { endpointOf, findRelease } from "./release"
 import { type UpdateState, changeState, readState } from "./state"
@@ -168,7 +168,7 @@ async function installNow() {
   await call("process.restart")
 }
 
-const kinds: [keyof Running, string][] = [
+const kinds: [keyof RuntimeActivitySnapshot, string][] = [
   ["activeSshSessions", "terminal"],
   ["activeTunnels", "port forward"],
   ["activeSftpSessions", "file browser"],
@@ -177,7 +177,7 @@ const kinds: [keyof Running, string][] = [
 ]
 
 /** "Restarting will interrupt 2 terminals and 3 port forwards." */
-export function losses(activity: Running): string {
+export function losses(activity: RuntimeActivitySnapshot): string {
   const ending = countedAll(...kinds.map(([kind, name]): [number, string] => [activity[kind], name]))
   return ending ? `Restarting will interrupt ${ending}.` : "Nothing is running."
 }

@@ -80,6 +80,7 @@ Task<Result<ProxyResponse>> fetch(Scope& scope, ServerSessions& sessions, platfo
   co_return as_seen_by_pages(*response);
 }
 
+/// Sends a request to the release service. Returns every response, whatever its status.
 Task<Result<ProxyResponse>> cloud_fetch(Scope& scope, ServerSessions& sessions, platform::HttpsClient& https,
                                         std::string url, std::string method, std::optional<Headers> headers,
                                         std::optional<std::string> body, std::optional<std::string> userId) {

@@ -30,7 +30,7 @@ struct ActivityEntry {
   int64_t at = 0;
   std::string agentId, agentName, hostId, hostName;
   ActivityKind kind = ActivityKind::command;
-  std::string detail;
+  std::string detail;             ///< with invisible characters named, as in an approval
   std::optional<bool> truncated;  ///< whether the detail was cut
   std::optional<std::string> terminalId;
   std::optional<bool> asRoot;  ///< only when true

@@ -17,7 +17,7 @@ BOOST_DESCRIBE_ENUM(ApprovalReason, filesNotShared)
 enum class ApprovalAnswer { once, always, deny };
 BOOST_DESCRIBE_ENUM(ApprovalAnswer, once, always, deny)
 
-/// A request to the user. Texts from agents are in their visible form.
+/// A request to the user. Texts from agents name invisible characters, as in "ls⟨U+200B⟩".
 struct Approval {
   std::string id, agentId, agentName, hostId, hostName;
   ApprovalKind kind = ApprovalKind::command;

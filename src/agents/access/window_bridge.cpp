@@ -16,7 +16,7 @@ struct WindowBridge::Question {
   }
 };
 
-Task<Result<json::value>> WindowBridge::ask_for_value(std::string event, json::object question,
+Task<Result<json::value>> WindowBridge::ask_for_value(std::function<void(std::string id)> send,
                                                       std::chrono::milliseconds limit) {
   auto id = new_id();
   auto open = std::make_shared<Question>(executor_);
@@ -26,8 +26,7 @@ Task<Result<json::value>> WindowBridge::ask_for_value(std::string event, json::o
     ~Waiting() { all.erase(id); }
   } waiting{open_, id};
   open_.emplace(id, open);
-  question["requestId"] = id;
-  events_.emit(std::move(event), question);
+  send(id);
   if (!co_await rt::within(limit, Question::wait(open)))
     co_return fail("vostel's window did not answer in time.");
   co_return std::move(*open->answer);

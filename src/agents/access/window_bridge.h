@@ -3,23 +3,37 @@
 #include <map>
 #include <memory>
 
+#include "agents/rules/records.h"
 #include "desk/events.h"
 #include "rt/signal.h"
 
 namespace vostel::agents {
 
+/// A request for an agent that only the main window can fulfil. The page responds with agents_bridge_answer.
+struct WindowRequest {
+  std::string hostId, agentName;
+  Limits levels;  ///< what agents may do on the host
+  std::string requestId = {};
+};
+BOOST_DESCRIBE_STRUCT(WindowRequest, (), (hostId, agentName, levels, requestId))
+
 /// Sends requests to the main window for what only it can do: open terminals, and choose the identity for a
-/// host. A request is an event with a "requestId", and the page responds with a command. Used on the back
-/// end's thread.
+/// host. Used on the back end's thread.
 class WindowBridge {
  public:
   WindowBridge(const rt::Executor& back_end, const desk::Events& events)
       : executor_(back_end), events_(events) {}
 
   /// Waits for the response and parses it as an Answer.
-  template <class Answer>
-  Task<Result<Answer>> ask(std::string event, json::object question, std::chrono::milliseconds limit) {
-    auto value = CO_TRY(co_await ask_for_value(std::move(event), std::move(question), limit));
+  template <class Answer, class Request>
+  Task<Result<Answer>> ask(const desk::EventOf<Request>& event, std::type_identity_t<Request> request,
+                           std::chrono::milliseconds limit) {
+    auto value = CO_TRY(co_await ask_for_value(
+        [&](std::string id) {
+          request.requestId = std::move(id);
+          events_.emit(event(), request);
+        },
+        limit));
     auto answer = record::from_json<Answer>(value);
     if (!answer) co_return fail("Unexpected answer from vostel: " + answer.error().text);
     co_return std::move(*answer);
@@ -33,7 +47,7 @@ class WindowBridge {
 
  private:
   struct Question;
-  Task<Result<json::value>> ask_for_value(std::string event, json::object question,
+  Task<Result<json::value>> ask_for_value(std::function<void(std::string id)> send,
                                           std::chrono::milliseconds limit);
 
   rt::Executor executor_;

@@ -24,6 +24,7 @@ constexpr uint16_t lowest_port = 1024;
 
 using Snapshot = Task<Result<AgentsSnapshot>>;
 
+/// The first call after each unlock starts the server for agents, if they are turned on.
 Snapshot agents_get_state(Agents& agents) {
   co_await agents.follow_settings();
   co_return co_await take_snapshot(agents);
@@ -95,6 +96,7 @@ Task<Result<void>> share(Agents& agents, const std::string& host, std::optional<
       });
 }
 
+/// Null stops sharing the host directly. A shared folder still applies.
 Snapshot agents_set_host_share(Agents& agents, std::string hostId,
                                std::optional<HostShareInput> share_input) {
   std::optional<HostShare> wanted;
@@ -175,6 +177,7 @@ Task<Result<void>> agents_set_team_policy(Agents& agents, std::vector<TeamAgentP
   co_return Result<void>();
 }
 
+/// Returns the hosts that weren't confirmed before.
 Task<Result<std::vector<std::string>>> agents_acknowledge_hosts(Agents& agents,
                                                                 std::vector<std::string> hostIds) {
   std::vector<std::string> added;
@@ -196,6 +199,7 @@ Result<void> agents_answer_password(Agents& agents, std::string id, SecureString
   return agents.approvals().answer_password(id, std::move(password));
 }
 
+/// Returns false if the back end no longer waits for the answer.
 bool agents_bridge_answer(Agents& agents, std::string requestId, std::optional<json::value> value,
                           std::optional<std::string> error) {
   auto answer = error ? Result<json::value>(fail(std::move(*error))) : value.value_or(nullptr);
@@ -204,6 +208,7 @@ bool agents_bridge_answer(Agents& agents, std::string requestId, std::optional<j
 
 // What was done, and where
 
+/// Returns the oldest first.
 Task<Result<std::vector<ActivityEntry>>> agents_list_activity(Agents& agents) {
   return agents.activity().list();
 }
@@ -222,6 +227,7 @@ record::Nullable<AgentTerminalInfo> agents_terminal_info(Agents& agents, std::st
   return std::nullopt;
 }
 
+/// From now on the agent can neither type in the terminal nor read it.
 bool agents_terminal_take_over(Agents& agents, std::string sessionId) {
   return agents.terminals().take_over(sessionId);
 }

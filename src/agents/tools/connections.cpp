@@ -16,6 +16,9 @@ constexpr auto idle_limit = 600s;
 constexpr auto window_limit = 30s;
 constexpr auto goodbye_limit = 5s;
 
+/// Asks how to sign in to a host. The response `{}` means with the host's own settings.
+const desk::EventOf<WindowRequest> prepare_host("agents://prepare-host");
+
 /// The message for an agent when connecting has failed.
 std::string told(const connect::ConnectError& error) {
   using enum connect::ConnectError::Kind;
@@ -33,11 +36,9 @@ std::string told(const connect::ConnectError& error) {
 
 }  // namespace
 
-json::object levels_of(const std::optional<EffectiveShare>& share) {
+Limits levels_of(const std::optional<EffectiveShare>& share) {
   auto levels = share ? Levels(*share) : Levels();
-  return {{"commands", record::to_json(levels.commands)},
-          {"files", record::to_json(levels.files)},
-          {"filesAsRoot", levels.filesAsRoot && levels.files != FileAccess::none}};
+  return {levels.commands, levels.files, {levels.filesAsRoot && levels.files != FileAccess::none}};
 }
 
 // One connection
@@ -101,11 +102,9 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::prepare(Agent a
 
 Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agent, std::string host_id) {
   CO_TRY(states_.rights.check(agent));  // otherwise the window might respond for another account
-  json::object question{{"hostId", host_id},
-                        {"agentName", agent.name},
-                        {"levels", levels_of(states_.rights.in_force(host_id))}};
-  connect::ConnectInput input{CO_TRY(co_await states_.window.ask<connect::PreparedHost>(
-      "agents://prepare-host", std::move(question), window_limit))};
+  WindowRequest request{host_id, agent.name, levels_of(states_.rights.in_force(host_id))};
+  connect::ConnectInput input{CO_TRY(
+      co_await states_.window.ask<connect::PreparedHost>(prepare_host, std::move(request), window_limit))};
   input.hostEntryId = host_id;
   connect::UnattendedAsker asker(back_end_, states_.known_hosts, states_.settings, input,
                                  connect::KnownKeys::pinned);

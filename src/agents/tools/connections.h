@@ -104,7 +104,7 @@ class AgentConnections {
   std::vector<std::pair<std::string, std::weak_ptr<AgentConnection>>> alive_;  ///< including replaced ones
 };
 
-/// Returns what agents may do on a host, in the form for windows. Without a share, that is the minimum.
-json::object levels_of(const std::optional<EffectiveShare>& share);
+/// Returns what agents may do on a host. Without a share, that is the minimum.
+Limits levels_of(const std::optional<EffectiveShare>& share);
 
 }  // namespace vostel::agents

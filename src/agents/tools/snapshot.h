@@ -19,15 +19,15 @@ struct AgentsSnapshot {
   bool enabled;
   uint16_t port;
   bool running;
-  std::optional<std::string> listenError;
-  std::optional<bool> settingsLost;
+  std::optional<std::string> listenError;  ///< why the server couldn't be started
+  std::optional<bool> settingsLost;        ///< only when true: a damaged file lost them, so agents are off
   std::vector<KeyView> keys;
-  std::map<std::string, HostShare> hosts;
+  std::map<std::string, HostShare> hosts;  ///< that are shared directly, not through a folder
   std::map<std::string, FolderGrant> folders;
   Ids blockedHosts;
   Shares resolved;  ///< what is set for each host, before the limits of teams
   bool treeLoaded;
-  std::vector<Approval> approvals;
+  std::vector<Approval> approvals;  ///< oldest first
   std::vector<AgentTerminalInfo> terminals;
   std::vector<std::string> suggestedRules;
 };

@@ -34,6 +34,16 @@ struct ReadResult {
 BOOST_DESCRIBE_STRUCT(ReadResult, (),
                       (output, dropped, screen, cursorRow, cursorCol, alternateScreen, closed))
 
+struct TerminalRequest : WindowRequest {
+  std::string terminalId;
+};
+BOOST_DESCRIBE_STRUCT(TerminalRequest, (WindowRequest), (terminalId))
+
+/// Asks for a terminal. The response is `{ sessionId }`.
+const desk::EventOf<TerminalRequest> open_terminal("agents://open-terminal");
+/// Asks whether the agent may keep using a terminal over the connection that it was opened with.
+const desk::EventOf<WindowRequest> keep_route("agents://confirm-route");
+
 struct OpenedTerminal {
   std::string sessionId;
 };
@@ -62,11 +72,8 @@ Result<std::string> input_of(const TerminalSendArgs& args) {
 Task<Result<void>> confirm_route(Toolbox& box, const Agent& agent, std::shared_ptr<AgentTerminal> terminal) {
   if (terminal->teams.empty() || Clock::now() - terminal->confirmed < confirmation_lasts)
     co_return Result<void>();
-  json::object question{{"hostId", terminal->host_id},
-                        {"agentName", agent.name},
-                        {"levels", levels_of(box.rights.in_force(terminal->host_id))}};
-  auto confirmed =
-      co_await box.window.ask<json::value>("agents://confirm-route", std::move(question), confirm_limit);
+  WindowRequest request{terminal->host_id, agent.name, levels_of(box.rights.in_force(terminal->host_id))};
+  auto confirmed = co_await box.window.ask<json::value>(keep_route, std::move(request), confirm_limit);
   Result<void> allowed = confirmed ? box.rights.check(agent) : std::unexpected(std::move(confirmed.error()));
   if (allowed)
     terminal->confirmed = Clock::now();
@@ -89,12 +96,8 @@ Task<ActionResult> begin_terminal(Toolbox& box, const Errand& errand) {
   auto& host_id = errand.server.id;
   auto place = box.terminals.reserve(errand.agent.id);
   if (!place) co_return ActionResult::failed(std::move(place.error().text));
-  json::object question{{"agentName", errand.agent.name},
-                        {"hostId", host_id},
-                        {"levels", levels_of(errand.server.share)},
-                        {"terminalId", *errand.terminal_id}};
-  auto opened =
-      co_await box.window.ask<OpenedTerminal>("agents://open-terminal", std::move(question), open_limit);
+  TerminalRequest request{{host_id, errand.agent.name, levels_of(errand.server.share)}, *errand.terminal_id};
+  auto opened = co_await box.window.ask<OpenedTerminal>(open_terminal, std::move(request), open_limit);
   if (!opened) co_return ActionResult::failed(std::move(opened.error().text));
 
   AgentTerminal terminal{.id = *errand.terminal_id,

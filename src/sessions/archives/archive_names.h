@@ -16,6 +16,7 @@ SftpResult<ArchiveKind> archive_kind(std::string_view path);
 
 /// The formats in which archives can be created.
 enum class ArchiveFormat { zip, tar_gz };
+constexpr std::array<std::string_view, 2> texts_of(ArchiveFormat) { return {"zip", "tar.gz"}; }
 SftpResult<ArchiveFormat> archive_format(std::string_view text);
 
 /// Fails unless `name` can name a single entry of a folder. The error begins with `what`.

@@ -42,7 +42,7 @@ Task<Result<ArchiveCapabilities>> sftp_archive_probe_capabilities(const FileSess
 
 Task<Result<void>> sftp_create_archive(const FileSessions& sessions, std::string sessionId, PagePath baseDir,
                                        std::vector<PagePath> sourceNames, PagePath outputName,
-                                       std::string format) {
+                                       record::TextOf<ArchiveFormat> format) {
   auto create = [&](auto session) -> Task<ArchiveResult<void>> {
     auto names = bytes_of(std::move(sourceNames));
     CO_TRY(validate_sources(names));
@@ -104,7 +104,7 @@ Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::strin
 }
 
 Task<Result<void>> local_create_archive(PagePath baseDir, std::vector<PagePath> sourceNames,
-                                        PagePath outputName, std::string format) {
+                                        PagePath outputName, record::TextOf<ArchiveFormat> format) {
   co_return told(co_await rt::on(
       file_strand(),
       create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)), outputName.bytes, std::move(format))));

@@ -22,6 +22,7 @@ BOOST_DESCRIBE_STRUCT(ProgressChange, (), (transferredBytes, totalBytes))
 const desk::EventOf<StatusChange> status_changed("sftp-job-status-");
 const desk::EventOf<ProgressChange> progressed("sftp-job-progress-");
 const desk::EventOf<TransferConflict> conflict_found("sftp-job-conflict-");
+/// All jobs that changed within one frame, in their current state.
 const desk::EventOf<std::vector<TransferJob>> jobs_changed("sftp-jobs-changed");
 
 }  // namespace

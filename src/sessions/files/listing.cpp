@@ -37,7 +37,7 @@ Task<SftpResult<std::vector<Entry>>> list_dir_guarded(Files& files, std::string 
   }
   if (!*entries) {
     log.error("[SFTP] {}: Failed to read directory: {}", operation, entries->error().reason);
-    co_return io_error("Failed to read directory: " + entries->error().reason);
+    co_return io_error("Failed to read directory: ", entries->error());
   }
   co_return std::move(**entries);
 }

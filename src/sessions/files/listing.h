@@ -33,7 +33,7 @@ RemoteEntry describe_entry(std::string path, std::string name, const Attributes&
 
 struct RemoteListing {
   PagePath path;
-  std::vector<RemoteEntry> entries;
+  std::vector<RemoteEntry> entries;  ///< folders first, each group by name
 };
 BOOST_DESCRIBE_STRUCT(RemoteListing, (), (path, entries))
 

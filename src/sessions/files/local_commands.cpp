@@ -33,6 +33,7 @@ Task<Result<PagePath>> local_canonicalize(PagePath path) {
   co_return co_await rt::run_blocking([path] { return canonicalize(path.bytes); });
 }
 PagePath local_get_home_dir() { return {platform::home_folder()}; }
+/// Returns the home folder if there is no downloads folder.
 PagePath local_get_downloads_dir() { return {platform::downloads_folder()}; }
 
 /// The root folder, or a mounted disk or network folder.
@@ -108,6 +109,7 @@ Task<Result<std::string>> local_read_text_file(PagePath path) {
 /// The default for new files, since pages save backups, keys and configurations here.
 constexpr uint32_t only_for_owner = 0600;
 
+/// Permissions are a number such as 0o600. Without them, an existing file keeps its own.
 Task<Result<void>> local_write_text_file(PagePath path, std::string content,
                                          std::optional<uint32_t> permissions) {
   return here("Failed to write file: ",

@@ -12,7 +12,8 @@ namespace vostel::sessions {
 std::string to_page(std::string_view bytes);
 std::string from_page(std::string_view text);
 
-/// A path in a page's commands and records. The code below them uses only its bytes.
+/// A path in a page's commands and records. Names are bytes, and pages get them as text: each byte that isn't
+/// valid UTF-8 becomes the character U+10FF00 plus its value. The code below uses only the bytes.
 struct PagePath {
   static constexpr std::string_view typescript = "string";
   std::string bytes;

@@ -33,6 +33,7 @@ Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates
                    co_await files.open(std::move(reserved), asker, std::move(host), std::move(wish)));
 }
 
+/// With the id of a terminal on the same host, starts in the folder that its shell is in.
 Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& updates, Sessions& sessions,
                                                  connect::ConnectionManager& attempts,
                                                  const vault::HostManagerState& hosts, FileSessions& files,
@@ -53,6 +54,7 @@ Task<Result<void>> sftp_close_session(FileSessions& files, WatchedCopies& copies
   co_return answer("Failed to close SFTP session: ", co_await files.end(sessionId, copies));
 }
 
+/// Returns the folder that the session started in.
 Result<PagePath> sftp_get_session_state(const FileSessions& files, std::string sessionId) {
   auto session = files.find(sessionId);
   if (session) return PagePath{(*session)->current_directory()};
@@ -76,6 +78,7 @@ Task<Result<RemoteListing>> sftp_list_dir(const FileSessions& sessions, std::str
   });
 }
 
+/// Follows links. Returns null if there is nothing at the path that the user may see.
 Task<Result<record::Nullable<RemoteEntry>>> sftp_check_exists(const FileSessions& sessions,
                                                               std::string sessionId, PagePath path) {
   return answer_with(sessions, std::move(sessionId), "Failed to check existence: ", [path](auto files) {
@@ -83,6 +86,7 @@ Task<Result<record::Nullable<RemoteEntry>>> sftp_check_exists(const FileSessions
   });
 }
 
+/// Returns the target as the link names it.
 Task<Result<PagePath>> sftp_read_link(const FileSessions& sessions, std::string sessionId, PagePath path) {
   return answer_with(sessions, std::move(sessionId),
                      "Failed to read link: ", [path](auto files) { return read_link(files, path.bytes); });
@@ -107,6 +111,7 @@ Task<Result<void>> sftp_rename(const FileSessions& sessions, std::string session
   });
 }
 
+/// Reads text of at most 5 MiB.
 Task<Result<std::string>> sftp_read_file(const FileSessions& sessions, std::string sessionId, PagePath path) {
   return answer_with(sessions, std::move(sessionId), "Failed to read file: ", [path](auto files) {
     return read_text_file(files, path.bytes);
@@ -122,6 +127,7 @@ Task<Result<void>> sftp_write_file(const FileSessions& sessions, std::string ses
 
 // Programs on this computer
 
+/// Opens a local copy in a program. The back end never uploads it: see "sftp://file-watcher-changed".
 Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, WatchedCopies& copies,
                                                 std::string sessionId, PagePath remotePath,
                                                 PagePath programPath) {
@@ -137,6 +143,7 @@ std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std:
   return copies.of_session(sessionId);
 }
 
+/// Replaces the copy's content without an event.
 Task<Result<void>> sftp_write_watched_file(WatchedCopies& copies, std::string watchId, std::string content) {
   co_return answer("Failed to write watched file: ", co_await copies.write(watchId, std::move(content)));
 }

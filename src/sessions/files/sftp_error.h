@@ -17,13 +17,22 @@ struct SftpError {
 
   SftpError(Kind kind, std::string message, ErrorKind told = ErrorKind::other)
       : kind(kind), message(std::move(message)), told(told) {}
-  SftpError(const FileFailure& failure) : kind(Kind::io), message(failure.reason) {}
+  SftpError(const FileFailure& failure)
+      : kind(Kind::io),
+        message(failure.reason),
+        told(failure.kind == FileFailure::Kind::refused ? ErrorKind::noPermission : ErrorKind::other) {}
 };
 template <class T>
 using SftpResult = std::expected<T, SftpError>;
 
 inline std::unexpected<SftpError> io_error(std::string message) {
   return std::unexpected(SftpError(SftpError::Kind::io, std::move(message)));
+}
+/// `io_error("Failed to open file: ", failure)`
+inline std::unexpected<SftpError> io_error(std::string_view step, const FileFailure& failure) {
+  SftpError error(failure);
+  error.message.insert(0, step);
+  return std::unexpected(std::move(error));
 }
 inline std::unexpected<SftpError> invalid_input(std::string message, ErrorKind told = ErrorKind::other) {
   return std::unexpected(SftpError(SftpError::Kind::invalid_input, std::move(message), told));

@@ -43,7 +43,7 @@ SftpError describe(PutError error) {
   auto known = std::ranges::find(words, error.step, &std::pair<PutError::Step, std::string_view>::first);
   auto text = std::string(known == std::end(words) ? "" : known->second) + error.cause.reason;
   log.error("[SFTP] write_file: {}", text);
-  return {SftpError::Kind::io, std::move(text)};
+  return {SftpError::Kind::io, std::move(text), SftpError(error.cause).told};
 }
 
 /// The file that a save replaces: its path with links resolved, and its attributes if it exists.
@@ -71,7 +71,7 @@ Task<SftpResult<OldFile>> find_old_file(Files& files, std::string path) {
 Task<SftpResult<std::string>> read_text_file(std::shared_ptr<Files> files, std::string path) {
   auto failed = [](std::string_view what, const FileFailure& why) {
     log.error("[SFTP] read_file: {}{}", what, why.reason);
-    return io_error(std::string(what) + why.reason);
+    return io_error(what, why);
   };
   std::optional<uint64_t> size;
   if (auto found = co_await files->stat(path)) {

@@ -62,7 +62,8 @@ Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, Tra
   co_return batch;
 }
 
-/// With `partsMayFail`, a subfolder that can't be read doesn't stop the rest.
+/// With `partsMayFail`, copies the rest if parts of the folder can't be read. Each of those becomes a failed
+/// job.
 Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::MandatoryGate& updates,
                                                           const FileSessions& sessions,
                                                           TransferQueue& transfers, std::string sessionId,
@@ -75,6 +76,8 @@ Task<Result<TransferBatch>> sftp_enqueue_directory_upload(const update::Mandator
                                             remotePath.bytes, partsMayFail.value_or(false)}));
 }
 
+/// With `partsMayFail`, copies the rest if parts of the folder can't be read. Each of those becomes a failed
+/// job.
 Task<Result<TransferBatch>> sftp_enqueue_directory_download(const update::MandatoryGate& updates,
                                                             const FileSessions& sessions,
                                                             TransferQueue& transfers, std::string sessionId,
@@ -102,12 +105,15 @@ void sftp_clear_finished_jobs(TransferQueue& transfers, std::string sessionId) {
 Result<void> sftp_pause_job(TransferQueue& transfers, std::string jobId) {
   return answer("Failed to pause job: ", transfers.pause(jobId));
 }
+/// With a folder's id, applies to all of its files.
 Result<void> sftp_resume_job(TransferQueue& transfers, std::string jobId) {
   return answer("Failed to resume job: ", transfers.resume(jobId));
 }
+/// With a folder's id, applies to all of its files.
 Result<void> sftp_cancel_job(TransferQueue& transfers, std::string jobId) {
   return answer("Failed to cancel job: ", transfers.cancel(jobId));
 }
+/// With a folder's id, applies to all of its files.
 Result<void> sftp_retry_job(TransferQueue& transfers, std::string jobId) {
   return answer("Failed to retry job: ", transfers.retry(jobId));
 }

@@ -29,8 +29,12 @@ struct CopySaved : WatchChange {
 };
 BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))
 
+/// A copy's program has ended. The payload is the watch's id.
 const desk::EventOf<std::string> watching_ended("sftp://file-watcher-stopped");
+/// A program has saved a copy. The page decides whether to upload it.
 const desk::EventOf<CopySaved> copy_saved("sftp://file-watcher-changed");
+/// A copy stays on this computer because its last change hasn't reached the host. Sent again after each
+/// unlock until the watch is stopped.
 const desk::EventOf<WatchChange> copy_kept("sftp://file-watcher-kept");
 
 WatchChange change_of(const WatchInfo& info) {

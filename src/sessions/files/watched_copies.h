@@ -13,6 +13,7 @@
 
 namespace vostel::sessions {
 
+/// A local copy of a host's file that is open in a program on this computer.
 struct WatchInfo {
   std::string watchId, sessionId;
   PagePath remotePath, localPath, programPath;

@@ -7,6 +7,8 @@
 namespace vostel::sessions {
 namespace {
 
+/// Starts forwards beside those that already run, and connects to the host if necessary. If one port can't be
+/// opened, the others still are.
 Task<Result<TunnelStartResult>> tunnel_start(const update::MandatoryGate& updates, Sessions& sessions,
                                              Tunnels& tunnels, TunnelStartInput input) {
   auto turn = co_await tunnels.turn();

@@ -13,12 +13,13 @@ struct ForwardRecord {
   uint16_t localPort;
   std::string targetHost;
   uint16_t targetPort;
-  bool sticksToSession;
-  record::Nullable<std::string> error;
+  bool sticksToSession;                 ///< whether it stops when a terminal closes
+  record::Nullable<std::string> error;  ///< why the host refused the last connection through it
 };
 BOOST_DESCRIBE_STRUCT(ForwardRecord, (),
                       (id, name, localPort, targetHost, targetPort, sticksToSession, error))
 
+/// The running forwards of a host. They share a connection that nothing else uses.
 struct TunnelRecord {
   std::string hostId, hostName;
   TunnelState state;
@@ -27,6 +28,7 @@ struct TunnelRecord {
 };
 BOOST_DESCRIBE_STRUCT(TunnelRecord, (), (hostId, hostName, state, error, forwards))
 
+/// A forward whose local port couldn't be opened.
 struct FailedForward {
   std::string id, message;
   uint16_t localPort;

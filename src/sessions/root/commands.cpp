@@ -50,6 +50,7 @@ Task<Result<void>> sftp_delete(const FileSessions& sessions, std::string session
   co_return answer("Failed to delete: ", std::move(done));
 }
 
+/// `listedUid` is the entry's `uid`. As root, fails if the file has had another owner since it was listed.
 Task<Result<void>> sftp_chmod(const FileSessions& sessions, std::string sessionId, PagePath path,
                               uint32_t mode, std::optional<uint32_t> listedUid) {
   log.debug("[SFTP] Command: sftp_chmod for session {} path {} mode {:o}", sessionId, path.bytes, mode);

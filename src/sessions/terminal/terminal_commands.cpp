@@ -17,6 +17,10 @@ constexpr Log log{"vostel_lib::ssh::commands"}, sessions_log{"vostel_lib::ssh::s
 /// How long the end of a session may wait for its log and its last events.
 constexpr std::chrono::seconds longest_farewell{2};
 
+/// The saved output of a terminal, with the modes that are still on. It contains all output sent before it,
+/// and the next "ssh-data-…" continues it. The host has already received the screen's responses to this
+/// output, so the page must not send them again. Once the output is drawn, the page calls `ssh_ack_output`
+/// with 0 bytes.
 const desk::EventOf<Bytes> history_of("ssh-history-");
 
 struct Connected {
@@ -152,16 +156,19 @@ Result<SessionHistory> ssh_get_session_history(account::Scope& scope, const desk
   return SessionHistory{&sent, history.ended};
 }
 
+/// Deletes the saved output from which a terminal is redrawn.
 Result<void> ssh_clear_session_history(Terminals& terminals, std::string sessionId) {
   return terminals.clear_history(sessionId);
 }
 
+/// Returns the host key as a line of a public key file.
 Result<std::string> ssh_get_server_key(Sessions& sessions, std::string sessionId) {
   if (auto session = sessions.find<Terminal>(sessionId))
     return session->connection()->ssh().host_key().line();
   return fail("Session not found or no server key: " + sessionId);
 }
 
+/// Asks the host. Returns null if its response doesn't name a system.
 Task<Result<record::Nullable<vault::OsInfo>>> ssh_detect_os(Sessions& sessions, std::string sessionId) {
   auto session = sessions.find<Terminal>(sessionId);
   if (!session) co_return fail(fmt::format("SSH session '{}' not found.", sessionId));

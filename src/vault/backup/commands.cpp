@@ -56,7 +56,8 @@ BOOST_DESCRIBE_STRUCT(AutoBackupRunInput, (BackupContents), (expectedUserId))
 
 struct AutoBackupStatus {
   record::Nullable<int64_t> lastBackupAt;
-  record::Nullable<std::string> autoFolder, defaultFolder;
+  record::Nullable<std::string> autoFolder;  ///< of automatic backups; null while they are turned off
+  record::Nullable<std::string> defaultFolder;
 };
 BOOST_DESCRIBE_STRUCT(AutoBackupStatus, (), (lastBackupAt, autoFolder, defaultFolder))
 
@@ -70,6 +71,8 @@ Result<AutoBackupStatus> status_of(Result<BackupConfig> config) {
   return status;
 }
 
+/// `complete` marks a backup of the whole vault, which counts as the latest backup once its file is written.
+/// Without a path, returns the file's text and writes nothing.
 Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, account::KeyManagerState& keys,
                                                      const people::TeamKeyManagerState& teams,
                                                      cache::Cache& cache, account::Keychain& keychain,
@@ -137,6 +140,7 @@ Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
   co_return result;
 }
 
+/// Without a folder, backups go to the default one.
 Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState& keys, cache::Cache& cache,
                                                         account::Keychain& keychain,
                                                         platform::HttpsClient& https, Backups& backups,
@@ -188,6 +192,7 @@ Task<Result<AutoBackupStatus>> vault_backup_status(account::Scope& scope, Backup
   co_return status_of(co_await rt::run_blocking([file = std::move(file)] { return file.read(); }));
 }
 
+/// Writes nothing when nothing has changed since the last time.
 Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
                                                         const people::TeamKeyManagerState& teams,
                                                         Backups& backups, AutoBackupRunInput input) {

@@ -12,15 +12,8 @@ namespace {
 
 constexpr Log log{"vostel_lib::vault::backup"};
 
-constexpr std::pair<std::string_view, EntryKind> kinds[] = {{"host", EntryKind::host},
-                                                            {"folder", EntryKind::folder},
-                                                            {"ssh-key", EntryKind::ssh_key},
-                                                            {"identity", EntryKind::identity},
-                                                            {"fingerprint", EntryKind::fingerprint}};
-
 Result<EntryKind> kind_of(const BackupEntryInput& entry) {
-  for (auto& [name, kind] : kinds)
-    if (name == entry.kind) return kind;
+  if (auto kind = record::from_json<EntryKind>(json::string(entry.kind))) return *kind;
   return fail("Unknown entry kind: " + entry.kind);
 }
 
@@ -117,7 +110,7 @@ Result<VaultExport::Exported> VaultExport::run(const BackupContents& contents, i
     auto payload = open(entry, kind);
     if (!payload) {
       log.warn("[VaultBackup] entry {} could not be read: {}", entry.id, payload.error().text);
-      return fail(fmt::format("Entry {} could not be read", entry.id));
+      return fail(ErrorKind::entryUnreadable, fmt::format("Entry {} could not be read", entry.id));
     }
     if (!entry.is_personal() && kind == EntryKind::host)
       if (auto identity = selection.identity_of_host.find(entry.id);

@@ -10,7 +10,7 @@ struct BackupEntryInput : EncryptedEntry {
   static constexpr std::string_view field_order[] = {
       "id",    "kind", "favorite", "folder", "folderId", "sortOrder", "parentId", "personalWorkspaceId",
       "teamId"};
-  std::string kind;
+  record::TextOf<EntryKind> kind;
   record::OrDefault<bool> favorite;
   record::Nullable<std::string> folder, folderId;
   record::Nullable<int64_t> sortOrder;
@@ -26,8 +26,8 @@ BOOST_DESCRIBE_STRUCT(BackupWorkspaceInput, (), (id, name))
 
 struct BackupTeamInput {
   std::string id, name;
-  std::string
-      personalMinRole;  ///< the least role that may export the team's entries; an unknown role allows no one
+  /// The least role that may export the team's entries. An unknown role allows no one.
+  record::TextOf<people::Role> personalMinRole;
 };
 BOOST_DESCRIBE_STRUCT(BackupTeamInput, (), (id, name, personalMinRole))
 

@@ -30,6 +30,7 @@ struct SshConfigExportInput {
 };
 BOOST_DESCRIBE_STRUCT(SshConfigExportInput, (), (expectedUserId, workspaceName, hosts))
 
+/// Without a path, reads the user's own configuration.
 Task<Result<ConfigScan>> ssh_config_scan(std::optional<std::string> path) {
   auto scan = [path = std::move(path)]() -> Result<ConfigScan> {
     auto home = platform::home_folder();
@@ -50,6 +51,7 @@ Task<Result<void>> require_user(account::Scope& scope, std::string_view user_id)
   co_return Result<void>();
 }
 
+/// Creates a vault entry from a key file. The page stores it.
 Task<Result<SealedKeyEntry>> ssh_config_seal_key(account::Scope& scope,
                                                  const people::TeamKeyManagerState& teams,
                                                  SealKeyInput input) {

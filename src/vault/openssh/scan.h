@@ -29,6 +29,7 @@ struct ScannedKey {
 };
 BOOST_DESCRIBE_STRUCT(ScannedKey, (), (path, exists, encrypted, fingerprint, refusal, hosts))
 
+/// A host that can't be imported or exported.
 struct LeftOutHost {
   std::string name, reason;
 };

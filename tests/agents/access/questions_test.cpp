@@ -164,6 +164,7 @@ TEST_F(QuestionsTest, AcceptsOnlyOneResponseFromTheWindow) {
   rt::run([](QuestionsTest& test) -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     WindowBridge bridge(executor, test.events);
+    const desk::EventOf<WindowRequest> request("agents://some-request");
     auto ask = [&](Result<json::value> answer) -> Task<std::string> {
       auto reply = [](QuestionsTest& test, WindowBridge& bridge, Result<json::value> answer) -> Task<> {
         co_await rt::sleep_for(1ms);
@@ -171,13 +172,13 @@ TEST_F(QuestionsTest, AcceptsOnlyOneResponseFromTheWindow) {
         EXPECT_FALSE(bridge.answer(test.last_id, answer));
       };
       rt::spawn(executor, reply(test, bridge, std::move(answer)));
-      auto got = co_await bridge.ask<std::string>("agents://confirm-route", {{"hostId", "h"}}, 1s);
+      auto got = co_await bridge.ask<std::string>(request, {"h", "Claude"}, 1s);
       co_return got ? *got : "error: " + got.error().text;
     };
     EXPECT_EQ(co_await ask("yes"), "yes");
     EXPECT_EQ(co_await ask(fail("Not now")), "error: Not now");
     EXPECT_THAT(co_await ask(7), HasSubstr("error: Unexpected answer from vostel: "));
-    auto late = co_await bridge.ask<std::string>("agents://confirm-route", {}, 2ms);
+    auto late = co_await bridge.ask<std::string>(request, {}, 2ms);
     EXPECT_EQ(late.error().text, "vostel's window did not answer in time.");
     EXPECT_FALSE(bridge.answer(test.last_id, "late"));
   }(*this));

@@ -91,6 +91,7 @@ TEST_F(Contents, FailToExportWhenAnyEntryIsUnreadable) {
   auto broken = contents;
   broken.entries[0].encryptedPayload = "AAAA";
   EXPECT_EQ(save(broken).error().text, "Entry h1 could not be read");
+  EXPECT_EQ(save(broken).error().kind, ErrorKind::entryUnreadable);
   broken = contents;
   broken.entries[1].id = "h3";  // another entry of the team in its place
   EXPECT_EQ(save(broken).error().text, "Entry h3 could not be read");

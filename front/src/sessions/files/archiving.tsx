@@ -1,4 +1,4 @@
-import type { ArchiveCapabilities, ArchiveFormat, FileEntry } from "../../backend"
+import type { ArchiveAbilities, ArchiveFormat, FileEntry } from "../../backend"
 import type { Action, Actions } from "../../ui/actions"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { ArchiveContents } from "./ArchiveContents"
@@ -6,7 +6,7 @@ import { askBelow } from "./askBelow"
 import type { Folder } from "./folder"
 import { type SideName, listsOf } from "./lists"
 
-const endings: [RegExp, keyof ArchiveCapabilities][] = [
+const endings: [RegExp, keyof ArchiveAbilities][] = [
   [/\.(tar\.gz|tgz)$/i, "canExtractTarGz"],
   [/\.(tar\.bz2|tbz2)$/i, "canExtractTarBz2"],
   [/\.(tar\.xz|txz)$/i, "canExtractTarXz"],

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest"
 
+import { refusal } from "../../../stand-in/part"
 import type { FileEntry } from "../../backend"
 import { plainName, withTilde } from "../../ui/paths"
 import { type Choice, choose, goTo, kept, noChoice } from "../../ui/choice"
@@ -110,7 +111,7 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
     path === "/slow"
       ? new Promise<never>((_, fail) => setTimeout(fail, 20, "too late"))
       : path === "/root"
-        ? Promise.reject("Permission denied")
+        ? Promise.reject(refusal("noPermission", "Permission denied"))
         : Promise.resolve({ path, entries: rows }),
   )
   const folder = new Folder({ list } as Partial<Place> as Place, () => {})

@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import type { ArchiveCapabilities, FileEntry } from "../../backend"
+import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, useHidden } from "./order"
@@ -24,7 +24,7 @@ interface Shown {
   problem: string | null
   /** The last folder that couldn't be opened for lack of permission, with the `problem` that was shown. */
   denied: { path: string; problem: string } | null
-  archives: ArchiveCapabilities | null
+  archives: ArchiveAbilities | null
 }
 
 const nothing: Shown = {
@@ -46,8 +46,6 @@ const rest = 1000
 /** How long to wait before showing new files, in milliseconds, so that those that follow are shown together with
  *  them. */
 const soon = 300
-
-const noPermission = /permission denied/i
 
 const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
@@ -121,7 +119,7 @@ export class Folder {
     } catch (reason) {
       const problem = String(reason)
       if (turn === this.turn)
-        this.use.setState({ problem, denied: noPermission.test(problem) ? { path, problem } : null })
+        this.use.setState({ problem, denied: kindOf(reason) === "noPermission" ? { path, problem } : null })
       return false
     } finally {
       clearTimeout(patience)

@@ -1,9 +1,9 @@
 import {
-  type ArchiveCapabilities,
+  type ArchiveAbilities,
   type ArchiveEntry,
   type ArchiveFormat,
   type FileEntry,
-  type Listing,
+  type RemoteListing,
   call,
 } from "../../backend"
 
@@ -20,7 +20,7 @@ interface Unpacking {
 
 /** The files of this computer or a host. */
 export interface Place {
-  list: (path: string) => Promise<Listing>
+  list: (path: string) => Promise<RemoteListing>
   /** Follows links. Returns null if the file doesn't exist. */
   look: (path: string) => Promise<FileEntry | null>
   /** Returns the target of a link as it was written. */
@@ -30,14 +30,14 @@ export interface Place {
   rename: (from: string, to: string) => Promise<unknown>
   remove: (path: string) => Promise<unknown>
   readText: (path: string) => Promise<string>
-  archives: () => Promise<ArchiveCapabilities>
+  archives: () => Promise<ArchiveAbilities>
   /** Lists the contents of an archive. */
   contents: (archivePath: string) => Promise<ArchiveEntry[]>
   pack: (packing: Packing) => Promise<unknown>
   unpack: (unpacking: Unpacking) => Promise<unknown>
 }
 
-const every: ArchiveCapabilities = {
+const every: ArchiveAbilities = {
   canCreateZip: true,
   canExtractZip: true,
   canCreateTarGz: true,

@@ -1,4 +1,4 @@
-import type { ForwardSpec, RunningForward, Tunnel } from "../../backend"
+import type { ForwardSpec, ForwardRecord, Tunnel } from "../../backend"
 import type { StateName } from "../../ui/State"
 import { plain, reasonOf } from "../../ui/text"
 import type { Host } from "../../vault/hosts/store"
@@ -88,7 +88,7 @@ function linesIn({ hostId, name, kept, tunnel, way }: Group, refusals: Running["
     : ({ state: "stopped", word: "stopped" } as const)
   const running = new Map(tunnel?.forwards.map((forward) => [forward.id, forward]))
   const others = [...running.values()].filter(({ id }) => !kept.some((forward) => forward.id === id))
-  const line = (spec: ForwardSpec | RunningForward, isKept: boolean): ForwardLine => ({
+  const line = (spec: ForwardSpec | ForwardRecord, isKept: boolean): ForwardLine => ({
     kind: "forward",
     key: forwardKey(hostId, spec),
     hostId,

@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react"
 
-import { type AgentTerminal, call, on } from "../../backend"
+import { type AgentTerminalInfo, call, on } from "../../backend"
 import { plain } from "../../ui/text"
 
 /** Returns the agent that is typing in a session, if there is one. */
-export function useAgentIn(sessionId: string | null): AgentTerminal | null {
-  const [agent, setAgent] = useState<AgentTerminal | null>(null)
+export function useAgentIn(sessionId: string | null): AgentTerminalInfo | null {
+  const [agent, setAgent] = useState<AgentTerminalInfo | null>(null)
   useEffect(() => {
     if (!sessionId) return
     let current = true
@@ -24,10 +24,10 @@ export function useAgentIn(sessionId: string | null): AgentTerminal | null {
   return agent
 }
 
-export const takeOver = ({ sessionId }: AgentTerminal) => call("agents_terminal_take_over", { sessionId })
+export const takeOver = ({ sessionId }: AgentTerminalInfo) => call("agents_terminal_take_over", { sessionId })
 
 /** Shows which agent is typing. It's in a corner above the terminal, where it can't scroll away and moves no lines. */
-export const AgentTyping = ({ agent }: { agent: AgentTerminal }) => (
+export const AgentTyping = ({ agent }: { agent: AgentTerminalInfo }) => (
   <div className="pane-note" role="status">
     <span>
       <b>{plain(agent.agentName, 60)}</b> is using this terminal

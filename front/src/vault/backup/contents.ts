@@ -1,4 +1,4 @@
-import { type BackupContents, type BackupEntry, type SealedEntry, call } from "../../backend"
+import { type BackupContents, type BackupEntryInput, type SealedEntry, call, kindOf } from "../../backend"
 import { type Kind, type Row, type Unreadable, readEntries } from "../entries"
 
 const kinds = {
@@ -6,9 +6,9 @@ const kinds = {
   keys: "ssh-key",
   identity: "identity",
   host: "host",
-} as const satisfies Record<Kind, BackupEntry["kind"]>
+} as const satisfies Record<Kind, BackupEntryInput["kind"]>
 
-const entryOf = (kind: BackupEntry["kind"], row: Row): BackupEntry => ({
+const entryOf = (kind: BackupEntryInput["kind"], row: Row): BackupEntryInput => ({
   ...row,
   kind,
   favorite: !!row.favorite,
@@ -36,9 +36,9 @@ export async function vaultContents(userId: string): Promise<BackupContents> {
 }
 
 /** The entry that made a backup fail, if an entry was the reason. */
-export function unreadableIn({ entries }: BackupContents, reason: string): Unreadable | undefined {
-  const id = /^Entry (.+) could not be read$/.exec(reason)?.[1]
-  const entry = entries.find((entry) => entry.id === id)
+export function unreadableIn({ entries }: BackupContents, reason: unknown): Unreadable | undefined {
+  if (kindOf(reason) !== "entryUnreadable") return
+  const entry = entries.find(({ id }) => String(reason).includes(id))
   if (!entry) return
   const kind = (Object.keys(kinds) as Kind[]).find((kind) => kinds[kind] === entry.kind)
   return { kind: kind ?? "fingerprint", id: entry.id, reason: "" }

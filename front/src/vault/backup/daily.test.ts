@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest"
 
 import "../../../stand-in/backend"
+import { refusal } from "../../../stand-in/part"
 import { sealEntry, writeEntry } from "../entries"
 import { backUp, followBackups, useBackups } from "./daily"
 
@@ -41,8 +42,9 @@ test("the vault is backed up daily, even after the computer slept or a backup fa
 test("a backup that fails because of an unreadable entry says which kind of entry it is", async () => {
   await writeEntry("keys", "me", await sealEntry("me", "k1", { label: "Laptop" }))
   const { invoke } = window.__VOSTEL__
+  const unreadable = refusal("entryUnreadable", "Entry k1 could not be read")
   window.__VOSTEL__.invoke = (command, args) =>
-    command === "vault_backup_auto_run" ? Promise.reject("Entry k1 could not be read") : invoke(command, args)
+    command === "vault_backup_auto_run" ? Promise.reject(unreadable) : invoke(command, args)
   await expect(backUp("me")).rejects.toBe("The vault has an unreadable key. Delete it, then back up again.")
   expect(useBackups.getState().unreadable).toMatchObject([{ kind: "keys", id: "k1" }])
   window.__VOSTEL__.invoke = invoke

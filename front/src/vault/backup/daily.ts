@@ -65,7 +65,7 @@ export async function withContents<T>(userId: string, write: (contents: BackupCo
   try {
     return await write(contents)
   } catch (reason) {
-    const entry = unreadableIn(contents, String(reason))
+    const entry = unreadableIn(contents, reason)
     useBackups.setState({ unreadable: entry ? [entry] : [] })
     throw entry ? `The vault has an ${nameOfUnreadable(entry)}. Delete it, then back up again.` : reason
   }

@@ -1,4 +1,11 @@
-import { type BackupImport, type EntrySummary, type HostInfo, type SealedEntry, call } from "../../backend"
+import {
+  type BackupImport,
+  type EntrySummary,
+  type HostInfo,
+  type ParkedType,
+  type SealedEntry,
+  call,
+} from "../../backend"
 import { type Kind, type NewRow, resealEntry, sealEntry, workspaceOf, writeEntries } from "../entries"
 import { writingHostKey } from "../hosts/hostKeys"
 import { loadHosts, useHosts } from "../hosts/store"
@@ -26,7 +33,7 @@ const kinds = {
   host: { table: "host", inspected: "host" },
   "ssh-key": { table: "keys", inspected: "vault_key" },
   identity: { table: "identity", inspected: "identity" },
-} as const satisfies Record<Imported["kind"], { table: Kind; inspected: string }>
+} as const satisfies Record<Imported["kind"], { table: Kind; inspected: ParkedType }>
 
 /** Opens an entry that isn't stored. Returns null if it can't be opened: backups also contain entries that the vault
  *  couldn't read. */
@@ -36,7 +43,7 @@ const inspect = ({ id, kind, ...seal }: Imported): Promise<HostInfo | EntrySumma
     entityId: id,
     payload: JSON.stringify(seal),
   }).then(
-    ({ data }) => data.metadata,
+    ({ data }) => data.metadata as HostInfo | EntrySummary,
     () => null,
   )
 

@@ -1,7 +1,7 @@
 import {
   type AcceptedKey,
-  type KnownHostKey,
-  type SealedHostKey,
+  type ImportedFingerprint,
+  type EncryptedFingerprintRecord,
   type SeenHostKey,
   type SqlStatement,
   call,
@@ -29,14 +29,14 @@ export async function seenHostKey(host: Pick<Host, "host" | "port">): Promise<Se
     method: "get",
   })
   if (!rows[0]) return null
-  await call("fingerprint_load", { record: rows[0] as unknown as SealedHostKey })
+  await call("fingerprint_load", { record: rows[0] as unknown as EncryptedFingerprintRecord })
   return call("fingerprint_get", address)
 }
 
 /** Returns the statement that stores a host key, unless its address has one already. */
 export async function writingHostKey(
   userId: string,
-  key: KnownHostKey & Partial<SeenHostKey>,
+  key: ImportedFingerprint & Partial<SeenHostKey>,
 ): Promise<SqlStatement> {
   const now = Date.now()
   const times = { firstSeen: now, lastSeen: now, seenCount: 1 }

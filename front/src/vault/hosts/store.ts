@@ -1,9 +1,9 @@
 import { create } from "zustand"
 
 import {
-  type Folder as FolderInfo,
+  type FolderSummary,
   type ForwardSpec,
-  type HostData,
+  type SshHostData,
   type HostInfo,
   type OsInfo,
   call,
@@ -31,7 +31,7 @@ export interface Host extends HostInfo {
   passwordTyped?: boolean
 }
 
-export interface Folder extends FolderInfo {
+export interface Folder extends FolderSummary {
   parentId: string | null
 }
 
@@ -98,7 +98,7 @@ const unreadableOf = (kind: Kind, rows: Row[], results: PromiseSettledResult<unk
   )
 
 /** Opens the folders. One that can't be opened keeps its place and its content. */
-async function openFolders(rows: Row[]): Promise<{ opened: FolderInfo[]; unreadable: Unreadable[] }> {
+async function openFolders(rows: Row[]): Promise<{ opened: FolderSummary[]; unreadable: Unreadable[] }> {
   const all = await call("folder_decrypt_batch", { encryptedEntries: rows }).catch(() => null)
   if (all) return { opened: all, unreadable: [] }
   const each = await Promise.allSettled(rows.map((row) => call("folder_decrypt", { encryptedEntry: row })))
@@ -244,7 +244,7 @@ export async function deleteHosts(ids: readonly string[]) {
   useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
 }
 
-export const readHost = (hostId: string): Promise<HostData> =>
+export const readHost = (hostId: string): Promise<SshHostData> =>
   call("host_get_data", { hostId, includePassword: false })
 
 export async function hostUsed(id: string) {

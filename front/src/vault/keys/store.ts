@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import { type EntrySummary, type HostInfo, type SealedEntry, type SecurityKey, call } from "../../backend"
+import { type EntrySummary, type HostInfo, type SealedEntry, type Fido2Key, call } from "../../backend"
 import { type Unreadable, changeEntry, deleteEntry, readEntries, sealEntry, writeEntry } from "../entries"
 
 interface Keys {
@@ -85,7 +85,7 @@ export function missingFrom(
 }
 
 /** The content of a key's sealed entry. Members that a change leaves out stay as they are. */
-interface KeyPayload extends Partial<SecurityKey> {
+interface KeyPayload extends Partial<Omit<Fido2Key, "keyType">> {
   label: string
   keyType: string
   publicKey: string

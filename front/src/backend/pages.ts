@@ -1,0 +1,18 @@
+// What pages tell each other. The back end only passes it on.
+
+/** What the page of another window asks of home. */
+export interface HomeWish {
+  lock?: true
+  page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
+  /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. */
+  editing?: { kind: "host" | "folder" | "backup"; id: string | null; address?: string } | null
+  /** The label of the window to send "host-saved" to. */
+  waiting?: string
+}
+
+export interface PageEvents {
+  /** Asks home to show or do something. Sent by the page of another window. */
+  "home-wanted": HomeWish
+  /** The user has saved the host that this window asked to edit. Sent by the main window's page. */
+  "host-saved": { id: string }
+}
