@@ -14,11 +14,17 @@ constexpr Log log{"vostel_lib::vault::commands"};
 
 using record::Nullable;
 
+/// The types of a team's entries, which their sealed texts contain.
+enum class TeamEntryType { ssh_key, identity, ssh_host };
+constexpr std::array<std::string_view, 3> texts_of(TeamEntryType) {
+  return {"ssh-key", "identity", "ssh-host"};
+}
+
 struct UpdateEntryInput : crypto::SealedFields {
   static constexpr std::string_view field_order[] = {"entryId"};
   std::string entryId;
   Nullable<std::string> teamId;
-  std::optional<std::string> entryType;
+  std::optional<record::TextOf<TeamEntryType>> entryType;
   SecureString updatesJson;
   std::string expectedUserId;
   Nullable<std::string> personalWorkspaceId;
@@ -31,7 +37,7 @@ BOOST_DESCRIBE_STRUCT(UpdateEntryInput, (crypto::SealedFields),
 struct ReencryptEntryInput : crypto::SealedFields {
   Nullable<std::string> sourceTeamId, targetTeamId;
   std::string sourceEntryId;
-  std::optional<std::string> entryType;
+  std::optional<record::TextOf<TeamEntryType>> entryType;
   std::string newEntryId;
   std::optional<std::map<std::string, std::string>> idMappings;
   std::optional<std::string> newTitle;
@@ -63,7 +69,8 @@ Result<T> in_detail(Result<T, EntryFault> result) {
 }
 
 /// Returns the kind of an entry. A team's entry must come with its type, as its binding text contains it.
-Result<EntryKind> kind_of(const EncryptedEntry& entry, const std::optional<std::string>& type) {
+Result<EntryKind> kind_of(const EncryptedEntry& entry,
+                          const std::optional<record::TextOf<TeamEntryType>>& type) {
   if (entry.is_personal() || type == "ssh-key") return EntryKind::ssh_key;
   if (type == "identity") return EntryKind::identity;
   if (type == "ssh-host") return EntryKind::host;

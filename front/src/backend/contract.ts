@@ -385,13 +385,13 @@ export interface Commands {
   tm_get_loaded_teams(): string[]
   tm_get_team_status(args: { teamId: string }): TeamStatus
   tm_is_team_loaded(args: { teamId: string }): boolean
-  tm_load_team_and_get_name(args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: string; encryptedPayload: string; payloadNonce: string; keyChain: ChainEntry[] }): NamedTeam
-  tm_load_team_key(args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: string; keyChain: ChainEntry[] }): ChainVerification
+  tm_load_team_and_get_name(args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: Role; encryptedPayload: string; payloadNonce: string; keyChain: ChainEntry[] }): NamedTeam
+  tm_load_team_key(args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; role: Role; keyChain: ChainEntry[] }): ChainVerification
   tm_pin_team_chain(args: { teamId: string; keyChain: ChainEntry[]; expectedUserId: string }): ChainVerification
   /** Adds an earlier key to a loaded team, for entries that are still sealed under it. */
   tm_retire_team_key(args: { teamId: string; encryptedTek: string; tekNonce: string; tekVersion: number; keyChain: ChainEntry[] }): boolean
   tm_rotate_team_tek(args: { input: RotateTeamTekInput }): RotateTeamTekResult
-  tm_set_team_role(args: { teamId: string; role: string }): boolean
+  tm_set_team_role(args: { teamId: string; role: Role }): boolean
   /** Declines an invitation: removes the account from a team that it never joined. */
   tm_sign_own_chain_revoke(args: { input: SignOwnChainRevokeInput }): TeamKeyLink
   tm_sign_team_admin_link(args: { input: SignTeamAdminLinkInput }): TeamKeyLink
@@ -1874,7 +1874,7 @@ export interface LoadSharedInput {
   expectedUserId: string
   ownerId: string
   entryId: string
-  entryType: string
+  entryType: SharedType
   generation: number
   encryptedCek: string
   cekNonce: string
@@ -2017,7 +2017,7 @@ export interface OpenReceivedInput {
   expectedUserId: string
   ownerId: string
   entryId: string
-  entryType: string
+  entryType: SharedType
   generation: number
   wrappedCek: string
   wrappedCekNonce: string
@@ -2181,7 +2181,7 @@ export interface ReencryptEntryInput {
   sourceTeamId?: string | null
   targetTeamId?: string | null
   sourceEntryId: string
-  entryType?: string | null
+  entryType?: TeamEntryType | null
   newEntryId: string
   idMappings?: Record<string, string> | null
   newTitle?: string | null
@@ -2251,7 +2251,7 @@ export interface Revoke {
 export interface RewrapInput {
   expectedUserId: string
   entryId: string
-  entryType: string
+  entryType: SharedType
   encryptedCek: string
   cekNonce: string
   ownerEncryptedPrivateKey: string
@@ -2429,7 +2429,7 @@ export interface ScannedKey {
 export interface SealForRecipientInput {
   expectedUserId: string
   entryId: string
-  entryType: string
+  entryType: SharedType
   encryptedCek: string
   cekNonce: string
   ownerEncryptedPrivateKey: string
@@ -2598,6 +2598,8 @@ export interface SftpSessionState {
   privilegeMode: PrivilegeMode
   elevatedVia?: string
 }
+
+export type SharedType = "host" | "ssh-key" | "identity"
 
 export type ShellRequest = "terminal" | "shell"
 
@@ -2848,6 +2850,9 @@ export interface TeamAgentPolicy {
   limits?: LimitsInput | null
 }
 
+/** The types of a team's entries, which their sealed texts contain. */
+export type TeamEntryType = "ssh-key" | "identity" | "ssh-host"
+
 export interface TeamInviteBlob {
   inviteBlob: string
   inviteBlobNonce: string
@@ -3004,7 +3009,7 @@ export interface UpdateEntryInput {
   payloadNonce: string
   payloadAad: string
   teamId?: string | null
-  entryType?: string | null
+  entryType?: TeamEntryType | null
   updatesJson: string
   expectedUserId: string
   personalWorkspaceId?: string | null

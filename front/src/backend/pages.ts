@@ -5,7 +5,13 @@ export interface HomeWish {
   lock?: true
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
   /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. */
-  editing?: { kind: "host" | "folder" | "backup"; id: string | null; address?: string } | null
+  editing?: {
+    kind: "host" | "folder" | "backup"
+    id: string | null
+    address?: string
+    /** The empty tab in which a new host opens. */
+    tab?: string
+  } | null
   /** The label of the window to send "host-saved" to. */
   waiting?: string
 }

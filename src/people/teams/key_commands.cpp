@@ -51,7 +51,7 @@ TeamStatus tm_get_team_status(const TeamKeyManagerState& teams, std::string team
 
 bool tm_is_team_loaded(const TeamKeyManagerState& teams, std::string teamId) { return teams.find(teamId); }
 
-Result<bool> tm_set_team_role(TeamKeyManagerState& teams, std::string teamId, std::string role) {
+Result<bool> tm_set_team_role(TeamKeyManagerState& teams, std::string teamId, record::TextOf<Role> role) {
   return teams.set_role(teamId, TRY(read_role(role)));
 }
 
@@ -88,7 +88,8 @@ Task<Result<ChainVerification>> load(account::Scope& scope, TeamKeyManagerState&
 Task<Result<ChainVerification>> tm_load_team_key(account::Scope& scope, TeamKeyManagerState& teams,
                                                  TeamChains& chains, std::string teamId,
                                                  std::string encryptedTek, std::string tekNonce,
-                                                 int32_t tekVersion, std::string role, KeyChain keyChain) {
+                                                  int32_t tekVersion, record::TextOf<Role> role,
+                                                  KeyChain keyChain) {
   auto own_role = CO_TRY(read_role(role));
   auto team = CO_TRY(co_await open_team(scope, chains, std::move(teamId),
                                         {std::move(encryptedTek), std::move(tekNonce), tekVersion},
@@ -100,7 +101,7 @@ Task<Result<ChainVerification>> tm_load_team_key(account::Scope& scope, TeamKeyM
 Task<Result<NamedTeam>> tm_load_team_and_get_name(account::Scope& scope, TeamKeyManagerState& teams,
                                                   TeamChains& chains, std::string teamId,
                                                   std::string encryptedTek, std::string tekNonce,
-                                                  int32_t tekVersion, std::string role,
+                                                  int32_t tekVersion, record::TextOf<Role> role,
                                                   std::string encryptedPayload, std::string payloadNonce,
                                                   KeyChain keyChain) {
   auto own_role = CO_TRY(read_role(role));

@@ -26,7 +26,8 @@ BOOST_DESCRIBE_STRUCT(SignedEntryState, (crypto::SealedFields), (entryId, cekVer
 
 struct OpenReceivedInput {
   static constexpr bool refuses_unknown_keys = true;
-  std::string expectedUserId, ownerId, entryId, entryType;
+  std::string expectedUserId, ownerId, entryId;
+  record::TextOf<SharedType> entryType;
   uint32_t generation;
   std::string wrappedCek, wrappedCekNonce, recipientEncryptedPrivateKey, recipientPrivateKeyNonce,
       ownerPublicKey, ownerSigningPublicKey;
@@ -50,7 +51,8 @@ struct LoadSharedInput : crypto::SealedFields {
   static constexpr std::string_view field_order[] = {"expectedUserId", "ownerId", "entryId", "entryType",
                                                      "generation"};
   static constexpr bool refuses_unknown_keys = true;
-  std::string expectedUserId, ownerId, entryId, entryType;
+  std::string expectedUserId, ownerId, entryId;
+  record::TextOf<SharedType> entryType;
   uint32_t generation;
   std::optional<std::string> personalWorkspaceId;
 };
