@@ -3,8 +3,8 @@
 #include "account/key_manager.h"
 #include "account/server_address.h"
 #include "base/encoding.h"
-#include "platform/https_client.h"
 #include "base/log.h"
+#include "platform/https_client.h"
 #include "rt/race.h"
 
 namespace vostel::account {

@@ -88,8 +88,8 @@ Task<Result<ChainVerification>> load(account::Scope& scope, TeamKeyManagerState&
 Task<Result<ChainVerification>> tm_load_team_key(account::Scope& scope, TeamKeyManagerState& teams,
                                                  TeamChains& chains, std::string teamId,
                                                  std::string encryptedTek, std::string tekNonce,
-                                                  int32_t tekVersion, record::TextOf<Role> role,
-                                                  KeyChain keyChain) {
+                                                 int32_t tekVersion, record::TextOf<Role> role,
+                                                 KeyChain keyChain) {
   auto own_role = CO_TRY(read_role(role));
   auto team = CO_TRY(co_await open_team(scope, chains, std::move(teamId),
                                         {std::move(encryptedTek), std::move(tekNonce), tekVersion},
