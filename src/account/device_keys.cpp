@@ -21,6 +21,10 @@ std::unexpected<cache::CacheError> refuse_seed(const platform::SecretStoreError&
 cache::CacheResult<DeviceKeys> derive(Keychain& keychain, const fs::path& data_folder) {
   log.info("[Encryption] Deriving device keys (first access)");
   auto seed = keychain.load_device_seed();
+  if (!seed && seed.error().kind == platform::SecretStoreError::Kind::damaged) {
+    log.error("[Encryption] The record in the credential store is damaged: {}", seed.error().reason);
+    return refuse(cache::Kind::KeyringLacksKey, "the device seed cannot be read");
+  }
   if (seed && !*seed) {
     // Whatever the reason, with a new seed the existing database could no longer be read.
     if (cache::has_database(data_folder)) {
@@ -47,7 +51,10 @@ Task<cache::CacheResult<DeviceKeys>> CachedDeviceKeys::get() {
 }
 
 Task<cache::CacheResult<void>> CachedDeviceKeys::start_over() {
-  auto made = co_await rt::run_blocking([this] { return keychain_.make_device_seed(); });
+  auto made = co_await rt::run_blocking([this]() -> Keychain::StoreResult<void> {
+    TRY(keychain_.set_damaged_record_aside());
+    return keychain_.make_device_seed();
+  });
   if (!made) co_return refuse_seed(made.error());
   co_return cache::CacheResult<void>();
 }

@@ -23,7 +23,8 @@ class CachedDeviceKeys {
   /// database. A later call tries again.
   Task<cache::CacheResult<DeviceKeys>> get();
 
-  /// Creates new keys if the credential store has lost the old ones, even though a database needs them.
+  /// Creates new keys if the credential store has lost the old ones or if they are damaged, even though a
+  /// database needs them.
   Task<cache::CacheResult<void>> start_over();
 
  private:

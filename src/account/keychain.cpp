@@ -22,8 +22,7 @@ struct StoredVault {
 };
 BOOST_DESCRIBE_STRUCT(StoredVault, (), (device_seed, servers, local, version, device_state_revision))
 
-Result<UnifiedVault> parse(const SecureString& text) {
-  auto value = TRY(record::parse_strict(text, record::wiped_storage()));
+Result<UnifiedVault> parse(const json::value& value) {
   auto stored = TRY(record::from_json<StoredVault>(value));
   UnifiedVault vault{.device_seed = std::move(stored.device_seed),
                      .version = stored.version,
@@ -141,7 +140,22 @@ Keychain::StoreResult<UnifiedVault> Keychain::load() {
   // If the store has lost the record while the program runs, the next change writes it again.
   if (!text && known_) text = write_text(*known_);
   if (!text) return UnifiedVault{};
-  return with_error(parse(*text), refused);
+  auto value = record::parse_strict(*text, record::wiped_storage());
+  if (!value)
+    return std::unexpected(
+        platform::SecretStoreError{platform::SecretStoreError::Kind::damaged, value.error().text});
+  return with_error(parse(*value), refused);
+}
+
+/// Moves a record that can't be read to another name, so that a new one can be written.
+Keychain::StoreResult<void> Keychain::set_damaged_record_aside() {
+  std::lock_guard lock(mutex_);
+  auto vault = load();
+  if (vault || vault.error().kind != platform::SecretStoreError::Kind::damaged) return {};
+  auto text = TRY(ask([&] { return store_.read(name_); }));
+  log.warn("[Keychain] The record is damaged; it is kept as {}.damaged", name_);
+  TRY(ask([&] { return store_.write(name_ + ".damaged", *text); }));
+  return ask([&] { return store_.remove(name_); });
 }
 
 Keychain::StoreResult<void> Keychain::write(UnifiedVault vault) {

@@ -70,6 +70,8 @@ class Keychain {
   StoreResult<std::optional<crypto::Key32>> load_device_seed();
   /// Creates the seed unless the store has one.
   StoreResult<void> make_device_seed();
+  /// Makes room for a new record if the present one is damaged. Otherwise does nothing.
+  StoreResult<void> set_damaged_record_aside();
 
   /// Whether a call has been waiting for the store for more than 2 seconds, perhaps because the user has to
   /// unlock it. Never blocks.

@@ -16,6 +16,7 @@ struct SecretStoreError {
   enum class Kind {
     unavailable,  ///< the secret service is locked or not running, but may still have the secrets
     refused,      ///< the call reached the store and was rejected
+    damaged,      ///< the stored text was changed or truncated
   };
   Kind kind;
   std::string reason;

@@ -198,6 +198,20 @@ TEST_F(CacheCommands, CreatesNewKeysForAnExistingDatabaseOnlyOnRequest) {
   });
 }
 
+TEST_F(CacheCommands, StartsOverWhenTheStoredKeyIsDamaged) {
+  session([](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), ready); });
+  for (auto damaged : {"", "\x01 garbage"}) {
+    must(secrets_.write("vault", SecureString(damaged)));
+    session([&](auto& page) -> Task<> {
+      EXPECT_EQ(co_await page.call("cache_init_device"), key_lost);
+      EXPECT_EQ(must(secrets_.read("vault"))->view(), damaged);
+      EXPECT_EQ(co_await page.call("cache.start_over"), "null");
+      EXPECT_EQ(must(secrets_.read("vault.damaged"))->view(), damaged);
+      EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
+    });
+  }
+}
+
 TEST(Keychain, ReportsWhenACallHasBeenWaitingForTheStore) {
   struct HungStore final : platform::SecretStore {
     Result<std::optional<SecureString>> read(const std::string&) override {
