@@ -62,6 +62,10 @@ CacheResult<void> move_copy_back(const fs::path& copy, const fs::path& db) {
 
 CacheResult<void> settle(const fs::path& db) {
   auto rebuild = rebuild_path(db);
+  if (is_emptied(db)) {
+    log.warn("[CacheConnection] The cache is an empty file; removing it");
+    remove_file(db);
+  }
   if (there(db)) {
     if (!there(rebuild)) return {};
     log.warn("[CacheConnection] A cache rebuild was interrupted before it finished; starting it over");
@@ -94,6 +98,12 @@ fs::path database_path(const fs::path& folder) { return folder / "cache.db"; }
 bool there(const fs::path& file) {
   std::error_code error;
   return fs::status(file, error).type() != fs::file_type::not_found;
+}
+
+bool is_emptied(const fs::path& db) {
+  std::error_code error;
+  bool is_empty = fs::file_size(db, error) == 0 && !error;
+  return is_empty && (fs::file_size(beside(db, "-wal"), error) == 0 || error);
 }
 
 CacheResult<void> move_file(const fs::path& from, const fs::path& to, std::string_view failure) {

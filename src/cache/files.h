@@ -40,6 +40,9 @@ fs::path beside(const fs::path& file, std::string_view suffix);  ///< with "-wal
 /// Returns false only if the file is certainly missing, not if it can't be checked.
 bool there(const fs::path& file);
 
+/// Whether the live database has lost all its content, as after a crash of the computer.
+bool is_emptied(const fs::path& db);
+
 /// Deletes a database with its journals and its note. Files that can't be deleted stay.
 void remove_database_files(const fs::path& database);
 

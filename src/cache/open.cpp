@@ -42,6 +42,7 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_from_damaged(const fs:
 CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceKeys keys,
                                                    BeginState begin_state) {
   log.info("[CacheConnection] Opening device-scoped encrypted database at {}", path.string());
+  bool was_emptied = is_emptied(path);
   TRY(recover_cache_files(path));
 
   bool existed = there(path);
@@ -77,7 +78,7 @@ CacheResult<CacheConnection> CacheConnection::open(const fs::path& path, DeviceK
     return made(std::move(rebuilt->first), std::move(rebuilt->second));
   }
   auto left_out = take_in_rows_left_behind(*db, path, *keys);
-  return made(std::move(*db), {.left_out = std::move(left_out)});
+  return made(std::move(*db), {.replaced = was_emptied, .left_out = std::move(left_out)});
 }
 
 CacheResult<void> CacheConnection::rebuild_damaged() {

@@ -212,6 +212,27 @@ TEST_F(CacheCommands, StartsOverWhenTheStoredKeyIsDamaged) {
   }
 }
 
+/// As after a crash of the computer.
+TEST_F(CacheCommands, RestoresACopyWhenTheDatabaseIsAnEmptyFile) {
+  auto users = [](Database& db) {
+    return db.rows<std::string>("test", "SELECT userId FROM local_user_state");
+  };
+  session([&](auto& page) -> Task<> {
+    must(co_await page.cache.use([](Database& db) {
+      return db.run("test", "INSERT INTO local_user_state (userId, updatedAt) VALUES ('u', 1)");
+    }));
+  });
+  must(move_cache_aside(database(), set_aside_path(database())));
+  must(write_file(database(), {}));
+  session([&](auto& page) -> Task<> {
+    EXPECT_EQ(co_await page.call("cache_init_device"), recovered);
+    EXPECT_THAT(must(co_await page.cache.use(users)), testing::ElementsAre("u"));
+  });
+  remove_database_files(database());
+  must(write_file(database(), {}));
+  session([&](auto& page) -> Task<> { EXPECT_EQ(co_await page.call("cache_init_device"), recovered); });
+}
+
 TEST(Keychain, ReportsWhenACallHasBeenWaitingForTheStore) {
   struct HungStore final : platform::SecretStore {
     Result<std::optional<SecureString>> read(const std::string&) override {
