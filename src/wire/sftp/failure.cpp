@@ -16,8 +16,10 @@ std::string_view name_of(Status status) {
 
 std::string Failure::text() const {
   switch (kind) {
-    case Kind::status:
-      return fmt::format("{}: {}", name_of(status), message);
+    case Kind::status: {
+      auto name = name_of(status);
+      return message.empty() || message == name ? std::string(name) : fmt::format("{}: {}", name, message);
+    }
     case Kind::timed_out:
       return "Timeout";
     case Kind::unexpected:

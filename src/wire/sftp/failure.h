@@ -36,7 +36,7 @@ struct Failure {
 
   bool is(Status which) const { return kind == Kind::status && status == which; }
 
-  /// For the user: the status, then the server's message, as in "No such file: No such file".
+  /// For the user: the status, then the server's message unless it says the same, as in "Failure: disk full".
   std::string text() const;
   operator Error() const { return {text(), {}}; }
 };

@@ -198,13 +198,13 @@ TEST_F(StrangersHost, DownloadsUnreadablePartsWhenRetried) {
   write_text(there("folder/secret"), "hidden");
   for (auto name : {"folder/locked", "folder/secret"}) fs::permissions(there(name), fs::perms::none);
   EXPECT_THAT(download_folder("folder", "folder"),
-              ElementsAre("IO error: Failed to read directory: Permission denied: Permission denied"));
+              ElementsAre("IO error: Failed to read directory: Permission denied"));
   EXPECT_FALSE(fs::exists(here("folder")));
 
   FolderToCopy all{"s", TransferDirection::download, here("folder"), there("folder"), true};
   EXPECT_THAT(copy(prepare_folder(remote, all)),
-              ElementsAre("IO error: Failed to read directory: Permission denied: Permission denied",
-                          "IO error: Failed to open remote file: Permission denied: Permission denied"));
+              ElementsAre("IO error: Failed to read directory: Permission denied",
+                          "IO error: Failed to open remote file: Permission denied"));
   EXPECT_EQ(last.totalFiles, 3);
   EXPECT_EQ(tree(here("folder")), (std::map<std::string, std::string>{{"file", "content"}}));
 

@@ -38,7 +38,7 @@ TEST_F(FileSessionsPage, ListsAndChangesAHostsFiles) {
   backend.call("sftp_create_file", with({{"path", home() + "/folder/b"}}));
   backend.call("sftp_write_file", with({{"path", home() + "/folder/b"}, {"content", "text"}}));
   EXPECT_EQ(backend.error_of("sftp_create_file", with({{"path", home() + "/folder/b"}})),
-            "Failed to create file: IO error: Failed to create file: Failure: Failure");
+            "Failed to create file: IO error: Failed to create file: Failure");
   backend.call("sftp_chmod", with({{"path", home() + "/folder/b"}, {"mode", 04755}}));
   backend.call("sftp_rename", with({{"from", home() + "/folder/b"}, {"to", home() + "/folder/\U0010FFFFa"}}));
   EXPECT_EQ(backend.call("sftp_read_file", with({{"path", home() + "/folder/\U0010FFFFa"}})), "text");

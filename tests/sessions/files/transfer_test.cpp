@@ -167,7 +167,7 @@ TEST_F(TransferTest, RefusesLinksFoldersAndPipes) {
       {upload("pipe", "new"), "Invalid input: Not a regular file"},
       {download("pipe", "new"), "Invalid input: Not a regular file"},
       {upload("missing", "new"), "IO error: No such file or directory"},
-      {download("missing", "new"), "IO error: Failed to open remote file: No such file: No such file"},
+      {download("missing", "new"), "IO error: Failed to open remote file: No such file"},
   };
   for (auto& [id, error] : cases) EXPECT_EQ(finished(id).errorMessage, error);
   EXPECT_EQ(read_text(there("secret")), "old");
@@ -201,7 +201,7 @@ TEST_F(TransferTest, OverwritesInPlaceWhenTheFolderIsReadOnly) {
   EXPECT_EQ(job.status, completed) << job.errorMessage.value_or("");
   EXPECT_EQ(read_text(there("file")), "new");
   EXPECT_EQ(finished(upload("file", "other")).errorMessage,
-            "IO error: Failed to create remote file: Permission denied: Permission denied");
+            "IO error: Failed to create remote file: Permission denied");
   chmod(there().c_str(), 0755);
 }
 

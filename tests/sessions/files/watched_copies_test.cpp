@@ -189,8 +189,7 @@ TEST_F(WatchedCopiesPage, ExplainsWhyAFileCantBeOpened) {
   EXPECT_EQ(error_of(remote, "/no/program"),
             failed + "IO error: Failed to launch '/no/program': No such file or directory");
   EXPECT_EQ(error_of(server.home(), "true"), failed + "Invalid input: Not a regular file");
-  EXPECT_EQ(error_of(remote + "x", "true"),
-            failed + "IO error: Failed to open remote file: No such file: No such file");
+  EXPECT_EQ(error_of(remote + "x", "true"), failed + "IO error: Failed to open remote file: No such file");
   fs::resize_file(remote, (512 << 20) + 1);
   EXPECT_EQ(error_of(server.home().string() + "/./notes: 1.txt", "true"),
             failed + "Invalid input: " + server.home().string() +

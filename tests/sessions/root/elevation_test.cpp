@@ -184,7 +184,7 @@ TEST_F(RootView, ChangesRootsFilesButFollowsNoLinksOfOthers) {
   EXPECT_EQ(std::distance(fs::directory_iterator(home + "/elsewhere"), {}), 1);
   for (auto path : {"/none/new", "/none/deeper/new", "/roots/new"})
     EXPECT_EQ(error_of("sftp_create_file", {{"path", home + path}}),
-              "Failed to create file: IO error: Failed to create file: No such file: No such file")
+              "Failed to create file: IO error: Failed to create file: No such file")
         << path;
 
   call("sftp_delete", {{"path", home + "/folder"}});

@@ -195,7 +195,7 @@ TEST(SftpServer, ResolvesLinksAndRenamesFiles) {
 
     auto missing = (co_await client->stat("c")).error();
     EXPECT_TRUE(missing.is(Status::no_such_file));
-    EXPECT_EQ(missing.text(), "No such file: No such file");
+    EXPECT_EQ(missing.text(), "No such file");
   }());
 }
 
