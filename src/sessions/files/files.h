@@ -95,6 +95,8 @@ class Files {
   /// Creates a file. Fails if it exists. `size` is its expected size.
   virtual Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                          std::optional<uint64_t> size) = 0;
+  /// Fails if the user may not write to an existing file. Doesn't change it.
+  virtual Task<FileResult<void>> check_writable(std::string path) = 0;
   /// Truncates an existing file and opens it for writing.
   virtual Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) = 0;
 };

@@ -275,6 +275,11 @@ Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::create(std::string path, Att
   co_return open_sink(path, O_CREAT | O_EXCL, attributes.permissions.value_or(0666) & 0777);
 }
 
+Task<FileResult<void>> LocalFiles::check_writable(std::string path) {
+  CO_TRY(open_sink(path, 0, 0));
+  co_return FileResult<void>();
+}
+
 Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::overwrite(std::string path) {
   co_return open_sink(path, O_TRUNC, 0);
 }

@@ -28,6 +28,7 @@ class LocalFiles : public Files {
   Task<FileResult<std::unique_ptr<Source>>> read(std::string path, std::optional<uint64_t> size) override;
   Task<FileResult<std::unique_ptr<Sink>>> create(std::string path, Attributes attributes,
                                                  std::optional<uint64_t> size) override;
+  Task<FileResult<void>> check_writable(std::string path) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
  private:

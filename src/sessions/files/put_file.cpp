@@ -94,20 +94,24 @@ Task<bool> take_over_group(Files& files, const std::string& path, Sink& to, uint
   co_return (co_await to.set_attributes({.owner = Attributes::Owner{found->owner->uid, group}})).has_value();
 }
 
-Task<> take_over_rights(Files& files, const std::string& path, Sink& to, const Attributes& old) {
+/// Gives a new file the old one's owner, group and permissions. Returns whether it has the owner and group.
+Task<bool> take_over_rights(Files& files, const std::string& path, Sink& to, const Attributes& old) {
+  bool has_owner = true;
   std::optional<uint32_t> permissions = old.permissions;
   if (permissions) *permissions &= 07777;
   if (old.owner) {
     auto given = co_await to.set_attributes({.owner = old.owner});
-    if (!given) {
+    has_owner = given.has_value();
+    if (!has_owner) {
       log.warn("[SFTP] write_file: could not restore the original owner: {}", given.error().reason);
       bool has_group = co_await take_over_group(files, path, to, old.owner->gid);
       if (permissions) permissions = has_group ? *permissions & 0777 : without_owners(*permissions);
     }
   }
-  if (!permissions) co_return;
+  if (!permissions) co_return has_owner;
   auto given = co_await to.set_attributes({.permissions = permissions});
   if (!given) log.warn("[SFTP] write_file: could not restore the original mode: {}", given.error().reason);
+  co_return has_owner;
 }
 
 /// Replaces a file in several steps, where it can't be done in one. Can't be cancelled halfway.
@@ -138,15 +142,20 @@ Task<Done> place(Files& files, const NewFile& file) {
   co_return at(Step::place, std::move(replaced));
 }
 
-Task<Filled> put_beside(Files& files, const NewFile& file, Unfinished& sibling, Progress& progress) {
+/// `may_write` says whether the old file can be overwritten in place.
+Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfinished& sibling,
+                        Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   Attributes attributes{.permissions = file.permissions};
   if (file.replaces && file.replaces->permissions)
     attributes.permissions = *file.replaces->permissions & 0777;  // no more accounts than before can read it
   auto sink = CO_TRY(at(Step::create, co_await files.create(file.sibling, attributes, file.size)));
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
-  if (file.replaces) co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
+  bool has_owner = !file.replaces || co_await take_over_rights(files, file.sibling, *sink, *file.replaces);
   CO_TRY(at(Step::close, co_await sink->close()));
+  if (!has_owner && may_write)
+    co_return std::unexpected(
+        PutError{Step::place, {FileFailure::Kind::refused, "The owner cannot be kept"}});
   progress.may_be_there = true;
   CO_TRY(co_await place(files, file));
   sibling.keep();
@@ -187,8 +196,16 @@ bool may_go_directly(const NewFile& file, const PutError& error) {
 }  // namespace
 
 Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<Progress> progress) {
+  bool may_write = false;
+  if (file.replaces) {
+    auto writable = co_await to->check_writable(file.path);
+    may_write = writable.has_value();
+    // Other failures don't prevent replacing it: a program that is running, for example, can't be opened.
+    if (!may_write && writable.error().kind == FileFailure::Kind::refused)
+      co_return std::unexpected(PutError{Step::permit, std::move(writable.error())});
+  }
   Unfinished sibling(*to, file.sibling);
-  auto done = co_await put_beside(*to, file, sibling, *progress);
+  auto done = co_await put_beside(*to, file, may_write, sibling, *progress);
   if (done || !may_go_directly(file, done.error())) co_return done;
   co_await rt::asio::this_coro::reset_cancellation_state();
   progress->may_be_there = true;

@@ -8,7 +8,7 @@ namespace vostel::sessions {
 
 /// The step at which put_file() failed, and why. Callers add their own texts.
 struct PutError {
-  enum class Step { open, read, create, write, flush, check, close, move_aside, place };
+  enum class Step { permit, open, read, create, write, flush, check, close, move_aside, place };
   Step step;
   FileFailure cause;
 };
@@ -27,9 +27,12 @@ struct NewFile {
 };
 
 /// Creates or replaces a file as a whole, or changes nothing. Writes the content to the sibling, a temporary
-/// file in the same folder, checks it and renames it. If the folder allows no new files, or if the old file
-/// can't be replaced because it is a mount point, the old file is overwritten in place. If that fails, it has
-/// only a part of the new content, and the error says where the complete sibling is, if there is one.
+/// file in the same folder, checks it and renames it. Fails for an old file that the user may not write to,
+/// even if its folder would allow replacing it.
+///
+/// The old file is overwritten in place if the new one can't have its owner and group, if the folder allows
+/// no new files, or if the old file is a mount point. If that fails, it has only a part of the new content,
+/// and the error says where the complete sibling is, if there is one.
 ///
 /// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling; only a lost
 /// connection leaves it behind. Returns the checksum of the file's new content.

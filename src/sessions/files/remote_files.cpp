@@ -197,6 +197,11 @@ Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::create(std::string path, At
                                          std::move(early));
 }
 
+Task<FileResult<void>> RemoteFiles::check_writable(std::string path) {
+  CO_TRY(told(co_await client_->open_writer(std::move(path), wire::sftp::Write::update)));
+  co_return FileResult<void>();
+}
+
 Task<FileResult<std::unique_ptr<Sink>>> RemoteFiles::overwrite(std::string path) {
   auto file = CO_TRY(told(co_await client_->open_writer(path, wire::sftp::Write::replace)));
   auto reopen = [client = client_, path](const wire::sftp::FileWriter& file) {

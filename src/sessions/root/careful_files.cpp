@@ -128,7 +128,10 @@ class CarefulFiles final : public Files {
     co_return co_await files_->create(folder.entry(path), attributes, size);
   }
 
-  // These two calls would follow a link.
+  // These calls would follow a link.
+  Task<FileResult<void>> check_writable(std::string path) override {
+    co_return refused("As root, vostel does not open files in place: " + path);
+  }
   /// Needed for mount points, which can't be replaced. Allowed only where no other account can create a link.
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
     std::string folder(folder_of(path));

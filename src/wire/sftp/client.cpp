@@ -111,6 +111,7 @@ Task<Result<FileWriter, Failure>> Client::open_writer(std::string path, Write ho
       flag_write | flag_create | flag_truncate,
       flag_read | flag_write | flag_create | flag_exclusive,
       flag_write | flag_create | flag_append,
+      flag_write,
   };
   auto handle = co_await open(session_, with_paths(Type::open, path, flags[size_t(how)], attributes));
   FileWriter writer(CO_TRY(std::move(handle)), how == Write::append);

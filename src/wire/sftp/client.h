@@ -30,6 +30,7 @@ enum class Write {
   replace,  ///< empties the file
   create,   ///< fails if the file exists
   append,   ///< adds to its end
+  update,   ///< keeps its content; fails if there is no file
 };
 
 /// An SFTP client, protocol version 3, over any stream of bytes:

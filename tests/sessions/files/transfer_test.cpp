@@ -253,28 +253,62 @@ TEST_F(TransferTest, KeepsTheNewVersionWhenOverwritingInPlaceFails) {
   EXPECT_EQ(read_text(there(kept)), "new");
 }
 
-/// The file can't keep its owner, but everyone else must have the same access as before.
-TEST_F(TransferTest, KeepsTheGroupOfASharedFile) {
-  if (getuid() != 0) GTEST_SKIP() << "requires root, for other accounts";
-  constexpr uid_t owner = 1, other = 2;
-  constexpr gid_t team = 3, others_own = 2;
-  start_server({{"setpriv", "--reuid=2", "--regid=2", "--groups=3", "/usr/lib/openssh/sftp-server"}});
-  sessions["s"] = remote;
-  write_text(here("file"), "new");
-  for (auto group : {others_own, team})  // the group that new files get
+/// A shared folder on a host, with a file of someone else in it.
+class SharedFolder : public TransferTest {
+ protected:
+  static constexpr uid_t owner = 1, other = 2;
+  static constexpr gid_t team = 3, others_own = 2;
+
+  void SetUp() override {
+    if (getuid() != 0) GTEST_SKIP() << "requires root, for other accounts";
+    start_server({{"setpriv", "--reuid=2", "--regid=2", "--groups=3", "/usr/lib/openssh/sftp-server"}});
+    sessions["s"] = remote;
+    write_text(here("file"), "new");
+  }
+  /// `group` is the one that new files get.
+  void share(gid_t group, uint32_t mode) {
+    ASSERT_EQ(chown(there().c_str(), other, group), 0);
+    chmod(there().c_str(), 02775);
+    ASSERT_EQ(chown(there("file").c_str(), owner, team), 0);
+    chmod(there("file").c_str(), mode);
+  }
+  void expect_file(uid_t uid, uint32_t mode) {
+    struct stat found;
+    ASSERT_EQ(stat(there("file").c_str(), &found), 0);
+    EXPECT_EQ(found.st_uid, uid);
+    EXPECT_EQ(found.st_gid, team);
+    EXPECT_EQ(found.st_mode & 07777, mode);
+    EXPECT_THAT(names_in(there()), ElementsAre("file"));
+    fs::remove(there("file"));
+  }
+};
+
+TEST_F(SharedFolder, KeepsTheOwnerAndRefusesReadOnlyFiles) {
+  for (auto group : {others_own, team})
     for (uint32_t mode : {0640u, 0664u}) {
       write_text(there("file"), "old");
-      ASSERT_EQ(chown(there().c_str(), other, group), 0);
-      chmod(there().c_str(), 02775);
-      ASSERT_EQ(chown(there("file").c_str(), owner, team), 0);
-      chmod(there("file").c_str(), mode);
+      share(group, mode);
+      auto job = finished(upload("file", "file", ConflictPolicy::overwrite));
+      bool may_write = mode == 0664;
+      EXPECT_EQ(job.errorMessage.value_or(""), may_write ? "" : "IO error: Permission denied");
+      EXPECT_EQ(read_text(there("file")), may_write ? "new" : "old");
+      expect_file(owner, mode);
+    }
+}
+
+/// It can't be overwritten in place. The new file can't keep its owner, but everyone else must have the same
+/// access as before.
+TEST_F(SharedFolder, KeepsTheGroupOfAProgramThatIsRunning) {
+  for (auto group : {others_own, team})
+    for (uint32_t mode : {0770u, 0775u}) {
+      fs::copy_file("/bin/cat", there("file"));
+      share(group, mode);
+      test::ProcessStream program({there("file")});
+      while (fs::read_symlink("/proc/" + std::to_string(program.process()) + "/exe") != there("file"))
+        std::this_thread::yield();
       EXPECT_EQ(finished(upload("file", "file", ConflictPolicy::overwrite)).status, completed);
-      struct stat found;
-      ASSERT_EQ(stat(there("file").c_str(), &found), 0);
-      EXPECT_EQ(found.st_uid, other);
-      EXPECT_EQ(found.st_gid, team);
-      EXPECT_EQ(found.st_mode & 07777, mode);
-      fs::remove(there("file"));
+      EXPECT_EQ(read_text(there("file")), "new");
+      expect_file(other, mode);
     }
 }
 
