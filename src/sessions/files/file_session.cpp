@@ -190,7 +190,10 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
   return {.back_end = scope.back_end(),
           .events = events,
           .spawn = [&scope](Task<> task) { scope.spawn(std::move(task)); },
-          .files_of = files_of(sessions),
+          .files_of = [&sessions](const std::string& id, bool as_root) -> std::shared_ptr<Files> {
+            auto session = sessions.find<FileSession>(id);
+            return session ? session->files_as(as_root) : nullptr;
+          },
           .is_connected =
               [&sessions](const std::string& id) {
                 auto session = sessions.find<FileSession>(id);

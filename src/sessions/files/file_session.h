@@ -45,6 +45,12 @@ class FileSession final : public Session {
 
   const SftpSessionState& state() const { return parts_.state; }
   const std::shared_ptr<Files>& files() const { return root_ ? root_->files : files_; }
+  /// Returns the files as root or as the signed-in user sees them. Null if the session doesn't show root's
+  /// view.
+  std::shared_ptr<Files> files_as(bool root) const {
+    if (!root) return files_;
+    return root_ ? root_->files : nullptr;
+  }
   /// Whether the connection to the host is open, as far as is known.
   bool is_connected() const;
   /// Ends when the connection is lost. Doesn't keep the session alive or close it.

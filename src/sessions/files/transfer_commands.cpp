@@ -1,6 +1,7 @@
 #include "sessions/files/answer.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/folder_transfer.h"
+#include "sessions/files/watched_copies.h"
 #include "update/mandatory_gate.h"
 
 namespace vostel::sessions {
@@ -16,17 +17,23 @@ Task<SftpResult<std::optional<Attributes>>> look_at_source(std::shared_ptr<Files
 }
 
 Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updates,
-                                              const FileSessions& sessions, TransferQueue& transfers,
-                                              std::string sessionId, PagePath localPath, PagePath remotePath,
+                                              const FileSessions& sessions, const WatchedCopies& copies,
+                                              TransferQueue& transfers, std::string sessionId,
+                                              PagePath localPath, PagePath remotePath,
                                               std::optional<std::string> parentBatchId,
                                               std::optional<ConflictPolicy> conflictPolicy) {
   CO_TRY(co_await updates.check_mandatory_update_gate("file upload"));
   auto enqueue = [&]() -> Task<SftpResult<std::string>> {
-    CO_TRY(sessions.find(sessionId));
+    auto session = CO_TRY(sessions.find(sessionId));
+    bool as_root = session->root_access() || copies.is_roots(sessionId, localPath.bytes);
     auto source =
         CO_TRY(co_await rt::on(file_strand(), look_at_source(std::make_shared<LocalFiles>(), localPath.bytes,
                                                              "Directory transfer not supported yet.")));
-    co_return transfers.add(sessionId, TransferDirection::upload, {localPath.bytes, remotePath.bytes, source},
+    co_return transfers.add(sessionId, TransferDirection::upload,
+                            {.local_path = localPath.bytes,
+                             .remote_path = remotePath.bytes,
+                             .source = source,
+                             .as_root = as_root},
                             conflictPolicy, parentBatchId);
   };
   co_return answer("Failed to enqueue upload: ", co_await enqueue());
@@ -41,11 +48,16 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
   auto enqueue = [&]() -> Task<SftpResult<std::string>> {
     CO_TRY(reject_parent_traversal(localPath.bytes));
     auto session = CO_TRY(sessions.find(sessionId));
+    bool as_root = session->root_access();
     auto source = CO_TRY(
         co_await rt::on(file_strand(), look_at_source(session->files(), remotePath.bytes,
                                                       "Use enqueue_directory_download for directories.")));
     co_return transfers.add(sessionId, TransferDirection::download,
-                            {localPath.bytes, remotePath.bytes, source}, {}, parentBatchId);
+                            {.local_path = localPath.bytes,
+                             .remote_path = remotePath.bytes,
+                             .source = source,
+                             .as_root = as_root},
+                            {}, parentBatchId);
   };
   co_return answer("Failed to enqueue download: ", co_await enqueue());
 }
@@ -54,9 +66,12 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
 Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, TransferQueue& transfers,
                                                FolderToCopy wish) {
   auto session_id = wish.session_id;
-  auto files = CO_TRY(sessions.find(session_id))->files();
-  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(std::move(files), std::move(wish))));
+  auto session = CO_TRY(sessions.find(session_id));
+  bool as_root = session->root_access();
+  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(session->files(), std::move(wish))));
+  session.reset();
   CO_TRY(sessions.find(session_id));  // it may have ended meanwhile
+  for (auto& file : folder.files) file.as_root = as_root;
   TransferBatch batch = folder.batch;
   co_await transfers.add(std::move(folder.batch), std::move(folder.files));
   co_return batch;

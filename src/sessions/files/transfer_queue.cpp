@@ -20,6 +20,7 @@ constexpr std::chrono::seconds last_moment{1};
 constexpr int patience_with_silence = 10;
 
 constexpr const char* session_gone = "SFTP session no longer exists";
+constexpr const char* needs_root = "This transfer was started as root. Browse as root, then retry it.";
 
 std::string_view name_of(JobStatus status) {
   static constexpr std::string_view names[] = {"Queued", "Running",   "Paused",  "Completed",
@@ -181,7 +182,10 @@ SftpResult<void> TransferQueue::retry(const std::string& id) {
   auto allows = [](JobStatus status) {
     return status == JobStatus::failed || status == JobStatus::cancelled;
   };
-  return take_step(id, "retry", allows, [&](auto& job) { begin_anew(job); });
+  return take_step(id, "retry", allows, [&](auto& job) {
+    job->file.as_root |= surroundings_.files_of(job->record->sessionId, true) != nullptr;
+    begin_anew(job);
+  });
 }
 
 void TransferQueue::begin_anew(const SharedJob& job) {
@@ -371,6 +375,8 @@ bool TransferQueue::others_wait(const std::string& session_id) const {
 // One run
 
 void TransferQueue::start(const SharedJob& job, Slot& slot) {
+  if (job->file.as_root && !surroundings_.files_of(job->record->sessionId, true))
+    return set_status(job, JobStatus::failed, needs_root);
   uint64_t bytes = job->record->totalBytes.value_or(small_file);
   slot.session_id = job->record->sessionId;
   slot.files += 1;
@@ -392,7 +398,7 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
     outcome->emplace(co_await run_transfer(std::move(transfer), progress));
     co_return true;
   };
-  auto remote = surroundings_.files_of(job->record->sessionId);
+  auto remote = surroundings_.files_of(job->record->sessionId, job->file.as_root);
   auto strand = run->slot->strand;
   if (remote && job->file.is_folder)
     *outcome = co_await copy_folder(job, run, remote);
@@ -425,6 +431,7 @@ Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, s
   auto folder = co_await run->cancel.run(rt::on(run->slot->strand, prepare_folder(remote, std::move(wish))));
   if (!folder || job->run != run) co_return std::nullopt;
   if (!*folder) co_return std::move(folder->error());
+  for (auto& file : (*folder)->files) file.as_root = job->file.as_root;
   co_await add(std::move((*folder)->batch), std::move((*folder)->files));
   auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
   co_return Copied{target.bytes};
@@ -459,7 +466,7 @@ void TransferQueue::tidy_beside(const Job& job) {
     leftovers_.look_beside(record.localPath.bytes, "", local_);
   else
     leftovers_.look_beside(record.remotePath.bytes, record.sessionId,
-                           surroundings_.files_of(record.sessionId));
+                           surroundings_.files_of(record.sessionId, job.file.as_root));
 }
 
 void TransferQueue::leave_slot(Run& run) {

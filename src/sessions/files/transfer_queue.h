@@ -21,6 +21,7 @@ struct QueuedFile {
   std::shared_ptr<Files> local = {};           ///< how to access this computer's files; null for the default
   std::optional<std::string> unsuitable = {};  ///< why it can't be copied; the job fails with this error
   bool is_folder = false;  ///< a folder that couldn't be read; a retry transfers it as a batch
+  bool as_root = false;    ///< with root's view of the host, not the signed-in user's
 };
 
 /// The transfers of all file sessions: each file is a job that can be paused, cancelled and retried, and a
@@ -39,8 +40,9 @@ class TransferQueue {
     const desk::Events& events;
     /// Starts a task and keeps the queue alive until it has ended.
     std::function<void(Task<>)> spawn;
-    /// Returns a session's files in their current view, or null if there is no such session.
-    FilesOf files_of;
+    /// Returns a session's files as root or as the signed-in user sees them. Null if there is no such
+    /// session, or if it doesn't show root's view now.
+    std::function<std::shared_ptr<Files>(const std::string& session_id, bool as_root)> files_of;
     /// Whether a session is still connected to its host.
     std::function<bool(const std::string& session_id)> is_connected;
     std::chrono::steady_clock::duration longest_standstill = std::chrono::seconds(60);
@@ -63,7 +65,8 @@ class TransferQueue {
   SftpResult<void> pause(const std::string& id);
   SftpResult<void> resume(const std::string& id);  ///< after a conflict: overwrites the target
   SftpResult<void> cancel(const std::string& id);
-  SftpResult<void> retry(const std::string& id);  ///< fails while the job's last run hasn't ended
+  /// Fails while the job's last run hasn't ended. Uses root's view if the session shows it now.
+  SftpResult<void> retry(const std::string& id);
   SftpResult<void> resolve(const std::string& job_id, ConflictPolicy policy);
   /// Applies the policy to a job's conflict, and to all others that its batch has or may still meet.
   SftpResult<void> resolve_batch(const std::string& job_id, ConflictPolicy policy);
@@ -81,7 +84,7 @@ class TransferQueue {
   Task<> end_session(std::string session_id);
 
   /// Moves all jobs of a lost session to the one that replaces it, and restarts those that failed because the
-  /// connection was lost.
+  /// connection was lost. Jobs of root fail until the new session shows root's view and they are retried.
   void take_over(const std::string& lost_session, const std::string& session_id);
 
   /// Cancels and forgets all jobs. Running ones still remove their temporary files on the hosts.

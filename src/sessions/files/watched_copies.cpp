@@ -105,7 +105,7 @@ WatchedCopies::WatchedCopies(account::Scope& scope, const desk::Events& events, 
 
 // Opening
 
-Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Files> remote,
+Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Files> remote, bool as_root,
                                                               std::string session_id, std::string remote_path,
                                                               std::string program) {
   auto copy = find(session_id, remote_path);
@@ -118,6 +118,7 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
     copy = std::make_shared<Copy>(scope_.back_end(), std::move(info), std::move(file));
     copies_.emplace(copy->info.watchId, copy);
   }
+  copy->as_root |= as_root;
   co_return start_program(std::move(copy), program);
 }
 
@@ -173,6 +174,7 @@ SftpResult<WatchInfo> WatchedCopies::start_program(SharedCopy copy, const std::s
   auto watched = std::make_shared<Copy>(scope_.back_end(), copy->info, copy->file);
   watched->info.watchId = new_id();
   watched->info.programPath = {program};
+  watched->as_root = copy->as_root;
   TRY(launch(watched, program));
   log.debug("[FileWatcher] start_watch: Watching {} (watch_id={})", watched->info.localPath.bytes,
             watched->info.watchId);
@@ -248,6 +250,13 @@ std::vector<WatchInfo> WatchedCopies::of_session(const std::string& session_id) 
 std::string WatchedCopies::session_of(const std::string& watch_id) const {
   auto found = copies_.find(watch_id);
   return found == copies_.end() ? "" : found->second->info.sessionId;
+}
+
+bool WatchedCopies::is_roots(const std::string& session_id, const std::string& local_path) const {
+  return std::ranges::any_of(copies_, [&](auto& entry) {
+    auto& [id, copy] = entry;
+    return copy->as_root && copy->info.sessionId == session_id && copy->file.path == local_path;
+  });
 }
 
 size_t WatchedCopies::count() const {

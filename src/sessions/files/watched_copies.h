@@ -35,12 +35,15 @@ class WatchedCopies {
                 fs::path folder);
 
   /// Fetches a remote file and opens the copy in a program. If the file is already open, its copy is used
-  /// again, with the user's changes.
-  Task<SftpResult<WatchInfo>> open_with_external(std::shared_ptr<Files> remote, std::string session_id,
-                                                 std::string remote_path, std::string program);
+  /// again, with the user's changes. `as_root` says whose view `remote` is.
+  Task<SftpResult<WatchInfo>> open_with_external(std::shared_ptr<Files> remote, bool as_root,
+                                                 std::string session_id, std::string remote_path,
+                                                 std::string program);
 
   std::vector<WatchInfo> of_session(const std::string& session_id) const;
   std::string session_of(const std::string& watch_id) const;  ///< empty if unknown
+  /// Whether this is the copy of a file that was opened as root. Only root may upload it.
+  bool is_roots(const std::string& session_id, const std::string& local_path) const;
   size_t count() const;
 
   /// Replaces the content of a copy without reporting a change. Ignores an unknown id.
@@ -69,6 +72,7 @@ class WatchedCopies {
     EditCopy file;
     crypto::Digest known;           ///< the last content that was reported to pages
     std::set<crypto::Digest> ours;  ///< all contents that were reported, and that pages may have uploaded
+    bool as_root = false;           ///< opened with root's view of the host
     bool watched = false;
     int programs = 0;          ///< running programs that have it open
     bool handed_over = false;  ///< a program passed it to another one, whose end can't be noticed

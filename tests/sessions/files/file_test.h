@@ -101,13 +101,15 @@ class TransferTest : public FileTest {
   std::vector<desk::Event> events_sent;
   desk::Events events{[this](desk::Event event) { events_sent.push_back(std::move(event)); }};
   std::map<std::string, std::shared_ptr<Files>> sessions{{"s", remote}};
-  std::set<std::string> lost;  ///< sessions that have lost their connection
-  TransferQueue queue{{.back_end = context.get_executor(),
-                       .events = events,
-                       .spawn = [this](Task<> task) { rt::spawn(context.get_executor(), std::move(task)); },
-                       .files_of = [this](auto& id) { return sessions[id]; },
-                       .is_connected = [this](auto& id) { return !lost.contains(id); },
-                       .longest_standstill = longest_standstill}};
+  std::map<std::string, std::shared_ptr<Files>> roots;  ///< of sessions that show root's view
+  std::set<std::string> lost;                           ///< sessions that have lost their connection
+  TransferQueue queue{
+      {.back_end = context.get_executor(),
+       .events = events,
+       .spawn = [this](Task<> task) { rt::spawn(context.get_executor(), std::move(task)); },
+       .files_of = [this](auto& id, bool as_root) { return (as_root ? roots : sessions)[id]; },
+       .is_connected = [this](auto& id) { return !lost.contains(id); },
+       .longest_standstill = longest_standstill}};
 };
 
 }  // namespace vostel::sessions

@@ -229,6 +229,71 @@ TEST_F(RootView, ChangesNothingElsewhereWhenAFolderIsSwappedForALink) {
   EXPECT_EQ(content(real), "new");
 }
 
+/// Otherwise its file would belong to another account.
+TEST_F(RootView, RunsEachTransferAsTheAccountThatStartedIt) {
+  allow_without_password();
+  test::TempFolder folder;
+  std::ofstream(folder / "file") << "new";
+  for (auto* name : {"alices", "roots"}) std::ofstream(home + "/" + name) << "old";
+  auto wait_for = [&](const std::string& job, const char* wanted) {
+    json::value status;
+    do status = page->backend.next_payload("sftp-job-status-" + job);
+    while (status.at("status") != wanted && !HasFailure());
+    return status;
+  };
+  /// Starts an upload that waits for an answer, as there is a file with its name.
+  auto upload = [&](std::string name) {
+    auto job = call("sftp_enqueue_upload",
+                    {{"localPath", (folder / "file").string()}, {"remotePath", home + "/" + name}});
+    wait_for(std::string(job.as_string()), "conflict");
+    return std::string(job.as_string());
+  };
+  auto finish = [&](const std::string& job) {
+    call("sftp_resolve_conflict", {{"jobId", job}, {"policy", "rename"}});
+  };
+  auto owner_of = [&](std::string name) {
+    struct stat found{};
+    EXPECT_EQ(stat((home + "/" + name).c_str(), &found), 0);
+    return found.st_uid;
+  };
+  auto needs_root = HasSubstr("was started as root");
+
+  auto alices = upload("alices");
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  finish(alices);
+  wait_for(alices, "completed");
+  EXPECT_EQ(owner_of("alices (1)"), alice);
+
+  auto roots = upload("roots");
+  host->write("secret", "old", 0600);
+  std::ofstream(folder / "program") << "#!/bin/sh\necho new > \"$1\"";
+  fs::permissions(folder / "program", fs::perms::owner_all);
+  call("sftp_open_with_external",
+       {{"remotePath", "/etc/secret"}, {"programPath", (folder / "program").string()}});
+  auto saved = page->backend.next_payload("sftp://file-watcher-changed");
+
+  page->server.drop_connections();
+  while (page->backend.wait(page->backend.begin("sftp_list_dir", with({{"path", "/"}})))) {
+  }
+  open_files();
+  finish(roots);
+  EXPECT_THAT(json::serialize(wait_for(roots, "failed")), needs_root);
+  auto back = call(
+      "sftp_enqueue_upload",
+      {{"localPath", saved.at("localPath")}, {"remotePath", "/etc/secret"}, {"conflictPolicy", "overwrite"}});
+  std::string copy(back.as_string());
+  EXPECT_THAT(json::serialize(wait_for(copy, "failed")), needs_root);
+  EXPECT_FALSE(fs::exists(home + "/roots (1)"));
+
+  ASSERT_EQ(elevate(), "elevated by sudo");
+  for (auto& job : {roots, copy}) {
+    call("sftp_retry_job", {{"jobId", job}});
+    wait_for(job, "completed");
+  }
+  EXPECT_EQ(owner_of("roots (1)"), 0);
+  EXPECT_EQ(content("/etc/secret"), "new\n");
+}
+
 TEST_F(RootView, SavesOnHostsWithoutProc) {
   allow_without_password();
   ASSERT_EQ(elevate(), "elevated by sudo");

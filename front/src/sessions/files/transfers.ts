@@ -14,7 +14,7 @@ import type { StateName } from "../../ui/State"
 import { watch } from "../../ui/stores"
 import { counted, plain } from "../../ui/text"
 import { inFolder } from "../../ui/paths"
-import { useWorkspace } from "../../workspace/workspace"
+import { isRoot, useWorkspace } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
@@ -150,6 +150,12 @@ export async function copyEntries(
   begun.until = Date.now() + twice
 }
 
+/** In the back end's words. */
+const needsRoot = "This transfer was started as root. Browse as root, then retry it."
+
+const isRootsSession = (sessionId: string) =>
+  Object.values(useWorkspace.getState().tabs).some((tab) => tab.sftpSessionId === sessionId && isRoot(tab))
+
 async function copy(sessionId: string, direction: Direction, entry: FileEntry, folder: string) {
   const tally = tallyOf(sessionId)
   const target = inFolder(folder, entry.name)
@@ -157,7 +163,13 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     direction === "upload"
       ? { sessionId, localPath: entry.path, remotePath: target }
       : { sessionId, localPath: target, remotePath: entry.path }
-  const again = (sessionId: string) => copy(sessionId, direction, entry, folder)
+  const asRoot = isRootsSession(sessionId)
+  const again = (sessionId: string) => {
+    if (!asRoot || isRootsSession(sessionId)) return copy(sessionId, direction, entry, folder)
+    const tally = tallyOf(sessionId)
+    tally.refuse(tally.expect(entry.name, direction, again), needsRoot)
+    return changed()
+  }
   const copyFolder = async () => {
     // The back end first scans the folder, which may take a while.
     const row = tally.expect(entry.name, direction, again)
