@@ -109,6 +109,7 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
                                                               std::string session_id, std::string remote_path,
                                                               std::string program) {
   auto copy = find(session_id, remote_path);
+  bool is_new = !copy;
   if (copy) {
     log.debug("[SFTP] open_with_external: reopen — file already watched at {}", copy->info.localPath.bytes);
     CO_TRY(co_await refresh(copy, std::move(remote)));
@@ -119,7 +120,12 @@ Task<SftpResult<WatchInfo>> WatchedCopies::open_with_external(std::shared_ptr<Fi
     copies_.emplace(copy->info.watchId, copy);
   }
   copy->as_root |= as_root;
-  co_return start_program(std::move(copy), program);
+  auto started = start_program(copy, program);
+  if (!started && is_new) {  // no program has it open, so it must not stay in clear text
+    copies_.erase(copy->info.watchId);
+    co_await rt::run_blocking([path = copy->file.path] { remove_edit_copy(path); });
+  }
+  co_return started;
 }
 
 /// Fetches a copy, and removes it again if the account has changed meanwhile.

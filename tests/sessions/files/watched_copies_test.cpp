@@ -150,7 +150,7 @@ TEST_F(WatchedCopiesPage, SavesThroughALink) {
   EXPECT_TRUE(fs::is_symlink(remote));
 }
 
-TEST_F(WatchedCopiesPage, WatchesOnlyFilesThatAProgramHasOpened) {
+TEST_F(WatchedCopiesPage, KeepsOnlyCopiesThatAProgramHasOpened) {
   write(remote, "text");
   json::object of_session{{"sessionId", session}};
   json::object wish{{"sessionId", session}, {"remotePath", remote}, {"programPath", "/no/program"}};
@@ -163,6 +163,8 @@ TEST_F(WatchedCopiesPage, WatchesOnlyFilesThatAProgramHasOpened) {
   auto second = open(other);
   EXPECT_EQ(second.at("programPath").as_string(), other);
   EXPECT_EQ(second.at("localPath"), first.at("localPath"));
+  auto copies = fs::path(std::string(first.at("localPath").as_string())).parent_path().parent_path();
+  EXPECT_EQ(std::distance(fs::directory_iterator(copies), {}), 1);
 }
 
 TEST_F(WatchedCopiesPage, ReportsWhenSomeoneElseChangedTheHostsFile) {
