@@ -44,7 +44,7 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   await app.strike("curr")
   await app.sees(/current\s*→\s*releases\/42/)
 
-  await app.strike("notes", keys.f2)
+  await app.strike(keys.escape, "notes", keys.f2) // Escape begins another name
   await app.strike("read me", keys.enter) // replaces the name without its extension
   await app.sees("read me.txt")
   expect(readdirSync(shop)).toContain("read me.txt")

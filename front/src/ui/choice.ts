@@ -53,7 +53,10 @@ export function kept(choice: Choice, before: Rows, now: Rows): Choice {
   }
 }
 
-/** Returns the first row from `at` on whose name begins with the typed text, or else contains it. */
+/** Fewer letters are in too many names. */
+const leastInside = 3
+
+/** Returns the first name from `at` on that begins with what was typed, or else has it inside. */
 export function find(rows: Rows, at: string | null, typed: string): string | undefined {
   const wanted = typed.toLowerCase()
   const index = Math.max(
@@ -63,6 +66,6 @@ export function find(rows: Rows, at: string | null, typed: string): string | und
   const round = [...rows.slice(index), ...rows.slice(0, index)]
   return (
     round.find(({ name }) => name.toLowerCase().startsWith(wanted)) ??
-    round.find(({ name }) => name.toLowerCase().includes(wanted))
+    (wanted.length >= leastInside ? round.find(({ name }) => name.toLowerCase().includes(wanted)) : undefined)
   )?.name
 }

@@ -48,7 +48,7 @@ export function Side({
 }: SideProps) {
   const pane = tab.id
   const folder = listsOf(pane)[side]
-  const { choice, naming, problem, doing, path } = folder.use()
+  const { choice, naming, problem, doing, path, typed } = folder.use()
   useHidden()
   const rows = folder.rows()
   const isNew = naming !== null && !naming.name
@@ -121,6 +121,12 @@ export function Side({
       >
         {(entry) => <Cells folder={folder} entry={entry} isNamed={entry.name === naming?.name} />}
       </List>
+      {typed && (
+        <p className="typed" role="status">
+          {plainName(typed.text)}
+          {!typed.isFound && <span className="quiet"> not found</span>}
+        </p>
+      )}
       {(problem || doing) && (
         <p className={problem ? "said" : "said doing"} role={problem ? "alert" : "status"}>
           {problem ? plainName(problem, 1000) : `${plainName(doing!)}…`}

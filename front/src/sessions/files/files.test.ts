@@ -90,16 +90,19 @@ test("a name that is taken is refused at once, and one that is listed twice show
   expect(rename).toHaveBeenCalledExactlyOnceWith("/srv/a", "/srv/c")
 })
 
-test("letters find a name, and what no name has begins another one", async () => {
-  const entries = ["draft", "notes", "read me"].map((name) => file(name))
+test("letters find a name, and a typo stays at the last match", async () => {
+  const entries = ["draft", "many", "notes", "read me"].map((name) => file(name))
   const place = { list: (path: string) => Promise.resolve({ path, entries }) } as Partial<Place> as Place
   const folder = new Folder(place, () => {})
   await folder.go("/srv")
   const type = (text: string, time: number) => [...text].forEach((letter) => folder.type(letter, time))
   type("no", 5000)
   expect(folder.targets()[0]!.name).toBe("notes")
-  type("dr", 5100)
-  expect(folder.targets()[0]!.name).toBe("draft")
+  type("man", 5100)
+  expect(folder.targets()[0]!.name).toBe("notes")
+  expect(folder.now.typed).toEqual({ text: "noman", isFound: false })
+  type("f", 7000) // inside "draft"
+  expect(folder.targets()[0]!.name).toBe("notes")
   type("read m", 9000)
   expect(folder.targets()[0]!.name).toBe("read me")
   type(" ", 12_000)

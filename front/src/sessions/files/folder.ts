@@ -25,6 +25,8 @@ interface Shown {
   /** The last folder that couldn't be opened for lack of permission, with the `problem` that was shown. */
   denied: { path: string; problem: string } | null
   archives: ArchiveAbilities | null
+  /** The beginning of a name that is being typed. */
+  typed: { text: string; isFound: boolean } | null
 }
 
 const nothing: Shown = {
@@ -39,9 +41,10 @@ const nothing: Shown = {
   problem: null,
   denied: null,
   archives: null,
+  typed: null,
 }
 
-/** The longest pause between two letters of a name that the user types to find it, in milliseconds. */
+/** The longest pause between two letters of a name, in milliseconds. */
 const rest = 1000
 /** How long to wait before showing new files, in milliseconds, so that those that follow are shown together with
  *  them. */
@@ -49,13 +52,12 @@ const soon = 300
 
 const opening = (path: string) => `Opening ${nameOf(path) || "/"}`
 
-const nothingTyped = { text: "", at: 0 }
-
 /** The folder that a list shows, with its selection. It exists independently of the page that draws it. */
 export class Folder {
   readonly use = create<Shown>(() => nothing)
   private turn = 0
-  private typed = nothingTyped
+  private typedAt = 0
+  private typingEnds: ReturnType<typeof setTimeout> | undefined
   /** The folder that is being opened. */
   private goal: string | null = null
   /** The actions in progress. */
@@ -198,22 +200,25 @@ export class Folder {
     this.choose({ ...this.now.choice, all: new Set(this.rows().map(({ name }) => name)) })
   }
 
-  /** Finds an entry by the letters that are typed. A space selects or deselects a row, unless it's part of a name. */
+  /** Letters find a name; a space selects or deselects a row, unless it belongs to a name. After a typo the last row
+   *  that matched stays current. */
   type(letter: string, now = Date.now()) {
-    const { choice } = this.now
-    const goesOn = now - this.typed.at < rest
-    if (letter === " " && !goesOn) return choice.at !== null && this.choose(toggle(choice, choice.at))
-    // If no name matches the whole text, the letter begins a new one.
-    for (const text of [(goesOn ? this.typed.text : "") + letter, letter]) {
-      const name = find(this.rows(), choice.at, text)
-      this.typed = { text, at: now }
-      if (name !== undefined) return this.choose(goTo(name))
-    }
+    const { choice, typed } = this.now
+    const before = typed && now - this.typedAt < rest ? typed.text : ""
+    if (letter === " " && !before) return choice.at !== null && this.choose(toggle(choice, choice.at))
+    const text = before + letter
+    const name = find(this.rows(), choice.at, text)
+    clearTimeout(this.typingEnds)
+    this.typingEnds = setTimeout(() => this.endTyping(), rest)
+    this.typedAt = now
+    this.use.setState({ typed: { text, isFound: name !== undefined } })
+    if (name !== undefined) this.choose(goTo(name))
   }
 
-  /** Ends finding by letters, because another key was pressed. */
+  /** What is typed next begins another name. */
   endTyping() {
-    this.typed = nothingTyped
+    clearTimeout(this.typingEnds)
+    if (this.now.typed) this.use.setState({ typed: null })
   }
 
   sortBy(by: Order["by"]) {
