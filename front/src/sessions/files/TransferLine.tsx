@@ -132,6 +132,7 @@ function Copying({ row, word, host, buttons }: CopyingProps) {
       <span className="rest">{plainName(row.current)}</span>
       {buttons}
       <span className="figures">{amount(copied, bytes)}</span>
+      {state === "running" && pace.isStalled(bytes) && <span className="figures">no progress</span>}
       {pace.speed >= 1 && <span className="figures">{sizeText(Math.round(pace.speed))}/s</span>}
       {time && <b className="figures">{left(time)}</b>}
     </>

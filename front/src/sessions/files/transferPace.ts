@@ -1,5 +1,7 @@
 /** The time constant for smoothing the speed, in milliseconds. */
 const calm = 3000
+/** After this many milliseconds without progress, speed and end are unknown. */
+const longestRest = 5000
 
 /** Estimates the speed and the remaining time of a transfer, smoothed so that they don't jump. */
 export class Pace {
@@ -8,14 +10,18 @@ export class Pace {
   private since = 0
   private done = 0
   private end = 0
+  private movedAt = 0
 
   /** Call it regularly with the number of bytes that are done, and their total. */
   hear(done: number, total: number, now = Date.now()) {
     const passed = now - this.since
     if (!this.since || done < this.done) {
-      Object.assign(this, { since: now, done, speed: 0, end: 0 })
+      Object.assign(this, { since: now, done, speed: 0, end: 0, movedAt: now })
       return
     }
+    if (done > this.done) this.movedAt = now
+    else if (now - this.movedAt >= longestRest)
+      return void Object.assign(this, { since: now, speed: 0, end: 0 })
     if (passed < 100) return
     const measured = ((done - this.done) * 1000) / passed
     // The first measurement counts in full.
@@ -33,6 +39,11 @@ export class Pace {
     this.since = 0
     this.speed = 0
     this.end = 0
+  }
+
+  /** Whether nothing has come for a while, though there is more. */
+  isStalled(total: number, now = Date.now()) {
+    return !!this.since && this.done < total && now - this.movedAt >= longestRest
   }
 
   /** Returns the remaining seconds, once they can be estimated. */

@@ -106,6 +106,15 @@ test("the time that is left counts down, though the speed changes", () => {
   expect(shown).toEqual([undefined, 10, 9, 8, 7, 6, 5, 4, 3])
 })
 
+test("a silent host has neither speed nor end", () => {
+  const pace = new Pace()
+  const at = (second: number) => 1e6 + second * 1000
+  for (let second = 0; second <= 9; ++second) pace.hear(Math.min(second, 3) * 1000, 10_000, at(second))
+  expect([pace.speed, pace.left(at(9)), pace.isStalled(10_000, at(9))]).toEqual([0, undefined, true])
+  pace.hear(4000, 10_000, at(10))
+  expect([pace.speed, pace.left(at(10)), pace.isStalled(10_000, at(10))]).toEqual([1000, 6, false])
+})
+
 test.each([
   ["50%", [job("1", "completed", 100), job("2", "running", 50)]],
   ["1 conflict", [job("1", "running", 50), job("2", "conflict")]],

@@ -18,23 +18,31 @@ import { isRoot, useWorkspace } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
-/** The shortest time between two redraws, in milliseconds, however many jobs change. */
+/** In milliseconds: the shortest time between two updates of the page, and the longest while something is copied. */
 const between = 250
+const atLeast = 1000
 
 /** By file session id. Tallies change in place, and the count triggers redraws. */
 const tallies = new Map<string, Tally>()
 const useChanges = create<{ count: number }>(() => ({ count: 0 }))
 let drawing: ReturnType<typeof setTimeout> | undefined
+let silence: ReturnType<typeof setTimeout> | undefined
 
 function changed() {
   drawing ??= setTimeout(() => {
     drawing = undefined
+    let isRunning = false
     for (const { rows } of tallies.values())
       for (const { load, group } of rows.values())
         for (const { pace, copied, bytes, state } of new Set([load, group]))
-          if (state === "running") pace.hear(copied, bytes)
-          else pace.rest()
+          if (state === "running") {
+            isRunning = true
+            pace.hear(copied, bytes)
+          } else pace.rest()
     useChanges.setState(({ count }) => ({ count: count + 1 }))
+    // A silent host sends no news, but its speed changes.
+    clearTimeout(silence)
+    if (isRunning) silence = setTimeout(changed, atLeast)
   }, between)
 }
 
@@ -121,6 +129,7 @@ export function followTransfers() {
   ]
   return () => {
     stops.forEach((stop) => stop())
+    clearTimeout(silence)
     tallies.clear()
   }
 }
