@@ -179,7 +179,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     tally.refuse(tally.expect(entry.name, direction, again), needsRoot)
     return changed()
   }
-  const copyFolder = async () => {
+  const copyFolder = async (paths: Paths) => {
     // The back end first scans the folder, which may take a while.
     const row = tally.expect(entry.name, direction, again)
     changed()
@@ -190,17 +190,30 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
       tally.refuse(row, String(reason))
     }
   }
-  if (entry.isDir) await copyFolder()
+  if (entry.isDir) await copyFolder(paths)
   else
     try {
       await call(`sftp_enqueue_${direction}`, paths)
     } catch (reason) {
       // A link to a folder is only recognized now.
-      if (await isFolder(sessionId, direction, entry.path)) await copyFolder()
+      if (await isFolder(sessionId, direction, entry.path))
+        await copyFolder(await withoutLink(direction, paths))
       else tally.refuse(tally.expect(entry.name, direction, again), String(reason))
     }
   changed()
 }
+
+interface Paths {
+  sessionId: string
+  localPath: string
+  remotePath: string
+}
+
+/** Folders are uploaded without following links, so the one that the user chose is followed here. */
+const withoutLink = async (direction: Direction, paths: Paths): Promise<Paths> =>
+  direction === "download"
+    ? paths
+    : { ...paths, localPath: await call("local_canonicalize", { path: paths.localPath }) }
 
 async function isFolder(sessionId: string, direction: Direction, path: string) {
   const found =
