@@ -130,8 +130,8 @@ export const transfers = (emit: Emit): Answers => {
       const { localPath, remotePath } = jobs.get(jobId)!
       return {
         jobId,
-        source: { name: "checkout.html", path: localPath, size: 14_200, modified: today },
-        target: { name: "checkout.html", path: remotePath, size: 13_900, modified: earlier },
+        source: { name: "checkout.html", path: localPath, size: 14_200, modified: today, isDir: false },
+        target: { name: "checkout.html", path: remotePath, size: 13_900, modified: earlier, isDir: false },
       }
     },
   }

@@ -985,6 +985,7 @@ export interface ConflictFileInfo {
   size: number
   /** seconds since 1970 */
   modified?: number
+  isDir: boolean
 }
 
 /** What to do if the target exists. */

@@ -79,6 +79,7 @@ export interface ConflictFile {
   size: number
   /** Seconds since 1970. */
   modified?: number
+  isDir: boolean
 }
 
 /** A file to be copied, and the existing file with its name. */

@@ -3,7 +3,9 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
+  Fragment,
   type RefCallback,
+  useCallback,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -39,6 +41,9 @@ interface ListProps<Row> {
   /** In pixels. */
   rowHeight?: number | ((row: Row) => number)
   rowClass?: (row: Row) => string
+  /** Shows something below the chosen row that may have controls. They can't be in the row itself: screen readers take a
+   *  row as one thing. */
+  below?: ReactNode
 }
 
 const page = 15
@@ -48,10 +53,21 @@ const ends: Record<string, number> = { Home: -Infinity, End: Infinity }
 
 export const rowId = (list: string, key: string) => `${list}-${key}`
 
-/** Returns the top of each row, followed by the bottom of the last one. */
-function topsOf<Row>(rows: readonly Row[], height: number | ((row: Row) => number)): number[] {
+/** Where each row begins, and where the last one ends, with the room below the chosen one. */
+function topsOf<Row>(
+  rows: readonly Row[],
+  height: number | ((row: Row) => number),
+  active: number,
+  below: number,
+): number[] {
   let top = 0
-  return [0, ...rows.map((row) => (top += typeof height === "number" ? height : height(row)))]
+  return [
+    0,
+    ...rows.map(
+      (row, index) =>
+        (top += (typeof height === "number" ? height : height(row)) + (index === active ? below : 0)),
+    ),
+  ]
 }
 
 /** Returns the index of the row at a height. */
@@ -75,7 +91,22 @@ export function List<Row>(props: ListProps<Row>) {
   const frame = useRef<HTMLDivElement>(null)
   const [view, setView] = useState({ top: 0, height: 0 })
   const active = useMemo(() => rows.findIndex((row) => keyOf(row) === chosen), [rows, chosen])
-  const tops = useMemo(() => topsOf(rows, rowHeight), [rows, rowHeight])
+  const [belowHeight, setBelowHeight] = useState(0)
+  const tops = useMemo(
+    () => topsOf(rows, rowHeight, active, belowHeight),
+    [rows, rowHeight, active, belowHeight],
+  )
+  const measureBelow = useCallback((element: HTMLElement | null) => {
+    if (!element) return
+    const measure = () => setBelowHeight(element.offsetHeight)
+    measure()
+    const resized = new ResizeObserver(measure)
+    resized.observe(element)
+    return () => {
+      resized.disconnect()
+      setBelowHeight(0)
+    }
+  }, [])
   const height = tops.at(-1)!
 
   useLayoutEffect(() => {
@@ -141,21 +172,29 @@ export function List<Row>(props: ListProps<Row>) {
           <div style={{ transform: `translateY(${tops[first]}px)` }}>
             {shown.map((row, index) => {
               const key = keyOf(row)
+              const height = tops[first + index + 1]! - tops[first + index]!
+              const hasMore = !!props.below && key === chosen
               return (
-                <div
-                  key={key}
-                  id={rowId(id, key)}
-                  className={`row ${props.rowClass?.(row) ?? ""}`}
-                  style={{ height: tops[first + index + 1]! - tops[first + index]! }}
-                  role="option"
-                  aria-selected={all ? all.has(key) : key === chosen}
-                  aria-current={!!all && key === chosen}
-                  onMouseDown={(event) => pressesButton(event) || choose(row, event)}
-                  onClick={(event) => pressesButton(event) && choose(row, event)}
-                  onDoubleClick={() => props.open?.(row)}
-                >
-                  {props.children(row)}
-                </div>
+                <Fragment key={key}>
+                  <div
+                    id={rowId(id, key)}
+                    className={`row ${props.rowClass?.(row) ?? ""}`}
+                    style={{ height: hasMore ? height - belowHeight : height }}
+                    role="option"
+                    aria-selected={all ? all.has(key) : key === chosen}
+                    aria-current={!!all && key === chosen}
+                    onMouseDown={(event) => pressesButton(event) || choose(row, event)}
+                    onClick={(event) => pressesButton(event) && choose(row, event)}
+                    onDoubleClick={() => props.open?.(row)}
+                  >
+                    {props.children(row)}
+                  </div>
+                  {hasMore && (
+                    <div className="below" ref={measureBelow}>
+                      {props.below}
+                    </div>
+                  )}
+                </Fragment>
               )
             })}
           </div>

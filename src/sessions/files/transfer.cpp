@@ -47,7 +47,11 @@ std::optional<int64_t> modified(const Attributes& attributes) {
 }
 
 ConflictFileInfo info(const std::string& path, const Attributes& attributes) {
-  return {{std::string(name_of(path))}, {path}, attributes.size.value_or(0), modified(attributes)};
+  return {{std::string(name_of(path))},
+          {path},
+          attributes.size.value_or(0),
+          modified(attributes),
+          attributes.is_directory()};
 }
 
 /// The path of the copy, and the file there that it replaces.

@@ -58,8 +58,9 @@ struct ConflictFileInfo {
   PagePath name, path;
   uint64_t size;
   std::optional<int64_t> modified;  ///< seconds since 1970
+  bool isDir;
 };
-BOOST_DESCRIBE_STRUCT(ConflictFileInfo, (), (name, path, size, modified))
+BOOST_DESCRIBE_STRUCT(ConflictFileInfo, (), (name, path, size, modified, isDir))
 
 /// A file that would be copied, and the one that is in its way.
 struct TransferConflict {

@@ -26,15 +26,13 @@ interface QueueProps {
   close: () => void
 }
 
-const rowHeight = 28
-/** The extra height of a selected line that has a conflict or a failure to show. */
-const moreHeight = 87
 /** Longer reasons may not fit into their line. */
 const longReason = 40
 
-function hasMore({ asking, row }: Line) {
-  const [failure] = row?.failures.values() ?? []
-  return !!asking || (!!failure && (row!.isFolder || failure.reason.length > longReason))
+/** Whether a row has no room for why it failed. */
+function hasMoreFailures(row: Row) {
+  const [failure] = row.failures.values()
+  return !!failure && (row.isFolder || failure.reason.length > longReason)
 }
 
 /** Shows all transfers of a file session, and its files that are open in other programs. It covers part of the
@@ -104,25 +102,23 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
           choose(id)
           if (!("button" in press)) giveKeyboard() // the buttons of a conflict may have had the focus
         }}
-        rowHeight={(each) => (each === line && hasMore(each) ? rowHeight + moreHeight : rowHeight)}
         aside={!inUse}
+        below={
+          line?.asking ? (
+            <QueueConflict
+              {...line.asking}
+              pane={pane}
+              host={plain(host)}
+              alike={alike(line.asking.job).length}
+              answer={answerWith(line.asking.job)}
+            />
+          ) : (
+            line?.row && hasMoreFailures(line.row) && <Failures row={line.row} />
+          )
+        }
         foot={!lines.length && <p className="quiet none">No transfers</p>}
       >
-        {(each) => (
-          <>
-            <QueueCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />
-            {each === line && each.asking && (
-              <QueueConflict
-                {...each.asking}
-                pane={pane}
-                host={plain(host)}
-                alike={alike(each.asking.job).length}
-                answer={answerWith(each.asking.job)}
-              />
-            )}
-            {each === line && each.row && hasMore(each) && <Failures row={each.row} />}
-          </>
-        )}
+        {(each) => <QueueCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />}
       </List>
     </section>
   )

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react"
 import { type ConflictPolicy, type TransferConflict, call } from "../../backend"
 import { Buttons, Check } from "../../ui/Form"
 import { keepTabInside } from "../../ui/keyboard"
+import { plainName } from "../../ui/paths"
 import { conflictsOf } from "./queues"
 import { Version } from "./Version"
 import type { Asking } from "./transferTally"
@@ -16,7 +17,7 @@ interface QueueConflictProps extends Asking {
 }
 
 /** Shows both files side by side, with the ways to resolve their conflict. */
-export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictProps) {
+export function QueueConflict({ pane, job, name, host, alike, answer }: QueueConflictProps) {
   const { jobId, direction, parentBatchId } = job
   const [conflict, setConflict] = useState<TransferConflict | null>(null)
   const [all, setAll] = useState(false)
@@ -30,8 +31,10 @@ export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictP
   const { source, target } = conflict ?? {}
   const [here, there] = direction === "upload" ? [source, target] : [target, source]
   const choose = (policy: ConflictPolicy) => () => answer(policy, all)
+  // A file can't replace a folder.
+  const mayReplace = !target?.isDir
   return (
-    <div className="conflict">
+    <div className="conflict" role="group" aria-label={`Conflict: ${plainName(name)}`}>
       <Version where="On this computer" file={here} other={there} />
       <Version where={`On ${host}`} file={there} other={here} />
       <form
@@ -53,10 +56,10 @@ export function QueueConflict({ pane, job, host, alike, answer }: QueueConflictP
         <Buttons
           main={{ label: "Skip", act: choose("skip") }}
           others={[
-            severalAsk && { label: "Replace if older", act: choose("overwriteIfNewer") },
+            severalAsk && mayReplace && { label: "Replace if older", act: choose("overwriteIfNewer") },
             { label: "Keep both", act: choose("rename") },
           ]}
-          danger={{ label: "Replace", act: choose("overwrite") }}
+          {...(mayReplace && { danger: { label: "Replace", act: choose("overwrite") } })}
           run={(act) => act()}
         />
       </form>

@@ -2,7 +2,7 @@ import type { FileEntry } from "../../backend"
 import { moment, sizeText } from "../../ui/text"
 import "./Version.css"
 
-export type Facts = Pick<FileEntry, "size" | "modified">
+export type Facts = Pick<FileEntry, "size" | "modified"> & { isDir?: boolean }
 
 interface VersionProps {
   where: string
@@ -12,10 +12,10 @@ interface VersionProps {
 }
 
 /** One of two files with the same name. */
-export const Version = ({ where, file: { size, modified } = {}, other }: VersionProps) => (
+export const Version = ({ where, file: { size, modified, isDir } = {}, other }: VersionProps) => (
   <p className="version">
     <small>{where}</small>
-    <b>{size !== undefined && sizeText(size)}</b>
+    <b>{isDir ? "Folder" : size !== undefined && sizeText(size)}</b>
     <span>
       {modified && moment(modified * 1000)}{" "}
       {(modified ?? 0) > (other?.modified ?? Infinity) && <span className="quiet">newer</span>}
