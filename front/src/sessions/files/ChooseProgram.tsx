@@ -3,6 +3,7 @@ import { useState } from "react"
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { nameOf, plainName } from "../../ui/paths"
+import { plain } from "../../ui/text"
 
 /** Opens a file with the desktop's default program for it. */
 const desktopsOwn = "xdg-open"
@@ -12,11 +13,13 @@ export const programName = (path: string) =>
 
 interface ChooseProgramProps {
   name: string
+  /** Why the file can't be edited in vostel. */
+  why: string | undefined
   open: (program: string) => unknown
   close: () => void
 }
 
-export function ChooseProgram({ name, open, close }: ChooseProgramProps) {
+export function ChooseProgram({ name, why, open, close }: ChooseProgramProps) {
   const [program, setProgram] = useState<string>()
   const choosing = program !== undefined
   return (
@@ -28,6 +31,7 @@ export function ChooseProgram({ name, open, close }: ChooseProgramProps) {
         { label: "Cancel", keys: "Escape", act: close },
       ]}
     >
+      {why && <p>{plain(why)}</p>}
       <p className="quiet">
         {!choosing && "It opens in the default program. "}Changes you save there are uploaded to the host.
       </p>

@@ -29,13 +29,16 @@ export async function open(pane: string, side: SideName, entry: FileEntry) {
     await folder.place.readText(entry.path)
   } catch (reason) {
     if (side === "here" || kindOf(reason) !== "notText") return fail(reason)
-    return openWith(tabNow(pane)!.sftpSessionId!, entry).catch(fail)
+    return openWith(tabNow(pane)!.sftpSessionId!, entry, withoutContext(reason)).catch(fail)
   }
   const tab = tabNow(pane)!
   const editor = side === "here" ? localEditorOf(entry.path) : editorOf(tab, tab.sftpSessionId!, entry.path)
   const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
   return old ? show(tabOf(old.id)) : openTab(editor)
 }
+
+/** Returns the last sentence of an error, as in "Failed to read file: Invalid input: File is not valid UTF-8 text." */
+const withoutContext = (reason: unknown) => String(reason).replace(/^.*: /, "")
 
 /** Returns whether a pane edits the same file as another editor would. */
 const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>

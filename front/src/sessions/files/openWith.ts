@@ -6,9 +6,9 @@ import { here } from "../../workspace/workspace"
 import { ChooseProgram, KeptCopy } from "./ChooseProgram"
 import { loadCopies } from "./openCopies"
 
-/** Asks for a program on this computer and opens a host's file in it. Changes that are saved there are uploaded to the
- *  host. */
-export async function openWith(sessionId: string, entry: FileEntry) {
+/** Asks for a program of this computer and hands a host's file to it. What the program saves goes back to the host.
+ *  `why` says why the file can't be edited in vostel. */
+export async function openWith(sessionId: string, entry: FileEntry, why?: string) {
   const id = `open-with-${entry.path}`
   const close = () => closeQuestion(id)
   const open = async (programPath: string) => {
@@ -19,7 +19,7 @@ export async function openWith(sessionId: string, entry: FileEntry) {
   openQuestion({
     id,
     place: "page",
-    show: () => createElement(ChooseProgram, { name: entry.name, open, close }),
+    show: () => createElement(ChooseProgram, { name: entry.name, why, open, close }),
   })
 }
 
