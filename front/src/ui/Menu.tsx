@@ -9,7 +9,7 @@ import "./Menu.css"
 interface Corner {
   x: number
   y: number
-  /** The bottom of the menu if there isn't enough room below `y`. */
+  /** Where it ends if there is no room below. What lies between the two stays visible. */
   above?: number
   /** Whether the menu opens to the left of `x`. */
   endsThere?: boolean
@@ -59,7 +59,10 @@ function Lines({ groups, x, y, above = y, endsThere }: Shown) {
     const { style, offsetWidth, offsetHeight } = menu.current!
     const left = endsThere ? x - offsetWidth : x
     style.left = `${Math.max(0, Math.min(left, innerWidth - offsetWidth))}px`
-    style.top = `${y + offsetHeight <= innerHeight ? y : Math.max(0, above - offsetHeight)}px`
+    const below = innerHeight - y
+    const isBelow = offsetHeight <= below || (above < y && offsetHeight > above && below >= above)
+    style.top = `${isBelow ? y : Math.max(0, above - offsetHeight)}px`
+    if (above < y) style.maxHeight = `${isBelow ? below : above}px`
     menu.current!.querySelector("button")!.focus()
     const pressed = (event: MouseEvent) => menu.current?.contains(event.target as Node) || close()
     window.addEventListener("mousedown", pressed, true)

@@ -63,8 +63,11 @@ export function keepTabInside(event: KeyboardEvent<HTMLElement>) {
   controls.at(at % controls.length)!.focus()
 }
 
+/** Also a button in text that can be selected doesn't take the keyboard. */
 const takesPress = (place: Element) =>
-  place.closest(fields) || place.closest("label") || getComputedStyle(place).webkitUserSelect === "text"
+  place.closest(fields) ||
+  place.closest("label") ||
+  (!place.closest("button") && getComputedStyle(place).webkitUserSelect === "text")
 
 /** Prevents pasting with the middle button outside the focused field. The web view would paste the selection into that
  *  field, wherever the button was pressed. */
