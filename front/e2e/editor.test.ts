@@ -68,7 +68,9 @@ test("unsaved text survives a reload and a change of the file on the host", asyn
   await saveAndClose()
   await app.answer("Don’t save")
   await app.sees("Last words")
-  await saveAndClose()
+  await app.strike([keys.control, "s"])
+  await app.sees("tool.py was also changed on 127.0.0.1")
+  await saveAndClose() // while the question is open
   await app.answer("Replace")
   await app.sees(/[$#]\s*$/)
   expect(readFileSync(path, "utf8")).toContain("Last words")

@@ -9,7 +9,7 @@ import { Find } from "./Find"
 import { GoToLine } from "./GoToLine"
 import { News } from "./News"
 import { TextPlace } from "./TextPlace"
-import { editorOn, loadAgain, look, save, useEdited } from "./editors"
+import { editAsRoot, editorOn, loadAgain, look, save, useEdited } from "./editors"
 import { fileOf } from "./textFile"
 import "./Editor.css"
 
@@ -23,6 +23,7 @@ export function EditorPane({ tab, inUse }: PaneProps) {
   const [corner, setCorner] = useState<"find" | "replace" | "line" | null>(null)
   const file = fileOf(tab)
   const asRoot = isRoot(tab)
+  const isRemote = tab.metadata.remotePath !== null
 
   useEffect(() => {
     const lookNow = () => void look(id)
@@ -35,6 +36,9 @@ export function EditorPane({ tab, inUse }: PaneProps) {
     [
       !file.locked && { label: "Save", keys: "Ctrl+S", act: () => save(id) },
       { label: "Reload", act: () => loadAgain(id) },
+      isRemote &&
+        !asRoot &&
+        tab.status === "connected" && { label: "Edit as root", act: () => editAsRoot(id) },
     ],
     [
       { label: "Find", keys: "Ctrl+F", act: () => setCorner("find") },

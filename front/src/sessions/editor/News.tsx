@@ -1,7 +1,9 @@
 import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
 import { clock, moment, plain } from "../../ui/text"
-import { type Trouble, connect, editorOn, loadAgain } from "./editors"
+import { isRoot } from "../../workspace/workspace"
+import { noPermission } from "../files/folder"
+import { type Trouble, connect, editAsRoot, editorOn, loadAgain } from "./editors"
 import type { TextFile } from "./textFile"
 
 interface NewsProps {
@@ -46,6 +48,8 @@ export function News({ tab, file, trouble }: NewsProps) {
   const sentence = sentenceOf(tab, file, trouble)
   if (!sentence) return <p className="news" />
   const { state, text } = sentence
+  const isDenied =
+    trouble?.what === "failed" && noPermission.test(text) && tab.metadata.remotePath !== null && !isRoot(tab)
   return (
     <>
       <p className={`news ${state ?? "quiet"}`} role={state && "status"}>
@@ -55,6 +59,10 @@ export function News({ tab, file, trouble }: NewsProps) {
       {tab.status !== "connected" ? (
         <button tabIndex={-1} onClick={() => connect(tab.id)}>
           Reconnect
+        </button>
+      ) : isDenied ? (
+        <button tabIndex={-1} onClick={() => editAsRoot(tab.id)}>
+          Edit as root
         </button>
       ) : (
         trouble &&

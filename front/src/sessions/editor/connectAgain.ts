@@ -30,7 +30,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
     })
     return false
   }
-  await replaceSession(lost, sessionId)
+  await replaceSession(lost, { editors: sessionId })
   await told(({ tabs }) => tabs[pane]?.status !== "connecting")
   return true
 }

@@ -72,6 +72,8 @@ export class Editor {
   loaded = false
   /** The file as of the last load or save; null if it couldn't be read. */
   found: FileEntry | null = null
+  /** Resolves when it shows the file, or what another page has left unsaved, or when that has failed. */
+  ready: Promise<unknown> = Promise.resolve()
   /** When the text was last changed. */
   changedAt = 0
   private saved = Text.empty

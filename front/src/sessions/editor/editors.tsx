@@ -6,6 +6,7 @@ import { plain } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { followConnections } from "../connecting/connections"
+import { askForRoot } from "../files/root"
 import { releaseFiles } from "../files/sessions"
 import { connectAgain } from "./connectAgain"
 import { Versions } from "./Versions"
@@ -45,7 +46,7 @@ export function editorOn(pane: string): Editor {
   })
   editors.set(pane, editor)
   tell(pane, begun)
-  begin(pane, editor)
+  editor.ready = begin(pane, editor)
   return editor
 }
 
@@ -129,7 +130,18 @@ export async function connect(pane: string) {
   if (connected) await (editorOn(pane).loaded ? look(pane) : load(pane))
 }
 
-export async function save(pane: string) {
+/** By the panes' ids. A save may wait for an answer. */
+const saves = new Map<string, Promise<void>>()
+
+/** Saves the text. Returns the same promise until an earlier save has ended. */
+export function save(pane: string): Promise<void> {
+  const saving = saves.get(pane) ?? saveNow(pane).finally(() => saves.delete(pane))
+  saves.set(pane, saving)
+  return saving
+}
+
+async function saveNow(pane: string) {
+  await editorOn(pane).ready
   if (tabNow(pane)!.status !== "connected") await connect(pane)
   if (editedNow(pane).busy || !editorOn(pane).loaded || fileNow(pane).locked) return
   if (tabNow(pane)!.status !== "connected") return
@@ -190,7 +202,24 @@ function followView(editor: SessionTab, tabs: SessionState["tabs"]) {
   changeTab(id, { metadata: { privilegeMode, elevatedVia } })
 }
 
+/** Lets the user read and save a host's file as root. */
+export const editAsRoot = (pane: string) =>
+  askForRoot(pane).catch((why) => tell(pane, { trouble: { what: "failed", why: String(why) } }))
+
+/** The user of a host that an editor works as, by the panes' ids. */
+const views = new Map<string, string | null>()
+
+/** Tries again what the last user of the host may not have been allowed to do. */
+function followUser({ id, metadata: { privilegeMode } }: SessionTab) {
+  const before = views.get(id)
+  views.set(id, privilegeMode)
+  if (before === undefined || before === privilegeMode || editedNow(id).trouble?.what !== "failed") return
+  tell(id, { trouble: null })
+  if (!editorOn(id).loaded) load(id)
+}
+
 function forget(pane: string) {
+  views.delete(pane)
   editors.get(pane)!.view.destroy()
   editors.delete(pane)
   closeQuestion(`versions-${pane}`)
@@ -201,7 +230,10 @@ function forget(pane: string) {
 export function followEditors() {
   const follow = (state: SessionState) => {
     const ours = panesHere(state).filter(({ type }) => type === "file-editor")
-    for (const tab of ours) followView(tab, state.tabs)
+    for (const tab of ours) {
+      followView(tab, state.tabs)
+      followUser(tab)
+    }
     for (const pane of editors.keys()) if (!ours.some(({ id }) => id === pane)) forget(pane)
   }
   const stops = [

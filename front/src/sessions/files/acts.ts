@@ -2,11 +2,21 @@ import { create } from "zustand"
 
 import { type FileEntry, type NewTab, type SessionTab, kindOf } from "../../backend"
 import { inFolder } from "../../ui/paths"
-import { tabOf, openTab, panesHere, show, tabNow, useWorkspace } from "../../workspace/workspace"
+import {
+  changeTab,
+  isRoot,
+  openTab,
+  panesHere,
+  show,
+  tabNow,
+  tabOf,
+  useWorkspace,
+} from "../../workspace/workspace"
 import { editorOf, localEditorOf } from "../editor/editorOf"
 import { isArchive, showContents } from "./archiving"
 import { type SideName, listsOf } from "./lists"
 import { openWith } from "./openWith"
+import { releaseFiles } from "./sessions"
 import { copyEntries } from "./transfers"
 
 /** Entries to copy, and the list they are in. */
@@ -34,7 +44,14 @@ export async function open(pane: string, side: SideName, entry: FileEntry) {
   const tab = tabNow(pane)!
   const editor = side === "here" ? localEditorOf(entry.path) : editorOf(tab, tab.sftpSessionId!, entry.path)
   const old = panesHere(useWorkspace.getState()).find((pane) => edits(pane, editor))
-  return old ? show(tabOf(old.id)) : openTab(editor)
+  if (!old) return openTab(editor)
+  if (side === "there" && (old.status !== "connected" || (isRoot(tab) && !isRoot(old)))) {
+    const { privilegeMode, elevatedVia } = tab.metadata
+    const metadata = { fileSessionId: tab.sftpSessionId, privilegeMode, elevatedVia }
+    await changeTab(old.id, { status: "connected", metadata })
+    await releaseFiles(old.metadata.fileSessionId!)
+  }
+  return show(tabOf(old.id))
 }
 
 /** Returns the last sentence of an error, as in "Failed to read file: Invalid input: File is not valid UTF-8 text." */

@@ -1,11 +1,12 @@
 import { useRef, useState } from "react"
 
-import { type FileSession, call } from "../../backend"
+import { type FileSession, type SessionTab, call } from "../../backend"
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
-import { changeTab, tabNow } from "../../workspace/workspace"
+import { useHosts } from "../../vault/hosts/store"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { listsOf } from "./lists"
 
 /** Shows the host's files as another user. If that user can't open the folder, their home folder is shown. */
@@ -19,34 +20,41 @@ async function see(
   if (!(await there.go(path ?? there.now.path ?? remoteHome))) await there.go(remoteHome)
 }
 
-/** Switches a pane to root and opens a folder. If sudo needs a password, returns whether it's missing or wrong. */
+const sessionOf = ({ sftpSessionId, metadata }: SessionTab) => sftpSessionId ?? metadata.fileSessionId!
+
+/** Becomes root in a list or an editor, and in all others that share its session. The list shows a folder. Returns what
+ *  stands in the way, if it's a password. */
 async function tryRoot(pane: string, path: string | null, password?: string) {
-  const sessionId = tabNow(pane)!.sftpSessionId!
+  const sessionId = sessionOf(tabNow(pane)!)
   const answer = await call("sftp_enable_elevation", {
     sessionId,
     ...(password !== undefined && { password }),
   })
   if (answer.status !== "elevated") return answer.status
   closeQuestion(`${pane}-root`)
-  await see(pane, answer.session, path)
+  const { privilegeMode, elevatedVia } = answer.session
+  for (const { id, type } of panesHere(useWorkspace.getState()).filter((tab) => sessionOf(tab) === sessionId))
+    if (type === "sftp") await see(id, answer.session, id === pane ? path : null)
+    else await changeTab(id, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
   return null
 }
 
-/** Switches a pane to root. If the user has just been denied access to a folder, it's opened as root. */
+/** Becomes root in a list or an editor, after asking for a password if that is needed. Throws if it isn't allowed. */
+export async function askForRoot(pane: string, path: string | null = null) {
+  if (await tryRoot(pane, path))
+    openQuestion({
+      id: `${pane}-root`,
+      place: pane,
+      show: (here) => <RootPassword pane={pane} path={path} here={here} />,
+    })
+}
+
+/** Becomes root in a list. If the user has just been refused a folder, root opens it. */
 export async function becomeRoot(pane: string) {
   const { there } = listsOf(pane)
   const path = there.deniedPath
   there.use.setState({ problem: null })
-  try {
-    if (!(await tryRoot(pane, path))) return
-  } catch (reason) {
-    return there.use.setState({ problem: String(reason) })
-  }
-  openQuestion({
-    id: `${pane}-root`,
-    place: pane,
-    show: (here) => <RootPassword pane={pane} path={path} here={here} />,
-  })
+  await askForRoot(pane, path).catch((reason) => there.use.setState({ problem: String(reason) }))
 }
 
 export async function leaveRoot(pane: string) {
@@ -61,7 +69,8 @@ interface RootPasswordProps {
 }
 
 function RootPassword({ pane, path, here }: RootPasswordProps) {
-  const { title, metadata } = tabNow(pane)!
+  const { title: name, hostId, metadata } = tabNow(pane)!
+  const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
   const [password, setPassword] = useState("")
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)

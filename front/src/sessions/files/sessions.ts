@@ -2,7 +2,7 @@ import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
 import { watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/store"
-import { changeTab, openTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { changeTab, isRoot, openTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting, followConnections } from "../connecting/connections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { hearDrops } from "./dragging"
@@ -62,16 +62,27 @@ async function enter({ id: pane, sftpSessionId, metadata: { fileSessionId: lost 
   const sessionId = sftpSessionId!
   await keepTransfers(lost!, sessionId)
   await changeTab(pane, { metadata: { fileSessionId: null } })
-  await replaceSession(lost!, sessionId)
+  await replaceSession(lost!, { list: sessionId })
 }
 
-/** Lets the editors that used a lost file session continue with the new one. */
-export async function replaceSession(lost: string, sessionId: string) {
+/** The sessions that replaced lost ones, by the ids of those. A list and its editors may reconnect at the same time. */
+const replacements = new Map<string, { list?: string; editors?: string }>()
+
+/** Moves the editors of a lost file session to the one that replaces it. They share that of their list, so that they
+ *  are root when the list is. */
+export async function replaceSession(lost: string, by: { list: string } | { editors: string }) {
+  const { list, editors }: { list?: string; editors?: string } = { ...replacements.get(lost), ...by }
+  replacements.set(lost, { ...(list && { list }), ...(editors && { editors }) })
+  const sessionId = list ?? editors!
+  const old = [lost, ...(editors ? [editors] : [])].filter((id) => id !== sessionId)
   const { tabs } = await call("session_get_state")
-  for (const { id, type, metadata } of Object.values(tabs))
-    if (type === "file-editor" && metadata.fileSessionId === lost)
-      await changeTab(id, { status: "connected", metadata: { fileSessionId: sessionId } })
-  await releaseFiles(lost)
+  for (const tab of Object.values(tabs)) {
+    const { fileSessionId } = tab.metadata
+    if (tab.type !== "file-editor" || !old.includes(fileSessionId ?? "")) continue
+    if (fileSessionId !== lost && isRoot(tab)) continue // it has become root by itself meanwhile
+    await changeTab(tab.id, { status: "connected", metadata: { fileSessionId: sessionId } })
+  }
+  for (const id of old) await releaseFiles(id)
 }
 
 /** Closes a file session, unless a file list or an editor still uses it. */
