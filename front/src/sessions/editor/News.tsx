@@ -2,7 +2,6 @@ import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
 import { clock, moment, plain } from "../../ui/text"
 import { isRoot } from "../../workspace/workspace"
-import { noPermission } from "../files/folder"
 import { type Trouble, connect, editAsRoot, editorOn, loadAgain } from "./editors"
 import type { TextFile } from "./textFile"
 
@@ -49,7 +48,7 @@ export function News({ tab, file, trouble }: NewsProps) {
   if (!sentence) return <p className="news" />
   const { state, text } = sentence
   const isDenied =
-    trouble?.what === "failed" && noPermission.test(text) && tab.metadata.remotePath !== null && !isRoot(tab)
+    trouble?.what === "failed" && !!trouble.denied && tab.metadata.remotePath !== null && !isRoot(tab)
   return (
     <>
       <p className={`news ${state ?? "quiet"}`} role={state && "status"}>

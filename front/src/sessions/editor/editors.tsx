@@ -1,6 +1,6 @@
 import { create } from "zustand"
 
-import { type FileEntry, type SessionState, type SessionTab, call } from "../../backend"
+import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { ask, closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
@@ -14,7 +14,16 @@ import { Editor } from "./editor"
 import { type TextFile, fileOf } from "./textFile"
 
 /** A problem with a file, shown above its text. */
-export type Trouble = { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string }
+export type Trouble =
+  | { what: "changed"; now: FileEntry }
+  | { what: "gone" }
+  | { what: "failed"; why: string; denied?: boolean }
+
+const failure = (reason: unknown): Trouble => ({
+  what: "failed",
+  why: String(reason),
+  denied: kindOf(reason) === "noPermission",
+})
 
 interface Edited {
   line: number
@@ -71,7 +80,7 @@ async function load(pane: string) {
     editor.load(await file.read(), found)
     tell(pane, { busy: "" })
   } catch (why) {
-    tell(pane, { busy: "", trouble: { what: "failed", why: String(why) } })
+    tell(pane, { busy: "", trouble: failure(why) })
   }
 }
 
@@ -152,7 +161,7 @@ async function saveNow(pane: string) {
     if (replaces) await write(pane)
     tell(pane, { busy: "", trouble: replaces ? null : change })
   } catch (why) {
-    tell(pane, { busy: "", trouble: { what: "failed", why: String(why) } })
+    tell(pane, { busy: "", trouble: failure(why) })
   }
 }
 
@@ -204,7 +213,7 @@ function followView(editor: SessionTab, tabs: SessionState["tabs"]) {
 
 /** Lets the user read and save a host's file as root. */
 export const editAsRoot = (pane: string) =>
-  askForRoot(pane).catch((why) => tell(pane, { trouble: { what: "failed", why: String(why) } }))
+  askForRoot(pane).catch((why) => tell(pane, { trouble: failure(why) }))
 
 /** The user of a host that an editor works as, by the panes' ids. */
 const views = new Map<string, string | null>()
