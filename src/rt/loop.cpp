@@ -35,7 +35,7 @@ bool Loop::drop_tasks() {
   auto& end = context_->patience_ends;
   if (!end) end = std::chrono::steady_clock::now() + 10s;
   while (visits.under_way() != 0) {
-    if (std::chrono::steady_clock::now() >= *end) return false;
+    if (!visits.is_worth_waiting() || std::chrono::steady_clock::now() >= *end) return false;
     std::this_thread::sleep_for(1ms);
   }
   context_->shutdown();

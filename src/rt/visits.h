@@ -18,11 +18,13 @@ class Visits : public boost::asio::execution_context::service {
 
   /// Registers a task that leaves. The task must release the returned pointer after its last use of the
   /// context.
-  std::shared_ptr<void> begin() {
-    ++*count_;
-    return {nullptr, [count = count_](void*) { --*count; }};
-  }
+  std::shared_ptr<void> begin() { return counted(count_); }
   int under_way() const { return *count_; }
+
+  /// Notes that one of them may never return. The end of the program doesn't wait for it while the returned
+  /// pointer exists.
+  std::shared_ptr<void> give_up() { return counted(given_up_); }
+  bool is_worth_waiting() const { return *count_ > *given_up_; }
 
   /// For tasks that the context doesn't wait for, and that may return after it was destroyed: as long as they
   /// hold `mutex` and `open` is true, the context exists.
@@ -33,12 +35,17 @@ class Visits : public boost::asio::execution_context::service {
   const std::shared_ptr<Door>& door() const { return door_; }
 
  private:
+  using Count = std::shared_ptr<std::atomic<int>>;
+  static std::shared_ptr<void> counted(const Count& count) {
+    ++*count;
+    return {nullptr, [count](void*) { --*count; }};
+  }
   void shutdown() override {
     std::lock_guard lock(door_->mutex);
     door_->open = false;
   }
   std::shared_ptr<Door> door_ = std::make_shared<Door>();
-  std::shared_ptr<std::atomic<int>> count_ = std::make_shared<std::atomic<int>>(0);
+  Count count_ = std::make_shared<std::atomic<int>>(0), given_up_ = std::make_shared<std::atomic<int>>(0);
 };
 
 }  // namespace vostel::rt

@@ -1,7 +1,7 @@
 #include "base/clock.h"
 #include "base/file.h"
 #include "base/text.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "vault/certificate_metadata.h"
 #include "vault/command_groups.h"
 
@@ -43,7 +43,7 @@ Result<CertificateValidation> ssh_validate_certificate(std::string certificate, 
 /// Returns the certificate that OpenSSH would find beside a key file, if there is one.
 Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certificate(
     std::string keyFilePath) {
-  auto file = co_await rt::run_blocking(
+  auto file = co_await rt::use_files(
       [path = keyFilePath + "-cert.pub"] { return read_file(path, largest_certificate); });
   if (!file && file.error().kind == FileError::Kind::absent)
     co_return record::Nullable<CompanionCertificate>();

@@ -3,6 +3,8 @@
 #include <thread>
 
 #include "base/result.h"
+#include "rt/file_threads.h"
+#include "rt/loop.h"
 #include "rt/mutex.h"
 #include "rt/race.h"
 #include "rt/threads.h"
@@ -145,6 +147,34 @@ TEST(Mutex, ServesTasksInOrderAndSkipsCancelledOnes) {
     auto last = co_await mutex.lock();
     EXPECT_EQ(order, (std::vector{1, 2, 3}));
   }());
+}
+
+/// As on a network drive whose server is gone.
+TEST(FileThreads, LeaveOtherWorkAloneWhenFilesBlock) {
+  std::promise<void> server_returns;
+  auto blocks = [returns = server_returns.get_future().share()] {
+    returns.wait();
+    return 1;
+  };
+  rt::Loop loop;
+  for (int i = 0; i < 40; ++i)
+    rt::spawn(loop.executor(), [](auto blocks) -> Task<> {
+      rt::FileWork work(co_await rt::asio::this_coro::executor);
+      work.give_up();
+      co_await rt::use_files(blocks);
+    }(blocks));
+  rt::spawn(loop.executor(), [](rt::Loop& loop) -> Task<> {
+    EXPECT_EQ(co_await rt::within(10s, rt::run_blocking([] { return 2; })), 2);
+    EXPECT_EQ(co_await rt::within(10s, rt::use_files([] { return 3; })), 3);
+    loop.stop();
+  }(loop));
+  loop.run();
+
+  auto ended = std::chrono::steady_clock::now();
+  EXPECT_FALSE(loop.drop_tasks());
+  EXPECT_LT(std::chrono::steady_clock::now() - ended, 5s);
+  server_returns.set_value();
+  while (!loop.drop_tasks()) std::this_thread::sleep_for(1ms);
 }
 
 /// Neither a cancelled caller nor the end of a loop waits for compute().

@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "sessions/archives/local_archives.h"
 #include "sessions/archives/remote_archives.h"
 #include "sessions/files/local_files.h"
@@ -75,11 +75,11 @@ Result<T> told(SftpResult<T> done) {
 }
 
 Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath archivePath) {
-  co_return told(co_await rt::run_blocking([=] { return list_archive(archivePath.bytes); }));
+  co_return told(co_await rt::use_files([=] { return list_archive(archivePath.bytes); }));
 }
 
 Task<Result<void>> local_extract_archive(PagePath archivePath, PagePath destinationDir) {
-  co_return told(co_await rt::run_blocking([=] { return unpack(archivePath.bytes, destinationDir.bytes); }));
+  co_return told(co_await rt::use_files([=] { return unpack(archivePath.bytes, destinationDir.bytes); }));
 }
 
 Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::string> names, std::string output,
@@ -105,6 +105,7 @@ Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::strin
 
 Task<Result<void>> local_create_archive(PagePath baseDir, std::vector<PagePath> sourceNames,
                                         PagePath outputName, record::TextOf<ArchiveFormat> format) {
+  rt::FileWork watched(co_await rt::asio::this_coro::executor);
   co_return told(co_await rt::on(
       file_strand(),
       create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)), outputName.bytes, std::move(format))));

@@ -5,7 +5,7 @@
 #include "sessions/files/changes.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/listing.h"
-#include "sessions/files/local_files.h"
+#include "sessions/files/local_work.h"
 #include "sessions/files/names.h"
 #include "sessions/files/text_file.h"
 
@@ -19,18 +19,19 @@ std::string expanded(const std::string& path) {
 }
 
 /// Returns the real path for one that the user typed.
-Result<PagePath> canonicalize(const std::string& path) {
+Task<Result<PagePath>> canonicalize(std::string path) {
   std::error_code error;
   fs::path canonical = fs::canonical(fs::path(expanded(path)).lexically_normal(), error);
-  if (!error) return PagePath{canonical};
-  if (error == std::errc::no_such_file_or_directory) return fail("Path not found: " + to_page(path));
-  if (error == std::errc::permission_denied) return fail("Permission denied: " + to_page(path));
-  return fail("Failed to resolve path: " + error.message());
+  if (!error) co_return PagePath{canonical};
+  if (error == std::errc::no_such_file_or_directory) co_return fail("Path not found: " + to_page(path));
+  if (error == std::errc::permission_denied) co_return fail("Permission denied: " + to_page(path));
+  co_return fail("Failed to resolve path: " + error.message());
 }
 
-// On a network drive that no longer responds, this may block for minutes.
 Task<Result<PagePath>> local_canonicalize(PagePath path) {
-  co_return co_await rt::run_blocking([path] { return canonicalize(path.bytes); });
+  auto found = co_await run_here(looking, std::make_shared<LocalFiles>(), canonicalize(path.bytes));
+  if (found) co_return std::move(*found);
+  co_return fail("Failed to resolve path: " + no_response(looking, to_page(path.bytes)));
 }
 PagePath local_get_home_dir() { return {platform::home_folder()}; }
 /// Returns the home folder if there is no downloads folder.
@@ -64,46 +65,51 @@ std::vector<Drive> mounted_drives() {
 
 Task<std::vector<Drive>> local_get_drives() { return rt::run_blocking(mounted_drives); }
 
-/// Runs the work of a session's command on the files of this computer.
-template <class T>
-Task<Result<T>> here(std::string_view failure, Task<SftpResult<T>> work) {
-  co_return answer(failure, co_await rt::on(file_strand(), std::move(work)));
+/// Answers a command with the result of `work(files, path)` on this computer.
+template <class Work,
+          class Done = std::invoke_result_t<Work, std::shared_ptr<LocalFiles>, std::string>::value_type>
+Task<Result<typename Done::value_type>> here(
+    std::string_view failure, LocalWork kind, std::string path, Work work,
+    std::shared_ptr<LocalFiles> files = std::make_shared<LocalFiles>()) {
+  auto done = co_await run_here(kind, files, work(files, path));
+  if (!done) done = io_error(no_response(kind, path));
+  co_return answer(failure, std::move(*done));
 }
 
-std::shared_ptr<Files> all_files() { return std::make_shared<LocalFiles>(); }
-
 Task<Result<RemoteListing>> local_list_dir(PagePath path) {
-  return here("Failed to list directory: ", list_folder(all_files(), expanded(path.bytes)));
+  return here("Failed to list directory: ", looking, expanded(path.bytes), list_folder);
 }
 
 Task<Result<record::Nullable<RemoteEntry>>> local_get_path_info(PagePath path) {
-  return here("Failed to check existence: ", look_at_path(all_files(), path.bytes));
+  return here("Failed to check existence: ", looking, path.bytes, look_at_path);
 }
 
 Task<Result<PagePath>> local_read_link(PagePath path) {
-  return here("Failed to read link: ", read_link(all_files(), path.bytes));
+  return here("Failed to read link: ", looking, path.bytes, read_link);
 }
 
 Task<Result<void>> local_create_dir(PagePath path) {
-  return here("Failed to create directory: ", make_folder(all_files(), path.bytes));
+  return here("Failed to create directory: ", changing, path.bytes, make_folder);
 }
 
 Task<Result<void>> local_create_file(PagePath path) {
-  return here("Failed to create file: ", create_file(all_files(), path.bytes));
+  return here("Failed to create file: ", changing, path.bytes, create_file);
 }
 
 Task<Result<void>> local_rename(PagePath from, PagePath to) {
-  return here("Failed to rename: ", rename_entry(all_files(), from.bytes, to.bytes));
+  auto rename = [to](auto files, std::string from) { return rename_entry(files, std::move(from), to.bytes); };
+  return here("Failed to rename: ", changing, from.bytes, rename);
 }
 
 Task<Result<void>> local_delete(PagePath path) {
   // These files follow no links below the path: other accounts may add some to a shared folder while it is
   // being deleted.
-  return here("Failed to delete: ", delete_entry(std::make_shared<LocalFiles>(path.bytes), path.bytes));
+  return here("Failed to delete: ", changing, path.bytes, delete_entry,
+              std::make_shared<LocalFiles>(path.bytes));
 }
 
 Task<Result<std::string>> local_read_text_file(PagePath path) {
-  return here("Failed to read file: ", read_text_file(all_files(), path.bytes));
+  return here("Failed to read file: ", looking, path.bytes, read_text_file);
 }
 
 /// The default for new files, since pages save backups, keys and configurations here.
@@ -112,9 +118,11 @@ constexpr uint32_t only_for_owner = 0600;
 /// Permissions are a number such as 0o600. Without them, an existing file keeps its own.
 Task<Result<void>> local_write_text_file(PagePath path, std::string content,
                                          std::optional<uint32_t> permissions) {
-  return here("Failed to write file: ",
-              write_text_file(all_files(), path.bytes, std::move(content),
-                              {.of_new = permissions.value_or(only_for_owner), .of_old = permissions}));
+  auto write = [&](auto files, std::string path) {
+    return write_text_file(files, std::move(path), std::move(content),
+                           {.of_new = permissions.value_or(only_for_owner), .of_old = permissions});
+  };
+  co_return co_await here("Failed to write file: ", changing, path.bytes, write);
 }
 
 }  // namespace

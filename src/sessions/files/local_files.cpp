@@ -9,7 +9,7 @@
 #include <cstring>
 #include <unordered_map>
 
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 
 namespace vostel::sessions {
 namespace {
@@ -60,11 +60,15 @@ class Accounts {
   std::unordered_map<uid_t, std::optional<std::string>> names_;
 };
 
+/// Counts the calls to the system; see LocalFiles::stuck().
+using Calls = std::shared_ptr<std::atomic<uint64_t>>;
+
 class LocalSource final : public Source {
  public:
-  explicit LocalSource(Descriptor file) : file_(std::move(file)) {}
+  LocalSource(Descriptor file, Calls calls) : file_(std::move(file)), calls_(std::move(calls)) {}
 
   Task<FileResult<size_t>> read(std::span<uint8_t> into) override {
+    ++*calls_;
     ssize_t count;
     do count = ::read(file_, into.data(), into.size());
     while (count < 0 && errno == EINTR);
@@ -74,14 +78,16 @@ class LocalSource final : public Source {
 
  private:
   Descriptor file_;
+  Calls calls_;
 };
 
 class LocalSink final : public Sink {
  public:
-  explicit LocalSink(Descriptor file) : file_(std::move(file)) {}
+  LocalSink(Descriptor file, Calls calls) : file_(std::move(file)), calls_(std::move(calls)) {}
 
   Task<FileResult<void>> write(ByteView bytes) override {
     while (!bytes.empty()) {
+      ++*calls_;
       ssize_t written = ::write(file_, bytes.data(), bytes.size());
       if (written < 0 && errno == EINTR) continue;
       if (written < 0) co_return failed();
@@ -99,7 +105,10 @@ class LocalSink final : public Sink {
     co_return FileResult<void>();
   }
 
-  Task<FileResult<void>> flush() override { co_return done(::fdatasync(file_)); }
+  Task<FileResult<void>> flush() override {
+    ++*calls_;
+    co_return done(::fdatasync(file_));
+  }
 
   /// No check is needed: the system reports every byte that it couldn't write.
   Task<FileResult<bool>> holds(crypto::Digest, Progress&) override { co_return true; }
@@ -108,6 +117,7 @@ class LocalSink final : public Sink {
 
  private:
   Descriptor file_;
+  Calls calls_;
 };
 
 /// Like renameat(), but never overwrites anything. Not every file system can do that atomically.
@@ -126,15 +136,24 @@ int rename_to_free_name(int from_folder, const char* from, int to_folder, const 
 
 }  // namespace
 
-rt::Executor file_strand() { return rt::asio::make_strand(rt::blocking_pool()); }
+rt::Executor file_strand() { return rt::new_file_strand(); }
 
 LocalFiles::LocalFiles(std::string root) : root_(std::move(root)) {
   while (root_.ends_with('/')) root_.pop_back();
 }
 
+Task<> LocalFiles::stuck(std::chrono::steady_clock::duration limit) const {
+  auto calls = calls_;
+  for (uint64_t seen = UINT64_MAX; seen != *calls;) {
+    seen = *calls;
+    co_await rt::sleep_for(limit);
+  }
+}
+
 int LocalFiles::FolderEntry::folder() const { return opened < 0 ? AT_FDCWD : int(opened); }
 
 FileResult<LocalFiles::FolderEntry> LocalFiles::place(const std::string& path) const {
+  ++*calls_;
   bool is_below = !root_.empty() && path.starts_with(root_) && path.substr(root_.size()).starts_with('/');
   if (!is_below) return FolderEntry{Descriptor(-1), path};
 
@@ -201,6 +220,7 @@ Task<FileResult<std::vector<Entry>>> LocalFiles::list(std::string folder) {
   std::vector<Entry> entries;
   Accounts accounts;
   while (true) {
+    ++*calls_;
     errno = 0;
     dirent* next = ::readdir(opened.get());
     if (!next && errno != 0) co_return failed();
@@ -259,7 +279,7 @@ Task<FileResult<std::unique_ptr<Source>>> LocalFiles::read(std::string path, std
   if (file < 0 || ::fstat(file, &status) != 0) co_return failed();
   if (!S_ISREG(status.st_mode))
     co_return std::unexpected(FileFailure{FileFailure::Kind::other, std::string(not_a_file)});
-  co_return std::make_unique<LocalSource>(std::move(file));
+  co_return std::make_unique<LocalSource>(std::move(file), calls_);
 }
 
 FileResult<std::unique_ptr<Sink>> LocalFiles::open_sink(const std::string& path, int flags, unsigned mode) {
@@ -267,7 +287,7 @@ FileResult<std::unique_ptr<Sink>> LocalFiles::open_sink(const std::string& path,
   flags |= O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   Descriptor file(::openat(entry.folder(), entry.name.c_str(), flags, mode));
   if (file < 0) return failed();
-  return std::make_unique<LocalSink>(std::move(file));
+  return std::make_unique<LocalSink>(std::move(file), calls_);
 }
 
 Task<FileResult<std::unique_ptr<Sink>>> LocalFiles::create(std::string path, Attributes attributes,

@@ -31,6 +31,9 @@ class LocalFiles : public Files {
   Task<FileResult<void>> check_writable(std::string path) override;
   Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override;
 
+  /// Ends when a single call to the system has taken at least this long: the drive may never respond.
+  Task<> stuck(std::chrono::steady_clock::duration limit) const;
+
  private:
   /// An entry of an open folder, as arguments for openat() and the like.
   struct FolderEntry {
@@ -43,6 +46,7 @@ class LocalFiles : public Files {
   FileResult<std::unique_ptr<Sink>> open_sink(const std::string& path, int flags, unsigned mode);
 
   std::string root_;  ///< empty if links may be followed everywhere
+  std::shared_ptr<std::atomic<uint64_t>> calls_ = std::make_shared<std::atomic<uint64_t>>(0);
 };
 
 }  // namespace vostel::sessions

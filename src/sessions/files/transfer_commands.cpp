@@ -1,6 +1,7 @@
 #include "sessions/files/answer.h"
 #include "sessions/files/commands.h"
 #include "sessions/files/folder_transfer.h"
+#include "sessions/files/local_work.h"
 #include "sessions/files/watched_copies.h"
 #include "update/mandatory_gate.h"
 
@@ -26,9 +27,9 @@ Task<Result<std::string>> sftp_enqueue_upload(const update::MandatoryGate& updat
   auto enqueue = [&]() -> Task<SftpResult<std::string>> {
     auto session = CO_TRY(sessions.find(sessionId));
     bool as_root = session->root_access() || copies.is_roots(sessionId, localPath.bytes);
-    auto source =
-        CO_TRY(co_await rt::on(file_strand(), look_at_source(std::make_shared<LocalFiles>(), localPath.bytes,
-                                                             "Directory transfer not supported yet.")));
+    auto local = std::make_shared<LocalFiles>();
+    auto look = look_at_source(local, localPath.bytes, "Directory transfer not supported yet.");
+    auto source = CO_TRY((co_await run_here(looking, local, std::move(look))).value_or(std::nullopt));
     co_return transfers.add(sessionId, TransferDirection::upload,
                             {.local_path = localPath.bytes,
                              .remote_path = remotePath.bytes,
@@ -68,6 +69,7 @@ Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, Tra
   auto session_id = wish.session_id;
   auto session = CO_TRY(sessions.find(session_id));
   bool as_root = session->root_access();
+  rt::FileWork watched(co_await rt::asio::this_coro::executor);
   auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(session->files(), std::move(wish))));
   session.reset();
   CO_TRY(sessions.find(session_id));  // it may have ended meanwhile

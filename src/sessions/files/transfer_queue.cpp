@@ -545,7 +545,9 @@ void TransferQueue::look_at(const SharedJob& job) {
   if (now - run.last_sign < limit) return;
 
   run.cancel.cancel();
-  run.slot->strand = file_strand();  // the old one may be blocked forever by a disk that doesn't respond
+  // The old strand may be blocked forever by a disk that doesn't respond.
+  run.slot->strand = file_strand();
+  run.blocked.emplace(surroundings_.back_end).give_up();
   leave_slot(run);
   ended(job, stalled(job->record->jobId, limit));
   start_jobs();

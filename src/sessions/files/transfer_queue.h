@@ -5,6 +5,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "rt/file_threads.h"
 #include "rt/race.h"
 #include "sessions/files/job_events.h"
 #include "sessions/files/local_files.h"
@@ -108,6 +109,7 @@ class TransferQueue {
     uint64_t bytes;  ///< its share of the slot
     uint64_t signs_of_life = 0;
     std::chrono::steady_clock::time_point last_sign = std::chrono::steady_clock::now();
+    std::optional<rt::FileWork> blocked;  ///< set once it has stalled
   };
   struct Job {
     std::shared_ptr<TransferJob> record;

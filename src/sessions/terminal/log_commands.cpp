@@ -1,6 +1,6 @@
 #include "base/log.h"
 #include "desk/desk.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "sessions/terminal/log_registry.h"
 #include "sessions/terminal/terminal_commands.h"
 
@@ -24,12 +24,12 @@ Task<Result<LogFolder>> session_log_folder_guard(LogFolders& folders, const acco
 
 Task<Result<SessionLogFolder>> session_log_folder(LogFolders& folders, account::Scope& scope) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
-  co_return co_await rt::run_blocking([folder] { return folder.resolve_log_folder(); });
+  co_return co_await rt::use_files([folder] { return folder.resolve_log_folder(); });
 }
 
 Task<Result<SessionLogFolder>> session_log_reset_folder(LogFolders& folders, account::Scope& scope) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
-  co_return co_await rt::run_blocking([folder] { return folder.reset(); });
+  co_return co_await rt::use_files([folder] { return folder.reset(); });
 }
 
 Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolders& folders,
@@ -37,7 +37,7 @@ Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolde
                                                                         desk::Desk& desk,
                                                                         desk::Caller caller) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
-  auto start = co_await rt::run_blocking([folder]() -> fs::path {
+  auto start = co_await rt::use_files([folder]() -> fs::path {
     auto current = folder.resolve_log_folder();
     std::error_code error;
     return current && fs::is_directory(current->path, error) ? current->path : "";
@@ -49,7 +49,7 @@ Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolde
   if (chosen.empty()) co_return std::nullopt;
   if (!scope.is_open()) co_return fail("The signed-in account changed. Choose the folder again.");
   auto kept = CO_TRY(
-      co_await rt::run_blocking([folder, path = std::move(chosen.front())] { return folder.choose(path); }));
+      co_await rt::use_files([folder, path = std::move(chosen.front())] { return folder.choose(path); }));
   log.info("[SessionLog] Logs go to a folder of the user's choice now");
   co_return kept;
 }
@@ -66,7 +66,7 @@ std::string file_url(std::string_view path) {
 
 Task<Result<void>> session_log_open_folder(LogFolders& folders, account::Scope& scope, desk::Desk& desk) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
-  auto ready = CO_TRY(co_await rt::run_blocking([folder] { return folder.create_log_folder(); }));
+  auto ready = CO_TRY(co_await rt::use_files([folder] { return folder.create_log_folder(); }));
   auto opened = co_await desk.open_url(file_url(ready.path.native()));
   if (!opened) co_return fail("The folder could not be opened: " + opened.error().text);
   co_return opened;

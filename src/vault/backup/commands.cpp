@@ -7,7 +7,7 @@
 #include "base/text.h"
 #include "platform/folders.h"
 #include "platform/https_client.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "vault/backup/automatic.h"
 #include "vault/backup/import.h"
 
@@ -108,7 +108,7 @@ Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, acco
     }
     return std::move(result);
   };
-  co_return co_await rt::run_blocking(std::move(finish));
+  co_return co_await rt::use_files(std::move(finish));
 }
 
 Result<Bytes> read_backup_file(const std::string& path) {
@@ -125,7 +125,7 @@ Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
   // Reads the file outside the password work: a folder that doesn't respond would block all other password
   // checks.
   auto file =
-      CO_TRY(co_await rt::run_blocking([path = std::move(input.path)] { return read_backup_file(path); }));
+      CO_TRY(co_await rt::use_files([path = std::move(input.path)] { return read_backup_file(path); }));
   auto document = CO_TRY(
       co_await account::run_password_work([file = std::move(file), password = std::move(input.password)] {
         return open_backup_file(file, password);
@@ -161,7 +161,7 @@ Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState
         {keys, cache, keychain, https}, input.expectedUserId, std::move(input.account)));
     data_key = keys.session()->data_key.clone();
   }
-  auto config = co_await rt::run_blocking(
+  auto config = co_await rt::use_files(
       [=, file = std::move(file), folder = std::move(folder), recipient = std::move(recipient),
        key = std::move(key),
        data_key = std::move(*data_key)] { return enable(file, folder, recipient, key, data_key, now_ms()); });
@@ -206,9 +206,9 @@ Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
     vault.emplace(EntryCipher(*held, teams), teams);
   }
   auto file = CO_TRY(backups.file_of(input.expectedUserId));
-  co_return co_await rt::run_blocking([file = std::move(file), vault = std::move(*vault),
-                                       data_key = std::move(*data_key),
-                                       contents = std::move(static_cast<BackupContents&>(input))] {
+  co_return co_await rt::use_files([file = std::move(file), vault = std::move(*vault),
+                                    data_key = std::move(*data_key),
+                                    contents = std::move(static_cast<BackupContents&>(input))] {
     return run(file, vault, data_key, contents, {now_ms(), local_date()});
   });
 }

@@ -4,7 +4,7 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "platform/folders.h"
-#include "rt/threads.h"
+#include "rt/file_threads.h"
 #include "vault/openssh/export.h"
 #include "vault/openssh/identity_file.h"
 #include "vault/openssh/imported_key.h"
@@ -37,7 +37,7 @@ Task<Result<ConfigScan>> ssh_config_scan(std::optional<std::string> path) {
     bool given = path && !trimmed(*path).empty();
     return scan_config(given ? fs::path(*path) : home / ".ssh" / "config", home, local_user_name());
   };
-  co_return co_await rt::run_blocking(std::move(scan));
+  co_return co_await rt::use_files(std::move(scan));
 }
 
 std::optional<SecureString> copy_of(const std::optional<SecureString>& secret) {
@@ -59,7 +59,7 @@ Task<Result<SealedKeyEntry>> ssh_config_seal_key(account::Scope& scope,
   auto read = [path = std::move(input.path), passphrase = copy_of(input.passphrase)] {
     return read_identity_file(path, passphrase);
   };
-  auto key = CO_TRY(co_await rt::run_blocking(std::move(read)));
+  auto key = CO_TRY(co_await rt::use_files(std::move(read)));
   auto sealed =
       CO_TRY(co_await seal_imported_key_entry(scope, teams,
                                               {.user_id = std::move(input.expectedUserId),

@@ -3,13 +3,17 @@
 
 #include <fstream>
 
+#include "sessions/files/listing.h"
+#include "sessions/files/local_work.h"
 #include "sessions/files/names.h"
 #include "sessions/files/page_path.h"
 #include "support/backend.h"
+#include "support/command_test.h"
 
 namespace vostel::sessions {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::StartsWith;
 
 struct LocalCommands : testing::Test {
@@ -72,6 +76,39 @@ TEST_F(LocalCommands, KeepTrailingSpacesAndRejectNulInNames) {
   EXPECT_THAT(backend.error_of("local_delete", {{"path", at(std::string_view("notes\0x", 7))}}),
               testing::HasSubstr("NUL"));
   EXPECT_TRUE(fs::exists(at("notes")));
+}
+
+/// A network drive whose server is gone.
+struct DeadDrive : LocalFiles {
+  std::shared_future<void> server_returns;
+  Task<FileResult<std::vector<Entry>>> list(std::string) override {
+    server_returns.wait();
+    co_return std::vector<Entry>();
+  }
+};
+
+using LocalWorkTest = test::CommandTest;
+
+TEST_F(LocalWorkTest, ReturnsNothingWhenOneCallBlocks) {
+  std::promise<void> server_returns;
+  auto drive = std::make_shared<DeadDrive>();
+  drive->server_returns = server_returns.get_future();
+  EXPECT_FALSE(run(run_here({false, 50ms}, drive, list_folder(drive, "/"))));
+  server_returns.set_value();
+}
+
+/// Deleting a large folder, for example: each call is quick, but not all of them together.
+TEST_F(LocalWorkTest, MayTakeLongInManyCalls) {
+  auto files = std::make_shared<LocalFiles>();
+  auto work = [](auto files) -> Task<int> {
+    int calls = 0;
+    for (; calls < 30; ++calls) {
+      (void)co_await files->lstat("/");
+      std::this_thread::sleep_for(50ms);
+    }
+    co_return calls;
+  };
+  EXPECT_EQ(run(run_here({false, 1s}, files, work(files))), 30);
 }
 
 TEST(PagePath, ConvertsEveryNameToOneTextAndBack) {

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "rt/file_threads.h"
+#include "rt/race.h"
+#include "sessions/files/local_files.h"
+
+namespace vostel::sessions {
+
+/// What work with this computer's files does, and how long a single call to the system may take for it.
+struct LocalWork {
+  bool changes_files;  ///< so the end of the program waits for it
+  std::chrono::steady_clock::duration longest_call;
+};
+inline constexpr LocalWork looking{false, std::chrono::seconds(5)};
+inline constexpr LocalWork changing{true, std::chrono::seconds(60)};
+
+/// Runs work for which `files` makes the calls to the system. Returns nothing if one of them takes too long,
+/// as on a network drive whose server is gone. The work then continues alone, so it must own all that it
+/// uses.
+template <class T>
+Task<std::optional<T>> run_here(LocalWork kind, std::shared_ptr<LocalFiles> files, Task<T> work) {
+  struct Run {
+    explicit Run(const rt::Executor& home) : thread(home), ended(home) {}
+    rt::FileWork thread;
+    rt::Signal ended;
+    std::optional<T> result;
+  };
+  auto home = co_await rt::asio::this_coro::executor;
+  auto run = std::make_shared<Run>(home);
+  if (!kind.changes_files) run->thread.give_up();
+  rt::spawn(home, [](auto run, Task<T> work) -> Task<> {
+    run->result = co_await rt::on(file_strand(), std::move(work));
+    run->ended.notify_all();
+  }(run, std::move(work)));
+
+  auto result = [](auto run) -> Task<T> {
+    while (!run->result) co_await run->ended.wait();
+    co_return std::move(*run->result);
+  };
+  auto done = co_await rt::unless(files->stuck(kind.longest_call), result(run));
+  if (!done) run->thread.give_up();
+  co_return done;
+}
+
+/// The error for a path at which run_here() returned nothing.
+inline std::string no_response(LocalWork kind, std::string_view path) {
+  return fmt::format("{} does not respond. Its drive or server may be disconnected.{}", path,
+                     kind.changes_files ? " The change may still be made later." : "");
+}
+
+}  // namespace vostel::sessions
