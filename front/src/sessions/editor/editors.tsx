@@ -15,9 +15,7 @@ import { type TextFile, fileOf } from "./textFile"
 
 /** A problem with a file, shown above its text. */
 export type Trouble =
-  | { what: "changed"; now: FileEntry }
-  | { what: "gone" }
-  | { what: "failed"; why: string; denied?: boolean }
+  { what: "changed"; now: FileEntry } | { what: "gone" } | { what: "failed"; why: string; denied?: boolean }
 
 const failure = (reason: unknown): Trouble => ({
   what: "failed",
