@@ -24,15 +24,28 @@ const become = (app: App, wanted: Record<string, string[]>) =>
 
 /**
  * Drags with the real pointer along these points. Waits first, since a new window isn't ready immediately.
+ * Before it releases the button, it waits for `ready`.
  */
 async function drag(app: App, ...way: Point[]) {
+  await dragUntil(app, way, async () => {})
+}
+
+async function dragUntil(app: App, way: Point[], ready: () => Promise<unknown>) {
   app.xdotool("sleep", 0.7)
   for (const [index, [x, y]] of way.entries()) {
     app.xdotool("mousemove", Math.round(x), Math.round(y), "sleep", 0.05)
     if (index === 0) app.xdotool("mousedown", 1)
   }
+  await ready()
   app.xdotool("sleep", 0.3, "mouseup", 1)
 }
+
+/** Waits until the page shows an element, such as the area that a drop would fill. */
+const shows = (app: App, selector: string) =>
+  until(`${selector} never showed`, async () => ({
+    done: await app.run<boolean>("return !!document.querySelector(args[0])", selector),
+    state: "",
+  }))
 
 /** Types with the real keyboard, wherever the focus is. */
 function type(app: App, text: string) {
@@ -84,7 +97,13 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
     await until("the other window never showed", async () => ({ done: await shown(), state: "" }))
     app.xdotool("sleep", 1.2, "mousemove", 300, 300, "click", 1)
     const [right, bottom] = await app.run<Point>("return [screenX + innerWidth, screenY + innerHeight]")
-    await drag(app, [120, 18], [130, 18], [right - 300, bottom - 300], [right - 290, bottom - 300])
+    const way: Point[] = [
+      [120, 18],
+      [130, 18],
+      [right - 300, bottom - 300],
+      [right - 290, bottom - 300],
+    ]
+    await dragUntil(app, way, () => shows(app, ".drop-area"))
     type(app, "echo it was $place")
     await become(app, { main: [`${last}+`] })
     await app.sees("it was dropped")
@@ -101,6 +120,10 @@ test("a tab keeps its terminal when it is detached, dropped back into the strip 
     await become(app, { other: [], main: [last, last] })
     await app.sees("it was dropped")
     await app.run("await __VOSTEL__.invoke('show_main_window')")
+    await until("the main window never got the focus", async () => ({
+      done: await app.run<boolean>("return document.hasFocus()"),
+      state: "",
+    }))
     app.xdotool("sleep", 0.3)
     type(app, "echo and $place again")
     await app.sees("and dropped again")
@@ -140,15 +163,28 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
       windowId,
       title,
     )
-  /** Drags the first tab of the main window, whose corner is at (0, top). */
-  const drop = (top: number, x: number, y: number) =>
-    drag(app, [90, top + 18], [110, top + 18], [130, top + 80], [x - 9, y - 9], [x, y], [x + 1, y])
+  /** The way of the main window's first tab to a point. The window's corner is at (0, top). */
+  const wayTo = (top: number, x: number, y: number): Point[] => [
+    [90, top + 18],
+    [110, top + 18],
+    [130, top + 80],
+    [x - 9, y - 9],
+    [x, y],
+    [x + 1, y],
+  ]
+  const ids: Record<string, string> = {}
+  const upperShows = (selector: string) => async () => {
+    await app.turnTo(ids.upper!)
+    await shows(app, selector)
+    await app.turnTo(null)
+  }
   try {
     await createVault(app)
     const wide = "W".repeat(20)
     for (const title of [wide, "e", "d", "c", "b", "a"]) await open(null, title)
     for (const title of ["lower", "upper"]) {
       const id = await app.run<string>("return __VOSTEL__.invoke('session_create_window')")
+      ids[title] = id
       await open(id, title)
       await app.run("await __VOSTEL__.invoke('create_detached_window', { tabId: args[0] })", id)
     }
@@ -156,18 +192,19 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
     xdotool("lower", "windowsize", 800, 500, "windowmove", 1000, 300, "windowraise")
     xdotool("upper", "windowsize", 1000, 550, "windowmove", 800, 0, "windowraise")
     // Behind the only tab there. What the dragged one shows among the tabs is wider than them.
-    await drag(app, [90, 608], [110, 608], [130, 680], [880, 30], [888, 18], [1000, 18], [1001, 18])
+    await dragUntil(app, [...wayTo(590, 888, 18), [1000, 18], [1001, 18]], upperShows("[data-tab] + .ghost"))
     await become("e d c b a", "lower", `upper ${wide}`)
 
-    await drop(590, 1010, 318) // the tabs of the lower window are there, too
+    // The tabs of the lower window are there, too.
+    await dragUntil(app, wayTo(590, 1010, 318), upperShows(".drop-area"))
     await become("d c b a", `upper (e|${wide})`, "lower")
 
     xdotool("picture", "windowmove", 1500, 600, "windowraise")
-    await drop(590, 1600, 760)
+    await drag(app, ...wayTo(590, 1600, 760))
     await become(`upper (e|${wide})`, "c b a", "d", "lower")
 
     for (const title of ["d", "picture", "lower"]) xdotool(title, "set_desktop_for_window", 1)
-    await drop(590, 1600, 760)
+    await drag(app, ...wayTo(590, 1600, 760))
     await become(`upper (e|${wide})`, "b a", "c", "d", "lower")
 
     // The head of a pane follows the pointer within its tab.
@@ -181,8 +218,12 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
 
     // From a maximized window, a tab gets a window with the size from before.
     xdotool("a", "windowraise")
-    app.xdotool("mousemove", 500, 608, "click", "--repeat", 2, 1, "sleep", 1)
-    await drop(0, 950, 600)
+    app.xdotool("mousemove", 500, 608, "click", "--repeat", 2, 1)
+    await until("the window was never maximized", async () => ({
+      done: await app.run<boolean>("return innerWidth === screen.width"),
+      state: "",
+    }))
+    await drag(app, ...wayTo(0, 950, 600))
     await become(`upper (${wide}/e)`, "a", "b", "c", "d", "lower")
     const id = await app.run<string>(`
       const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")

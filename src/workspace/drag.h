@@ -20,9 +20,9 @@ struct Dragged {
 };
 
 /// Moves a dragged tab with the pointer, over our own windows and all others, until the button is released.
-/// Then the tab goes where a page has shown it, or its window stays where it is. The window is visible while
-/// it would stay. Escape ends the drag without a drop. Starting a new drag ends the last one. Used on the
-/// back end's thread.
+/// Then the tab goes where a page has shown it, or its window stays where it is. The window is hidden while a
+/// drop would move the tab elsewhere. Escape ends the drag without a drop. Starting a new drag ends the last
+/// one. Used on the back end's thread.
 ///
 /// Pages get the events "drag-ghost-…" while the tab is over their tabs, "drag-pane-…" while it's over their
 /// panes, and "drag-end".

@@ -104,7 +104,7 @@ function HiddenTabs({ ids, side }: { ids: readonly string[]; side: "left" | "rig
       >
         {side === "left" && "‹"}
         {ids.length}
-        {word && <State is={state!} />}
+        {word && state && <State is={state} />}
         {side === "right" && "›"}
       </button>
     </div>
