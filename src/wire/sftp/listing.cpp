@@ -12,7 +12,8 @@ Task<Result<std::vector<Entry>, Failure>> Listing::read(std::shared_ptr<Handle> 
 }
 
 void Listing::ask() {
-  for (; under_way_ < most_under_way_; ++under_way_) {
+  while (!at_end_ && under_way_ < most_under_way_) {
+    ++under_way_;  // before sending: a session that has ended answers immediately
     auto answered = [weak = weak_from_this()](Result<Packet, Failure> answer) {
       if (auto self = weak.lock())
         self->answered(answer ? read_entries(*answer) : std::unexpected(std::move(answer.error())));
@@ -36,6 +37,7 @@ void Listing::answered(Result<std::vector<Entry>, Failure> page) {
   } else if (page.error().is(Status::eof)) {
     at_end_ = true;
   } else {
+    at_end_ = true;
     result_.give(std::unexpected(std::move(page.error())));
   }
   if (at_end_ && under_way_ == 0) result_.give(std::move(entries_));

@@ -157,6 +157,18 @@ TEST(ScriptedSftp, StopsAListingWhenItHasEnoughEntries) {
   EXPECT_LT(entries.size(), 1200);
 }
 
+TEST(ScriptedSftp, FailsAListingWhenTheSessionEndsBeforeItsFirstRequest) {
+  ScriptedServer server(greeted([](auto& server, Question question) {
+    Bytes packets = packet(Type::handle, std::string_view("d"));
+    seal(packets, question.id);
+    BlobWriter(packets).u32(4).u8(uint8_t(Type::data)).u32(0);  // too short, which ends the session
+    server.send_raw(packets);
+  }));
+  auto client = rt::run(Client::start(server.stream())).value();
+  EXPECT_EQ(rt::run(client->read_directory(".")).error().kind, Failure::Kind::channel);
+  EXPECT_EQ(rt::run(client->stat(".")).error().kind, Failure::Kind::channel);  // its thread still responds
+}
+
 TEST(ScriptedSftp, TimesOutOnlyWhenNoByteArrives) {
   std::atomic<int> closed = 0;
   std::optional<uint32_t> unanswered;
