@@ -1,7 +1,8 @@
 // needs: sessions/files wire/sftp wire/ssh wire/keys
 //
 // The program's transfers, including checksums, compared with OpenSSH's sftp: uploads and downloads of 5,000
-// small files and of one with 1 GiB, over loopback and with a round trip of 20 ms.
+// small files and of one with 1 GiB, over loopback, through a jump host and with a round trip of 20 ms. Also
+// a single upload of 100 MB, with signing in.
 
 #include <fstream>
 
@@ -28,16 +29,30 @@ constexpr size_t small_size = 4096;
 struct Login {
   uint16_t port;
   std::string key;
+  uint16_t jump_port = 0;  ///< of a jump host; 0 if there is none
 };
+
+Task<std::unique_ptr<ssh::Connection>> signed_in(std::unique_ptr<ssh::Connection> connection,
+                                                 std::string key) {
+  ssh::Key proof{must(parse_private_key(key))};
+  must(co_await connection->sign_in(test::Sshd::user, std::move(proof)));
+  co_return connection;
+}
 
 /// A file session with a transfer queue, as in the program.
 class Session {
  public:
   explicit Session(const Login& login) {
     rt::run([](Session& self, Login login) -> Task<> {
-      self.connection_ = must(co_await ssh::Connection::connect("127.0.0.1", login.port));
-      ssh::Key key{must(parse_private_key(login.key))};
-      must(co_await self.connection_->sign_in(test::Sshd::user, std::move(key)));
+      std::string host = "127.0.0.1";
+      auto first = login.jump_port ? login.jump_port : login.port;
+      self.connection_ = co_await signed_in(must(co_await ssh::Connection::connect(host, first)), login.key);
+      if (login.jump_port) {
+        self.jump_host_ = std::move(self.connection_);
+        auto way = must(co_await self.jump_host_->open_tcp(host, login.port));
+        self.connection_ =
+            co_await signed_in(must(co_await ssh::Connection::over(std::move(way))), login.key);
+      }
       auto channel = must(co_await self.connection_->open_session());
       must(co_await channel->request_subsystem("sftp"));
       self.client_ = must(co_await sftp::Client::start(std::move(channel)));
@@ -85,7 +100,7 @@ class Session {
   }
 
  private:
-  std::shared_ptr<ssh::Connection> connection_;
+  std::shared_ptr<ssh::Connection> jump_host_, connection_;
   std::shared_ptr<sftp::Client> client_;
   std::shared_ptr<Files> files_;
 };
@@ -124,6 +139,8 @@ void measure() {
   test::TempFolder folder;
   std::string large = folder / "large";
   shell("head -c 1G /dev/urandom > " + large);
+  std::string first = folder / "first";
+  shell(fmt::format("head -c 100M {} > {}", large, first));
   for (int count : {small_files, distant_small_files}) {
     auto files = folder / ("small-" + std::to_string(count));
     fs::create_directory(files);
@@ -134,19 +151,30 @@ void measure() {
 
   struct Line {
     const char* suffix;
-    uint16_t port;
+    Login login;
     int rounds, small_files;
   };
-  for (auto [suffix, port, rounds, count] :
-       {Line{"", server.port(), 3, small_files}, Line{"-20ms", distant.port(), 1, distant_small_files}}) {
+  for (auto& [suffix, login, rounds, count] :
+       {Line{"", {server.port(), key}, 3, small_files},
+        Line{"-jump", {server.port(), key, server.port()}, 3, small_files},
+        Line{"-20ms", {distant.port(), key}, 1, distant_small_files}}) {
     std::string small = folder / ("small-" + std::to_string(count));
-    Session session({port, key});
-    session.use_shell(true);
+    auto way = login.jump_port ? through_jump_host(server, login.jump_port) : "";
     auto sftp = [&](const std::string& commands) {
-      shell(fmt::format(
-          "printf '{}\\n' | {}", commands,
-          openssh(server, fmt::format("sftp -o Port={}", port), "-b - alice@127.0.0.1 >/dev/null")));
+      shell(fmt::format("printf '{}\\n' | {}", commands,
+                        openssh(server, fmt::format("sftp -o Port={}", login.port),
+                                way + "-b - alice@127.0.0.1 >/dev/null")));
     };
+    compare_time(
+        fmt::format("files-first-upload{}", suffix), 3,
+        [&] {
+          Session session(login);
+          session.use_shell(true);
+          session.copy(TransferDirection::upload, first, there());
+        },
+        "openssh", [&] { sftp(fmt::format("put {} {}", first, there())); });
+    Session session(login);
+    session.use_shell(true);
     for (auto& [name, source] : {std::pair{"large", large}, {"small", small}}) {
       bool is_folder = source == small;
       auto name_of = [&](const char* direction) {

@@ -32,6 +32,13 @@ inline std::string openssh(const test::Sshd& server, const std::string& program,
       program, server.port(), server.key().string(), options);
 }
 
+/// Options that lead one of these command lines through a jump host on `port`, where the same key is
+/// accepted. They do what `-J` does, which wouldn't pass the key on.
+inline std::string through_jump_host(const test::Sshd& server, uint16_t port) {
+  return fmt::format("-o ProxyCommand=\"{} -W %h:%p alice@127.0.0.1\" ",
+                     openssh(server, fmt::format("ssh -o Port={}", port)));
+}
+
 inline void shell(const std::string& command) { test::run_program({"/bin/sh", "-c", command}); }
 
 inline double seconds(const std::function<void()>& work) {

@@ -1,6 +1,6 @@
 // needs: test_backend
 //
-// Port forwards compared with `ssh -L`: over loopback, and with a round trip of 20 ms.
+// Port forwards compared with `ssh -L`: over loopback, through a jump host, and with a round trip of 20 ms.
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
@@ -124,9 +124,12 @@ void open_many(uint16_t port, size_t count) {
 /// Runs `ssh -L` until it is destroyed.
 class Openssh {
  public:
-  Openssh(const test::Sshd& server, uint16_t server_port, uint16_t port, uint16_t target) {
-    auto command = "exec " + openssh(server, fmt::format("ssh -o Port={}", server_port),
-                                     fmt::format("-N -L {}:127.0.0.1:{} alice@127.0.0.1", port, target));
+  /// `way` are further options for the connection.
+  Openssh(const test::Sshd& server, uint16_t server_port, const std::string& way, uint16_t port,
+          uint16_t target) {
+    auto command =
+        "exec " + openssh(server, fmt::format("ssh -o Port={}", server_port),
+                          fmt::format("{} -N -L {}:127.0.0.1:{} alice@127.0.0.1", way, port, target));
     if ((process_ = fork()) == 0) execl("/bin/sh", "sh", "-c", command.c_str(), nullptr);
     for (int tries = 0;; ++tries) {
       try {
@@ -169,18 +172,30 @@ void compare_time(const std::string& name, const std::function<void()>& ours,
 void measure() {
   uint16_t target = start_server();
   test::TerminalPage page;
-  for (auto delay : {0ms, 10ms}) {
+  struct Road {
+    std::string host, suffix;
+    std::chrono::milliseconds delay;
+    json::object jump_hosts;
+    std::string for_openssh;
+  };
+  for (auto& [host, suffix, delay, jump_hosts, for_openssh] :
+       {Road{"near", "", 0ms},
+        Road{"inner",
+             "-jump",
+             0ms,
+             {{"jumpHostIds", {"box"}}},
+             through_jump_host(page.server, page.server.port())},
+        Road{"distant", "-20ms", 10ms}}) {
     test::Relay distant(page.server.port(), delay);
     uint16_t server_port = delay > 0ms ? distant.port() : page.server.port();
-    std::string host = delay > 0ms ? "distant" : "near", suffix = delay > 0ms ? "-20ms" : "";
-    page.add_host(host, server_port);
+    page.add_host(host, server_port, jump_hosts);
 
     uint16_t ours = free_port(), theirs = free_port();
     json::value forward{
         {"id", "a"}, {"localPort", ours}, {"targetHost", "127.0.0.1"}, {"targetPort", target}};
     page.backend.call("tunnel_start",
                       {{"input", {{"hostEntryId", host}, {"forwards", {forward}}, {"connectionId", host}}}});
-    Openssh peer(page.server, server_port, theirs, target);
+    Openssh peer(page.server, server_port, for_openssh, theirs, target);
 
     uint64_t size = delay > 0ms ? 64 << 20 : 512 << 20;
     struct Way {

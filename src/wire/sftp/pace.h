@@ -45,4 +45,16 @@ class Pace {
   uint64_t window_ = smallest_window;
 };
 
+/// Returns how many bytes in flight can make an upload faster, for a server whose quickest answer took this
+/// long. The others only queue in the server's memory. OpenSSH copies that queue each time it becomes longer
+/// than ever before: with 4 MiB, the first upload of a session took several times as long as the next.
+constexpr uint64_t useful_window(Pace::Duration round_trip) {
+  constexpr uint64_t for_short_trips = 1024 * 1024,
+                     bytes_per_millisecond = 400'000;  // more than servers handle
+  constexpr auto long_trip = std::chrono::milliseconds(Pace::largest_window / bytes_per_millisecond);
+  if (round_trip > long_trip) return Pace::largest_window;
+  auto microseconds = uint64_t(std::chrono::duration_cast<std::chrono::microseconds>(round_trip).count());
+  return std::max(for_short_trips, microseconds * bytes_per_millisecond / 1000);
+}
+
 }  // namespace vostel::wire::sftp

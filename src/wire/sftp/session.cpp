@@ -186,6 +186,7 @@ bool Session::wants(const PacketReader::Start& start) {
 
 void Session::answer(Waiter place, Result<Packet, Failure> answer) {
   auto [request, type, load, since, given_up] = std::move(waiting_.extract(place).mapped());
+  round_trip_ = std::min(round_trip_, Clock::now() - since);
   if (load > 0) {
     load_->answered(load_under_way_, Clock::now() - since);
     longest_piece_ = load_->longest_piece();

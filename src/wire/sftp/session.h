@@ -87,6 +87,8 @@ class Session : public std::enable_shared_from_this<Session> {
   // On the strand.
   void accept(const Offer& offer) { offer_ = offer; }
   void send(Request request);
+  /// The shortest time in which the server has answered a request.
+  std::chrono::steady_clock::duration round_trip() const { return round_trip_; }
 
  private:
   struct Waiting {
@@ -129,6 +131,7 @@ class Session : public std::enable_shared_from_this<Session> {
   size_t waiting_syncs_ = 0;
   uint64_t open_handles_ = 0;
   std::chrono::steady_clock::time_point last_heard_;
+  std::chrono::steady_clock::duration round_trip_ = std::chrono::steady_clock::duration::max();
   rt::asio::steady_timer silence_;
 
   struct Outgoing {

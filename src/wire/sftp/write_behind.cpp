@@ -5,7 +5,10 @@ namespace vostel::wire::sftp {
 using Clock = std::chrono::steady_clock;
 
 WriteBehind::WriteBehind(std::shared_ptr<Handle> handle, bool in_turn)
-    : handle_(std::move(handle)), in_turn_(in_turn), pace_(handle_->session()->offer().longest_write) {}
+    : handle_(std::move(handle)),
+      in_turn_(in_turn),
+      pace_(handle_->session()->offer().longest_write),
+      window_(pace_.window()) {}
 
 Task<Result<void, Failure>> WriteBehind::write(std::shared_ptr<WriteBehind> self, ByteView bytes) {
   const Handle& handle = *self->handle_;
@@ -44,7 +47,7 @@ Result<size_t, Failure> WriteBehind::reserve(size_t bytes) {
   std::lock_guard lock(guard_);
   if (failure_) return std::unexpected(*failure_);
   size_t size = std::min<size_t>({bytes, pace_.piece(), handle_->session()->longest_piece()});
-  if (unanswered_ > 0 && (in_turn_ || unanswered_ + size > pace_.window())) return 0;
+  if (unanswered_ > 0 && (in_turn_ || unanswered_ + size > window_)) return 0;
   unanswered_ += size;
   return size;
 }
@@ -55,8 +58,9 @@ void WriteBehind::answered(size_t size, Clock::time_point sent, Result<Packet, F
   auto done = answer ? read_ok(*answer) : std::unexpected(answer.error());
   if (!done && !failure_) failure_ = done.error();
   pace_.answered(size, Clock::now() - sent);
+  window_ = std::min(pace_.window(), useful_window(handle_->session()->round_trip()));
   // Wakes the writer once there is room for several pieces, not for each one.
-  if (failure_ || unanswered_ <= pace_.window() / 4 * 3) answer_.ring();
+  if (failure_ || unanswered_ <= window_ / 4 * 3) answer_.ring();
 }
 
 }  // namespace vostel::wire::sftp

@@ -34,8 +34,9 @@ class WriteBehind : public std::enable_shared_from_this<WriteBehind> {
   bool in_turn_;
   std::shared_ptr<Buffers> buffers_ = std::make_shared<Buffers>();
 
-  std::mutex guard_;  // guards the next three
+  std::mutex guard_;  // guards the next four
   Pace pace_;
+  uint64_t window_;  ///< the most bytes that may be unanswered
   size_t unanswered_ = 0;
   std::optional<Failure> failure_;
   Bell answer_;

@@ -14,6 +14,7 @@
 #include "support/temp_folder.h"
 #include "wire/sftp/client.h"
 #include "wire/sftp/light_load.h"
+#include "wire/sftp/pace.h"
 
 namespace vostel::wire::sftp {
 namespace {
@@ -305,6 +306,14 @@ TEST(SftpServer, EndsPendingCallsWhenClosedOrCrashed) {
       kill(server.process, SIGKILL);
     }
   }());
+}
+
+TEST(Pace, KeepsUploadsInFlightOnlyAsFarAsTheDistanceRequires) {
+  constexpr uint64_t mebibyte = 1 << 20;
+  EXPECT_EQ(useful_window(200us), mebibyte);
+  EXPECT_EQ(useful_window(5ms), 2'000'000);
+  for (Pace::Duration distant : {20ms, 100ms}) EXPECT_EQ(useful_window(distant), 4 * mebibyte);
+  EXPECT_EQ(useful_window(Pace::Duration::max()), 4 * mebibyte);  // no answer yet
 }
 
 TEST(LightLoad, KeepsTheNetworkBusyWithAShortQueue) {
