@@ -18,13 +18,29 @@ namespace {
 constexpr int wire_threads = 4;
 constexpr int blocking_threads = 16;
 
+// Bursts of data allocate and free megabytes again and again. Returning that memory to the system each time
+// would cost more than encrypting the data, so it is returned once a minute.
+constexpr int kept_between_bursts = 64 << 20;
+
+/// Returns the unused memory of the whole process, and of this thread's heap also the end.
+Task<> return_memory() {
+  while (true) {
+    co_await sleep_for(std::chrono::minutes(1));
+    co_await run_blocking([] { malloc_trim(0); });
+    // That leaves out the ends of all heaps but the first. The allocator shortens a heap when a large block
+    // in it is freed.
+    mallopt(M_TRIM_THRESHOLD, 0);
+    void* volatile block = malloc(256 * 1024);
+    free(block);
+    mallopt(M_TRIM_THRESHOLD, kept_between_bursts);
+  }
+}
+
 // Both pools are never destroyed, so that the process can exit without waiting for work that may never
 // return.
 Loop& next_wire_loop() {
   static auto& loops = [] -> std::array<Loop, wire_threads>& {
-    // Bursts of data allocate and free megabytes again and again. Returning that memory to the system each
-    // time would cost more than encrypting the data.
-    mallopt(M_TRIM_THRESHOLD, 64 << 20);
+    mallopt(M_TRIM_THRESHOLD, kept_between_bursts);
     mallopt(M_MMAP_THRESHOLD, 32 << 20);
 
     auto& loops = *new std::array<Loop, wire_threads>;
@@ -32,6 +48,7 @@ Loop& next_wire_loop() {
       std::thread thread([&loop] { loop.run(); });
       pthread_setname_np(thread.native_handle(), "wire");
       thread.detach();
+      spawn(loop.executor(), return_memory());
     }
     return loops;
   }();
