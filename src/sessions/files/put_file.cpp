@@ -20,8 +20,9 @@ using Filled = Result<crypto::Digest, PutError>;
 constexpr size_t largest_piece = 128 * 1024;
 
 constexpr std::string_view mark = ".vostel-";
-// Unfinished files can be deleted at any time. An old version can't: it may be all that is left of a file.
-constexpr std::string_view unfinished = ".tmp", old_version = ".old";
+// Unfinished files can be deleted at any time. Complete versions can't: one may be all that is left of a
+// file.
+constexpr std::string_view unfinished = ".tmp", old_version = ".old", new_version = ".new";
 
 std::string hidden_name(std::string_view path, std::string_view kind) {
   std::string ending = random_hex(mark) + std::string(kind);
@@ -162,9 +163,25 @@ Task<Filled> put_beside(Files& files, const NewFile& file, bool may_write, Unfin
   co_return content;
 }
 
+/// Moves the complete sibling to where nothing deletes it. Can't be cancelled halfway.
+Task<FileResult<void>> secure(Files& files, std::string sibling) {
+  co_await rt::asio::this_coro::reset_cancellation_state(rt::asio::disable_cancellation());
+  auto complete = complete_copy(sibling);
+  co_return co_await files.rename(std::move(sibling), std::move(complete));
+}
+
+/// Gives a file that is being overwritten the permissions that it shall have, if it has others.
+Task<> change_permissions(Files& files, const std::string& path, Sink& to, std::optional<uint32_t> wanted) {
+  auto found = co_await files.stat(path);
+  if (!wanted || !found || !found->permissions || ((*found->permissions ^ *wanted) & 07777) == 0) co_return;
+  auto given = co_await to.set_attributes({.permissions = *wanted & 07777});
+  if (!given) log.warn("[SFTP] write_file: could not change the mode: {}", given.error().reason);
+}
+
 Task<Filled> write_over(Files& files, const NewFile& file, Progress& progress) {
   auto source = CO_TRY(at(Step::open, co_await file.content()));
   auto sink = CO_TRY(at(Step::create, co_await files.overwrite(file.path)));
+  co_await change_permissions(files, file.path, *sink, file.replaces->permissions);
   auto content = CO_TRY(co_await pour(file, *source, *sink, progress));
   CO_TRY(at(Step::close, co_await sink->close()));
   co_return content;
@@ -211,14 +228,18 @@ Task<Filled> put_file(std::shared_ptr<Files> to, NewFile file, std::shared_ptr<P
   progress->may_be_there = true;
   if (!file.replaces) co_return co_await put_directly(*to, file, *progress);
 
-  bool is_beside = is_only_beside(done.error());
-  if (is_beside) sibling.keep();  // the only complete copy while the target is overwritten
+  if (!is_only_beside(done.error())) co_return co_await write_over(*to, file, *progress);
+  if (!co_await secure(*to, file.sibling)) co_return done;
+  co_await rt::asio::this_coro::reset_cancellation_state();
+  sibling.keep();
+  progress->is_half_written = true;
   done = co_await write_over(*to, file, *progress);
-  bool is_broken = !done && done.error().step != Step::open && done.error().step != Step::create;
-  if (is_beside && is_broken)
-    done.error().cause.reason += ". The new version is at " + file.sibling;
-  else if (is_beside)
-    (void)co_await to->remove(file.sibling);
+  if (!done && done.error().step != Step::open && done.error().step != Step::create) {
+    done.error().cause.reason += ". The new version is at " + complete_copy(file.sibling);
+    co_return done;
+  }
+  progress->is_half_written = false;
+  (void)co_await to->remove(complete_copy(file.sibling));
   co_return done;
 }
 
@@ -228,6 +249,10 @@ std::optional<uint32_t> permissions_for_copy(const Attributes& source) {
 }
 
 std::string sibling_of(std::string_view path) { return hidden_name(path, unfinished); }
+
+std::string complete_copy(std::string_view sibling) {
+  return std::string(sibling.substr(0, sibling.size() - unfinished.size())) + std::string(new_version);
+}
 
 bool is_sibling(std::string_view name) {
   constexpr size_t digits = 32;

@@ -34,8 +34,9 @@ struct NewFile {
 /// no new files, or if the old file is a mount point. If that fails, it has only a part of the new content,
 /// and the error says where the complete sibling is, if there is one.
 ///
-/// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling; only a lost
-/// connection leaves it behind. Returns the checksum of the file's new content.
+/// Never replaces a file that was created at `path` meanwhile. Cancelling removes the sibling, unless the
+/// target is half written; a lost connection may leave it behind. Returns the checksum of the file's new
+/// content.
 Task<Result<crypto::Digest, PutError>> put_file(std::shared_ptr<Files> to, NewFile file,
                                                 std::shared_ptr<Progress> progress);
 
@@ -46,5 +47,7 @@ std::optional<uint32_t> permissions_for_copy(const Attributes& source);
 /// Returns a unique hidden path in the same folder, for a temporary file.
 std::string sibling_of(std::string_view path);
 bool is_sibling(std::string_view name);  ///< whether this is the name of such a temporary file
+/// Returns the path at which a complete sibling is kept while the target is overwritten in place.
+std::string complete_copy(std::string_view sibling);
 
 }  // namespace vostel::sessions

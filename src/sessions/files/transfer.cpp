@@ -239,8 +239,12 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
                            .permissions = permissions,
                            .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
                           progress);
-    if (done) co_return Copied{target->path, *done};
-    if (done.error().cause.kind == FileFailure::Kind::timed_out) co_return Stalled();
+    if (done) {
+      for (auto& leftover : transfer.leftovers) transfer.to->discard(complete_copy(leftover));
+      co_return Copied{target->path, *done};
+    }
+    if (done.error().cause.kind == FileFailure::Kind::timed_out && !progress->is_half_written)
+      co_return Stalled();
 
     // If another program has created the target meanwhile, decide again: it is a conflict like any other.
     bool somebody_was_quicker = !target->replaces && done.error().step == Step::place &&

@@ -476,6 +476,12 @@ void TransferQueue::leave_slot(Run& run) {
   run.slot = nullptr;
 }
 
+/// Returns the end of an error's text that says where the complete file is, if the target is half written.
+std::string TransferQueue::way_out(const Job& job, const Run& run) {
+  if (!run.progress->is_half_written) return "";
+  return ". The new version is at " + to_page(complete_copy(job.siblings.back()));
+}
+
 void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> outcome) {
   tell_progress(job);
   auto run = std::exchange(job->run, nullptr);
@@ -488,7 +494,10 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     outcome = stalled(record.jobId, Clock::now() - run->last_sign);
   bool stopped = record.status != JobStatus::running;  // paused, and perhaps resumed or cancelled since
   if (!outcome) {
-    if (!stopped) set_status(job, JobStatus::cancelled);
+    if (!stopped && run->progress->is_half_written)
+      set_status(job, JobStatus::failed, "The file is incomplete" + way_out(*job, *run));
+    else if (!stopped)
+      set_status(job, JobStatus::cancelled);
   } else if (auto* copied = std::get_if<Copied>(&*outcome)) {
     auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
     target.bytes = std::move(copied->target);
@@ -549,7 +558,9 @@ void TransferQueue::look_at(const SharedJob& job) {
   run.slot->strand = file_strand();
   run.blocked.emplace(surroundings_.back_end).give_up();
   leave_slot(run);
-  ended(job, stalled(job->record->jobId, limit));
+  auto error = stalled(job->record->jobId, limit);
+  error.message += way_out(*job, run);
+  ended(job, std::move(error));
   start_jobs();
 }
 

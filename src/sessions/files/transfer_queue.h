@@ -150,6 +150,7 @@ class TransferQueue {
   void leave_slot(Run& run);
   void tidy_beside(const Job& job);
   void ended(const SharedJob& job, std::optional<TransferOutcome> outcome);
+  static std::string way_out(const Job& job, const Run& run);
 
   Task<> watch();
   void look_at(const SharedJob& job);

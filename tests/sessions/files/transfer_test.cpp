@@ -6,6 +6,7 @@
 #include "file_test.h"
 #include "sessions/files/put_file.h"
 #include "sessions/files/read_back.h"
+#include "sessions/files/text_file.h"
 
 namespace vostel::sessions {
 namespace {
@@ -251,6 +252,64 @@ TEST_F(TransferTest, KeepsTheNewVersionWhenOverwritingInPlaceFails) {
   auto kept = names_in(there()).at(0);
   EXPECT_EQ(error, "IO error: Failure. The new version is at " + there(kept));
   EXPECT_EQ(read_text(there(kept)), "new");
+}
+
+/// The same, but the disk no longer responds.
+class SilentDisk final : public LocalFiles {
+ public:
+  Task<FileResult<void>> replace(std::string, std::string) override {
+    co_return std::unexpected(FileFailure{FileFailure::Kind::unexplained, "Failure"});
+  }
+  Task<FileResult<std::unique_ptr<Sink>>> overwrite(std::string path) override {
+    CO_TRY(co_await LocalFiles::overwrite(path));
+    is_overwriting = true;
+    co_await rt::sleep_for(1h);
+    std::unreachable();
+  }
+  std::atomic<bool> is_overwriting = false;
+};
+
+struct ImpatientTransfer : TransferTest {
+  ImpatientTransfer() : TransferTest(openssh, 2s) {}
+};
+
+TEST_F(ImpatientTransfer, SaysWhereTheNewVersionIsWhenOverwritingInPlaceStops) {
+  write_text(here("file"), "new");
+  for (bool cancels : {true, false}) {
+    write_text(there("file"), "old");
+    auto disk = std::make_shared<SilentDisk>();
+    sessions["s"] = disk;
+    auto id = upload("file", "file", ConflictPolicy::overwrite);
+    while (!disk->is_overwriting) context.run_one();
+    if (cancels) must(queue.cancel(id));
+    auto job = finished(id);
+    EXPECT_EQ(job.status, failed);
+    auto kept = names_in(there()).at(0);
+    EXPECT_THAT(job.errorMessage,
+                testing::Optional(testing::EndsWith(". The new version is at " + there(kept))));
+    EXPECT_EQ(read_text(there(kept)), "new");
+
+    sessions["s"] = remote;
+    while (!queue.retry(id)) context.run_one();
+    EXPECT_EQ(finished(id).status, completed);
+    while (fs::exists(there(kept))) context.run_one();
+    EXPECT_EQ(read_text(there("file")), "new");
+  }
+}
+
+/// A file that is a mount point.
+struct MountPoint final : LocalFiles {
+  Task<FileResult<void>> replace(std::string, std::string) override {
+    co_return std::unexpected(FileFailure{FileFailure::Kind::refused, "Device or resource busy"});
+  }
+};
+
+TEST_F(TransferTest, GivesAFileThatIsOverwrittenInPlaceItsNewPermissions) {
+  write_text(here("file"), "old");
+  fs::permissions(here("file"), fs::perms(0644));
+  must(with_files(write_text_file(std::make_shared<MountPoint>(), here("file"), "secret", {.of_old = 0600})));
+  EXPECT_EQ(read_text(here("file")), "secret");
+  EXPECT_EQ(fs::status(here("file")).permissions(), fs::perms(0600));
 }
 
 /// A shared folder on a host, with a file of someone else in it.
