@@ -3,7 +3,6 @@
 #include "base/log.h"
 #include "base/text.h"
 #include "connect/remote_command.h"
-#include "sessions/files/side_by_side.h"
 #include "sessions/files/watched_copies.h"
 #include "sessions/terminal/end_reason.h"
 #include "sessions/terminal/terminal.h"
@@ -93,29 +92,24 @@ Task<Result<std::string>> ask_host(std::shared_ptr<connect::Connection> connecti
   co_return CO_TRY(std::move(*ran)).output;
 }
 
-Task<> detect_initial_privilege_mode(std::shared_ptr<connect::Connection> connection, PrivilegeMode& mode) {
-  auto uid = co_await ask_host(connection, "id -u");
-  if (!uid)
+/// Finds out what only commands on the host can tell: whether the user is root, and the terminal's folder.
+/// Asks for both at once, since the server may allow only one more program on this connection.
+Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_terminal) {
+  std::string script = "id -u\n";
+  if (beside_terminal) script += find_folder;
+  auto answer = co_await ask_host(parts.connection, std::move(script));
+  if (!answer)
     log.warn(
         "[SFTP] open_session_from_host_entry: Failed to detect initial privilege mode, falling back to "
         "username heuristic: {}",
-        uid.error().text);
-  bool is_root = uid ? trimmed(*uid) == "0" : connection->username() == "root";
-  mode = is_root ? PrivilegeMode::elevated : PrivilegeMode::standard;
-}
-
-Task<> find_shell_folder(std::shared_ptr<connect::Connection> connection, std::string& folder) {
-  auto found = co_await ask_host(std::move(connection), std::string(find_folder));
-  if (found && found->starts_with('/')) folder = found->substr(0, found->find_last_not_of('\n') + 1);
-}
-
-/// Finds out what only commands on the host can tell: whether the user is root, and the terminal's folder.
-Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_terminal) {
-  std::vector<Task<>> questions;
-  questions.push_back(detect_initial_privilege_mode(parts.connection, parts.state.privilegeMode));
-  if (beside_terminal) questions.push_back(find_shell_folder(parts.connection, parts.folder));
-  co_await all_of(std::move(questions));
-  co_return std::move(parts);
+        answer.error().text);
+  auto printed = answer.value_or("");
+  auto uid = printed.substr(0, printed.find('\n')),
+       folder = printed.substr(std::min(uid.size() + 1, printed.size()));
+  bool is_root = answer ? trimmed(uid) == "0" : parts.connection->username() == "root";
+  parts.state.privilegeMode = is_root ? PrivilegeMode::elevated : PrivilegeMode::standard;
+  if (folder.starts_with('/')) parts.folder = folder.substr(0, folder.find_last_not_of('\n') + 1);
+  co_return parts;
 }
 
 }  // namespace

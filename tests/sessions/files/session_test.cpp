@@ -79,6 +79,22 @@ TEST_F(FileSessionsPage, StartsInTheTerminalsWorkingFolder) {
   backend.call("sftp_list_dir", {{"sessionId", state.at("sessionId")}, {"path", "."}});
 }
 
+/// The terminal and the file session leave room for one program at a time.
+struct CrowdedPage : FileSessionsPage {
+  CrowdedPage() : FileSessionsPage("MaxSessions 3") {}
+};
+
+TEST_F(CrowdedPage, StillStartsInTheTerminalsWorkingFolder) {
+  connect("s1");
+  fs::create_directory(home() + "/here");
+  backend.wait(type("s1", "cd here; echo rea''dy\r"));
+  read_until("s1", "ready");
+  auto state = open({{"terminalSessionId", "s1"}});
+  EXPECT_EQ(state.at("privilegeMode"), getuid() == 0 ? "elevated" : "standard");
+  EXPECT_EQ(backend.call("sftp_get_session_state", {{"sessionId", state.at("sessionId")}}).as_string(),
+            home() + "/here");
+}
+
 TEST_F(FileSessionsPage, RemovesUnfinishedUploadsWhenTheUserSignsOut) {
   auto state = open();
   std::string file = server.home() / "large";
