@@ -236,7 +236,7 @@ Task<Result<>> Transport::Core::disconnect(uint32_t reason, std::string text, st
   // After the disconnect message the server may close the stream before our write returns, which isn't an
   // error.
   while (!ended_ && (writing_ || writer_.size() > 0)) co_await progress_.wait();
-  end({Error::Kind::cancelled, "vostel closed the connection"});
+  end({Error::Kind::cancelled, "This side closed the connection"});
   co_return Result<>();
 }
 
@@ -286,6 +286,6 @@ Task<Result<>> Transport::writable() { return core_->writable(); }
 Task<Result<>> Transport::disconnect(uint32_t reason, std::string text, std::string language) {
   return core_->disconnect(reason, std::move(text), std::move(language));
 }
-void Transport::close() { core_->end({Error::Kind::cancelled, "vostel closed the connection"}); }
+void Transport::close() { core_->end({Error::Kind::cancelled, "This side closed the connection"}); }
 
 }  // namespace vostel::wire::ssh
