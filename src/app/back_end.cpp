@@ -21,6 +21,7 @@
 #include "connect/connection_manager.h"
 #include "connect/connector.h"
 #include "connect/security_key_prompts.h"
+#include "desk/path_commands.h"
 #include "desk/window_commands.h"
 #include "people/teams/commands.h"
 #include "people/teams/person_check.h"
@@ -178,6 +179,7 @@ BackEnd::BackEnd(Surroundings surroundings) {
   states_ = std::make_unique<States>(std::move(surroundings), loop_.executor());
   states_->share_with(commands_);
   for (auto add : {desk::add_window_commands,
+                   desk::add_path_commands,
                    settings::add_commands,
                    update::add_commands,
                    cache::add_commands,

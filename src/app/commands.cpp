@@ -62,6 +62,29 @@ std::string version(const update::Program& program) { return program.version; }
 /// Quits the program normally and starts its file again, which may be another version by then.
 void restart(desk::Desk& desk) { desk.quit(restart_code); }
 
+/// Quits the program normally. The process ends with `code`, or 0.
+void exit(desk::Desk& desk, std::optional<uint8_t> code) { desk.quit(code.value_or(0)); }
+
+enum class LogLevel { error, warn, info, debug, trace };
+BOOST_DESCRIBE_ENUM(LogLevel, error, warn, info, debug, trace)
+
+void write_log(desk::Caller caller, LogLevel level, std::string message) {
+  constexpr Log log{"pages"};
+  auto line = "[" + caller.window + "] " + message;
+  switch (level) {
+    case LogLevel::error:
+      return log.error("{}", line);
+    case LogLevel::warn:
+      return log.warn("{}", line);
+    case LogLevel::info:
+      return log.info("{}", line);
+    case LogLevel::debug:
+      return log.debug("{}", line);
+    case LogLevel::trace:
+      return log.trace("{}", line);
+  }
+}
+
 }  // namespace
 
 void add_commands(desk::Commands& commands) {
@@ -70,7 +93,13 @@ void add_commands(desk::Commands& commands) {
   commands.add("update_get_runtime_activity_snapshot", desk::all_windows,
                update_get_runtime_activity_snapshot);
   commands.add("app.version", desk::all_windows, version);
+  commands.add("app.name", desk::all_windows, +[] { return std::string("vostel"); });
+  commands.add("app.supports_multiple_windows", desk::all_windows, +[] { return true; });
   commands.add("process.restart", desk::main_window, restart);
+  commands.add("process.exit", desk::main_window, exit, {"code"});
+  commands.add("log.log", desk::all_windows, write_log, {"level", "message"});
+  // Desktops let every program show notifications.
+  commands.add("notification.is_permission_granted", desk::all_windows, +[] { return true; });
 }
 
 }  // namespace vostel::app

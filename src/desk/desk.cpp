@@ -1,5 +1,7 @@
 #include "desk/desk.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <boost/asio/post.hpp>
 
@@ -15,6 +17,7 @@ struct Overloaded : Cases... {
 /// system reports the actual result later.
 void foresee(Window& window, const WindowRequest& request) {
   std::visit(Overloaded{
+                 [&](window::StayOnTop top) { window.on_top = top.on; },
                  [&](window::Show) { window.visible = true; },
                  [&](window::Hide) { window.visible = false; },
                  [&](window::Minimise) { window.minimised = true; },
@@ -27,6 +30,16 @@ void foresee(Window& window, const WindowRequest& request) {
 }
 
 }  // namespace
+
+std::string file_url(const std::filesystem::path& path) {
+  std::string url = "file://";
+  for (char letter : path.native()) {
+    bool plain = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
+                 (letter >= '0' && letter <= '9') || std::string_view("/-._~").contains(letter);
+    url += plain ? std::string(1, letter) : fmt::format("%{:02X}", uint8_t(letter));
+  }
+  return url;
+}
 
 void Desk::attach(rt::Executor back_end, Hooks hooks) {
   back_end_ = std::move(back_end);

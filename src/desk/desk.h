@@ -22,11 +22,22 @@ struct Point {
   double x = 0, y = 0;
   bool operator==(const Point&) const = default;
 };
+BOOST_DESCRIBE_STRUCT(Point, (), (x, y))
 struct Size {
   double width = 0, height = 0;
   bool operator==(const Size&) const = default;
 };
-/// Pages write it as "#abc", "#aabbcc" or "#aabbccff".
+BOOST_DESCRIBE_STRUCT(Size, (), (width, height))
+
+struct Monitor {
+  std::string name;
+  Point position;
+  Size size;
+  double scaleFactor = 1;  ///< the device pixels per logical pixel
+  bool primary = false;
+};
+BOOST_DESCRIBE_STRUCT(Monitor, (), (name, position, size, scaleFactor, primary))
+
 struct Colour {
   static constexpr std::string_view typescript = "string";
   uint8_t red = 0, green = 0, blue = 0, alpha = 255;
@@ -73,6 +84,8 @@ struct Window {
   bool minimised = false;
   bool maximised = false;
   bool fullscreen = false;
+  bool on_top = false;
+  std::string title;
 };
 
 /// The requests to a window.
@@ -102,6 +115,7 @@ struct StayOnTop {
 struct InTaskbar {
   bool on;
 };
+struct SavePlace {};  ///< saves the places of all windows now, not only when the program ends
 struct Dark {  ///< a dark theme for what the toolkit draws: open lists and file dialogs, in all windows
   std::optional<bool> on;  ///< empty: like the rest of the desktop
 };
@@ -111,7 +125,7 @@ using WindowRequest =
     std::variant<window::Show, window::Hide, window::Focus, window::Attention, window::Minimise,
                  window::Unminimise, window::ToggleMaximise, window::Close, window::Destroy, window::Drag,
                  window::Restart, window::Move, window::Resize, window::StayOnTop, window::InTaskbar,
-                 window::Dark>;
+                 window::SavePlace, window::Dark>;
 
 /// A question with buttons. Its window is blocked while it's open.
 struct Question {
@@ -135,6 +149,9 @@ struct FileQuestion {
   std::vector<Filter> filters;
   std::optional<std::string> window;
 };
+
+/// Returns the address of a file or folder, for Desk::open_url().
+std::string file_url(const std::filesystem::path& path);
 
 /// The windows that show our pages, and other services of the desktop.
 ///
@@ -206,6 +223,10 @@ class Desk {
 
   /// Opens an address with the user's default program. The caller must check that a page may open it.
   virtual Task<Result<void>> open_url(std::string url) = 0;
+  /// Shows a file or folder in the user's file manager, selected among its neighbours.
+  virtual Task<Result<void>> reveal(std::filesystem::path path) = 0;
+
+  virtual Task<std::vector<Monitor>> monitors() = 0;
 
   /// Ends the program's window loop; the process then ends with this code.
   virtual void quit(int code) = 0;

@@ -152,7 +152,7 @@ Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
 
 GtkDesk::GtkDesk(Options options)
     : options_(std::move(options)),
-      places_(options_.data_folder / ".window-state.json"),
+      places_(options_.data_folder / places_file),
       web_(new_web_context(options_.data_folder)),
       settings_(webkit_settings_new()) {
   keep_hidden_pages_running(settings_.get());
@@ -277,6 +277,24 @@ void GtkDesk::carry_out(const std::vector<std::string>& labels, Event event) {
     for (auto& window : open_)
       if (std::ranges::find(labels, window->label()) != labels.end()) window->send(message);
   });
+}
+
+Task<Result<void>> GtkDesk::reveal(fs::path path) {
+  static constexpr auto* service = "org.freedesktop.FileManager1";
+  bool shown = co_await rt::run_blocking([url = file_url(path)] {
+    GObjectRef<GDBusConnection> bus(g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
+    if (!bus) return false;
+    const char* urls[] = {url.c_str(), nullptr};
+    constexpr int longest_wait = 5000;  // milliseconds
+    auto* answer = g_dbus_connection_call_sync(bus.get(), service, "/org/freedesktop/FileManager1", service,
+                                               "ShowItems", g_variant_new("(^ass)", urls, ""), nullptr,
+                                               G_DBUS_CALL_FLAGS_NONE, longest_wait, nullptr, nullptr);
+    if (answer) g_variant_unref(answer);
+    return answer != nullptr;
+  });
+  if (shown) co_return Result<void>{};
+  // Not every file manager has this service, but all can open a folder.
+  co_return co_await open_url(file_url(path.parent_path()));
 }
 
 GtkWindow* GtkDesk::window(const std::optional<std::string>& label) const {

@@ -76,6 +76,8 @@ class GtkDesk : public Desk {
   Task<std::optional<Pointer>> pointer() override;
   Task<std::optional<std::string>> window_at(Point point, std::string except) override;
   Task<Result<void>> open_url(std::string url) override;
+  Task<Result<void>> reveal(std::filesystem::path path) override;
+  Task<std::vector<Monitor>> monitors() override;
   void quit(int code) override;
 
  private:

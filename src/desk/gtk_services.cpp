@@ -253,4 +253,24 @@ Task<Result<void>> GtkDesk::open_url(std::string url) {
       });
 }
 
+Task<std::vector<Monitor>> GtkDesk::monitors() {
+  using Monitors = std::vector<Monitor>;
+  return main_thread_->result_of<Monitors>([](MainThread::Report<Monitors> report) {
+    Monitors monitors;
+    auto* display = gdk_display_get_default();
+    for (int i = 0; i < gdk_display_get_n_monitors(display); i++) {
+      auto* monitor = gdk_display_get_monitor(display, i);
+      GdkRectangle area;
+      gdk_monitor_get_geometry(monitor, &area);
+      auto* name = gdk_monitor_get_model(monitor);  // null if unknown
+      monitors.push_back({.name = name ? name : "",
+                          .position = {double(area.x), double(area.y)},
+                          .size = {double(area.width), double(area.height)},
+                          .scaleFactor = double(gdk_monitor_get_scale_factor(monitor)),
+                          .primary = bool(gdk_monitor_is_primary(monitor))});
+    }
+    report(std::move(monitors));
+  });
+}
+
 }  // namespace vostel::desk

@@ -105,10 +105,7 @@ PageWindow::PageWindow(GtkDesk& desk, WindowSpec spec)
 }
 
 PageWindow::~PageWindow() {
-  if (unsettled_) {
-    g_source_remove(unsettled_);
-    note_place();
-  }
+  settle();
   g_signal_handlers_disconnect_by_data(window_, this);
   g_signal_handlers_disconnect_by_data(view_, this);
   g_signal_handlers_disconnect_by_data(webkit_web_view_get_user_content_manager(view_), this);
@@ -244,7 +241,9 @@ void PageWindow::watch_view() {
   };
   auto titled = [](WebKitWebView* view, GParamSpec*, PageWindow* self) {
     auto* title = webkit_web_view_get_title(view);  // null or empty while a page loads
-    if (title && *title) gtk_window_set_title(self->window_, title);
+    if (!title || !*title) return;
+    gtk_window_set_title(self->window_, title);
+    self->desk_.changed(self->label(), [&](Window& window) { window.title = title; });
   };
   // Suppresses the engine's menu: it offers going back and reloading, which would discard the page's state.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,
@@ -305,6 +304,12 @@ void PageWindow::place_changed() {
   };
   if (unsettled_) g_source_remove(unsettled_);
   unsettled_ = g_timeout_add(300, settled, this);
+}
+
+void PageWindow::settle() {
+  if (!unsettled_) return;
+  g_source_remove(unsettled_);
+  note_place();
 }
 
 void PageWindow::note_place() {
@@ -449,8 +454,16 @@ void PageWindow::operator()(window::Resize resize) {
   gtk_window_resize(window_, static_cast<int>(resize.to.width), static_cast<int>(resize.to.height));
 }
 
-void PageWindow::operator()(window::StayOnTop top) { gtk_window_set_keep_above(window_, top.on); }
+void PageWindow::operator()(window::StayOnTop top) {
+  gtk_window_set_keep_above(window_, top.on);
+  desk_.changed(label(), [&](Window& window) { window.on_top = top.on; });
+}
 void PageWindow::operator()(window::InTaskbar bar) { gtk_window_set_skip_taskbar_hint(window_, !bar.on); }
+
+void PageWindow::operator()(window::SavePlace) {
+  settle();
+  desk_.places_.save();
+}
 
 void PageWindow::operator()(window::Dark dark) {
   constexpr auto property = "gtk-application-prefer-dark-theme";

@@ -33,6 +33,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void operator()(window::Resize resize);
   void operator()(window::StayOnTop top);
   void operator()(window::InTaskbar bar);
+  void operator()(window::SavePlace);
   void operator()(window::Dark dark);
 
  private:
@@ -43,6 +44,7 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void watch_window();
   void watch_view();
 
+  void settle();  ///< notes the window's place now if it may still be moving
   void place_changed();
   void note_place();  ///< notes the place that the window has when it isn't maximized
   void state_changed(GdkWindowState state);

@@ -9,6 +9,9 @@
 
 namespace vostel::desk {
 
+/// The name of the file with the places, in the data folder.
+inline constexpr std::string_view places_file = ".window-state.json";
+
 /// The last position and size of a window. For a maximized or fullscreen window, those that it had before.
 struct WindowPlace {
   int x = 0, y = 0;

@@ -23,6 +23,7 @@ struct InWords {
   }
   std::string operator()(window::StayOnTop top) const { return top.on ? "on top" : "not on top"; }
   std::string operator()(window::InTaskbar bar) const { return bar.on ? "in taskbar" : "not in taskbar"; }
+  std::string operator()(window::SavePlace) const { return "save place"; }
   std::string operator()(window::Dark dark) const {
     return !dark.on ? "as the desktop" : *dark.on ? "dark" : "light";
   }
@@ -92,6 +93,13 @@ Task<Result<void>> RecordingDesk::open_url(std::string url) {
   note("open " + url);
   co_return Result<void>{};
 }
+
+Task<Result<void>> RecordingDesk::reveal(std::filesystem::path path) {
+  note("reveal " + path.native());
+  co_return Result<void>{};
+}
+
+Task<std::vector<Monitor>> RecordingDesk::monitors() { co_return attached; }
 
 void RecordingDesk::quit(int code) { note(fmt::format("quit {}", code)); }
 

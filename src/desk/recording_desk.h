@@ -14,6 +14,8 @@ class RecordingDesk : public Desk {
   /// https://…", "event ssh-output to main".
   std::vector<std::string> take_record();
 
+  std::vector<Monitor> attached{{.name = "screen", .size = {1920, 1080}, .primary = true}};
+
   // The user's next answers. Without one, a question counts as closed.
   std::deque<size_t> buttons;
   std::deque<std::vector<std::filesystem::path>> files;
@@ -32,6 +34,8 @@ class RecordingDesk : public Desk {
   Task<std::optional<Pointer>> pointer() override;
   Task<std::optional<std::string>> window_at(Point point, std::string except) override;
   Task<Result<void>> open_url(std::string url) override;
+  Task<Result<void>> reveal(std::filesystem::path path) override;
+  Task<std::vector<Monitor>> monitors() override;
   void quit(int code) override;
 
  private:

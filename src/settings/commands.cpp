@@ -21,6 +21,56 @@ Task<Result<void>> store_set(StoreFiles& files, std::string file, json::object v
   co_return co_await store->change(std::move(values));
 }
 
+/// Returns the file's name, by which the other operations find it, or null if there is no such store.
+std::optional<std::string> store_get_store(StoreFiles& files, std::string file) {
+  return files.by_name.contains(file) ? std::optional(file) : std::nullopt;
+}
+
+Result<bool> store_has(StoreFiles& files, std::string file, std::string key) {
+  return TRY(find(files, file))->find(key) != nullptr;
+}
+
+Result<json::object> store_entries(StoreFiles& files, std::string file) {
+  return TRY(find(files, file))->members();
+}
+
+Result<std::vector<std::string>> store_keys(StoreFiles& files, std::string file) {
+  std::vector<std::string> keys;
+  for (auto& member : TRY(find(files, file))->members()) keys.emplace_back(member.key());
+  return keys;
+}
+
+Result<json::array> store_values(StoreFiles& files, std::string file) {
+  json::array values;
+  for (auto& member : TRY(find(files, file))->members()) values.push_back(member.value());
+  return values;
+}
+
+Result<size_t> store_length(StoreFiles& files, std::string file) {
+  return TRY(find(files, file))->members().size();
+}
+
+/// Returns whether the key existed.
+Task<Result<bool>> store_delete(StoreFiles& files, std::string file, std::string key) {
+  auto* store = CO_TRY(find(files, file));
+  bool existed = store->find(key) != nullptr;
+  CO_TRY(co_await store->change({{key, nullptr}}));
+  co_return existed;
+}
+
+Task<Result<void>> store_clear(StoreFiles& files, std::string file) {
+  co_return co_await CO_TRY(find(files, file))->clear();
+}
+
+Task<Result<void>> store_reload(StoreFiles& files, std::string file) {
+  co_return co_await CO_TRY(find(files, file))->reload();
+}
+
+/// Each change is saved already when its call returns. This also waits for those that are still being saved.
+Task<Result<void>> store_save(StoreFiles& files, std::string file) {
+  co_return co_await CO_TRY(find(files, file))->change({});
+}
+
 }  // namespace
 
 StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
@@ -34,6 +84,17 @@ StoreFiles::StoreFiles(const fs::path& folder, const rt::Executor& executor) {
 void add_commands(desk::Commands& commands) {
   commands.add("store.get", desk::all_windows, store_get, {"file", "key"});
   commands.add("store.set", desk::all_windows, store_set, {"file", "values"});
+  commands.add("store.get_store", desk::all_windows, store_get_store, {"file"});
+  commands.add("store.has", desk::all_windows, store_has, {"file", "key"});
+  commands.add("store.entries", desk::all_windows, store_entries, {"file"});
+  commands.add("store.keys", desk::all_windows, store_keys, {"file"});
+  commands.add("store.values", desk::all_windows, store_values, {"file"});
+  commands.add("store.length", desk::all_windows, store_length, {"file"});
+  commands.add("store.delete", desk::all_windows, store_delete, {"file", "key"});
+  commands.add("store.clear", desk::all_windows, store_clear, {"file"});
+  commands.add("store.reset", desk::all_windows, store_clear, {"file"});  // there are no default members
+  commands.add("store.reload", desk::all_windows, store_reload, {"file"});
+  commands.add("store.save", desk::all_windows, store_save, {"file"});
 
   commands.add_log(Log{"vostel_lib"}, {{"store.set", desk::LogLine::fails, Log::Level::error,
                                         "[Setup] Store {file} not saved: {error}"}});

@@ -43,13 +43,30 @@ Task<Result<void>> StoreFile::change(json::object changes) {
     else
       changed.insert_or_assign(key, value);
   }
-  auto saved = co_await rt::run_blocking([path = path_, text = json::serialize(changed)] {
+  co_return co_await save(std::move(changed));
+}
+
+Task<Result<void>> StoreFile::clear() {
+  auto turn = co_await saving_.lock();
+  co_return co_await save({});
+}
+
+Task<Result<void>> StoreFile::reload() {
+  auto turn = co_await saving_.lock();
+  auto members = co_await rt::run_blocking([path = path_] { return load(path); });
+  if (!members) co_return fail("The settings could not be loaded: " + members.error().text);
+  members_ = std::move(*members);
+  co_return Result<void>();
+}
+
+Task<Result<void>> StoreFile::save(json::object members) {
+  auto saved = co_await rt::run_blocking([path = path_, text = json::serialize(members)] {
     std::error_code ignored;
     fs::create_directories(path.parent_path(), ignored);
     return write_file(path, as_bytes(text));
   });
   if (!saved) co_return fail("The settings could not be saved: " + saved.error().reason);
-  members_ = std::move(changed);
+  members_ = std::move(members);
   co_return Result<void>();
 }
 

@@ -17,11 +17,20 @@ class StoreFile {
   /// Returns null if the key doesn't exist. The pointer is valid until the next change.
   const json::value* find(std::string_view key) const { return members_.if_contains(key); }
 
+  const json::object& members() const { return members_; }
+
   /// Sets the members in `changes`; null removes a key. Returns once the file is flushed to disk, or fails
   /// without changing anything.
   Task<Result<void>> change(json::object changes);
+  /// Removes all members. Fails like change().
+  Task<Result<void>> clear();
+  /// Reads the file again, after another program has changed it. Fails without changing anything if the file
+  /// is damaged.
+  Task<Result<void>> reload();
 
  private:
+  Task<Result<void>> save(json::object members);
+
   fs::path path_;
   json::object members_;
   rt::Mutex saving_;

@@ -54,6 +54,14 @@ TEST(BackEnd, CountsSessionsThatARestartWouldInterrupt) {
   EXPECT_THAT(page.backend.desk().take_record(), testing::Contains("quit 256"));
 }
 
+TEST(BackEnd, EndsWithTheExitCodeOfAPage) {
+  test::Backend backend;
+  backend.error_of("process.exit", {{"code", 256}});  // would restart the program
+  backend.call("process.exit", {{"code", 3}});
+  backend.call("process.exit");
+  EXPECT_THAT(backend.desk().take_record(), testing::IsSupersetOf({"quit 3", "quit 0"}));
+}
+
 /// Blocked calls, as on a network drive whose server no longer responds.
 TEST(BackEnd, EndsInTimeWhileCallsAreBlocked) {
   using namespace std::chrono_literals;

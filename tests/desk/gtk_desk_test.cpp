@@ -432,6 +432,29 @@ TEST(GtkDesk, EndsOnSigterm) {
 }
 
 // A foreign page can't get into a window on its own, so the test loads one directly.
+TEST(GtkDesk, TellsPagesTheirTitleAndMonitor) {
+  test::PageRun run;
+  auto seen = run.run(R"js(
+    while ((await invoke("window.title")) !== "page");
+    const monitor = await invoke("window.current_monitor");
+    report([monitor.size.width === screen.width, await invoke("window.scale_factor") === devicePixelRatio]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[true,true]");
+}
+
+TEST(GtkDesk, SavesThePlacesOfWindowsWhenAPageAsks) {
+  test::PageRun run;
+  run.commands.add(
+      "system_os_label", all_windows,
+      +[](test::PageRun& run) { return fs::exists(run.folder / ".window-state.json"); });
+  auto seen = run.run(R"js(
+    const before = await invoke("system_os_label");
+    await invoke("window-state.save_window_state");
+    report([before, await invoke("system_os_label")]);
+  )js");
+  EXPECT_EQ(json::serialize(seen), "[false,true]");
+}
+
 TEST(GtkDesk, RejectsCallsFromForeignPages) {
   struct Seen {
     test::PageRun run;

@@ -87,6 +87,50 @@ TEST_F(RecordingDeskTest, LetsPagesControlTheirOwnWindow) {
                           "ask for files: ", "ask for files: ", "clipboard", "open https://a.example"));
 }
 
+TEST_F(RecordingDeskTest, TellsPagesAboutTheirOwnWindow) {
+  ASSERT_TRUE(desk.open({.label = "main"}));
+  ASSERT_TRUE(desk.open({.label = "detached-1", .size = {900, 600}}));
+  desk.attached = {{.name = "left", .size = {1000, 800}, .primary = true},
+                   {.name = "right", .position = {1000, 0}, .size = {2000, 1600}, .scaleFactor = 2}};
+  EXPECT_EQ(call("detached-1", "window.current_monitor").find("\"left\""), 8u);
+  EXPECT_EQ(call("detached-1", "window.set_position", R"({"position":{"x":600,"y":20}})"), "null");
+  EXPECT_EQ(call("detached-1", "window.set_always_on_top", R"({"alwaysOnTop":true})"), "null");
+  EXPECT_EQ(call("detached-1", "window.minimize"), "null");
+  desk.set_pointer(Pointer{.at = {3, 4}});
+
+  struct Case {
+    std::string_view command, answer, arguments = "{}";
+  };
+  for (auto [command, answer, arguments] : {
+           Case{"window.outer_position", R"({"x":6E2,"y":2E1})"},
+           Case{"window.inner_size", R"({"width":9E2,"height":6E2})"},
+           Case{"window.is_always_on_top", "true"},
+           Case{"window.is_minimized", "true"},
+           Case{"window.is_visible", "true"},
+           Case{"window.is_fullscreen", "false"},
+           Case{"window.scale_factor", "2E0"},
+           Case{"window.cursor_position", R"({"x":3E0,"y":4E0})"},
+           Case{"window.monitor_from_point", "null", R"({"point":{"x":3000,"y":0}})"},
+           Case{"window.get_all_windows", R"(["main","detached-1"])"},
+       })
+    EXPECT_EQ(call("detached-1", std::string(command), arguments), answer) << command;
+  EXPECT_EQ(call("main", "window.is_always_on_top"), "false");
+}
+
+TEST_F(RecordingDeskTest, ShowsMessages) {
+  desk.buttons = {1, 0};
+  EXPECT_EQ(
+      call("main", "dialog.message",
+           R"({"options":{"title":"Delete?","message":"It will be lost.","buttons":["Delete","Cancel"]}})"),
+      R"("Cancel")");
+  EXPECT_EQ(call("main", "dialog.message", R"({"options":{"message":"Done"}})"), R"("OK")");
+  EXPECT_EQ(call("main", "dialog.message", R"({"options":{"message":"Closed"}})"), "null");
+  EXPECT_EQ(call("main", "opener.reveal_item_in_dir", R"({"path":"a"})"), "Not an absolute path: a");
+  EXPECT_EQ(call("main", "opener.reveal_item_in_dir", R"({"path":"/a b"})"), "null");
+  EXPECT_THAT(desk.take_record(), ElementsAre("ask Delete?: It will be lost. [Delete, Cancel]",
+                                              "ask Done:  [OK]", "ask Closed:  [OK]", "reveal /a b"));
+}
+
 TEST_F(RecordingDeskTest, SendsEventsOnlyToListeningPages) {
   ASSERT_TRUE(desk.open({.label = "main"}));
   ASSERT_TRUE(desk.open({.label = "detached-1"}));

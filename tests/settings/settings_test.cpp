@@ -54,6 +54,44 @@ TEST(StoreFile, SetsADamagedFileAsideBeforeSaving) {
   EXPECT_EQ(read_file(path), to_bytes("{\"theme\":\"dark\"}"));
 }
 
+TEST(StoreFile, ReloadsAnotherProgramsChanges) {
+  test::TempFolder folder;
+  auto path = folder / "settings.local.json";
+  rt::run([](fs::path path) -> Task<> {
+    StoreFile store(path, co_await rt::asio::this_coro::executor);
+    EXPECT_TRUE(co_await store.change({{"theme", "dark"}}));
+    EXPECT_TRUE(write_file(path, as_bytes(R"({"theme":"light"})")));
+    EXPECT_TRUE(co_await store.reload());
+    EXPECT_EQ(store.find("theme")->get_string(), "light");
+    EXPECT_TRUE(write_file(path, as_bytes(R"({"theme":)")));
+    EXPECT_FALSE(co_await store.reload());
+    EXPECT_EQ(store.find("theme")->get_string(), "light");
+  }(path));
+}
+
+TEST(StoreCommands, ListAndRemoveMembers) {
+  test::TempFolder folder;
+  StoreFiles files(folder.path(), rt::new_wire_strand());
+  desk::Commands commands;
+  commands.share(files);
+  add_commands(commands);
+  auto call = [&](std::string name, json::object arguments = {}) {
+    arguments.emplace("file", "shortcuts.local.json");
+    auto answer = rt::run(commands.call({"main"}, "store." + name, std::move(arguments)));
+    return answer ? *answer : answer.error().text;
+  };
+  call("set", {{"values", {{"a", 1}, {"b", "2"}}}});
+  EXPECT_EQ(call("entries"), R"({"a":1,"b":"2"})");
+  EXPECT_EQ(call("keys"), R"(["a","b"])");
+  EXPECT_EQ(call("values"), R"([1,"2"])");
+  EXPECT_EQ(call("delete", {{"key", "a"}}), "true");
+  EXPECT_EQ(call("delete", {{"key", "a"}}), "false");
+  EXPECT_EQ(call("has", {{"key", "a"}}), "false");
+  EXPECT_EQ(call("length"), "1");
+  EXPECT_EQ(call("clear"), "null");
+  EXPECT_EQ(read_file(folder / "shortcuts.local.json"), to_bytes("{}"));
+}
+
 /// A user who had chosen to confirm new host keys must still be asked, even after the next start.
 TEST(StoreFiles, AlwaysConfirmNewHostKeysWhenTheSettingsWereDamaged) {
   test::TempFolder folder;

@@ -31,6 +31,8 @@ export interface Commands {
   /** From now on the agent can neither type in the terminal nor read it. */
   agents_terminal_take_over(args: { sessionId: string }): boolean
   agents_update_labels(args: { labels: Record<string, HostLabelInput> }): null
+  "app.name"(): string
+  "app.supports_multiple_windows"(): boolean
   "app.version"(): string
   ask_for_attention(): null
   "cache.start_over"(): null
@@ -216,13 +218,24 @@ export interface Commands {
   local_vault_list(): LocalVaultSummary[]
   /** Permissions are a number such as 0o600. Without them, an existing file keeps its own. */
   local_write_text_file(args: { path: PagePath; content: string; permissions?: number | null }): null
+  "log.log"(args: { level: LogLevel; message: string }): null
+  "notification.is_permission_granted"(): boolean
   open_file_editor_window(args: { windowId: string; sourceX?: number | null; sourceY?: number | null; sourceWidth?: number | null; sourceHeight?: number | null; backgroundColor?: Colour | null }): null
   "opener.open_url"(args: { url: string }): null
+  "opener.reveal_item_in_dir"(args: { path: string }): null
+  "path.basename"(args: { path: string; extension?: string | null }): string
+  "path.dirname"(args: { path: string }): string
+  "path.extname"(args: { path: string }): string
+  "path.is_absolute"(args: { path: string }): boolean
+  "path.join"(args: { paths: string[] }): string
+  "path.normalize"(args: { path: string }): string
+  "path.resolve"(args: { paths: string[] }): string
+  "path.resolve_directory"(args: { directory: Directory; path?: string | null }): string
   pending_export_key_clear(args: { flowId: string }): null
   pending_export_key_clear_all(): null
   pending_export_key_clear_all_except(args: { flowId: string }): null
   pending_export_key_store(args: { flowId: string; exportKey: string }): null
-  /** Quits the program normally and starts its file again, which may be another version by then. */
+  "process.exit"(args: { code?: number | null }): null
   "process.restart"(): null
   sek_clear_session(args: { userId: string }): null
   sek_disable_auto_unlock(args: { userId: string }): null
@@ -366,6 +379,9 @@ export interface Commands {
   /** Ignores the passphrase: the file's public half isn't encrypted. */
   ssh_validate_private_key(args: { privateKey: string; passphrase?: string | null }): KeyCheck
   ssh_validate_public_key(args: { publicKey: string }): KeyCheck
+  "store.clear"(args: { file: string }): null
+  "store.delete"(args: { file: string; key: string }): boolean
+  "store.entries"(args: { file: string }): Record<string, unknown>
   "store.get"(args: { file: string; key: string }): unknown
   "store.set"(args: { file: string; values: object }): null
   /** Returns this computer's operating system with its version. */
@@ -443,16 +459,42 @@ export interface Commands {
   vm_reencrypt_entry(args: { input: ReencryptEntryInput }): SealedFields
   vm_unload_entry(args: { entryId: string }): null
   vm_update_entry(args: { input: UpdateEntryInput }): SealedFields
+  "webview.get_all_webviews"(): string[]
+  "webview.webview_position"(): Point
+  "webview.webview_size"(): Size
+  "window-state.filename"(): string
+  "window-state.save_window_state"(): null
+  "window.available_monitors"(): Monitor[]
   "window.close"(): null
+  "window.current_monitor"(): Monitor | null
+  "window.cursor_position"(): Point | null
+  "window.get_all_windows"(): string[]
   "window.hide"(): null
+  "window.inner_position"(): Point
+  "window.inner_size"(): Size
+  "window.internal_toggle_maximize"(): null
+  "window.is_always_on_top"(): boolean
+  "window.is_closable"(): boolean
+  "window.is_decorated"(): boolean
+  "window.is_enabled"(): boolean
+  "window.is_focused"(): boolean
+  "window.is_fullscreen"(): boolean
+  "window.is_maximizable"(): boolean
   "window.is_maximized"(): boolean
+  "window.is_minimizable"(): boolean
+  "window.is_minimized"(): boolean
+  "window.is_resizable"(): boolean
+  "window.is_visible"(): boolean
   "window.minimize"(): null
   /** Chooses dark or light for what the desktop draws in all windows, such as file dialogs. Null follows the
    *  desktop. */
   "window.set_dark"(args?: { dark?: boolean | null }): null
   "window.set_focus"(): null
+  "window.set_position"(args: { position: Point }): null
+  "window.set_skip_taskbar"(args: { skip: boolean }): null
   "window.show"(): null
   "window.start_dragging"(): null
+  "window.title"(): string
   "window.toggle_maximize"(): null
   ws_proxy_close(args: { id: string }): null
   ws_proxy_open(args: { url: string; userId?: string | null; id?: string | null }): string
@@ -1112,7 +1154,8 @@ export interface DialogOptions {
   directory?: boolean | null
 }
 
-/** The release that a page asks to download. */
+export type Directory = "home" | "documents" | "downloads" | "temp"
+
 export interface DownloadUpdatePayload {
   /** the release service's address for this version */
   endpoint: string
@@ -1993,6 +2036,23 @@ export interface LookupEpoch {
   certificate?: string | null
 }
 
+export type MessageKind = "info" | "warning" | "error"
+
+export interface MessageOptions {
+  message: string
+  title?: string | null
+  kind?: MessageKind | null
+  buttons?: string[] | null
+}
+
+export interface Monitor {
+  name: string
+  position: Point
+  size: Size
+  scaleFactor: number
+  primary: boolean
+}
+
 export interface NamedTeam {
   name: string
   verification: ChainVerification
@@ -2120,6 +2180,11 @@ export interface PinRequired {
   deviceName: string
   /** set after a wrong PIN */
   attemptsRemaining: number | null
+}
+
+export interface Point {
+  x: number
+  y: number
 }
 
 export type PrivilegeMode = "standard" | "elevated"

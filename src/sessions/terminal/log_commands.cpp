@@ -54,20 +54,10 @@ Task<Result<std::optional<SessionLogFolder>>> session_log_choose_folder(LogFolde
   co_return kept;
 }
 
-std::string file_url(std::string_view path) {
-  std::string url = "file://";
-  for (char letter : path) {
-    bool plain = (letter >= 'a' && letter <= 'z') || (letter >= 'A' && letter <= 'Z') ||
-                 (letter >= '0' && letter <= '9') || std::string_view("/-._~").contains(letter);
-    url += plain ? std::string(1, letter) : fmt::format("%{:02X}", uint8_t(letter));
-  }
-  return url;
-}
-
 Task<Result<void>> session_log_open_folder(LogFolders& folders, account::Scope& scope, desk::Desk& desk) {
   auto folder = CO_TRY(co_await session_log_folder_guard(folders, scope));
   auto ready = CO_TRY(co_await rt::use_files([folder] { return folder.create_log_folder(); }));
-  auto opened = co_await desk.open_url(file_url(ready.path.native()));
+  auto opened = co_await desk.open_url(desk::file_url(ready.path));
   if (!opened) co_return fail("The folder could not be opened: " + opened.error().text);
   co_return opened;
 }
