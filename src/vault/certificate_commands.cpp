@@ -43,10 +43,14 @@ Result<CertificateValidation> ssh_validate_certificate(std::string certificate, 
 /// Returns the certificate that OpenSSH would find beside a key file, if there is one.
 Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certificate(
     std::string keyFilePath) {
-  auto file = co_await rt::use_files(
-      [path = keyFilePath + "-cert.pub"] { return read_file(path, largest_certificate); });
-  if (!file && file.error().kind == FileError::Kind::absent)
-    co_return record::Nullable<CompanionCertificate>();
+  auto path = keyFilePath + "-cert.pub";
+  // Also false where a part of the path is a file, or a folder that the user can't read.
+  auto exists = co_await rt::use_files([path] {
+    std::error_code ignored;
+    return fs::exists(path, ignored);
+  });
+  if (!exists) co_return record::Nullable<CompanionCertificate>();
+  auto file = co_await rt::use_files([path] { return read_file(path, largest_certificate); });
   if (!file) co_return fail("Failed to read certificate file: " + file.error().reason);
   if (!is_utf8(*file)) co_return fail("Failed to read certificate file: stream did not contain valid UTF-8");
   std::string content(as_text(*file));

@@ -51,6 +51,7 @@ TEST_F(Certificates, AreFoundBesideTheirKeyFiles) {
   std::string command = "ssh_check_companion_certificate";
   auto beside = [&](const char* key) { return json::object{{"keyFilePath", (folder / key).string()}}; };
   EXPECT_EQ(call(command, beside("key")), nullptr);
+  EXPECT_EQ(call(command, beside("key/in a file")), nullptr);
   auto text = sign("always:forever");
   EXPECT_EQ(call(command, beside("key")).at("content"), json::value(text));
   must(write_file(folder / "other-cert.pub", as_bytes("x")));

@@ -1750,11 +1750,6 @@ export type Ids = string[]
 
 /** A host, an SSH key or an identity, sealed anew for the account that imports it. */
 export interface ImportedEntry {
-  encryptedCek: string
-  cekNonce: string
-  encryptedPayload: string
-  payloadNonce: string
-  payloadAad: string
   id: string
   kind: ImportedKind
   favorite: boolean
@@ -1763,6 +1758,11 @@ export interface ImportedEntry {
   sortOrder: number | null
   label: string
   fromTeam: boolean
+  encryptedCek: string
+  cekNonce: string
+  encryptedPayload: string
+  payloadNonce: string
+  payloadAad: string
 }
 
 export interface ImportedFingerprint {

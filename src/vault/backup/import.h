@@ -17,6 +17,8 @@ struct ImportedEntry : crypto::SealedFields {
   record::Nullable<int64_t> sortOrder;
   std::string label;
   bool fromTeam;
+  static constexpr std::string_view field_order[] = {"id",       "kind",      "favorite", "folder",
+                                                     "folderId", "sortOrder", "label",    "fromTeam"};
 };
 BOOST_DESCRIBE_STRUCT(ImportedEntry, (crypto::SealedFields),
                       (id, kind, favorite, folder, folderId, sortOrder, label, fromTeam))
