@@ -202,23 +202,30 @@ class SignIn {
     co_return answer;
   }
 
+  /// Offers one key after the other. A key that can't be used doesn't keep the others from being tried.
   Task<Answered<SignInAnswer>> public_key() {
-    auto answer = co_await offer(*credential_.key);
-    for (auto& key : credential_.other_keys) {
-      if (!answer || answer->signed_in || answer->partial) break;
-      answer = co_await offer(key);
-      if (answer && (answer->signed_in || answer->partial)) context_.found_key(key.entry_id);
+    std::optional<Answered<SignInAnswer>> refusal, unusable;
+    for (auto& key : credential_.keys) {
+      auto answer = co_await offer(key);
+      if (answer && (answer->signed_in || answer->partial)) {
+        context_.found_key(key.entry_id);
+        offered_keys_ = {offered_keys_.back()};
+        co_return answer;
+      }
+      if (!answer && !connection_.is_open()) co_return answer;
+      auto& kept = answer ? refusal : unusable;
+      if (answer || !kept) kept = std::move(answer);
     }
-    if (answer && answer->partial) offered_keys_ = {offered_keys_.back()};
-    co_return answer;
+    if (!unusable) co_return std::move(*refusal);
+    if (locked_key_) context_.lacks(SecretKind::passphrase, *locked_key_);
+    co_return std::move(*unusable);
   }
 
   Task<Answered<SignInAnswer>> offer(const Credential::Key& from) {
-    auto key = CO_TRY(co_await private_key(from));
-    auto& label = from.payload().label;
-    auto fingerprint = key.public_key().fingerprint();
-    offered_keys_.push_back(label.empty() ? "the key " + fingerprint
-                                          : fmt::format("the key \"{}\" ({})", label, fingerprint));
+    auto read = co_await private_key(from);
+    if (!read) co_return co_await offer_unread(from, std::move(read.error()));
+    auto& key = *read;
+    name_key(from, key.public_key());
     if (auto& text = from.payload().certificate) {
       log.info("[SSH Auth] Certificate present, attempting certificate authentication");
       auto certificate = wire::Certificate::from_line(*text);
@@ -247,8 +254,30 @@ class SignIn {
     co_return answer;
   }
 
+  /// Offers a key whose private half can't be read. The error matters only if the server accepts the key.
+  Task<Answered<SignInAnswer>> offer_unread(const Credential::Key& from, wire::KeyError error) {
+    using enum wire::KeyError::Kind;
+    auto fail = [&] {
+      if (!locked_key_ && (error.kind == passphrase_needed || error.kind == wrong_passphrase))
+        locked_key_ = from.entry_id;
+      return failed(error.text);
+    };
+    auto key = wire::PublicKey::from_line(from.payload().public_key);
+    if (!key || from.payload().certificate) co_return fail();
+    auto sign = [&](std::string, Bytes) -> Task<Answered<Bytes>> { co_return fail(); };
+    name_key(from, *key);
+    co_return co_await connection_.sign_in(credential_.username, wire::ssh::ForeignKey{*key, sign});
+  }
+
+  void name_key(const Credential::Key& from, const wire::PublicKey& key) {
+    auto& label = from.payload().label;
+    auto fingerprint = key.fingerprint();
+    offered_keys_.push_back(label.empty() ? "the key " + fingerprint
+                                          : fmt::format("the key \"{}\" ({})", label, fingerprint));
+  }
+
   /// Returns a private key of the credential, and reads it if that hasn't been done yet.
-  Task<Answered<wire::PrivateKey>> private_key(const Credential::Key& key) {
+  Task<Result<wire::PrivateKey, wire::KeyError>> private_key(const Credential::Key& key) {
     log.info("[SSH Auth] Attempting public key authentication (pre_parsed: {})", key.parsed.has_value());
     if (key.parsed) {
       log.info("[SSH Auth] Using pre-parsed key from cache");
@@ -263,15 +292,10 @@ class SignIn {
              credential_.from == vault::SshHostAuthType::publicKey ? "PublicKey" : "Identity", takes_time);
     if (takes_time) emit(decrypt_start);
     auto parsed = co_await context_.vault.read_private_key(key.entry_id, key.entry);
-    if (!parsed) {
-      using enum wire::KeyError::Kind;
-      if (auto kind = parsed.error().kind; kind == passphrase_needed || kind == wrong_passphrase)
-        context_.lacks(SecretKind::passphrase, key.entry_id);
-      co_return failed(std::move(parsed.error().text));
-    }
+    if (!parsed) co_return parsed;
     log.info("[SSH Auth] Private key extracted successfully (has_passphrase: {})", takes_time);
     if (takes_time) emit(decrypt_complete);
-    co_return std::move(*parsed);
+    co_return parsed;
   }
 
   Task<Answered<SignInAnswer>> security_key() {
@@ -324,11 +348,12 @@ class SignIn {
   const Credential& credential_;
   const SignInContext& context_;
   std::vector<std::string> offered_keys_;  ///< as the user is told
+  std::optional<std::string> locked_key_;  ///< the first one that needs its passphrase
 };
 
 const std::array<SignIn::Method, 4> SignIn::methods{{
-    {"publickey", [](const Credential& credential) { return credential.key.has_value(); },
-     &SignIn::public_key, &SignIn::the_key},
+    {"publickey", [](const Credential& credential) { return !credential.keys.empty(); }, &SignIn::public_key,
+     &SignIn::the_key},
     {"publickey", [](const Credential& credential) { return credential.security_key.has_value(); },
      &SignIn::security_key, &SignIn::the_security_key},
     {"password", has_password, &SignIn::password, &SignIn::the_password},

@@ -14,7 +14,7 @@ struct SignInContext {
   const SignWithSecurityKey& sign;
   /// See Asker::lacks(). The id is that of the locked key, or empty.
   std::function<void(SecretKind, const std::string& key_id)> lacks;
-  /// Gets the id of the credential's key that the server accepts, if that isn't the first one.
+  /// Gets the id of the credential's key that the server accepts.
   std::function<void(const std::string& key_id)> found_key = [](auto&) {};
 };
 

@@ -198,7 +198,9 @@ class RouteWalk {
     if (auto* events = context.listener.events)
       context.found_key = [events, &server](const std::string& key_id) {
         auto& host_id = server.target.host_id;
-        events->emit(key_found(host_id), KeyFound{host_id, key_id});
+        bool is_hosts = server.credential.from == vault::SshHostAuthType::publicKey;
+        if (is_hosts && key_id != server.target.host->sshKeyId)
+          events->emit(key_found(host_id), KeyFound{host_id, key_id});
       };
     auto signed_in = co_await authenticate_user(*last_, server.credential, context);
     if (signed_in) co_return Passed();

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <ranges>
 
 #include "base/log.h"
 #include "rt/race.h"
@@ -131,6 +130,21 @@ struct Search {
     return key;
   }
 
+  /// The keys of a host that exist and can be used. Fails only if there are none.
+  Found<std::vector<Credential::Key>> keys(const vault::SshHost& host) const {
+    std::vector<Credential::Key> usable;
+    std::optional<CredentialError> error;  // the first key's
+    for (auto& id : vault::sign_in_key_ids(host)) {
+      auto found = key(id);
+      if (found)
+        usable.push_back(std::move(*found));
+      else if (!error)
+        error = std::move(found.error());
+    }
+    if (usable.empty()) return std::unexpected(std::move(*error));
+    return usable;
+  }
+
   Found<Credential> identity(const std::string& id) const {
     auto entry = TRY(this->entry("Identity", id));
     auto* identity = std::get_if<vault::IdentityPayload>(&*entry);
@@ -144,9 +158,9 @@ struct Search {
     }
     if (identity->ssh_key_id) {
       log.info("[SSH] Identity references SSH key: {}", *identity->ssh_key_id);
-      credential.key = TRY(key(*identity->ssh_key_id));
+      credential.keys.push_back(TRY(key(*identity->ssh_key_id)));
       log.info("[SSH] Using SSH key authentication from identity (key_id: {}, has_passphrase: {})",
-               *identity->ssh_key_id, credential.key->payload().passphrase.has_value());
+               *identity->ssh_key_id, credential.keys.front().payload().passphrase.has_value());
     }
     return credential;
   }
@@ -174,9 +188,7 @@ struct Search {
         return credential;
       case AuthType::publicKey:
         if (!host.sshKeyId) return without(Lack::key_id);
-        credential.key = TRY(key(*host.sshKeyId));
-        for (auto& id : vault::sign_in_key_ids(host) | std::views::drop(1))
-          if (auto other = key(id)) credential.other_keys.push_back(std::move(*other));
+        credential.keys = TRY(keys(host));
         return credential;
       case AuthType::identity:
         if (!host.identityId) return without(Lack::identity_id);
@@ -214,24 +226,25 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
       CO_TRY(override_identity ? Search{vault, purpose, std::nullopt}.identity(*override_identity)
                                : Search{vault, purpose, host->teamId}.of(*host));
   log.info("[SSH] Credentials resolved (auth_type: {})", record::name_of(credential.from));
-  if (!credential.key) co_return credential;
+  if (credential.keys.empty()) co_return credential;
 
-  auto& key = *credential.key;
-  if (purpose != Purpose::sftp && vault.is_parsing(key.entry_id)) {
-    log.info("[SSH] Key {} is being pre-parsed, waiting for preloader...", key.entry_id);
-    if (!co_await rt::within(parse_limit, parsing_ended(vault, key.entry_id)))
+  auto& first = credential.keys.front();
+  if (purpose != Purpose::sftp && vault.is_parsing(first.entry_id)) {
+    log.info("[SSH] Key {} is being pre-parsed, waiting for preloader...", first.entry_id);
+    if (!co_await rt::within(parse_limit, parsing_ended(vault, first.entry_id)))
       log.warn("[SSH] Timed out waiting for pre-parse of Key {} ({}s), falling back to on-demand",
-               key.entry_id, parse_limit.count());
+               first.entry_id, parse_limit.count());
     else
-      log.info("[SSH] Pre-parsing completed for Key {}", key.entry_id);
+      log.info("[SSH] Pre-parsing completed for Key {}", first.entry_id);
   }
-  // The entry may have been changed while its key was read.
-  if (auto* held = vault.entry(key.entry_id); held && held->payload == key.entry)
-    key.parsed = vault.parsed_key(key.entry_id);
-  if (key.parsed)
-    log.info("[SSH] Using pre-parsed key for {}{}",
-             credential.from == AuthType::identity ? "identity's SSH key " : "", key.entry_id);
-  for (auto& other : credential.other_keys) other.parsed = vault.parsed_key(other.entry_id);
+  for (auto& key : credential.keys) {
+    // The entry may have been changed while its key was read.
+    if (auto* held = vault.entry(key.entry_id); held && held->payload == key.entry)
+      key.parsed = vault.parsed_key(key.entry_id);
+    if (key.parsed)
+      log.info("[SSH] Using pre-parsed key for {}{}",
+               credential.from == AuthType::identity ? "identity's SSH key " : "", key.entry_id);
+  }
   co_return credential;
 }
 

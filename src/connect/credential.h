@@ -33,8 +33,7 @@ struct Credential {
   vault::SshHostAuthType from;  ///< never `none`
   std::string username;
   std::shared_ptr<const SecureString> password = nullptr;  ///< null if there is none
-  std::optional<Key> key = {};
-  std::vector<Key> other_keys = {};  ///< tried in this order when the server refuses `key`
+  std::vector<Key> keys = {};  ///< tried in this order until the server accepts one
   std::optional<SecurityKey> security_key = {};
 
   /// Whether a stored password may be sent to the server.

@@ -147,7 +147,7 @@ TEST_F(Credentials, WaitForAKeyThatIsBeingReadInAdvance) {
   box.sshKeyId = "key";
   add(box);
   auto credential = must(run(resolve_credential(vault(), hosts().find("box"), {}, Purpose::terminal)));
-  EXPECT_TRUE(credential.key->parsed);
+  EXPECT_TRUE(credential.keys.at(0).parsed);
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 namespace vostel::connect {
 namespace {
 
+using testing::IsEmpty;
+
 class SignIn : public Road {
  protected:
   SignIn() {
@@ -168,8 +170,27 @@ TEST_F(SignIn, TriesTheKeysOfAnImportedHostUntilOneIsAccepted) {
                      .private_key = must(wire::generate_keypair("ed25519", "", "x")).private_key.clone()});
   connect("old", {"old", "locked"});
   EXPECT_EQ(take("ssh-secret-wanted").at(0).at("keyId"), "locked");
+  // Keys that can't be used.
+  EXPECT_EQ(connect("deleted", {"deleted", "user"}), "found user");
+  EXPECT_EQ(connect("locked", {"locked", "old", "user"}), "found user");
+  EXPECT_THAT(take("ssh-secret-wanted"), IsEmpty());
   // Somebody has chosen another key than the import.
   EXPECT_THAT(connect("older", {"old", "user"}), HasSubstr("The server refused the key"));
+}
+
+TEST_F(SignIn, AsksForAPassphraseOnlyIfTheServerAcceptsTheKey) {
+  auto locked = must(wire::generate_keypair("ed25519", "", "x"));
+  add_key("locked", {.key_type = "ed25519",
+                     .public_key = locked.public_key.line(),
+                     .private_key = locked.private_key.clone()});
+  for (bool accepted : {false, true}) {
+    Sshd server({.authorized_keys = accepted ? locked.public_key.line() : user_key()});
+    auto target = host("box", server.port());
+    target.sshKeyId = "locked";
+    add(std::move(target));
+    EXPECT_THAT(error_of(to("box")), HasSubstr(accepted ? "passphrase" : "The server refused the key"));
+    EXPECT_EQ(wanted_secret(), accepted ? "passphrase" : "");
+  }
 }
 
 TEST_F(SignIn, ConnectAsUsesTheIdentitysName) {
