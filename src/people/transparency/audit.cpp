@@ -86,7 +86,7 @@ SelfAuditOutcome kt_audit_verdict(const SelfAnswer& answer, std::string_view acc
   // After a reset the account has new keys: earlier lists must be valid, but contain the old keys. Without a
   // reset, someone else has marked the keys as gone.
   uint32_t first_current = from;
-  if (!audited || audited->with_other_keys)
+  if (!audited || audited->may_be_reset)
     for (auto& revision : revisions)
       if (revision.kind == Revision::gone) first_current = revision.revision + 1;
 

@@ -45,7 +45,7 @@ struct OwnKeys {
 /// The part of the history that was found clean before.
 struct Audited {
   uint32_t revision;
-  bool with_other_keys = false;  ///< the account had other keys then, so it has been reset since
+  bool may_be_reset = false;  ///< the account had other keys then, or it's unknown which ones
 };
 
 /// Checks the history of the account's own keys.

@@ -100,9 +100,9 @@ CacheResult<std::optional<Audited>> read_audited(Database& db, std::string_view 
                                                  const crypto::Digest& keys) {
   auto revision = TRY(cache::read_metadata<uint32_t>(db, audited_row(account)));
   if (!revision) return std::nullopt;
-  // If another device has audited further than this one, the keys at that time are unknown.
+  // If another device or an earlier release has made the last audit, the keys at that time are unknown.
   auto then = TRY(cache::read_metadata<cache::VersionPin>(db, audited_keys_row(account)));
-  return Audited{*revision, then && then->version == *revision && then->hash != keys};
+  return Audited{*revision, !then || then->version != *revision || then->hash != keys};
 }
 
 CacheResult<SelfAuditOutcome> audit_history(Database& db, std::string_view account, const SelfAnswer& answer,

@@ -91,6 +91,19 @@ TEST_F(Commands, AuditTheAccountsOwnHistory) {
   EXPECT_EQ(ask("km_kt_adopt_audited", {{"token", "x"}}), nullptr);
 }
 
+TEST_F(Commands, AcceptTheKeysBeforeAResetThatFollowedAnOlderReleasesAudit) {
+  log.publish("u1", test::Person("u1").list(1));
+  log.mark_gone("u1");
+  log.publish("u1", me.list(2));
+  put("kt_audited:u1", "0");  // older releases didn't store the keys
+  auto exchange_key =
+      crypto::to_text(crypto::seal(me.exchange.secret(), data_key, crypto::label::exchange_key));
+  auto outcome = ask("km_kt_self_audit", {{"encryptedX25519PrivateKey", exchange_key.ciphertext},
+                                          {"x25519PrivateKeyNonce", exchange_key.nonce},
+                                          {"answer", record::to_json(log.history("u1"))}});
+  EXPECT_EQ(json::serialize(outcome), R"({"outcome":"clean","epochId":1,"newest":2})");
+}
+
 TEST_F(Commands, CheckThePromisesOfTheLog) {
   auto served = log.served("anna", anna.list(200));
   served.keyTransparency->pending = true;
