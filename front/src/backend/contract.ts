@@ -589,10 +589,9 @@ export interface AcceptTeamInviteInput {
   inviteePrivateKeyNonce: string
   inviterPublicKey: string
   keyChain: ChainEntry[]
-  /** the team key that the account already has */
+  inviterUserId?: string | null
   anchor?: OwnKeyWrap | null
   trustOnFirstUse?: boolean
-  inviterUserId?: string | null
   inviterSignedKeyList?: SignedKeyList | null
   inviterKeyTransparency?: KeyTransparencyLookup | null
 }
@@ -1102,8 +1101,8 @@ export interface DecryptPendingInviteInput {
   inviteePrivateKeyNonce: string
   inviterPublicKey: string
   keyChain: ChainEntry[]
-  teamId: string
   inviterUserId?: string | null
+  teamId: string
 }
 
 /** A fingerprint as the pages see it. */

@@ -35,31 +35,27 @@ BOOST_DESCRIBE_STRUCT(CreateInviteBlobInput, (),
 
 /// A team key that another member has sealed for this account, as the server sends it.
 struct ReceivedInvite {
-  std::string teamId, inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey, inviteePrivateKeyNonce,
+  std::string inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey, inviteePrivateKeyNonce,
       inviterPublicKey;
   KeyChain keyChain;
   std::optional<std::string> inviterUserId;
 };
 BOOST_DESCRIBE_STRUCT(ReceivedInvite, (),
-                      (teamId, inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey,
-                       inviteePrivateKeyNonce, inviterPublicKey, keyChain, inviterUserId))
+                      (inviteBlob, inviteBlobNonce, inviteeEncryptedPrivateKey, inviteePrivateKeyNonce,
+                       inviterPublicKey, keyChain, inviterUserId))
 
-struct AcceptTeamInviteInput : ReceivedInvite {
-  static constexpr std::string_view field_order[] = {"teamId",
-                                                     "inviteBlob",
-                                                     "inviteBlobNonce",
-                                                     "inviteeEncryptedPrivateKey",
-                                                     "inviteePrivateKeyNonce",
-                                                     "inviterPublicKey",
-                                                     "keyChain",
-                                                     "anchor",
-                                                     "trustOnFirstUse"};
+struct InvitedTo {
+  std::string teamId;
+};
+BOOST_DESCRIBE_STRUCT(InvitedTo, (), (teamId))
+
+struct AcceptTeamInviteInput : InvitedTo, ReceivedInvite {
   std::optional<OwnKeyWrap> anchor;  ///< the team key that the account already has
   record::OrDefault<bool> trustOnFirstUse;
   std::optional<crypto::SignedKeyList> inviterSignedKeyList;
   std::optional<KeyTransparencyLookup> inviterKeyTransparency;
 };
-BOOST_DESCRIBE_STRUCT(AcceptTeamInviteInput, (ReceivedInvite),
+BOOST_DESCRIBE_STRUCT(AcceptTeamInviteInput, (InvitedTo, ReceivedInvite),
                       (anchor, trustOnFirstUse, inviterSignedKeyList, inviterKeyTransparency))
 
 struct AcceptedTeamInvite {
@@ -69,19 +65,10 @@ struct AcceptedTeamInvite {
 };
 BOOST_DESCRIBE_STRUCT(AcceptedTeamInvite, (), (encryptedTek, tekNonce, tekVersion, verification))
 
-struct DecryptPendingInviteInput : ReceivedInvite {
-  static constexpr std::string_view field_order[] = {"encryptedPayload",
-                                                     "payloadNonce",
-                                                     "inviteBlob",
-                                                     "inviteBlobNonce",
-                                                     "inviteeEncryptedPrivateKey",
-                                                     "inviteePrivateKeyNonce",
-                                                     "inviterPublicKey",
-                                                     "keyChain",
-                                                     "teamId"};
-  std::string encryptedPayload, payloadNonce;
+struct DecryptPendingInviteInput : SealedTeamPayload, ReceivedInvite {
+  std::string teamId;
 };
-BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (ReceivedInvite), (encryptedPayload, payloadNonce))
+BOOST_DESCRIBE_STRUCT(DecryptPendingInviteInput, (SealedTeamPayload, ReceivedInvite), (teamId))
 
 Task<Result<SealedTeamPayload>> tm_encrypt_team_payload(account::Scope& scope,
                                                         const TeamKeyManagerState& teams, std::string teamId,
@@ -118,7 +105,7 @@ Task<Result<TeamInviteBlob>> km_create_team_invite_blob(account::Scope& scope,
   CO_TRY(scope.require_open());
 
   auto* team = teams.find(input.teamId);
-  if (!team || !team->versions.front().proven) {
+  if (!team || !team->versions.front().proven || team->may_be_rotated) {
     key_log.warn("[KeyManager] km_create_team_invite_blob: No proven key loaded for team {}", input.teamId);
     co_return fail("This team's key is not unlocked on this device. Open the team once, then invite.");
   }

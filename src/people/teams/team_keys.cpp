@@ -52,7 +52,7 @@ Result<Role> read_role(std::string_view name) {
 }
 
 TeamKey TeamKey::clone() const {
-  TeamKey copy{role, first_use, {}, signing_keys};
+  TeamKey copy{role, first_use, {}, signing_keys, may_be_rotated};
   for (auto& held : versions) copy.versions.push_back(held.clone());
   return copy;
 }
@@ -103,16 +103,19 @@ void TeamKeyManagerState::load(const std::string& team_id, TeamKeyVersion key, R
   auto& team = keys_[team_id];
   team.role = role;
   team.first_use = first_use;
+  team.may_be_rotated = false;
   use(team.versions, std::move(key));
 }
 
 void TeamKeyManagerState::install_rotated_tek(const std::string& team_id, TeamKeyVersion key) {
-  auto& versions = keys_.at(team_id).versions;
+  auto& team = keys_.at(team_id);
+  auto& versions = team.versions;
   log.info("[TeamKeyManager] install_rotated_tek: Team {} TEK v{} -> v{}", team_id, versions.front().version,
            key.version);
   key.proven = true;
   key.in_chain = false;
   add(versions, 1, std::move(key));
+  team.may_be_rotated = true;
 }
 
 bool TeamKeyManagerState::add_retired_tek(std::string_view team_id, TeamKeyVersion key) {
@@ -144,6 +147,7 @@ Result<void> TeamKeyManagerState::check_loaded_key_chain(const VerifiedChain& ch
   }
   TRY(verify_chain_key_commitment(chain, held->version, held->key));
   note_members(chain.team_id, chain.members);
+  team->second.may_be_rotated = false;
   if (held->in_chain) return {};
   auto settled = std::move(*held);
   versions.erase(held);

@@ -35,6 +35,8 @@ struct TeamKey {
   std::vector<TeamKeyVersion> versions;
   /// The signing key that a chain has last listed for each person.
   std::map<std::string, std::string, std::less<>> signing_keys = {};
+  /// A key was created here after the last check of a chain, so the current one may be outdated.
+  bool may_be_rotated = false;
 
   const crypto::Key32& key() const { return versions.front().key; }
   TeamKey clone() const;

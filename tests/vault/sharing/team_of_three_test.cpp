@@ -293,6 +293,17 @@ TEST_F(TeamOfThree, InvitesWithTheOldKeyWhenANewOneWasNotUploaded) {
   EXPECT_EQ(dora.accept(), "done");
 }
 
+TEST_F(TeamOfThree, RefusesToInviteWithAKeyThatMayBeReplaced) {
+  Member dora(service);
+  EXPECT_EQ(anna.take_in(dora), "done");
+  anna.upload(anna.backend.call("tm_rotate_team_tek", anna.rotation({&ben, &cleo, &dora})));
+  EXPECT_EQ(anna.invite(dora),
+            "!This team's key is not unlocked on this device. Open the team once, then invite.");
+  EXPECT_EQ(anna.open_team(), "Ops");
+  EXPECT_EQ(anna.invite(dora), "done");
+  EXPECT_EQ(dora.accept(), "done");
+}
+
 TEST_F(TeamOfThree, RejectsEntriesFromAFormerMember) {
   auto host = [](std::string_view address) {
     return json::object{{"name", "box"},    {"host", address},    {"port", 22},
