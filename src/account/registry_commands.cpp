@@ -79,7 +79,7 @@ Task<Result<void>> accounts_remove(KeyManagerState& state, cache::Cache& cache, 
   CO_TRY(co_await cache.remove_account(userId));
   // The account has been removed by now, but the user must learn about secrets that could not be deleted.
   CO_TRY(co_await rt::run_blocking([&keychain, folder = cache.folder(), userId]() -> Result<void> {
-    auto removed = remove_sealed_files(folder, userId);
+    auto removed = remove_account_files(folder, userId);
     TRY(keychain.remove_account_slots(userId));
     return removed;
   }));

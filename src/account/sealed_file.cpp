@@ -76,11 +76,15 @@ SealedFile session_log_folder_file(const fs::path& folder, std::string_view user
           keys.session_log_folder, fmt::format(crypto::label::session_log_folder_file, user_id)};
 }
 
-Result<void> remove_sealed_files(const fs::path& data_folder, std::string_view user_id) {
-  auto beginning = path_in({}, user_id, ".").native();
+Result<void> remove_account_files(const fs::path& data_folder, std::string_view user_id) {
+  auto sealed = path_in({}, user_id, ".").native(), plain = std::string(user_id) + ".json";
   Result<void> result;
-  for (auto kind : {"known-hosts", "agent-access", "session-log-folder"}) {
-    for (auto& path : paths_in(data_folder / kind)) {
+  for (auto& [folder, beginning] :
+       std::initializer_list<std::pair<const char*, const std::string&>>{{"known-hosts", sealed},
+                                                                         {"agent-access", sealed},
+                                                                         {"session-log-folder", sealed},
+                                                                         {"backups", plain}}) {
+    for (auto& path : paths_in(data_folder / folder)) {
       if (!path.filename().native().starts_with(beginning)) continue;
       std::error_code error;
       fs::remove(path, error);

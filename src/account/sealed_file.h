@@ -73,8 +73,8 @@ SealedFile agent_access_file(const fs::path& folder, AgentFile file, std::string
 SealedFile session_log_folder_file(const fs::path& folder, std::string_view user_id,
                                    const crypto::DeviceKeys& keys);
 
-/// Deletes all these documents of an account, including those that were set aside. `data_folder` has a
-/// subfolder for each kind.
-Result<void> remove_sealed_files(const fs::path& data_folder, std::string_view user_id);
+/// Deletes all these documents of an account and its backup settings, including copies that were set aside.
+/// `data_folder` has a subfolder for each kind.
+Result<void> remove_account_files(const fs::path& data_folder, std::string_view user_id);
 
 }  // namespace vostel::account

@@ -200,9 +200,9 @@ TEST_F(LocalVaults, LeaveNoFilesWhenRemovedAndReportRemainingSecrets) {
   backend.call("km_logout");
   auto folder = backend.folder() / "data";
   std::string digest = crypto::sha256_hex(as_bytes(id));
-  std::vector<fs::path> theirs{folder / "known-hosts" / (digest + ".bin"),
-                               folder / "agent-access" / (digest + ".grants.bin"),
-                               folder / "session-log-folder" / (digest + ".bin")};
+  std::vector<fs::path> theirs{
+      folder / "known-hosts" / (digest + ".bin"), folder / "agent-access" / (digest + ".grants.bin"),
+      folder / "session-log-folder" / (digest + ".bin"), folder / "backups" / (id + ".json")};
   fs::path of_others = folder / "known-hosts" / "other.bin";
   for (auto& file : theirs) test::must(make_private_folder(file.parent_path()));
   for (auto& file : theirs) test::must(write_file(file, {}));
