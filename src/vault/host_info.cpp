@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "vault/sign_in_keys.h"
+
 namespace vostel::vault {
 namespace {
 
@@ -36,6 +38,7 @@ SshHostInfo build_host_summary(const SshHost& host, std::string host_id) {
       .os = host.os,
       .createdAt = host.createdAt,
   };
+  if (auto ids = sign_in_key_ids(host); ids.size() > 1) info.sshKeyIds = std::move(ids);
   if (host.password) info.passwordLength = count_characters(*host.password);
   return info;
 }

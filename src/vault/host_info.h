@@ -12,6 +12,7 @@ struct SshHostInfo {
   SshHostAuthType authType;
   std::optional<std::string> sshKeyId, identityId, fido2KeyId;
   std::optional<std::vector<std::string>> tags;
+  std::optional<std::vector<std::string>> sshKeyIds;    ///< see sign_in_key_ids(); only if there are several
   std::optional<std::vector<std::string>> jumpHostIds;  ///< this and the next one: never empty
   std::optional<std::vector<record::Unchecked<"ForwardSpec">>> portForwards;
   std::optional<std::string> icon;
@@ -21,7 +22,7 @@ struct SshHostInfo {
 };
 BOOST_DESCRIBE_STRUCT(SshHostInfo, (),
                       (id, name, host, port, username, authType, sshKeyId, identityId, fido2KeyId, tags,
-                       jumpHostIds, portForwards, icon, os, createdAt, passwordLength))
+                       sshKeyIds, jumpHostIds, portForwards, icon, os, createdAt, passwordLength))
 
 SshHostInfo build_host_summary(const SshHost& host, std::string host_id);
 

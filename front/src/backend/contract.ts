@@ -2786,7 +2786,7 @@ export interface SshHostInfo {
   identityId?: string
   fido2KeyId?: string
   tags?: string[]
-  /** this and the next one: never empty */
+  sshKeyIds?: string[]
   jumpHostIds?: string[]
   portForwards?: ForwardSpec[]
   icon?: string

@@ -32,6 +32,21 @@ test("a restore skips items that the vault already has, and links the others to 
   expect(useKeys.getState().keys.size).toBe(2)
 })
 
+test("a restored host keeps all its keys, also those that the vault already has", async () => {
+  await loadHosts("me")
+  await loadKeys("me")
+  await deleteHosts([...useHosts.getState().hosts.keys()])
+  const input = { expectedUserId: "me", path: "", password: "", personalWorkspaceId: "" }
+  const backup = await call("vault_backup_import", { input })
+  const host = backup.entries.find(({ kind }) => kind === "host")!
+  const payload = JSON.parse(host.encryptedPayload)
+  host.encryptedPayload = JSON.stringify({ ...payload, sshKeyIds: [payload.sshKeyId, "another"] })
+  const known = new Map([[payload.sshKeyId, "ours"]])
+  await restore("me", { ...backup, personalWorkspaceId: "", known }, true)
+  const [restored] = useHosts.getState().hosts.values()
+  expect(restored).toMatchObject({ sshKeyId: "ours", sshKeyIds: ["ours", "another"] })
+})
+
 test("a restore brings back a deleted host that another one resembles", async () => {
   await loadHosts("me")
   for (const id of useHosts.getState().hosts.keys()) await deleteHosts([id])

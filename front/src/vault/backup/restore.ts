@@ -140,12 +140,13 @@ async function references(imported: Imported, entry: SealedEntry, known: OpenBac
     const same = known.get(named[member] ?? "")
     if (same) changes[member] = same
   }
-  if (named.jumpHostIds?.some((id) => known.has(id)))
-    changes.jumpHostIds = named.jumpHostIds.map((id) => known.get(id) ?? id)
+  for (const member of ["jumpHostIds", "sshKeyIds"] as const)
+    if (named[member]?.some((id) => known.has(id)))
+      changes[member] = named[member].map((id) => known.get(id) ?? id)
   return changes
 }
 
-type References = Pick<HostInfo, "sshKeyId" | "identityId" | "fido2KeyId" | "jumpHostIds">
+type References = Pick<HostInfo, "sshKeyId" | "identityId" | "fido2KeyId" | "jumpHostIds" | "sshKeyIds">
 
 const openIdentity = (encryptedEntry: SealedEntry) =>
   call("vm_load_identity_entry", { encryptedEntry })
