@@ -37,9 +37,10 @@ struct FingerprintSaved {
   std::string hostId, hostname;
   uint16_t port;
   std::string fingerprint, hostName, username, hostKeyType;
+  bool wasStored;  ///< the host's entry already had this key
 };
 BOOST_DESCRIBE_STRUCT(FingerprintSaved, (),
-                      (hostId, hostname, port, fingerprint, hostName, username, hostKeyType))
+                      (hostId, hostname, port, fingerprint, hostName, username, hostKeyType, wasStored))
 
 struct FingerprintUpdated {
   std::string hostId, fingerprint, hostKeyType;
@@ -248,9 +249,10 @@ class PageAsker::Check {
 
   void tell_saved() {
     if (has_moved()) return;
-    states_.events.emit(fingerprint_saved(target_.host_id),
-                        FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name,
-                                         target_.username, key_type_});
+    states_.events.emit(
+        fingerprint_saved(target_.host_id),
+        FingerprintSaved{target_.host_id, host_.host, host_.port, fingerprint_, host_.name, target_.username,
+                         key_type_, host_.serverFingerprint == fingerprint_});
   }
 
   /// Changes the known hosts. Connecting continues even if the file can't be saved. `change` may outlive this

@@ -78,6 +78,7 @@ TEST_F(HostKeys, AreConfirmedAsThePolicyRequires) {
         << server.log();
     EXPECT_EQ(kind_asked(), asked) << policy;
     if (refused) continue;
+    EXPECT_EQ(take("ssh-fingerprint-saved-box").back().at("wasStored"), stored);
     // A confirmed key must not cause another question.
     EXPECT_EQ(hosts().find("box")->serverFingerprint, fingerprint);
     EXPECT_EQ(connect(with_password), "");

@@ -1467,6 +1467,7 @@ export interface FingerprintSaved {
   hostName: string
   username: string
   hostKeyType: string
+  wasStored: boolean
 }
 
 export interface FingerprintUpdated {

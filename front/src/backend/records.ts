@@ -245,6 +245,8 @@ export interface AcceptedKey {
   hostId: string
   fingerprint: string
   hostKeyType: string
+  /** The host's entry already has this key. */
+  wasStored?: boolean
 }
 
 export interface SessionEnd {

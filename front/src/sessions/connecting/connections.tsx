@@ -115,7 +115,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
   const accepted = new Map<string, AcceptedKey>()
   const accept = (key: AcceptedKey) => {
     accepted.set(key.hostId, key)
-    keepHostKey(key.hostId, key.fingerprint)
+    if (!key.wasStored) keepHostKey(key.hostId, key.fingerprint)
   }
   const stops = [
     on("ssh-jump-progress", (step) => {

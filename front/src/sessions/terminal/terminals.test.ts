@@ -142,12 +142,21 @@ test("a trusted key is kept with its host, and a password that was typed for tod
 
 test("the host keys of all jump hosts are kept, also of one that leads to another", async () => {
   const first = await host("first")
-  const id = await open(await host("slow", [await host("second", [first])]))
+  const second = await host("second", [first])
+  const id = await open(await host("slow", [second]))
   await vi.waitFor(() => expect(useProgress.getState()).toHaveProperty(tabNow(id)?.sshSessionId ?? "none"))
   standIn.emit(`ssh-fingerprint-saved-${first}`, { hostId: first, fingerprint: "SHA256:first" })
   await vi.waitFor(async () =>
     expect(await storedHost(first)).toMatchObject({ serverFingerprint: "SHA256:first" }),
   )
+
+  // An entry that already has the key isn't written again.
+  standIn.emit(`ssh-fingerprint-saved-${first}`, { hostId: first, fingerprint: "SHA256:x", wasStored: true })
+  standIn.emit(`ssh-fingerprint-saved-${second}`, { hostId: second, fingerprint: "SHA256:second" })
+  await vi.waitFor(async () =>
+    expect(await storedHost(second)).toMatchObject({ serverFingerprint: "SHA256:second" }),
+  )
+  expect(await storedHost(first)).toMatchObject({ serverFingerprint: "SHA256:first" })
 })
 
 test("a refused password is asked for, also by the page that shows the tab next", async () => {
