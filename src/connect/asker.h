@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/random.h"
+#include "connect/known_hosts.h"
 #include "desk/events.h"
 #include "rt/race.h"
 #include "vault/host_manager.h"
@@ -51,9 +52,9 @@ class Asker {
   explicit Asker(const rt::Executor& back_end) : cancel_(back_end) {}
   virtual ~Asker() = default;
 
-  /// Returns the fingerprint that trust() expects from a server; nothing for a new one. The target must
-  /// outlive the task.
-  virtual Task<std::optional<std::string>> known_key(const HostKeyTarget& target) = 0;
+  /// Returns the key that trust() expects from a server; nothing for a new one. The target must outlive the
+  /// task.
+  virtual Task<std::optional<Pin>> known_key(const HostKeyTarget& target) = 0;
 
   /// Decides whether to trust a server's key, before any secret is sent there. The error is a sentence for
   /// the user. The target must outlive the task.

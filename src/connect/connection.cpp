@@ -155,12 +155,15 @@ class RouteWalk {
   }
 
   /// A server may have got additional keys since its key was saved, and present one of those. Connects again
-  /// for its other keys, and continues with the known key if the server still has it.
+  /// for its other keys, and continues with the known key if the server still has it. If the presented key is
+  /// of the known key's type, it has replaced that.
   Task<> look_for_known_key(const RouteServer& server) {
     auto known = co_await asker_.known_key(server.target);
+    if (known && known->type == last_->host_key().algorithm()) co_return;
     auto algorithms = wire::ssh::Algorithms().host_keys;
     std::unique_ptr<Line> other;
-    for (auto* key = &last_->host_key(); known && key->fingerprint() != *known; key = &other->host_key()) {
+    for (auto* key = &last_->host_key(); known && key->fingerprint() != known->fingerprint;
+         key = &other->host_key()) {
       std::erase_if(algorithms, [tried = key->signature_algorithms()](auto& name) {
         return std::ranges::count(tried, name) > 0;
       });

@@ -103,7 +103,10 @@ class PageAsker::Check {
                          fingerprint_);
     known_ = CO_TRY(co_await states_.known_hosts.load());
     confirmed_ = known_.pin_is_confirmed(host_.host, host_.port, fingerprint_);
-    auto stored = known_.expected_key(host_.host, host_.port, host_.serverFingerprint);
+    auto stored =
+        known_.expected_key(host_.host, host_.port, host_.serverFingerprint).transform([](const Pin& key) {
+          return key.fingerprint;
+        });
     log_comparison(stored, fingerprint_);
 
     if (!stored)
@@ -112,11 +115,11 @@ class PageAsker::Check {
       CO_TRY(co_await recognise());
     else
       CO_TRY(co_await accept_change(*stored));
-    CO_TRY(
-        co_await keep([host = target_.host, key = fingerprint_, confirmed = confirmed_](KnownHosts& known) {
-          return confirmed ? known.pin_confirmed(host->host, host->port, key)
-                           : known.pin_seen(host->host, host->port, key);
-        }));
+    CO_TRY(co_await keep([host = target_.host, key = fingerprint_, type = key_type_,
+                          confirmed = confirmed_](KnownHosts& known) {
+      return confirmed ? known.pin_confirmed(host->host, host->port, key, type)
+                       : known.pin_seen(host->host, host->port, key, type);
+    }));
     co_return co_await approve_identity();
   }
 
@@ -287,7 +290,7 @@ std::string_view log_text(HostKeyPolicy policy) {
   return {};
 }
 
-Task<std::optional<std::string>> PageAsker::known_key(const HostKeyTarget& target) {
+Task<std::optional<Pin>> PageAsker::known_key(const HostKeyTarget& target) {
   auto& host = *target.host;
   auto known = co_await manager_.states_.known_hosts.load();
   co_return known ? known->expected_key(host.host, host.port, host.serverFingerprint) : std::nullopt;

@@ -12,8 +12,9 @@ constexpr Log log{"vostel_lib::ssh::known_hosts"};
 struct StoredPin {
   std::string fingerprint;
   std::optional<bool> confirmed;  ///< omitted unless true
+  std::optional<std::string> type;
 };
-BOOST_DESCRIBE_STRUCT(StoredPin, (), (fingerprint, confirmed))
+BOOST_DESCRIBE_STRUCT(StoredPin, (), (fingerprint, confirmed, type))
 
 std::string approval_key(const std::string& host_id, const std::string& identity_id) {
   return host_id + "\n" + identity_id;
@@ -32,11 +33,12 @@ bool put(std::map<std::string, T>& map, std::string key, T value) {
 
 Result<Pin> Pin::from_json(const json::value& value) {
   auto stored = TRY(record::from_json<StoredPin>(value));
-  return Pin{std::move(stored.fingerprint), stored.confirmed.value_or(false)};
+  return Pin{std::move(stored.fingerprint), stored.confirmed.value_or(false), stored.type.value_or("")};
 }
 
 json::value Pin::to_json() const {
-  return record::to_json(StoredPin{fingerprint, confirmed ? std::optional(true) : std::nullopt});
+  return record::to_json(StoredPin{fingerprint, confirmed ? std::optional(true) : std::nullopt,
+                                   type.empty() ? std::nullopt : std::optional(type)});
 }
 
 const Pin* KnownHosts::pin(std::string_view host, uint16_t port) const {
@@ -44,10 +46,11 @@ const Pin* KnownHosts::pin(std::string_view host, uint16_t port) const {
   return found == pins.end() ? nullptr : &found->second;
 }
 
-std::optional<std::string> KnownHosts::expected_key(std::string_view host, uint16_t port,
-                                                    std::optional<std::string> stored) const {
-  auto* known = pin(host, port);
-  return known ? known->fingerprint : std::move(stored);
+std::optional<Pin> KnownHosts::expected_key(std::string_view host, uint16_t port,
+                                            std::optional<std::string> stored) const {
+  if (auto* known = pin(host, port)) return *known;
+  if (!stored) return {};
+  return Pin{std::move(*stored)};
 }
 
 bool KnownHosts::pin_is_confirmed(std::string_view host, uint16_t port, std::string_view fingerprint) const {
@@ -55,13 +58,14 @@ bool KnownHosts::pin_is_confirmed(std::string_view host, uint16_t port, std::str
   return known && known->confirmed && known->fingerprint == fingerprint;
 }
 
-bool KnownHosts::pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint) {
-  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), true});
+bool KnownHosts::pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint,
+                               std::string type) {
+  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), true, std::move(type)});
 }
 
-bool KnownHosts::pin_seen(std::string_view host, uint16_t port, std::string fingerprint) {
+bool KnownHosts::pin_seen(std::string_view host, uint16_t port, std::string fingerprint, std::string type) {
   bool confirmed = pin_is_confirmed(host, port, fingerprint);
-  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), confirmed});
+  return put(pins, vault::host_port_key(host, port), Pin{std::move(fingerprint), confirmed, std::move(type)});
 }
 
 HostKeyCheck KnownHosts::check_approval(const std::string& host_id, const std::string& identity_id,

@@ -14,6 +14,7 @@ namespace vostel::connect {
 struct Pin {
   std::string fingerprint;
   bool confirmed = false;  ///< by the user, on this device
+  std::string type = {};   ///< as "ssh-ed25519"; empty if it's unknown
 
   static Result<Pin> from_json(const json::value& value);
   json::value to_json() const;
@@ -38,12 +39,12 @@ struct KnownHosts {
   std::map<std::string, Approval> approvals;
 
   const Pin* pin(std::string_view host, uint16_t port) const;
-  /// The fingerprint of the pin, or else `stored`, the one in the host's entry.
-  std::optional<std::string> expected_key(std::string_view host, uint16_t port,
-                                          std::optional<std::string> stored) const;
+  /// The pin, or else the key with the fingerprint `stored`, which comes from the host's entry.
+  std::optional<Pin> expected_key(std::string_view host, uint16_t port,
+                                  std::optional<std::string> stored) const;
   bool pin_is_confirmed(std::string_view host, uint16_t port, std::string_view fingerprint) const;
-  bool pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint);
-  bool pin_seen(std::string_view host, uint16_t port, std::string fingerprint);
+  bool pin_confirmed(std::string_view host, uint16_t port, std::string fingerprint, std::string type = {});
+  bool pin_seen(std::string_view host, uint16_t port, std::string fingerprint, std::string type = {});
 
   HostKeyCheck check_approval(const std::string& host_id, const std::string& identity_id,
                               std::string_view host, uint16_t port, std::string_view fingerprint) const;

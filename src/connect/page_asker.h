@@ -20,7 +20,7 @@ class PageAsker final : public Asker {
 
   const std::string& id() const { return id_; }
 
-  Task<std::optional<std::string>> known_key(const HostKeyTarget& target) override;
+  Task<std::optional<Pin>> known_key(const HostKeyTarget& target) override;
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   Listener listener(const HostKeyTarget& target) const override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;

@@ -9,13 +9,12 @@ constexpr std::string_view advice = "Connect to it once in vostel, then try agai
 
 }  // namespace
 
-std::optional<std::string> UnattendedAsker::expected_key(const KnownHosts& known,
-                                                         const vault::SshHost& host) const {
+std::optional<Pin> UnattendedAsker::expected_key(const KnownHosts& known, const vault::SshHost& host) const {
   bool stored_counts = accepted_ == KnownKeys::pinned_or_stored;
   return known.expected_key(host.host, host.port, stored_counts ? host.serverFingerprint : std::nullopt);
 }
 
-Task<std::optional<std::string>> UnattendedAsker::known_key(const HostKeyTarget& target) {
+Task<std::optional<Pin>> UnattendedAsker::known_key(const HostKeyTarget& target) {
   talking_ = true;
   auto known = co_await known_hosts_.load();
   co_return known ? expected_key(*known, *target.host) : std::nullopt;
@@ -36,7 +35,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
         host.name, fingerprint));
   if (!expected)
     co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
-  if (*expected != fingerprint)
+  if (expected->fingerprint != fingerprint)
     co_return fail(
         fmt::format("\"{}\" presents another host key than the one vostel trusts. Connect to it in "
                     "vostel to check the new key.",

@@ -24,7 +24,7 @@ class UnattendedAsker final : public Asker {
         chosen_(chosen),
         accepted_(accepted) {}
 
-  Task<std::optional<std::string>> known_key(const HostKeyTarget& target) override;
+  Task<std::optional<Pin>> known_key(const HostKeyTarget& target) override;
   Task<Result<void>> trust(const HostKeyTarget& target, const wire::PublicKey& key) override;
   void progress(const HostKeyTarget& target, JumpStage stage) override;
   void lacks(WantedSecret) override { lacks_secret_ = true; }
@@ -35,7 +35,7 @@ class UnattendedAsker final : public Asker {
   bool lacks_secret() const { return lacks_secret_; }
 
  private:
-  std::optional<std::string> expected_key(const KnownHosts& known, const vault::SshHost& host) const;
+  std::optional<Pin> expected_key(const KnownHosts& known, const vault::SshHost& host) const;
 
   KnownHostsStore& known_hosts_;
   settings::Settings settings_;

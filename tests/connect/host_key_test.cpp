@@ -120,14 +120,18 @@ TEST_F(HostKeys, AreRecognizedWhenTheHostHasAnAdditionalKey) {
   auto box = host("box", richer.port());
   box.serverFingerprint = known.fingerprint();
   add(box);
-  for (size_t connections : {3, 1}) {  // the second time, the algorithm of the known key is requested first
-    auto before = richer.log().size();
+  auto count_connections = [&, before = size_t()] mutable {
+    size_t made = 0;
+    auto log = richer.log();
+    for (size_t at = before; (at = log.find("Connection from", at)) != log.npos; ++at) ++made;
+    before = log.size();
+    return made;
+  };
+  count_connections();
+  for (size_t expected : {3, 1}) {  // the second time, the algorithm of the known key is requested first
     auto connected = must(run(Road::connect(to("box"))));
     EXPECT_EQ(connected->ssh().host_key(), known);
-    size_t made = 0;
-    auto log = richer.log().substr(before);
-    for (size_t at = 0; (at = log.find("Connection from", at)) != log.npos; ++at) ++made;
-    EXPECT_EQ(made, connections) << log;
+    EXPECT_EQ(count_connections(), expected);
   }
   EXPECT_EQ(kind_asked(), "");
   EXPECT_EQ(hosts().find("box")->serverFingerprint, known.fingerprint());
@@ -144,6 +148,14 @@ TEST_F(HostKeys, AreRecognizedWhenTheHostHasAnAdditionalKey) {
   add(box);
   EXPECT_EQ(error_of(to("box")), "");
   EXPECT_EQ(kind_asked(), "changed");
+
+  // A key of the same type has replaced the known one, so the host's other keys don't matter.
+  must(run(known_hosts().change([&](KnownHosts& pins) {
+    return pins.pin_confirmed(box.host, box.port, "SHA256:old", std::string(known.algorithm()));
+  })));
+  count_connections();
+  EXPECT_EQ(error_of(to("box")), "");
+  EXPECT_EQ(count_connections(), 1u);
 }
 
 /// If a host's address is changed while the question is open, the old server's key must not be saved for it.
