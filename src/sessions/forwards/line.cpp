@@ -33,6 +33,11 @@ void Line::put(std::shared_ptr<Connection> connection) {
   set(TunnelState::open);
 }
 
+bool Line::is_connected_as(const connect::ConnectInput& input) const {
+  return connection_ && connection_->input().overrideIdentityId == input.overrideIdentityId &&
+         connection_->input().jumpOverrideIdentityIds == input.jumpOverrideIdentityIds;
+}
+
 Task<std::shared_ptr<Connection>> Line::wanted() {
   if (connection_) co_return connection_;
   struct Waiting {

@@ -47,6 +47,8 @@ class Line {
   void connect_by(connect::ConnectInput input) { input_ = std::move(input); }
   void put(std::shared_ptr<connect::Connection> connection);
   bool is_connected() const { return connection_ != nullptr; }
+  /// Whether it's connected with the identities that `input` names.
+  bool is_connected_as(const connect::ConnectInput& input) const;
   std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
 
   /// Waits for a connection and speeds up the next attempt. Returns null if reconnecting would need the user.

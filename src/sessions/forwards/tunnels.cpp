@@ -101,7 +101,6 @@ Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartI
   CO_TRY(states_.line.scope.require_open());
   sorted = CO_TRY(sort(input.hostEntryId, input.forwards));
   auto tunnel = CO_TRY(find_or_open(input.hostEntryId));
-  tunnel->line.connect_by(input);
   for (auto& forward : tunnel->forwards()) {
     if (!sorted.kept.contains(forward->spec.id)) continue;
     if (!input.sessionId)
@@ -145,14 +144,16 @@ Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id
   return tunnel;
 }
 
-/// Connects to the host unless the tunnel is connected, which may ask the user. Returns whether it had to
-/// connect.
+/// Connects to the host unless the tunnel is connected with the same identities, which may ask the user.
+/// Returns whether it had to connect. If another identity can't be used, the tunnel keeps its connection.
 Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& input) {
   auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
   if (!turn) co_return stopped();
-  if (tunnel.line.is_connected()) co_return false;
+  bool replaces = tunnel.line.is_connected() && !tunnel.line.is_connected_as(input);
+  if (!replaces) tunnel.line.connect_by(input);
+  if (tunnel.line.is_connected_as(input)) co_return false;
 
-  tunnel.line.set(TunnelState::connecting);
+  if (!replaces) tunnel.line.set(TunnelState::connecting);
   // The page uses this id to recognize the requests of a security key.
   auto asker = states_.attempts.register_connection(input, input.connectionId.value_or(new_id()));
   auto connected =
@@ -160,10 +161,12 @@ Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& inpu
   if (!connected) co_return stopped();
   if (*connected) {
     log.info("[Tunnel] Connected to host {}", tunnel.host_id);
+    tunnel.line.connect_by(input);
     tunnel.line.put(std::move(**connected));
     co_return true;
   }
   auto& error = (*connected).error();
+  if (replaces) co_return std::unexpected(Error(error));
   bool may_come_back = error.kind == Kind::connection || error.kind == Kind::cancelled;
   tunnel.line.set(may_come_back ? TunnelState::reconnecting : TunnelState::lost, error.user_text());
   co_return std::unexpected(Error(error));

@@ -178,10 +178,17 @@ TEST_F(Comebacks, SignInWithTheIdentityOfTheLastStart) {
   TunnelStartInput input;
   input.hostEntryId = "box";
   input.overrideIdentityId = "me";
+  input.connectionId = "c1";
+  answer = [](auto&) { return false; };
+  EXPECT_FALSE(run(start(input)));
+  server.drop_connections();
+  EXPECT_EQ(run(ask("as before")), "as before\n");
+
+  answer = [](auto& question) { return question.at("kind") == "credential"; };
+  EXPECT_TRUE(must(run(start(input))).opened);
   EXPECT_FALSE(must(run(start(input))).opened);
   server.drop_connections();
-  EXPECT_THAT(wait_for(TunnelState::lost),
-              testing::HasSubstr("Your identity for \\\"box\\\" is not approved"));
+  EXPECT_EQ(run(ask("as me")), "as me\n");
 }
 
 /// Reconnecting must stop after these errors. Sending a rejected password again and again, for example, could
