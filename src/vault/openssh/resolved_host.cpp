@@ -146,6 +146,7 @@ void ResolvedHost::apply(const ConfigBlocks& config) {
     if ((within && !holding.contains(*within)) || (condition && !holds(*condition))) continue;
     holding.insert(at);
     if (condition) conditions_.insert(condition);
+    if (!applied_.insert(at).second) continue;  // by the first pass
     for (auto& line : lines) lines_.push_back(&line);
   }
 }

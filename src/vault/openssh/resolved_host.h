@@ -67,6 +67,7 @@ class ResolvedHost {
   std::string local_user_;
   std::string target_;  ///< what Host lines are compared with
   std::vector<const ConfigLine*> lines_;
+  std::set<size_t> applied_;  ///< the blocks that `lines_` contains
   std::set<const ConfigLine*> conditions_;
   std::optional<std::string> hostname_;  ///< set when the final pass begins, which can't change it
 };
