@@ -1,12 +1,15 @@
 #include "vault/openssh/identity_file.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <openssl/sha.h>
 #include <pwd.h>
 #include <unistd.h>
 
 #include <array>
 #include <cstdlib>
 
+#include "base/encoding.h"
 #include "vault/host_text.h"
 
 namespace vostel::vault::openssh {
@@ -47,6 +50,23 @@ std::string computer_name() {
   return name.data();
 }
 
+/// The address of the last jump host, or an empty text.
+std::string jump_host(const ResolvedHost& host) {
+  auto found = std::ranges::find_if(host.lines(), [](auto* line) {
+    return line->keyword == "proxyjump" || line->keyword == "proxycommand";
+  });
+  if (found == host.lines().end() || (*found)->keyword == "proxycommand") return {};
+  auto route = fmt::format("{}", fmt::join((*found)->words, ""));
+  auto last = Destination::parse(std::string_view(route).substr(route.rfind(',') + 1));
+  return last && normalized(route) != "none" ? last->host : "";
+}
+
+std::string sha1_hex(std::string_view text) {
+  std::array<uint8_t, SHA_DIGEST_LENGTH> digest;
+  SHA1(as_bytes(text).data(), text.size(), digest.data());
+  return to_hex(digest);
+}
+
 Result<SecretBytes, FileError> read_key(const fs::path& path) {
   return SecretBytes(TRY(read_file(path, max_key_file)));
 }
@@ -60,10 +80,11 @@ std::vector<std::string> identity_files(const ResolvedHost& host, const std::str
   auto port = std::to_string(host.port().value_or(22)), user_id = std::to_string(getuid());
   auto computer = computer_name(), short_computer = computer.substr(0, computer.find('.'));
   auto* alias = host.first("hostkeyalias");
+  auto jump = jump_host(host), connection = sha1_hex(computer + hostname + port + user + jump);
   std::initializer_list<std::pair<char, std::string_view>> tokens{
-      {'d', home.native()},  {'h', hostname},   {'i', user_id}, {'k', alias ? alias->words[0] : name},
-      {'L', short_computer}, {'l', computer},   {'n', name},    {'p', port},
-      {'r', user},           {'u', local_user},
+      {'d', home.native()},  {'h', hostname},   {'i', user_id},    {'k', alias ? alias->words[0] : name},
+      {'L', short_computer}, {'l', computer},   {'n', name},       {'p', port},
+      {'r', user},           {'u', local_user}, {'C', connection}, {'j', jump},
   };
   for (auto* line : host.lines()) {
     if (line->keyword != "identityfile" || normalized(line->words[0]) == "none") continue;

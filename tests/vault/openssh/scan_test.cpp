@@ -128,6 +128,7 @@ TEST_F(Scans, ExpandTokensAsSshDoesWhenItConnects) {
            {"IdentityFile /%n-%h-%p-%r-%u-%k-%i", keys(fmt::format("/web-a.b-7-u-me-web-{}", getuid()))},
            {"HostKeyAlias x\n IdentityFile /%k-%l-%L",
             keys("/x-" + computer + "-" + computer.substr(0, computer.find('.')))},
+           {"ProxyJump first,me@gate:2222\n IdentityFile /%j", "u@a.b:7 via first,me@gate:2222 with /gate"},
            {fmt::format("IdentityFile ~{}/.ssh/key", me->pw_name),
             keys(fmt::format("{}/.ssh/key", me->pw_dir))},
        }) {
@@ -135,6 +136,22 @@ TEST_F(Scans, ExpandTokensAsSshDoesWhenItConnects) {
     auto web = std::ranges::find(found.hosts, "web", &ScannedHost::name);
     EXPECT_EQ(web == found.hosts.end() ? "not imported" : told(*web), expected) << line;
   }
+}
+
+TEST_F(Scans, ExpandTheHashOfAConnectionAsSshDoes) {
+  std::string text = "Host web\n HostName a.b\n User u\n Port 7\n IdentityFile /%C\n";
+  auto used = test::run_program({"sh", "-c",
+                                 "ssh -v -o ProxyCommand=false -F \"$0\" web 2>&1 |"
+                                 " sed -n 's/.*identity file \\(.*\\) type.*/\\1/p' | head -n 1",
+                                 write("ssh_config", text)});
+  EXPECT_EQ(scan(text).hosts.at(0).keyPaths.at(0) + "\n", used);
+}
+
+TEST_F(Scans, ImportAForwardOnceWhenTheConfigurationIsAppliedTwice) {
+  auto found = scan("Host web\n LocalForward 82 db:1\nMatch final\n User u\n");
+  EXPECT_EQ(found.hosts.at(0).username, "u");
+  EXPECT_EQ(found.hosts.at(0).portForwards.size(), 1u);
+  EXPECT_THAT(found.hosts.at(0).leftOut, IsEmpty());
 }
 
 TEST_F(Scans, ReportWhatIsNotImported) {
