@@ -20,14 +20,15 @@ void remove_unfinished(const fs::path& beside) {
     if (target_of_unfinished(path) == beside) ::unlink(path.c_str());
 }
 
-/// Asks the system's loader to find all libraries that a program needs, without running it. If one were
-/// missing, the new release couldn't start, and so it couldn't roll itself back.
-Result<void> require_libraries(const fs::path& file) {
+/// Asks the system's loader to load a program and all libraries that it needs, without running it. A release
+/// that can't start couldn't roll itself back.
+Result<void> require_loadable(const fs::path& file) {
   const char* command[] = {"/lib64/ld-linux-x86-64.so.2", file.c_str(), nullptr};
   auto** environment = g_environ_setenv(g_get_environ(), "LD_TRACE_LOADED_OBJECTS", "1", true);
   char *found = nullptr, *troubles = nullptr;
+  int status = 0;
   g_spawn_sync(nullptr, const_cast<char**>(command), environment, G_SPAWN_DEFAULT, nullptr, nullptr, &found,
-               &troubles, nullptr, nullptr);
+               &troubles, &status, nullptr);
   auto said = std::string(found ? found : "") + (troubles ? troubles : "");
   g_strfreev(environment);
   g_free(found);
@@ -38,8 +39,10 @@ Result<void> require_libraries(const fs::path& file) {
   for (std::sregex_iterator each(said.begin(), said.end(), absent), end; each != end; ++each)
     names.insert((*each)[1].matched ? (*each)[1].str()
                                     : fmt::format("{} ({})", (*each)[2].str(), (*each)[3].str()));
-  if (names.empty()) return {};
-  return fail(fmt::format("It requires libraries that this computer lacks: {}", fmt::join(names, ", ")));
+  if (!names.empty())
+    return fail(fmt::format("It requires libraries that this computer lacks: {}", fmt::join(names, ", ")));
+  if (status != 0) return fail("This computer cannot run it.", std::move(said));
+  return {};
 }
 
 }  // namespace
@@ -68,9 +71,10 @@ Result<void> install(const Program& program, ByteView release) {
   beside += ".update";
   remove_unfinished(beside);
   TRY(write_file(beside, release, 0700));
-  if (auto complete = require_libraries(beside); !complete) {
+  bool is_script = as_text(release).starts_with("#!");
+  if (auto loadable = is_script ? Result<void>() : require_loadable(beside); !loadable) {
     ::unlink(beside.c_str());
-    return complete;
+    return loadable;
   }
   // Only root can change a file's owner. For other users, the new file belongs to them.
   if ((::chown(beside.c_str(), old.st_uid, old.st_gid) != 0 && errno != EPERM) ||

@@ -30,7 +30,8 @@ fs::path running_file();
 Result<void> require_updates(const Program& program);
 
 /// Replaces the program file with a release; the running process isn't affected. Keeps the file's owner and
-/// permissions. Fails if the release needs a library that this computer lacks. Blocks.
+/// permissions. Fails if this computer can't load the release, for example because a library is missing.
+/// Blocks.
 Result<void> install(const Program& program, ByteView release);
 
 }  // namespace vostel::update

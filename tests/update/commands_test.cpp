@@ -17,7 +17,7 @@ using test::must;
 using testing::HasSubstr;
 using Manner = test::WebServer::Answer::Manner;
 
-constexpr std::string_view old_release = "the running program", new_release = "a new program";
+constexpr std::string_view old_release = "the running program", new_release = "#!/bin/a-new-program";
 
 class Updates : public test::CommandTest {
  protected:
@@ -157,7 +157,7 @@ TEST_F(Updates, VerifyTheDownloadAgainBeforeInstalling) {
   EXPECT_EQ(running(), old_release);
 }
 
-TEST_F(Updates, AreRejectedWhenLibrariesAreMissing) {
+TEST_F(Updates, AreRejectedWhenTheyCannotBeLoaded) {
   std::string complete(as_text(must(read_file("/bin/true"))));
   auto with = [&](std::string_view name, std::string_view other) {
     auto changed = complete;
@@ -173,6 +173,10 @@ TEST_F(Updates, AreRejectedWhenLibrariesAreMissing) {
             "It requires libraries that this computer lacks: libx.so.6");
   EXPECT_EQ(refusal(with("GLIBC_2.34", "GLIBC_9.34")),
             "It requires libraries that this computer lacks: libc.so.6 (GLIBC_9.34)");
+  auto for_another_processor = complete;
+  for_another_processor[18] = '\xB7';
+  for (auto& release : {std::string("garbage"), for_another_processor, complete.substr(0, 5000)})
+    EXPECT_EQ(refusal(release), "This computer cannot run it.");
   EXPECT_EQ(running(), old_release);
   EXPECT_FALSE(fs::exists(folder / "vostel.update"));
   EXPECT_EQ(refusal(complete), "");
