@@ -212,6 +212,35 @@ TEST(GtkDesk, SavesTheSizeFromBeforeAWindowWasMaximized) {
   EXPECT_EQ(kept.at("maximised"), true);
 }
 
+/// Gives the keyboard to a window of another program. There is no window manager.
+void focus_another_window() {
+  auto focus = [](void*) -> gboolean {
+    static auto* other = gtk_window_new(GTK_WINDOW_TOPLEVEL);
+    gtk_window_present(GTK_WINDOW(other));
+    return G_SOURCE_REMOVE;
+  };
+  g_idle_add(focus, nullptr);
+}
+
+TEST(GtkDesk, NoticesWhenAWindowLosesTheFocus) {
+  test::PageRun run;
+  run.commands.add(
+      "session_get_state", all_windows, +[](test::PageRun& run) { return run.desk->find("main")->focused; });
+  run.commands.add("system_os_label", all_windows, focus_another_window);
+  auto seen = run.run(R"js(
+    const until = async (focused) => {
+      while ((await invoke("session_get_state")) !== focused) await new Promise((resolve) => setTimeout(resolve, 20));
+    };
+    await until(true);
+    const taking = setInterval(() => invoke("system_os_label"), 100);
+    await until(false);
+    clearInterval(taking);
+    report("lost");
+  )js",
+                      {.label = "main"});
+  EXPECT_EQ(seen, "lost");
+}
+
 TEST(GtkDesk, ReloadsAPageWhoseProcessHasCrashed) {
   test::PageRun run;
   run.revivals = {.most = 1, .sound_after = {}};  // each page counts as having run long enough
