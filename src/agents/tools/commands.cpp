@@ -135,7 +135,11 @@ Task<Result<void>> agents_set_tree(Agents& agents, Tree tree) {
   CO_TRY(co_await rights.load());
   auto before = rights.in_force();
   bool is_first = !rights.tree();
+  auto former = is_first ? Tree() : *rights.tree();
   rights.set_tree(std::move(tree));
+  agents.approvals().withdraw([&](auto& approval) {
+    return former.hosts.contains(approval.hostId) && !rights.tree()->hosts.contains(approval.hostId);
+  });
   CO_TRY(co_await rights.change<AgentGrants>([&](AgentGrants& grants) -> Result<bool> {
     auto old = grants;
     follow_tree(grants, *rights.tree());

@@ -513,6 +513,18 @@ TEST(Agents, AreLimitedTo16OpenTerminals) {
   page.backend.call("km_logout");
 }
 
+TEST(Agents, StopWaitingForTheUserWhenTheHostIsDeleted) {
+  AgentPage page({{"commands", "ask"}, {"files", "none"}});
+  json::object label{{"name", "Box"}, {"hostname", "h"}, {"port", 22}};
+  json::object tree{{"folders", json::object()}, {"hosts", {{"box", {{"label", label}}}}}};
+  page.backend.call("agents_set_tree", {{"tree", tree}});
+  auto running = page.begin("run_command", command("id"));
+  question(page);
+  tree["hosts"] = json::object();
+  page.backend.call("agents_set_tree", {{"tree", tree}});
+  EXPECT_EQ(running.get().text, "vostel withdrew the request; nothing was done.");
+}
+
 // Blocking a host must not make its folder's grant apply, not even for a moment.
 TEST(Agents, CannotUseABlockedHostThroughItsFolder) {
   AgentPage page;
