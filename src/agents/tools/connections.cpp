@@ -78,9 +78,13 @@ Task<Result<SftpClient>> AgentConnection::open_files() {
   co_return files.client = std::move(*client);
 }
 
-void AgentConnection::forget(const SftpClient& failed) {
+AgentConnection::FileChannel* AgentConnection::forget(const SftpClient& client) {
   for (auto* channel : {&files, &root_files})
-    if (channel->client == failed) channel->client.reset();
+    if (channel->client == client) {
+      channel->client.reset();
+      return channel;
+    }
+  return nullptr;
 }
 
 // All of them

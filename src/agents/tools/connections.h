@@ -44,8 +44,9 @@ class AgentConnection {
   FileChannel files, root_files;
   /// Returns the login user's channel, and opens it if necessary.
   Task<Result<SftpClient>> open_files();
-  /// Drops a channel that has failed, so that the next call opens a new one.
-  void forget(const SftpClient& failed);
+  /// Drops a channel, so that the next call opens a new one. Returns its place, or null if it was dropped
+  /// before.
+  FileChannel* forget(const SftpClient& client);
 
   /// Closes the connection immediately, even while it is in use.
   void end();

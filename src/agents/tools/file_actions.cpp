@@ -81,11 +81,16 @@ Task<ActionResult> FileActions::list(std::string path) const {
   co_return ActionResult{{pretty({{"entries", std::move(told)}, {"path", path}, {"truncated", truncated}})}};
 }
 
-Task<Result<void>> FileActions::require_file(const std::string& path) const {
+Task<Result<void>> FileActions::require_file(const std::string& path) {
   auto found = co_await client->stat(path);
   bool is_told = found && (found->permissions.value_or(0) & 0170000) != 0;
+  if (found && found->size == 0) place = connection.forget(client);
   if (!is_told || found->is_regular()) co_return Result<void>();
   co_return fail(fmt::format("Could not open {}: It is not a regular file.", path));
+}
+
+void FileActions::give_back() {
+  if (place && !place->client) place->client = client;
 }
 
 Task<ActionResult> FileActions::read(std::string path, uint64_t offset, uint64_t most) const {

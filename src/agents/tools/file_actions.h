@@ -10,12 +10,16 @@ namespace vostel::agents {
 struct FileActions {
   AgentConnection& connection;
   SftpClient client;
+  /// Where the channel belongs while other calls can't use it.
+  AgentConnection::FileChannel* place = nullptr;
 
   static constexpr size_t most_bytes = 1 << 20;  ///< per call
 
   /// Fails if the path exists and isn't a regular file. Opening a pipe could block the channel forever, for
-  /// all its users.
-  Task<Result<void>> require_file(const std::string& path) const;
+  /// all its users. So could reading a file that the system generates, such as /proc/kmsg. These have no
+  /// size, so for files without one, the channel isn't shared until give_back().
+  Task<Result<void>> require_file(const std::string& path);
+  void give_back();
 
   Task<ActionResult> list(std::string path) const;
   Task<ActionResult> read(std::string path, uint64_t offset, uint64_t most) const;

@@ -45,7 +45,9 @@ Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Appr
     if (!use.file.empty()) ready = co_await files.require_file(use.file);
     if (ready) ready = box.errands.may_still(errand);
     if (!ready) co_return ActionResult::failed(std::move(ready.error().text));
-    co_return co_await use.run(files);
+    auto result = co_await use.run(files);
+    if (!result.is_error) files.give_back();
+    co_return result;
   };
   co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
                                            std::move(act));

@@ -200,6 +200,34 @@ TEST(Agents, CannotBreakAConnectionThatOthersUse) {
   EXPECT_EQ(page.server.connections(), 1);
 }
 
+// The system never answers a reader of this file, though its mode says that it's a regular one.
+TEST(Agents, ReadFilesWhileAnotherFileBlocksItsReader) {
+  if (access("/proc/kmsg", R_OK) != 0) GTEST_SKIP() << "Only root can read /proc/kmsg";
+  AgentPage page;
+  auto find_reader = [&]() -> pid_t {
+    for (auto& process : fs::directory_iterator("/proc")) {
+      std::error_code ended;
+      if (fs::read_symlink(process.path() / "cwd", ended) != page.server.home()) continue;
+      for (auto& file : fs::directory_iterator(process.path() / "fd", ended))
+        if (fs::read_symlink(file, ended) == "/proc/kmsg") return std::stoi(process.path().filename());
+    }
+    return 0;
+  };
+  page.connect_and_call("write_file", {{"server", "box"}, {"path", "notes"}, {"content", "x"}});
+  auto blocked = page.begin("read_file", {{"server", "box"}, {"path", "/proc/kmsg"}});
+  pid_t reader;
+  while (!(reader = find_reader())) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  EXPECT_EQ(parsed(page.call("read_file", {{"server", "box"}, {"path", "notes"}})).at("content"), "x");
+  kill(reader, SIGKILL);
+  EXPECT_TRUE(blocked.get().is_error);
+}
+
+TEST(Agents, RunCommandsWhenTheServerAllowsOneProgramPerConnection) {
+  AgentPage page({{"commands", "full"}, {"files", "readWrite"}}, "MaxSessions 1");
+  page.connect_and_call("write_file", {{"server", "box"}, {"path", "notes"}, {"content", "x"}});
+  EXPECT_THAT(page.call("run_command", command("cat notes")).text, StartsWith("exit_code: 0\nstdout:\nx"));
+}
+
 // Rights are checked when they are used, not only when the request was made.
 TEST(Agents, RunNothingAfterTheyLostTheRightMeanwhile) {
   // On a busy computer, the call would otherwise return before its result is ready.
