@@ -35,6 +35,9 @@ class ProgramRoom {
     }
   }
 
+  /// The connection that is only for programs; null if there is none.
+  const std::shared_ptr<Connection>& own() const { return own_; }
+
   /// Programs that wait for room fail.
   void close();
   /// Releases the connections, and disconnects the one that is only for programs. Call close() first.

@@ -50,14 +50,10 @@ std::string OutputEnds::described(std::string_view name) const {
   return text;
 }
 
-Task<ActionResult> run_and_tell(wire::ssh::Connection& connection, std::string command,
-                                std::chrono::seconds limit) {
+Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& connection, std::string command,
+                                                       std::chrono::seconds limit) {
   auto program = co_await RemoteProgram::start(connection, std::move(command));
-  if (!program) {
-    bool no_channel = program.error().kind == RemoteFailure::Kind::no_channel;
-    co_return ActionResult::failed(
-        (no_channel ? "Could not open a channel: " : "Could not start the command: ") + program.error().text);
-  }
+  if (!program) co_return std::unexpected(std::move(program.error()));
   Outputs outputs;
   auto ended = co_await rt::within(limit, read_all(*program, outputs));
   if (!ended) co_await program->stop("KILL");

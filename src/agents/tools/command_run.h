@@ -29,8 +29,9 @@ class OutputEnds {
 };
 
 /// Runs a command line without a terminal and without input, and returns its exit code and output in the form
-/// for agents. The connection must outlive the task.
-Task<ActionResult> run_and_tell(wire::ssh::Connection& connection, std::string command,
-                                std::chrono::seconds limit);
+/// for agents. Fails if it can't be started. The connection must outlive the task.
+Task<Result<ActionResult, connect::RemoteFailure>> run_and_tell(wire::ssh::Connection& connection,
+                                                                std::string command,
+                                                                std::chrono::seconds limit);
 
 }  // namespace vostel::agents

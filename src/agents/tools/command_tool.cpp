@@ -30,12 +30,18 @@ Task<ToolResult> run_command(Toolbox& box, Agent agent, RunCommandArgs args) {
     auto connection = std::move(*prepared);
     auto permit = co_await connection->commands().take();
     connection->touch();
-    // Rights may have changed since the decision. From here on, nothing waits any more.
-    if (auto allowed = box.errands.may_still(errand); !allowed)
-      co_return ActionResult::failed(std::move(allowed.error().text));
-    auto result = co_await run_and_tell(connection->ssh(), command, limit);
+    auto result = co_await connection->programs().run(
+        [&](auto& connection) -> Task<Result<ActionResult, connect::RemoteFailure>> {
+          // Rights may have changed since the decision. From here on, nothing waits any more.
+          if (auto allowed = box.errands.may_still(errand); !allowed)
+            co_return ActionResult::failed(std::move(allowed.error().text));
+          co_return co_await run_and_tell(connection->ssh(), command, limit);
+        });
     connection->touch();
-    co_return result;
+    if (result) co_return std::move(*result);
+    bool no_channel = result.error().kind == connect::RemoteFailure::Kind::no_channel;
+    co_return ActionResult::failed(
+        (no_channel ? "Could not open a channel: " : "Could not start the command: ") + result.error().text);
   };
   co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),
                                            std::move(run));

@@ -43,7 +43,7 @@ Limits levels_of(const std::optional<EffectiveShare>& share) {
 
 // One connection
 
-AgentConnection::AgentConnection(const rt::Executor& back_end,
+AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connector& connections,
                                  std::shared_ptr<connect::Connection> connection,
                                  std::vector<std::string> teams)
     : files(back_end),
@@ -51,7 +51,8 @@ AgentConnection::AgentConnection(const rt::Executor& back_end,
       back_end_(back_end),
       connection_(std::move(connection)),
       teams_(std::move(teams)),
-      commands_(back_end, commands_at_once) {}
+      commands_(back_end, commands_at_once),
+      programs_(back_end, connections, connection_) {}
 
 bool AgentConnection::is_good() const {
   return !ended_ && ssh().is_open() && (teams_.empty() || Clock::now() - opened_ < team_route_lasts);
@@ -59,9 +60,12 @@ bool AgentConnection::is_good() const {
 
 void AgentConnection::end() {
   if (std::exchange(ended_, true)) return;
-  rt::spawn(back_end_, [](std::shared_ptr<connect::Connection> connection) -> Task<> {
-    co_await rt::within(goodbye_limit, connection->disconnect("Closed by vostel", "en"));
-  }(connection_));
+  programs_.close();
+  for (auto& connection : {connection_, programs_.own()})
+    if (connection)
+      rt::spawn(back_end_, [](std::shared_ptr<connect::Connection> connection) -> Task<> {
+        co_await rt::within(goodbye_limit, connection->disconnect("Closed by vostel", "en"));
+      }(connection));
 }
 
 Task<Result<SftpClient>> AgentConnection::open_files() {
@@ -119,7 +123,8 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agen
     if (asker.lacks_secret()) why += ". Use open_terminal, where the user can type it.";
     co_return fail(std::move(why));
   }
-  co_return std::make_shared<AgentConnection>(back_end_, std::move(*connected), std::move(teams));
+  co_return std::make_shared<AgentConnection>(back_end_, states_.connections, std::move(*connected),
+                                              std::move(teams));
 }
 
 std::vector<std::string> AgentConnections::teams_of(const std::string& host_id) const {

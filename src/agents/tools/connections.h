@@ -5,6 +5,7 @@
 #include "agents/tools/permits.h"
 #include "connect/connector.h"
 #include "connect/known_hosts.h"
+#include "connect/program_room.h"
 #include "wire/sftp/client.h"
 
 namespace vostel::agents {
@@ -17,8 +18,8 @@ class AgentConnection {
   using Clock = std::chrono::steady_clock;
   static constexpr size_t commands_at_once = 4;
 
-  AgentConnection(const rt::Executor& back_end, std::shared_ptr<connect::Connection> connection,
-                  std::vector<std::string> teams);
+  AgentConnection(const rt::Executor& back_end, connect::Connector& connections,
+                  std::shared_ptr<connect::Connection> connection, std::vector<std::string> teams);
   ~AgentConnection() { end(); }
 
   wire::ssh::Connection& ssh() const { return connection_->ssh(); }
@@ -33,6 +34,7 @@ class AgentConnection {
   bool idle_for(Clock::duration time) const { return Clock::now() - last_used_ >= time; }
 
   Permits& commands() { return commands_; }
+  connect::ProgramRoom& programs() { return programs_; }
 
   /// A channel for files: one for the login user and one for root. Each is empty until its first use. The
   /// mutex is held while it is being opened.
@@ -57,6 +59,7 @@ class AgentConnection {
   std::vector<std::string> teams_;
   Clock::time_point opened_ = Clock::now(), last_used_ = opened_;
   Permits commands_;
+  connect::ProgramRoom programs_;
   bool ended_ = false;
 };
 
