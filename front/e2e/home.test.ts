@@ -62,6 +62,8 @@ test("a new recovery key stays on the screen until the user has saved it", async
   await app.press("Hosts")
   await app.sees("They won’t be shown again.")
   await app.press("Settings")
+  await app.run("location.reload()")
+  await app.sees("They won’t be shown again.")
   await app.answer("I’ve saved it")
   await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("Not saved yet")
 })

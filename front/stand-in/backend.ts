@@ -240,6 +240,8 @@ const answers: Answers = {
   km_local_vault_confirm_recovery({ userId }) {
     vaults.find((vault) => vault.userId === userId)!.recoveryConfirmed = true
   },
+  "vault.unsaved_recovery_key": () => null,
+  "vault.forget_recovery_key": () => null,
   km_create_vault_entry: ({ payloadJson }) => seal(payloadJson),
   vm_update_entry: ({ input }) =>
     seal(JSON.stringify({ ...JSON.parse(input.encryptedPayload), ...JSON.parse(input.updatesJson) })),

@@ -18,6 +18,8 @@ struct Session {
   crypto::Key32 data_key;
   int32_t dek_version;                            ///< of the data key
   std::optional<crypto::SealedText> signing_key;  ///< under the data key; new accounts have none yet
+  /// A vault's new recovery key while the user is asked to save it. A reloaded page shows it again.
+  std::optional<SecureString> unsaved_recovery_key = {};
 };
 
 /// A first set-up, until the sign-in that completes it.
@@ -78,6 +80,10 @@ class KeyManagerState {
 
   /// Null when no account is signed in. Pointers to the session are valid only while the lock is held.
   const Session* session() const { return session_ ? &*session_ : nullptr; }
+  /// Sets the session's member of this name, if there is a session.
+  void set_unsaved_recovery_key(std::optional<SecureString> words) {
+    if (session_) session_->unsaved_recovery_key = std::move(words);
+  }
 
   /// For work that has no account among its arguments. Waits for the lock.
   Task<Result<std::string>> signed_in_user_id();

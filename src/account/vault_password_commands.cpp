@@ -112,6 +112,22 @@ Task<Result<void>> km_local_vault_confirm_recovery(KeyManagerState& state, cache
   CO_TRY(changed_vault(CO_TRY(co_await held.use([=](Database& db, const DeviceKeys& keys) {
     return confirm_local_vault_recovery(db, keys, userId);
   }))));
+  state.set_unsaved_recovery_key({});
+  co_return Result<void>();
+}
+
+/// Returns the new recovery key that the user was asked to save and hasn't answered about yet.
+Task<Result<std::optional<SecureString>>> unsaved_recovery_key(KeyManagerState& state, std::string userId) {
+  auto lock = co_await state.lock();
+  auto& words = CO_TRY(state.require_user(userId))->unsaved_recovery_key;
+  co_return words ? std::optional(words->clone()) : std::nullopt;
+}
+
+/// Drops it: the user doesn't want to save it now.
+Task<Result<void>> forget_recovery_key(KeyManagerState& state, std::string userId) {
+  auto lock = co_await state.lock();
+  CO_TRY(state.require_user(userId));
+  state.set_unsaved_recovery_key({});
   co_return Result<void>();
 }
 
@@ -124,6 +140,7 @@ Task<Result<SecureString>> km_local_vault_new_recovery_key(KeyManagerState& stat
       CO_TRY(co_await held.use([=, recovery = std::move(recovery)](Database& db, const DeviceKeys& keys) {
         return replace_local_vault_recovery(db, keys, userId, recovery);
       }))));
+  state.set_unsaved_recovery_key(words.clone());
   co_return std::move(words);
 }
 
@@ -137,6 +154,8 @@ void add_vault_password_commands(desk::Commands& commands) {
   commands.add("km.find_unknown_recovery_word", desk::main_window, km_find_unknown_recovery_word, {"words"});
   commands.add("km_local_vault_confirm_recovery", desk::main_window, km_local_vault_confirm_recovery,
                {"userId"});
+  commands.add("vault.unsaved_recovery_key", desk::main_window, unsaved_recovery_key, {"userId"});
+  commands.add("vault.forget_recovery_key", desk::main_window, forget_recovery_key, {"userId"});
   commands.add("km_local_vault_new_recovery_key", desk::main_window, km_local_vault_new_recovery_key,
                {"userId", "password"});
 

@@ -75,8 +75,13 @@ struct BackEnd::States {
         workspace(events, shown_sessions(key_manager)),
         spare_window(executor, *surroundings.desk),
         drags(executor, *surroundings.desk, events, workspace),
-        windows(executor, *surroundings.desk, spare_window, workspace, surroundings.main_window,
-                [this] { return key_manager.scope()->get<sessions::Tunnels>().count(); }),
+        windows(
+            executor, *surroundings.desk, spare_window, workspace, surroundings.main_window,
+            [this] { return key_manager.scope()->get<sessions::Tunnels>().count(); },
+            [this] {
+              auto* session = key_manager.session();
+              return session && session->unsaved_recovery_key;
+            }),
         links(events, surroundings.link_schemes),
         files(surroundings.folders.data, executor),
         service(service_of(surroundings.identifier)),

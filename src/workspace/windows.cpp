@@ -89,7 +89,7 @@ Task<bool> Windows::may_restart(std::string label) {
   std::vector<std::string> tabs;
   for (auto& [key, window] : workspace_.state().windows)
     std::ranges::copy(window.tabIds, std::back_inserter(tabs));
-  auto losses = losses_with(tabs, running_tunnels_());
+  auto losses = losses_with(tabs, true);
   if (losses.empty()) co_return true;
   co_return co_await desk_.ask(question_about(losses, "Restart vostel?", "Restart", label)) == 0;
 }
@@ -99,13 +99,13 @@ std::optional<desk::Question> Windows::question(const std::string& label) const 
   auto tabs = tabs_in(label);
   // Agents may open terminals in the main window even while it is closed.
   if (last && label != "main") std::ranges::move(tabs_in("main"), std::back_inserter(tabs));
-  auto losses = losses_with(tabs, last ? running_tunnels_() : 0);
+  auto losses = losses_with(tabs, last);
   if (confirmed_ || losses.empty()) return std::nullopt;
   return last ? question_about(losses, "Quit vostel?", "Quit", label)
               : question_about(losses, "Close this window?", "Close", label);
 }
 
-std::vector<std::string> Windows::losses_with(const std::vector<std::string>& tabs, size_t tunnels) const {
+std::vector<std::string> Windows::losses_with(const std::vector<std::string>& tabs, bool program_ends) const {
   auto busy = titles_where(workspace_, tabs, [this](auto& tab) {
     return tab.sshSessionId && workspace_.sessions().runs_program(*tab.sshSessionId);
   });
@@ -114,7 +114,9 @@ std::vector<std::string> Windows::losses_with(const std::vector<std::string>& ta
   });
   auto unsaved = titles_where(workspace_, tabs, &SessionTab::unsaved);
   std::vector<std::string> losses;
-  if (tunnels) losses.push_back(about_tunnels(tunnels));
+  if (program_ends && shows_recovery_key_())
+    losses.push_back("The new recovery key will not be shown again.");
+  if (auto tunnels = program_ends ? running_tunnels_() : 0) losses.push_back(about_tunnels(tunnels));
   if (!busy.empty()) losses.push_back(about_programs(busy));
   if (!copying.empty()) losses.push_back(about_transfers(copying));
   if (!unsaved.empty()) losses.push_back(about_unsaved(unsaved));

@@ -15,14 +15,17 @@ namespace vostel::workspace {
 /// It then counts as closed.
 class Windows {
  public:
-  Windows(rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
-          desk::WindowSpec main_window, std::function<size_t()> running_tunnels)
+  Windows(
+      rt::Executor back_end, desk::Desk& desk, desk::SpareWindow& spare, Workspace& workspace,
+      desk::WindowSpec main_window, std::function<size_t()> running_tunnels,
+      std::function<bool()> shows_recovery_key = [] { return false; })
       : back_end_(std::move(back_end)),
         desk_(desk),
         spare_(spare),
         workspace_(workspace),
         main_window_(std::move(main_window)),
-        running_tunnels_(std::move(running_tunnels)) {}
+        running_tunnels_(std::move(running_tunnels)),
+        shows_recovery_key_(std::move(shows_recovery_key)) {}
 
   void close_requested(const std::string& label);
   /// Called when a page wants to close its window. Returns false if the user must confirm first; the window
@@ -48,8 +51,8 @@ class Windows {
  private:
   Task<> ask_and_close(std::string label);
   std::optional<desk::Question> question(const std::string& label) const;
-  /// Sentences that say what would be lost with these tabs and tunnels.
-  std::vector<std::string> losses_with(const std::vector<std::string>& tabs, size_t tunnels) const;
+  /// Sentences that say what would be lost with these tabs, and with the program if that ends, too.
+  std::vector<std::string> losses_with(const std::vector<std::string>& tabs, bool program_ends) const;
   void close(const std::string& label);
   /// The tabs in a window's list; empty if the model doesn't contain the window.
   std::vector<std::string> tabs_in(const std::string& label) const;
@@ -60,6 +63,7 @@ class Windows {
   Workspace& workspace_;
   desk::WindowSpec main_window_;
   std::function<size_t()> running_tunnels_;
+  std::function<bool()> shows_recovery_key_;  ///< a new one that the user hasn't saved yet
   std::set<std::string> asking_;
   bool main_closed_ = false;
   bool confirmed_ = false;  ///< the user agreed to end the program: don't ask again

@@ -74,6 +74,16 @@ TEST_F(LocalVaults, OpenOnlyWithThePasswordOrTheRecoveryWords) {
   backend.call("km_local_vault_confirm_recovery", {{"userId", id}});
   EXPECT_EQ(backend.call("local_vault_list").at(0).at("recoveryConfirmed"), true);
 
+  // A reloaded page can show a new recovery key again until the user has answered.
+  auto unsaved_words = [&] { return backend.call("vault.unsaved_recovery_key", {{"userId", id}}); };
+  for (auto* answer : {"km_local_vault_confirm_recovery", "vault.forget_recovery_key"}) {
+    auto shown =
+        backend.call("km_local_vault_new_recovery_key", {{"userId", id}, {"password", "battery staple"}});
+    EXPECT_EQ(unsaved_words(), shown);
+    backend.call(answer, {{"userId", id}});
+    EXPECT_EQ(unsaved_words(), nullptr);
+  }
+
   EXPECT_EQ(
       backend.error_of("km_local_vault_new_recovery_key", {{"userId", id}, {"password", "wrong horse"}}),
       "Wrong password");

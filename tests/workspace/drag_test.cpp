@@ -29,7 +29,9 @@ struct Desktop {
                                }}),
         spare(back_end, desk),
         drags(back_end, desk, events, workspace),
-        windows(back_end, desk, spare, workspace, {.label = "main"}, [this] { return tunnels; }) {
+        windows(
+            back_end, desk, spare, workspace, {.label = "main"}, [this] { return tunnels; },
+            [this] { return shows_recovery_key; }) {
     auto share = [&](auto&... states) { (commands.share(states), ...); };
     share(events, workspace, spare, drags, windows, static_cast<desk::Desk&>(desk));
     add_commands(commands);
@@ -109,6 +111,7 @@ struct Desktop {
   std::map<std::string, std::string> last;  ///< payloads by event
   std::string busy, copying;
   size_t tunnels = 0;
+  bool shows_recovery_key = false;
   desk::RecordingDesk desk;
   desk::Events events;
   Workspace workspace;
@@ -465,6 +468,24 @@ TEST(Windows, AskForAttentionWhenNoneHasTheFocus) {
     on.desk.give_focus("main");
     co_await on.call("detached-w", "ask_for_attention", "{}");
     EXPECT_THAT(on.news(), IsEmpty());
+  });
+}
+
+TEST(Windows, ConfirmEndingTheProgramWhileANewRecoveryKeyIsShown) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    on.shows_recovery_key = true;
+    on.desk.buttons = {1, 1, 1};          // "Cancel"
+    on.desk.request_close("detached-w");  // the page with the key stays open
+    co_await rt::sleep_for(2ms);
+    EXPECT_FALSE(on.desk.find("detached-w"));
+    on.news();
+    EXPECT_EQ(co_await on.call("main", "update.confirm_restart", "{}"), "false");
+    on.desk.request_close("main");
+    co_await rt::sleep_for(2ms);
+    EXPECT_THAT(
+        on.news(),
+        ElementsAre("ask Restart vostel?: The new recovery key will not be shown again. [Restart, Cancel]",
+                    "ask Quit vostel?: The new recovery key will not be shown again. [Quit, Cancel]"));
   });
 }
 

@@ -437,6 +437,8 @@ export interface Commands {
   update_verify_manifest_signature(args: { message: string; signature: string; keyId: string }): boolean
   /** Fails unless this is the vault's password. Doesn't open the vault. */
   "vault.check_password"(args: { userId: string; password?: string | null }): null
+  "vault.forget_recovery_key"(args: { userId: string }): null
+  "vault.unsaved_recovery_key"(args: { userId: string }): string | null
   vault_backup_auto_disable(args: { expectedUserId: string }): AutoBackupStatus
   /** Without a folder, backups go to the default one. */
   vault_backup_auto_enable(args: { input: AutoBackupEnableInput }): AutoBackupStatus

@@ -10,7 +10,7 @@ const id = "new-recovery-key"
  *  works, and the new one can't be shown again. */
 export function showRecoveryKey(userId: string, words: string) {
   const done = async (saved: boolean) => {
-    if (saved) await call("km_local_vault_confirm_recovery", { userId })
+    await call(saved ? "km_local_vault_confirm_recovery" : "vault.forget_recovery_key", { userId })
     closeQuestion(id)
     await refreshVaults()
   }
@@ -24,6 +24,12 @@ export function showRecoveryKey(userId: string, words: string) {
     ),
   })
   until(useVault, ({ stage }) => stage.at !== "open").then(() => closeQuestion(id))
+}
+
+/** Shows it again if the page was reloaded before the user has answered. */
+export async function showUnsavedRecoveryKey(userId: string) {
+  const words = await call("vault.unsaved_recovery_key", { userId }).catch(() => null) // it was just locked
+  if (words) showRecoveryKey(userId, words)
 }
 
 /** What would be lost if the vault were locked now, in a sentence. */

@@ -9,6 +9,7 @@ import { onChangeElsewhere } from "../vault/entries"
 import { followBackups } from "../vault/backup/daily"
 import { forgetHosts, loadHosts, useHosts } from "../vault/hosts/store"
 import { forgetKeys, loadKeys } from "../vault/keys/store"
+import { showUnsavedRecoveryKey } from "../settings/newRecoveryKey"
 import { loadSettings } from "../settings/store"
 import { followEditors } from "../sessions/editor/editors"
 import { followFiles } from "../sessions/files/sessions"
@@ -52,8 +53,10 @@ export function OpenVault({ userId }: { userId: string }) {
       onChangeElsewhere(load),
     ]
     // Only the main window does this, as it exists as long as any window does.
-    if (!here.id) stops.push(followAgents(), followBackups(userId))
-    else stops.push(pointToApprovals())
+    if (!here.id) {
+      stops.push(followAgents(), followBackups(userId))
+      showUnsavedRecoveryKey(userId)
+    } else stops.push(pointToApprovals())
     return () => {
       stops.forEach((stop) => stop())
       forgetHosts()
