@@ -57,6 +57,7 @@ test.each([
   ["curl g\u0456thub.com", ["\u0456"]],
   ["p\u0430yp\u0430l⟨U+200B⟩", ["\u0430", "\u0430", "⟨U+200B⟩"]],
   ["\u{1D690}ithub", ["\u{1D690}"]], // a letter for formulas
+  ["sleep 5\u00B5s 5\u03BCs", []],
   ["Москва 2 Grüße naïve x.файл log日志.txt", []],
 ])("marks letters of another alphabet in the Latin words of %j", (text, marked) => {
   expect(parts(text).filter((_, index) => index % 2)).toEqual(marked)

@@ -5,10 +5,10 @@ const name = /(⟨(?:U\+[0-9A-F]{4,6}(?: ×\d+)?|\d+ (?:invisible characters|com
 
 const word = /[\p{L}\p{M}\p{N}]+/gu
 const latin = /\p{Script=Latin}/u
-/** Excludes Chinese, Japanese and Korean letters: such texts contain Latin letters too, and have none that look like
- *  them. */
+/** Chinese, Japanese and Korean texts have Latin letters among their own, and none that look like them. Nor does the
+ *  sign for "micro", which has two codes. */
 const foreign =
-  /(?:(?![\p{Script=Latin}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}])\p{L})+/gu
+  /(?:(?![\u00B5\u03BC\p{Script=Latin}\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\p{Script=Bopomofo}])\p{L})+/gu
 
 /** Splits a text so that every second part consists of non-Latin letters within a Latin word, as in "gіthub" with a
  *  Cyrillic "і". NUL can separate the parts, as the back end has replaced any in the text. */
