@@ -22,10 +22,13 @@ function free(folder: Folder, name: string, ending = "") {
   return free
 }
 
+const kindOf = ({ name, isDir }: FileEntry) =>
+  isDir ? undefined : endings.find(([ending]) => ending.test(name))?.[1]
+
 /** Returns whether a file is an archive that can be read on its host. */
-export function isArchive(folder: Folder, { name, isDir }: FileEntry) {
-  const [, can] = endings.find(([ending]) => ending.test(name)) ?? []
-  return !isDir && !!can && !!folder.now.archives?.[can]
+export function isArchive(folder: Folder, file: FileEntry) {
+  const can = kindOf(file)
+  return !!can && !!folder.now.archives?.[can]
 }
 
 /** Extracts an archive into a new folder beside it. */
@@ -75,9 +78,10 @@ export function archiving(pane: string, side: SideName): Actions {
     }
   }
   const isOne = targets.length === 1 && isArchive(folder, first)
+  const isPacked = targets.length === 1 && !!kindOf(first)
   return [
-    archives.canCreateTarGz && pack("tar.gz"),
-    archives.canCreateZip && pack("zip"),
+    !isPacked && archives.canCreateTarGz && pack("tar.gz"),
+    !isPacked && archives.canCreateZip && pack("zip"),
     isOne && { label: "Show contents", act: () => showContents(pane, side, first) },
     isOne && { label: "Extract here", act: () => extract(folder, first) },
   ]
