@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault, password } from "./vault"
+import { createVault, openTerminal, unlock } from "./vault"
 import { freePort } from "./wait"
 
 /** An agent that connects with the configuration from the page. */
@@ -69,8 +69,7 @@ test("the password prompt for an agent's terminal names the agent", async () => 
 test("an agent runs only what the user allows, and nothing while the vault is locked", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
 
   await app.strike([keys.control, keys.shift, "h"])
   await app.press("AI agents off")
@@ -126,8 +125,7 @@ test("an agent runs only what the user allows, and nothing while the vault is lo
   await app.answer("Lock")
   await app.sees("Unlock")
   await expect(agent.run("hostname")).rejects.toThrow("vostel is locked or signed out.")
-  await app.type("Password", password)
-  await app.press("Unlock")
+  await unlock(app)
   await app.sees(/AI agents\s+on/)
   expect(await agent.run("hostname")).toContain("exit_code: 0")
 })

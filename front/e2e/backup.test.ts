@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { createVault, password } from "./vault"
+import { createVault, password, unlock } from "./vault"
 
 const backupPassword = "battery staple"
 
@@ -114,8 +114,7 @@ test.concurrent("an unreadable entry is shown, and backups work again once it's 
   await app.run(`await __VOSTEL__.invoke("cache_execute_sql", {
     sql: "UPDATE cache_encrypted_host SET encryptedPayload = 'AAAA'", params: [], method: "run" })`)
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
-  await app.type("Password", password)
-  await app.press("Unlock")
+  await unlock(app)
   await app.sees("Unreadable host")
 
   await app.strike([keys.control, ","])

@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { openTerminal } from "./vault"
 import { until } from "./wait"
 
 /** Opens a file on the server in a tab, as the file list does. */
@@ -29,8 +29,7 @@ const edit = (app: App, path: string) =>
 test("unsaved text survives a reload and a change of the file on the host", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   const path = join(server.folder, "tool.py")
   writeFileSync(path, "import os\r\n\r\nos.exit(1)")
   await edit(app, path)

@@ -5,7 +5,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { openTerminal } from "./vault"
 import { until } from "./wait"
 
 const becomes = (what: string, is: () => boolean) =>
@@ -24,8 +24,7 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
   symlinkSync("releases/42", join(shop, "current"))
   execFileSync("tar", ["czf", join(shop, "site.tar.gz"), "public"], { cwd: shop })
 
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike(`cd ${shop}`, [keys.enter])
   await app.strike([keys.control, keys.shift, "o"])
   await app.sees("notes.txt")

@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { openTerminal } from "./vault"
 import { freePort } from "./wait"
 
 test("a port forward works again after the host was down, and once its new host key is trusted", async () => {
@@ -15,8 +15,7 @@ test("a port forward works again after the host was down, and once its new host 
   const ask = async () =>
     (await fetch(`http://127.0.0.1:${port}`, { headers: { connection: "close" } })).text()
   try {
-    await createVault(app)
-    await connect(app, server)
+    await openTerminal(app, server)
     await app.strike([keys.control, keys.shift, "h"])
     await app.press("Forwards")
     await app.press("New port forward")

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
-import { createVault, password } from "./vault"
+import { createVault, password, unlock } from "./vault"
 
 test("unsaved input is kept on the home pages, and Enter doesn't remove the vault's password", async () => {
   await using app = await App.start()
@@ -65,7 +65,29 @@ test("a new recovery key stays on the screen until the user has saved it", async
   await app.run("location.reload()")
   await app.sees("They won’t be shown again.")
   await app.answer("I’ve saved it")
+  await app.press("Settings")
+  await app.sees("Recovery key")
   await expect.poll(() => app.text(), { timeout: 5000 }).not.toContain("Not saved yet")
+})
+
+test("a new password turns off unlocking without it, and the settings say so", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  await app.press("Settings")
+  const label = "Unlock without the password on this computer"
+  const isOn = () =>
+    app.run(
+      "return [...document.querySelectorAll('label')].find((each) => each.textContent === args[0])?.control.checked",
+      label,
+    )
+  await app.press(label)
+  await expect.poll(isOn, { timeout: 5000 }).toBe(true)
+  await app.press("Change…")
+  await app.type("Old password", password)
+  await app.type("New password", "another horse")
+  await app.type("Confirm", "another horse")
+  await app.press("Change")
+  await expect.poll(isOn, { timeout: 5000 }).toBe(false)
 })
 
 test("a stored password can be removed from its host", async () => {
@@ -80,8 +102,7 @@ test("a stored password can be removed from its host", async () => {
   await app.press("Save")
 
   await app.strike([keys.control, keys.shift, "l"]).catch(() => {})
-  await app.type("Password", password)
-  await app.press("Unlock")
+  await unlock(app)
   await app.sees("root@web-1")
   await app.strike(keys.f2)
   await app.sees("Jump hosts")

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault, password } from "./vault"
+import { openTerminal, unlock } from "./vault"
 
 const home = [keys.control, keys.shift, "h"]
 const system = /^(debian|ubuntu|linux)$/m
@@ -11,8 +11,7 @@ const trust = "Trust the host key of shop"
 test("a host accepts another identity, and its host key must be trusted again once forgotten", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike([keys.control, keys.shift, "k"])
   await app.press("New identity")
   await app.type("User", server.user)
@@ -68,8 +67,7 @@ test("a host accepts another identity, and its host key must be trusted again on
 
   await server.restart()
   await app.restart()
-  await app.type("Password", password)
-  await app.press("Unlock")
+  await unlock(app)
   await app.sees(system)
   await app.type("Find a host", "shop")
   await app.strike(keys.enter)

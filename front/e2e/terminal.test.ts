@@ -4,14 +4,13 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault, password } from "./vault"
+import { createVault, openTerminal, password, unlock } from "./vault"
 import { until } from "./wait"
 
 test.concurrent("a new vault connects to a host, and warns when the host key has changed", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike("echo $((6 * 7)) things", [keys.enter])
   await app.sees("42 things")
   await app.strike([keys.control, keys.shift, "f"], "THINGS")
@@ -37,8 +36,7 @@ test.concurrent("a vault opens only with its password or its recovery key", asyn
   await app.type("Password", "a wrong one")
   await app.press("Unlock")
   await app.sees("Wrong vault password.")
-  await app.type("Password", password)
-  await app.press("Unlock")
+  await unlock(app)
   await app.sees("root@web-1.example.com")
 
   // Locking the vault ends the page, which may then not confirm the keys.
@@ -58,8 +56,7 @@ test.concurrent("a reloaded page restores its terminal", async () => {
   // xdotool adds missing keys to the layout only for a moment, too short for a busy window. This layout has
   // them all.
   execFileSync("setxkbmap", ["-display", app.display, "us", "intl"])
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike("echo $((6 * 7)) things; cat", [keys.enter])
   await app.sees("42 things")
   await app.run("window.requestAnimationFrame = () => 1")
@@ -79,8 +76,7 @@ test.concurrent("a reloaded page restores its terminal", async () => {
 test.concurrent("text from an input method reaches the host exactly once, even if typed fast", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
 
   await app.restart({ GTK_IM_MODULE: "viqr" }) // GTK's built-in input method for Vietnamese
   await app.sees("Unlock")
@@ -104,8 +100,7 @@ test.concurrent("text from an input method reaches the host exactly once, even i
 test.concurrent("after a flood of output, the last 10,000 lines are in the scroll-back", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike("seq 1000000; echo $((6 * 7)) things", [keys.enter])
   await app.sees("42 things")
   const scroll = `document.querySelector(".xterm-screen")
@@ -120,8 +115,7 @@ test.concurrent("after a flood of output, the last 10,000 lines are in the scrol
 test.concurrent("a terminal that was resized while it was hidden still shows new output", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   const beats = "while sleep .1; do printf '\\033[H%d beats' $((++n)); done"
   await app.strike(`clear; printf '%0150d\\n' {1..40}; ${beats}`, [keys.enter])
   await app.sees(/\d beats/)

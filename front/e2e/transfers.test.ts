@@ -6,7 +6,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { openTerminal } from "./vault"
 import { until } from "./wait"
 
 const differences = (one: string, other: string) =>
@@ -14,8 +14,7 @@ const differences = (one: string, other: string) =>
 
 /** Opens a folder on the host, beside this computer's home folder. */
 async function openFiles(app: App, server: Sshd, folder: string) {
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.strike(`cd ${folder}`, [keys.enter])
   await app.strike([keys.control, keys.shift, "o"])
 }

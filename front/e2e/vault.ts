@@ -25,3 +25,15 @@ export async function connect(app: App, server: Sshd) {
   await app.press("Connect")
   await app.sees(/[$#]\s*$/)
 }
+
+/** Creates a vault and a host for the server in it, and opens a terminal there. */
+export async function openTerminal(app: App, server: Sshd) {
+  await createVault(app)
+  await connect(app, server)
+}
+
+/** Opens the locked vault. */
+export async function unlock(app: App) {
+  await app.type("Password", password)
+  await app.press("Unlock")
+}

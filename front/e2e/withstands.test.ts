@@ -4,7 +4,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { connect, createVault } from "./vault"
+import { openTerminal } from "./vault"
 import { until } from "./wait"
 
 /** Output that a hostile host may print, as arguments for `printf`. */
@@ -20,8 +20,7 @@ const output = [
 test.concurrent("the window stays responsive whatever a host prints", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   await app.run(`
     window.longest = 0
     let last = performance.now()
@@ -41,8 +40,7 @@ test.concurrent("the window stays responsive whatever a host prints", async () =
 test.concurrent("the middle button pastes the selection, and not the clipboard", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server) // by way of the clipboard, which still holds the private key
+  await openTerminal(app, server) // by way of the clipboard, which still holds the private key
   await app.strike("clear; echo chosen; cat", [keys.enter])
   await app.sees(/chosen\n/)
   const [x, y] = await app.run<[number, number]>(`
@@ -71,8 +69,7 @@ test.concurrent("the middle button pastes the selection, and not the clipboard",
 test.concurrent("typed and pasted text goes only to the visible tab or field", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server) // by way of the clipboard, which still holds the private key
+  await openTerminal(app, server) // by way of the clipboard, which still holds the private key
 
   // Tab moves within the search field, even with another shell beside it.
   await app.strike([keys.control, keys.shift, "r"])
@@ -102,8 +99,7 @@ test.concurrent("typed and pasted text goes only to the visible tab or field", a
 test.concurrent("pasting removes control characters, and asks before several lines", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
-  await createVault(app)
-  await connect(app, server)
+  await openTerminal(app, server)
   const paste = async (text: string) => {
     await app.run("await __VOSTEL__.invoke('clipboard-manager.write_text', { text: args[0] })", text)
     await app.strike([keys.control, keys.shift, "v"])
@@ -146,8 +142,7 @@ test.concurrent(
   async () => {
     await using server = await Sshd.start()
     await using app = await App.start()
-    await createVault(app)
-    await connect(app, server)
+    await openTerminal(app, server)
     const file = join(server.folder, "typed")
     await app.strike(`clear; echo cat hears; cat > ${file}`, [keys.enter])
     await app.sees(/^cat hears\n/m)
