@@ -145,7 +145,7 @@ void add_window_commands(desk::Commands& commands) {
   commands.add("update_detached_window_position", desk::all_windows, update_detached_window_position,
                {"windowId", "x", "y", "tabOffsetX", "tabOffsetY"});
   commands.add("show_main_window", desk::all_windows, show_main_window);
-  commands.add("ask_for_attention", desk::all_windows, ask_for_attention);
+  commands.add("window.ask_for_attention", desk::all_windows, ask_for_attention);
   commands.add("spare_window_ready", desk::all_windows, spare_window_ready);
   commands.add("tunnel_confirm_close", desk::all_windows, tunnel_confirm_close);
   commands.add("update.confirm_restart", desk::main_window, update_confirm_restart);

@@ -463,10 +463,10 @@ TEST(Windows, ConfirmARestartWhenChangesAreUnsaved) {
 
 TEST(Windows, AskForAttentionWhenNoneHasTheFocus) {
   on_a_desktop([](Desktop& on) -> Task<> {
-    co_await on.call("detached-w", "ask_for_attention", "{}");
+    co_await on.call("detached-w", "window.ask_for_attention", "{}");
     EXPECT_THAT(on.news(), ElementsAre("detached-w: attention"));
     on.desk.give_focus("main");
-    co_await on.call("detached-w", "ask_for_attention", "{}");
+    co_await on.call("detached-w", "window.ask_for_attention", "{}");
     EXPECT_THAT(on.news(), IsEmpty());
   });
 }

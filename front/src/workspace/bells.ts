@@ -17,7 +17,7 @@ export function ring(pane: string) {
     useBells.setState({ rung: [...rung, pane] })
   if (performance.now() - called < pause) return
   called = performance.now()
-  call("ask_for_attention")
+  call("window.ask_for_attention")
 }
 
 /** The user sees these panes. */
