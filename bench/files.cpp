@@ -71,7 +71,7 @@ class Session {
         if (event.name.starts_with("sftp-job-status-")) changed.notify_all();
       });
       auto spawn = [=](Task<> task) { rt::spawn(back_end, std::move(task)); };
-      TransferQueue queue({back_end, events, spawn, [&](auto&) { return self.files_; }});
+      TransferQueue queue({back_end, events, spawn, [&](auto&, bool) { return self.files_; }});
       bool uploads = direction == TransferDirection::upload;
       if (fs::is_directory(uploads ? local : remote)) {
         auto folder =

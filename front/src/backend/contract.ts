@@ -34,7 +34,8 @@ export interface Commands {
   "app.name"(): string
   "app.supports_multiple_windows"(): boolean
   "app.version"(): string
-  ask_for_attention(): null
+  /** For a user whose keyring has lost the key to the database. The database is set aside when it is opened
+   *  next. */
   "cache.start_over"(): null
   cache_apply_full_sync_snapshot(args: { snapshot: FullSyncSnapshotPayload }): FullSyncSnapshotResult
   cache_clear_active_user(): null
@@ -78,6 +79,8 @@ export interface Commands {
   "deep-link.get_current"(): string[] | null
   /** Proves this device to a server of the signed-in account. */
   device_attest(args: { server: string; expectedUserId: string }): AttestationAnswer
+  /** Returns the pressed button's text, or null if the user closed the message. */
+  "dialog.message"(args: { options: MessageOptions }): string | null
   /** Returns a path, an array of paths if the page asked for several, or null. */
   "dialog.open"(args: { options: DialogOptions }): string | string[] | null
   /** Returns the path to write to, or null if the user cancels. Writes nothing; the user has already agreed to
@@ -125,7 +128,7 @@ export interface Commands {
   /** Fails if any of the folders can't be opened. */
   folder_decrypt_batch(args: { encryptedEntries: EncryptedEntryInput[] }): FolderSummary[]
   generate_random_bytes(args: { length: ByteCount }): number[]
-  /** Returns the topmost visible window at a position. */
+  /** Returns the window that the user sees at a position. */
   get_window_at_position(args: { x: number; y: number; excludeWindowId?: string | null }): WindowAtPosition
   hide_detached_window(args: { windowId: string }): null
   host_clear_all(): null
@@ -156,7 +159,6 @@ export interface Commands {
   km_generate_signing_keypair(args?: { expectedUserId?: string | null }): CryptoGeneratedKeyPair
   km_generate_x25519_keypair(args?: { expectedUserId?: string | null }): CryptoGeneratedKeyPair
   km_get_dek_version(): number
-  /** Fails if no vault is open. */
   km_get_user_id(): string
   km_is_logged_in(): boolean
   km_kt_adopt_audited(args: { userId: string; token: string }): number | null
@@ -223,19 +225,26 @@ export interface Commands {
   open_file_editor_window(args: { windowId: string; sourceX?: number | null; sourceY?: number | null; sourceWidth?: number | null; sourceHeight?: number | null; backgroundColor?: Colour | null }): null
   "opener.open_url"(args: { url: string }): null
   "opener.reveal_item_in_dir"(args: { path: string }): null
+  /** Returns the last part without `extension`, if it ends with that. */
   "path.basename"(args: { path: string; extension?: string | null }): string
   "path.dirname"(args: { path: string }): string
+  /** Returns the extension without its dot. Hidden files such as ".profile" have none. */
   "path.extname"(args: { path: string }): string
   "path.is_absolute"(args: { path: string }): boolean
+  /** Appends each path to the former ones, even if it begins with a slash. */
   "path.join"(args: { paths: string[] }): string
+  /** Resolves "." and "..", and removes superfluous slashes. */
   "path.normalize"(args: { path: string }): string
+  /** Returns the absolute path that a shell reaches by changing to each of these in turn. */
   "path.resolve"(args: { paths: string[] }): string
   "path.resolve_directory"(args: { directory: Directory; path?: string | null }): string
   pending_export_key_clear(args: { flowId: string }): null
   pending_export_key_clear_all(): null
   pending_export_key_clear_all_except(args: { flowId: string }): null
   pending_export_key_store(args: { flowId: string; exportKey: string }): null
-  "process.exit"(args: { code?: number | null }): null
+  /** Quits the program normally. The process ends with `code`, or 0. */
+  "process.exit"(args?: { code?: number | null }): null
+  /** Quits the program normally and starts its file again, which may be another version by then. */
   "process.restart"(): null
   sek_clear_session(args: { userId: string }): null
   sek_disable_auto_unlock(args: { userId: string }): null
@@ -315,7 +324,6 @@ export interface Commands {
   sftp_open_session(args: { input: Wish }): SftpSessionState
   /** Opens a local copy in a program. The back end never uploads it: see "sftp://file-watcher-changed". */
   sftp_open_with_external(args: { sessionId: string; remotePath: PagePath; programPath: PagePath }): WatchInfo
-  /** With a folder's id, applies to all of its files. */
   sftp_pause_job(args: { jobId: string }): null
   /** Reads text of at most 5 MiB. */
   sftp_read_file(args: { sessionId: string; path: PagePath }): string
@@ -343,7 +351,6 @@ export interface Commands {
   share_sign_list(args: { input: SignShareListInput }): SignedList
   show_detached_window(args: { windowId: string }): null
   show_main_window(): null
-  /** Reports that a page with `spare=1` in its address is ready to show a tab. */
   spare_window_ready(): null
   ssh_ack_output(args: { sessionId: string; bytes: number }): null
   ssh_cancel_connection(args: { connectionId: string }): null
@@ -380,10 +387,21 @@ export interface Commands {
   ssh_validate_private_key(args: { privateKey: string; passphrase?: string | null }): KeyCheck
   ssh_validate_public_key(args: { publicKey: string }): KeyCheck
   "store.clear"(args: { file: string }): null
+  /** Returns whether the key existed. */
   "store.delete"(args: { file: string; key: string }): boolean
   "store.entries"(args: { file: string }): Record<string, unknown>
   "store.get"(args: { file: string; key: string }): unknown
+  /** Returns the file's name, by which the other operations find it, or null if there is no such store. */
+  "store.get_store"(args: { file: string }): string | null
+  "store.has"(args: { file: string; key: string }): boolean
+  "store.keys"(args: { file: string }): string[]
+  "store.length"(args: { file: string }): number
+  "store.reload"(args: { file: string }): null
+  "store.reset"(args: { file: string }): null
+  /** Each change is saved already when its call returns. This also waits for those that are still being saved. */
+  "store.save"(args: { file: string }): null
   "store.set"(args: { file: string; values: object }): null
+  "store.values"(args: { file: string }): unknown[]
   /** Returns this computer's operating system with its version. */
   system_os_label(): string
   tm_approve_directory_fill(args: { teamId: string; expectedUserId: string }): null
@@ -437,7 +455,9 @@ export interface Commands {
   update_verify_manifest_signature(args: { message: string; signature: string; keyId: string }): boolean
   /** Fails unless this is the vault's password. Doesn't open the vault. */
   "vault.check_password"(args: { userId: string; password?: string | null }): null
+  /** Drops it: the user doesn't want to save it now. */
   "vault.forget_recovery_key"(args: { userId: string }): null
+  /** Returns the new recovery key that the user was asked to save and hasn't answered about yet. */
   "vault.unsaved_recovery_key"(args: { userId: string }): string | null
   vault_backup_auto_disable(args: { expectedUserId: string }): AutoBackupStatus
   /** Without a folder, backups go to the default one. */
@@ -466,8 +486,10 @@ export interface Commands {
   "webview.webview_size"(): Size
   "window-state.filename"(): string
   "window-state.save_window_state"(): null
+  "window.ask_for_attention"(): null
   "window.available_monitors"(): Monitor[]
   "window.close"(): null
+  /** Returns the monitor with the middle of the window. */
   "window.current_monitor"(): Monitor | null
   "window.cursor_position"(): Point | null
   "window.get_all_windows"(): string[]
@@ -475,19 +497,31 @@ export interface Commands {
   "window.inner_position"(): Point
   "window.inner_size"(): Size
   "window.internal_toggle_maximize"(): null
+  /** Returns what is known about the page's own window. */
   "window.is_always_on_top"(): boolean
   "window.is_closable"(): boolean
   "window.is_decorated"(): boolean
   "window.is_enabled"(): boolean
+  /** Returns what is known about the page's own window. */
   "window.is_focused"(): boolean
+  /** Returns what is known about the page's own window. */
   "window.is_fullscreen"(): boolean
   "window.is_maximizable"(): boolean
+  /** Returns what is known about the page's own window. */
   "window.is_maximized"(): boolean
   "window.is_minimizable"(): boolean
+  /** Returns what is known about the page's own window. */
   "window.is_minimized"(): boolean
   "window.is_resizable"(): boolean
+  /** Returns what is known about the page's own window. */
   "window.is_visible"(): boolean
   "window.minimize"(): null
+  "window.monitor_from_point"(args: { point: Point }): Monitor | null
+  "window.outer_position"(): Point
+  "window.outer_size"(): Size
+  "window.primary_monitor"(): Monitor | null
+  "window.scale_factor"(): number
+  "window.set_always_on_top"(args: { alwaysOnTop: boolean }): null
   /** Chooses dark or light for what the desktop draws in all windows, such as file dialogs. Null follows the
    *  desktop. */
   "window.set_dark"(args?: { dark?: boolean | null }): null
@@ -496,6 +530,7 @@ export interface Commands {
   "window.set_skip_taskbar"(args: { skip: boolean }): null
   "window.show"(): null
   "window.start_dragging"(): null
+  /** Returns what is known about the page's own window. */
   "window.title"(): string
   "window.toggle_maximize"(): null
   ws_proxy_close(args: { id: string }): null
@@ -592,6 +627,7 @@ export interface AcceptTeamInviteInput {
   inviterPublicKey: string
   keyChain: ChainEntry[]
   inviterUserId?: string | null
+  /** the team key that the account already has */
   anchor?: OwnKeyWrap | null
   trustOnFirstUse?: boolean
   inviterSignedKeyList?: SignedKeyList | null
@@ -986,7 +1022,6 @@ export interface CoPath {
   siblings: string[]
 }
 
-/** Pages write it as "#abc", "#aabbcc" or "#aabbccff". */
 export type Colour = string
 
 /** Ordered from the least to the most that is allowed, so that levels can be compared. */
@@ -1157,6 +1192,7 @@ export interface DialogOptions {
 
 export type Directory = "home" | "documents" | "downloads" | "temp"
 
+/** The release that a page asks to download. */
 export interface DownloadUpdatePayload {
   /** the release service's address for this version */
   endpoint: string
@@ -1348,12 +1384,12 @@ export interface EntrySummary {
 
 export type EntryType = "ssh-key" | "identity"
 
-/** What pages decide by when something fails. Most errors are only shown. */
+/** The kinds of errors that pages treat differently. All others are `other`, and are only shown to the user. */
 export type ErrorKind =
   | "other"
-  /** the user gave up */
+  /** the user has cancelled */
   | "cancelled"
-  /** nothing was tried, as the vault has no password for it */
+  /** the vault has no password for the host, so no connection was attempted */
   | "secretMissing"
   /** the user must choose an identity to connect to this host */
   | "identityNeeded"
@@ -1363,15 +1399,15 @@ export type ErrorKind =
   | "vaultKeyLost"
   /** an entry can't be backed up; the sentence contains its id */
   | "entryUnreadable"
-  /** of the vault */
+  /** for the vault */
   | "wrongPassword"
-  /** on this computer */
+  /** the limit for this computer is reached */
   | "tooManyVaults"
   /** the user may not read or change a file */
   | "noPermission"
-  /** a file that no editor can show */
+  /** the file can't be edited as text */
   | "notText"
-  /** damaged or withdrawn: it must be downloaded again */
+  /** damaged, changed or withdrawn, so it must be downloaded again */
   | "updateUnusable"
 
 export interface ExportHostRef {
@@ -1469,6 +1505,7 @@ export interface FingerprintSaved {
   hostName: string
   username: string
   hostKeyType: string
+  /** the host's entry already had this key */
   wasStored: boolean
 }
 
@@ -2015,6 +2052,8 @@ export interface LocalVaultUpgradeBundle {
   recoveryProofKeySignature: string
 }
 
+export type LogLevel = "error" | "warn" | "info" | "debug" | "trace"
+
 export type LogState =
   /** it is being written */
   | "on"
@@ -2044,6 +2083,7 @@ export interface MessageOptions {
   message: string
   title?: string | null
   kind?: MessageKind | null
+  /** the last has the focus, and must change nothing */
   buttons?: string[] | null
 }
 
@@ -2051,6 +2091,7 @@ export interface Monitor {
   name: string
   position: Point
   size: Size
+  /** the device pixels per logical pixel */
   scaleFactor: number
   primary: boolean
 }
@@ -2184,6 +2225,7 @@ export interface PinRequired {
   attemptsRemaining: number | null
 }
 
+/** All lengths are logical pixels; points on the screen are relative to its top left corner. */
 export interface Point {
   x: number
   y: number
@@ -2475,7 +2517,7 @@ export interface ScannedHost {
   username: string
   /** in the order in which `ssh` tries them */
   keyPaths: string[]
-  /** names of other hosts of the scan, the first to connect to in front */
+  /** names of other hosts of the scan, in the order of connecting */
   jumpHosts: string[]
   portForwards: ForwardSpec[]
   /** keywords that a host of the vault has no field for */
@@ -2719,6 +2761,11 @@ export interface SignedList {
   signature: string
 }
 
+export interface Size {
+  width: number
+  height: number
+}
+
 export type SnapshotScope = "global" | "team"
 
 export interface SourceEmpty {
@@ -2789,7 +2836,9 @@ export interface SshHostInfo {
   identityId?: string
   fido2KeyId?: string
   tags?: string[]
+  /** see sign_in_key_ids(); only if there are several */
   sshKeyIds?: string[]
+  /** this and the next one: never empty */
   jumpHostIds?: string[]
   portForwards?: ForwardSpec[]
   icon?: string
@@ -2837,7 +2886,7 @@ export interface TabMetadata {
   settingsSection: string | null
   page: string | null
   hostIcon: string | null
-  /** what would have let the user in, as pages write it */
+  /** the secret that was missing or rejected, as pages write it */
   wanted: string | null
   /** why the session isn't logged, as pages write it */
   logFailure: string | null
@@ -2861,7 +2910,7 @@ export interface TabMetadataInput {
   settingsSection?: string | null
   page?: string | null
   hostIcon?: string | null
-  /** what would have let the user in, as pages write it */
+  /** the secret that was missing or rejected, as pages write it */
   wanted?: string | null
   /** why the session isn't logged, as pages write it */
   logFailure?: string | null

@@ -3,6 +3,8 @@ import type {
   AutoBackupRunInput,
   Commands,
   EffectiveShare,
+  FingerprintSaved,
+  FingerprintUpdated,
   LocalVaultPassword,
   SqlBatchStatement,
   SshConnectInput,
@@ -18,7 +20,6 @@ export type {
   CreateTabConfig as NewTab,
   EncryptedEntry as SealedEntry,
   DecryptedFingerprint as SeenHostKey,
-  FingerprintUpdated as AcceptedKey,
   KeyView as AgentKey,
   LocalVaultSummary as LocalVault,
   PinRequired as PinQuestion,
@@ -32,6 +33,8 @@ export type {
   WatchInfo as WatchedCopy,
 } from "./contract"
 
+/** A host key that a connection has accepted. */
+export type AcceptedKey = FingerprintUpdated & Partial<Pick<FingerprintSaved, "wasStored">>
 export type PanePlacement = Parameters<Commands["session_place_pane"]>[0]["placement"]
 /** What agents may do on a host, or on the hosts of a folder. */
 export type Levels = Pick<EffectiveShare, "commands" | "files" | "rules" | "filesAsRoot">
