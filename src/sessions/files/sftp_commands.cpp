@@ -135,9 +135,8 @@ Task<Result<WatchInfo>> sftp_open_with_external(const FileSessions& sessions, Wa
   auto session = sessions.find(sessionId);
   if (!session) co_return answer<WatchInfo>(failure, std::unexpected(std::move(session.error())));
   co_return answer(
-      failure,
-      co_await copies.open_with_external((*session)->files(), (*session)->root_access(), sessionId,
-                                         std::move(remotePath.bytes), std::move(programPath.bytes)));
+      failure, co_await copies.open_with_external((*session)->files(), (*session)->root_access(), sessionId,
+                                                  std::move(remotePath.bytes), std::move(programPath.bytes)));
 }
 
 std::vector<WatchInfo> sftp_list_file_watchers(const WatchedCopies& copies, std::string sessionId) {
