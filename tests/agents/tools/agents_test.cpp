@@ -327,8 +327,7 @@ TEST(Agents, ListReadAndWriteFiles) {
   EXPECT_EQ(read.at("truncated"), true);
   EXPECT_EQ(parsed(page.call("read_file", file("notes", {{"offset", 20}}))).at("bytes"), 0);
   EXPECT_TRUE(page.call("read_file", file("notes", {{"offset", UINT64_MAX}})).is_error);
-  EXPECT_THAT(page.call("read_file", file("missing")).text,
-              StartsWith("Could not open missing: No such file: "));
+  EXPECT_EQ(page.call("read_file", file("missing")).text, "Could not open missing: No such file");
 
   auto folder = page.server.home() / "many";
   fs::create_directory(folder);
