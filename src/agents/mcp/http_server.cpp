@@ -75,32 +75,18 @@ Task<bool> send(tcp::socket& socket, HttpAnswer answer, bool keep_alive) {
   co_return !error;
 }
 
-bool has_event(tcp::socket& socket, short event) {
-  pollfd state{socket.native_handle(), event, 0};
-  return poll(&state, 1, 0) > 0 && state.revents & (event | POLLHUP | POLLERR);
+bool has_hung_up(tcp::socket& socket) {
+  pollfd state{socket.native_handle(), POLLRDHUP, 0};
+  return poll(&state, 1, 0) > 0;
 }
-bool has_hung_up(tcp::socket& socket) { return has_event(socket, 0); }
-bool sends_no_more(tcp::socket& socket) { return has_event(socket, POLLRDHUP); }
 
 /// Returns when the client has closed the connection. Reads no data, since that may belong to a request.
-///
-/// A client that sends no more may still be waiting for the response. It ignores an interim response, while a
-/// closed connection rejects it. HTTP/1.0 has none, so there such a client counts as gone.
-Task<> hung_up(tcp::socket& socket, bool has_interim_responses) {
-  constexpr std::string_view interim = "HTTP/1.1 102 Processing\r\n\r\n";
-  constexpr auto longest_pause = std::chrono::milliseconds(5000);
-  auto pause = std::chrono::milliseconds(100);
+Task<> hung_up(tcp::socket& socket) {
+  constexpr auto pause = std::chrono::milliseconds(100);  // used while there is unread data
   while (!has_hung_up(socket)) {
-    if (sends_no_more(socket)) {
-      if (!has_interim_responses) co_return;
-      ::send(socket.native_handle(), interim.data(), interim.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-      co_await rt::sleep_for(pause);
-      pause = std::min(2 * pause, longest_pause);
-      continue;
-    }
     auto [error] = co_await socket.async_wait(tcp::socket::wait_read, waited);
     if (error) co_return;
-    if (!sends_no_more(socket)) co_await rt::sleep_for(pause);  // there is unread data
+    if (!has_hung_up(socket)) co_await rt::sleep_for(pause);
   }
 }
 
@@ -216,8 +202,7 @@ Task<bool> HttpServer::State::exchange(Connection& connection) {
     co_return std::move(parser.get().body());
   };
   connection.serving = true;
-  auto answer =
-      co_await rt::unless(hung_up(socket, parser.get().version() >= 11), serve({head_of(parser), read_body}));
+  auto answer = co_await rt::unless(hung_up(socket), serve({head_of(parser), read_body}));
   connection.serving = false;
   if (!answer || has_hung_up(socket)) co_return false;
 

@@ -92,20 +92,6 @@ TEST(HttpServer, CancelsARequestWhenItsClientHangsUp) {
   }());
 }
 
-TEST(HttpServer, RespondsToAClientThatSendsNoMore) {
-  rt::run([]() -> Task<> {
-    auto serve = [](HttpRequest) -> Task<HttpAnswer> {
-      co_await rt::sleep_for(300ms);
-      co_return plain_text_answer(200, "hello");
-    };
-    auto server = must(HttpServer::listen(co_await rt::asio::this_coro::executor, 0, serve));
-    auto client = co_await connect(server.port());
-    co_await send(client, "GET / HTTP/1.1\r\n\r\n");
-    client.shutdown(rt::asio::ip::tcp::socket::shutdown_send);
-    EXPECT_THAT(co_await read(client, 10s), HasSubstr("hello"));
-  }());
-}
-
 TEST(HttpServer, ReportsWhenAResponseWasSent) {
   rt::run([]() -> Task<> {
     int sent = 0;
