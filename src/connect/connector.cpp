@@ -77,10 +77,11 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open(Wish wis
   co_return connection;
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(const Connection& like) {
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(const Connection& like,
+                                                                                Purpose purpose) {
   auto input = like.input();
   UnattendedAsker asker(scope_.back_end(), states_.known_hosts, states_.settings, input);
-  auto another = CO_TRY(co_await open({std::move(input), Purpose::sftp}, asker));
+  auto another = CO_TRY(co_await open({std::move(input), purpose}, asker));
   if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
     co_return another;
   co_return failed(Kind::refused, "The host now leads to another server or account. Reconnect.");

@@ -59,7 +59,8 @@ class Connector {
 
   /// Opens another connection like this one, without asking the user. `like` must outlive the task. Fails if
   /// it would lead to another server or user, because the host's entry has changed.
-  Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like);
+  Task<Result<std::shared_ptr<Connection>, ConnectError>> open_another(const Connection& like,
+                                                                       Purpose purpose);
 
   /// Disconnects from all hosts in the background, in parallel, and for at most five seconds.
   void close();

@@ -17,8 +17,9 @@ namespace vostel::connect {
 /// Used on the back end's thread. `connections` must outlive all calls.
 class ProgramRoom {
  public:
-  ProgramRoom(const rt::Executor& back_end, Connector& connections, std::shared_ptr<Connection> connection)
-      : connections_(connections), shared_(std::move(connection)), changed_(back_end) {}
+  ProgramRoom(const rt::Executor& back_end, Connector& connections, std::shared_ptr<Connection> connection,
+              Purpose purpose)
+      : connections_(connections), shared_(std::move(connection)), purpose_(purpose), changed_(back_end) {}
 
   /// Returns the Result of `work(connection)`, which is called again as long as its error has `no_room` set.
   /// What `work` leaves running keeps the connection alive itself. Not to be called after disconnect().
@@ -66,6 +67,7 @@ class ProgramRoom {
   Connector& connections_;
   std::shared_ptr<Connection> shared_;  ///< the session's, on which other programs may run too
   std::shared_ptr<Connection> own_;     ///< only for programs; null until it is needed
+  Purpose purpose_;
   bool own_has_served_ = false;
   bool closed_ = false;
 

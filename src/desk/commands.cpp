@@ -101,10 +101,10 @@ Task<Answer> Commands::call(Caller caller, std::string name, json::value payload
   auto cancelled = [&] { return cancellation.cancelled() != rt::asio::cancellation_type::none; };
   try {
     auto answer = co_await run(found->second, std::move(caller), name, payload);
-    found->second.write_log(answer ? LogLine::succeeds : LogLine::fails, payload, &answer);
     // Text from servers and files may be invalid UTF-8, which would break the page's JSON.
     auto& text = answer ? *answer : answer.error().text;
     text = valid_text(std::move(text));
+    found->second.write_log(answer ? LogLine::succeeds : LogLine::fails, payload, &answer);
     co_return answer;
   } catch (const std::exception& error) {
     if (cancelled()) throw;

@@ -22,13 +22,14 @@ constexpr int blocking_threads = 16;
 // would cost more than encrypting the data, so it is returned once a minute.
 constexpr int kept_between_bursts = 64 << 20;
 
-/// Returns the unused memory of the whole process, and of this thread's heap also the end.
-Task<> return_memory() {
+/// Returns the unused end of this thread's heap to the system; with `all`, also other unused memory of the
+/// process.
+Task<> return_memory(bool all) {
   while (true) {
     co_await sleep_for(std::chrono::minutes(1));
-    co_await run_blocking([] { malloc_trim(0); });
-    // That leaves out the ends of all heaps but the first. The allocator shortens a heap when a large block
-    // in it is freed.
+    if (all) co_await run_blocking([] { malloc_trim(0); });
+    // Trimming leaves out the ends of all heaps but the first. The allocator shortens a heap when a large
+    // block in it is freed.
     mallopt(M_TRIM_THRESHOLD, 0);
     void* volatile block = malloc(256 * 1024);
     free(block);
@@ -48,7 +49,7 @@ Loop& next_wire_loop() {
       std::thread thread([&loop] { loop.run(); });
       pthread_setname_np(thread.native_handle(), "wire");
       thread.detach();
-      spawn(loop.executor(), return_memory());
+      spawn(loop.executor(), return_memory(&loop == &loops.front()));
     }
     return loops;
   }();

@@ -1,11 +1,10 @@
-import { useEffect, useState } from "react"
-
 import { type AgentKey, type AgentsState, call } from "../backend"
 import { useActions } from "../ui/actions"
 import { List, RowButton } from "../ui/List"
 import { ask } from "../ui/questions"
 import { plain } from "../ui/text"
 import { useAction } from "../ui/useAction"
+import { useEveryMinute } from "../ui/useEveryMinute"
 import { lossesOf } from "./settings"
 import { take } from "./store"
 import { sayUse } from "./words"
@@ -65,13 +64,4 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
       </List>
     </>
   )
-}
-
-/** Renders again every minute, to keep the times up to date. */
-function useEveryMinute() {
-  const [, tick] = useState(0)
-  useEffect(() => {
-    const timer = setInterval(() => tick((count) => count + 1), 60_000)
-    return () => clearInterval(timer)
-  }, [])
 }

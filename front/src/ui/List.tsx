@@ -92,20 +92,15 @@ export function List<Row>(props: ListProps<Row>) {
   const [view, setView] = useState({ top: 0, height: 0 })
   const active = useMemo(() => rows.findIndex((row) => keyOf(row) === chosen), [rows, chosen])
   const [belowHeight, setBelowHeight] = useState(0)
-  const tops = useMemo(
-    () => topsOf(rows, rowHeight, active, belowHeight),
-    [rows, rowHeight, active, belowHeight],
-  )
+  const room = props.below ? belowHeight : 0 // also while the row is out of sight
+  const tops = useMemo(() => topsOf(rows, rowHeight, active, room), [rows, rowHeight, active, room])
   const measureBelow = useCallback((element: HTMLElement | null) => {
     if (!element) return
     const measure = () => setBelowHeight(element.offsetHeight)
     measure()
     const resized = new ResizeObserver(measure)
     resized.observe(element)
-    return () => {
-      resized.disconnect()
-      setBelowHeight(0)
-    }
+    return () => resized.disconnect()
   }, [])
   const height = tops.at(-1)!
 
@@ -125,13 +120,15 @@ export function List<Row>(props: ListProps<Row>) {
   // Both are 0 if no row is selected.
   const top = tops[active] ?? 0
   const bottom = tops[active + 1]!
-  const hasShown = useRef(false)
+  const shownAt = useRef(-1)
   useLayoutEffect(() => {
     const list = frame.current!
     if (!bottom) return
+    const isOutOfSight = top >= list.scrollTop + list.clientHeight || bottom <= list.scrollTop
+    if (top === shownAt.current && isOutOfSight) return // only the content below the row has changed
     // First shows the selected row with its surroundings. Later, scrolls only as far as necessary.
-    if (!hasShown.current && bottom > list.clientHeight) list.scrollTop = bottom - list.clientHeight / 2
-    hasShown.current = true
+    if (shownAt.current < 0 && bottom > list.clientHeight) list.scrollTop = bottom - list.clientHeight / 2
+    shownAt.current = top
     list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
   }, [top, bottom])
 

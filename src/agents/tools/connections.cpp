@@ -52,7 +52,7 @@ AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connecto
       connection_(std::move(connection)),
       teams_(std::move(teams)),
       commands_(back_end, commands_at_once),
-      programs_(back_end, connections, connection_) {}
+      programs_(back_end, connections, connection_, connect::Purpose::agent) {}
 
 bool AgentConnection::is_good() const {
   return !ended_ && ssh().is_open() && (teams_.empty() || Clock::now() - opened_ < team_route_lasts);

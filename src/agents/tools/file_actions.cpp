@@ -65,7 +65,10 @@ ActionResult FileActions::failed(std::string_view verb, const std::string& path,
   using Kind = wire::sftp::Failure::Kind;
   // A server that is blocked, for example by a pipe without a writer, can't process other requests on this
   // channel.
-  if (failure.kind == Kind::channel || failure.kind == Kind::timed_out) connection.forget(client);
+  if (failure.kind == Kind::channel || failure.kind == Kind::timed_out) {
+    connection.forget(client);
+    place = nullptr;
+  }
   return ActionResult::failed(
       fmt::format("Could not {} {}: {}", verb, path, connect::host_words(failure.text(), longest_reason)));
 }
@@ -84,9 +87,10 @@ Task<ActionResult> FileActions::list(std::string path) const {
 Task<Result<void>> FileActions::require_file(const std::string& path) {
   auto found = co_await client->stat(path);
   bool is_told = found && (found->permissions.value_or(0) & 0170000) != 0;
+  if (is_told && !found->is_regular())
+    co_return fail(fmt::format("Could not open {}: It is not a regular file.", path));
   if (found && found->size == 0) place = connection.forget(client);
-  if (!is_told || found->is_regular()) co_return Result<void>();
-  co_return fail(fmt::format("Could not open {}: It is not a regular file.", path));
+  co_return Result<void>();
 }
 
 void FileActions::give_back() {

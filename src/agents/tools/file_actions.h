@@ -11,7 +11,7 @@ struct FileActions {
   AgentConnection& connection;
   SftpClient client;
   /// Where the channel belongs while other calls can't use it.
-  AgentConnection::FileChannel* place = nullptr;
+  mutable AgentConnection::FileChannel* place = nullptr;
 
   static constexpr size_t most_bytes = 1 << 20;  ///< per call
 

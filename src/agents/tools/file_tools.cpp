@@ -44,9 +44,8 @@ Task<ToolResult> use_files(Toolbox& box, Errand errand, AgentAction action, Appr
     Result<void> ready;
     if (!use.file.empty()) ready = co_await files.require_file(use.file);
     if (ready) ready = box.errands.may_still(errand);
-    if (!ready) co_return ActionResult::failed(std::move(ready.error().text));
-    auto result = co_await use.run(files);
-    if (!result.is_error) files.give_back();
+    auto result = ready ? co_await use.run(files) : ActionResult::failed(std::move(ready.error().text));
+    files.give_back();
     co_return result;
   };
   co_return co_await box.errands.carry_out(std::move(errand), std::move(decision), std::move(question),

@@ -118,7 +118,9 @@ Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_termi
 
 FileSession::FileSession(const rt::Executor& back_end, connect::Connector& connections, Parts parts,
                          const ForRoot& for_root)
-    : parts_(std::move(parts)), programs_(back_end, connections, parts_.connection), view_mutex_(back_end) {
+    : parts_(std::move(parts)),
+      programs_(back_end, connections, parts_.connection, connect::Purpose::sftp),
+      view_mutex_(back_end) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
     std::shared_ptr<const void> stay;

@@ -102,7 +102,10 @@ Task<bool> take_over_rights(Files& files, const std::string& path, Sink& to, con
   if (permissions) *permissions &= 07777;
   if (old.owner) {
     auto given = co_await to.set_attributes({.owner = old.owner});
-    has_owner = given.has_value();
+    if (!given) {  // some servers also refuse to set the owner that the file has already
+      auto now = co_await files.lstat(path);
+      has_owner = now && now->owner == old.owner;
+    }
     if (!has_owner) {
       log.warn("[SFTP] write_file: could not restore the original owner: {}", given.error().reason);
       bool has_group = co_await take_over_group(files, path, to, old.owner->gid);

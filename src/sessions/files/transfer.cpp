@@ -224,7 +224,10 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   for (int surprises = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
     if (!target) {
-      if (std::holds_alternative<Copied>(target.error())) progress->copied = size.value_or(0);
+      if (std::holds_alternative<Copied>(target.error())) {
+        progress->copied = size.value_or(0);
+        for (auto& leftover : transfer.leftovers) transfer.to->discard(complete_copy(leftover));
+      }
       co_return std::move(target.error());
     }
     bool was_perhaps_there = progress->may_be_there;

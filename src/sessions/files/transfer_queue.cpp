@@ -494,7 +494,7 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
     outcome = stalled(record.jobId, Clock::now() - run->last_sign);
   bool stopped = record.status != JobStatus::running;  // paused, and perhaps resumed or cancelled since
   if (!outcome) {
-    if (!stopped && run->progress->is_half_written)
+    if (run->progress->is_half_written && record.status != JobStatus::queued)
       set_status(job, JobStatus::failed, "The file is incomplete" + way_out(*job, *run));
     else if (!stopped)
       set_status(job, JobStatus::cancelled);

@@ -34,8 +34,10 @@ void Line::put(std::shared_ptr<Connection> connection) {
 }
 
 bool Line::is_connected_as(const connect::ConnectInput& input) const {
-  return connection_ && connection_->input().overrideIdentityId == input.overrideIdentityId &&
-         connection_->input().jumpOverrideIdentityIds == input.jumpOverrideIdentityIds;
+  if (!connection_) return false;
+  auto& now = connection_->input();
+  return (!input.overrideIdentityId || input.overrideIdentityId == now.overrideIdentityId) &&
+         std::ranges::includes(now.jumpOverrideIdentityIds, input.jumpOverrideIdentityIds);
 }
 
 Task<std::shared_ptr<Connection>> Line::wanted() {

@@ -149,9 +149,9 @@ Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id
 Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& input) {
   auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
   if (!turn) co_return stopped();
-  bool replaces = tunnel.line.is_connected() && !tunnel.line.is_connected_as(input);
-  if (!replaces) tunnel.line.connect_by(input);
   if (tunnel.line.is_connected_as(input)) co_return false;
+  bool replaces = tunnel.line.is_connected();
+  if (!replaces) tunnel.line.connect_by(input);
 
   if (!replaces) tunnel.line.set(TunnelState::connecting);
   // The page uses this id to recognize the requests of a security key.

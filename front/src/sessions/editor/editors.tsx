@@ -226,6 +226,7 @@ function followUser({ id, metadata: { privilegeMode } }: SessionTab) {
 }
 
 function forget(pane: string) {
+  saves.delete(pane)
   views.delete(pane)
   editors.get(pane)!.view.destroy()
   editors.delete(pane)

@@ -23,7 +23,7 @@ export function QueueConflict({ pane, job, name, host, alike, answer }: QueueCon
   const [all, setAll] = useState(false)
   const frame = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    frame.current!.querySelector<HTMLElement>(".main")!.focus()
+    frame.current!.querySelector<HTMLElement>(".main")!.focus({ preventScroll: true })
     call("sftp_get_job_conflict", { jobId }).then(setConflict, () => {})
   }, [jobId])
 

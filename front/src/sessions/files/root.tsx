@@ -33,8 +33,10 @@ async function tryRoot(pane: string, path: string | null, password?: string) {
   if (answer.status !== "elevated") return answer.status
   closeQuestion(`${pane}-root`)
   const { privilegeMode, elevatedVia } = answer.session
-  for (const { id, type } of panesHere(useWorkspace.getState()).filter((tab) => sessionOf(tab) === sessionId))
-    if (type === "sftp") await see(id, answer.session, id === pane ? path : null)
+  const state = useWorkspace.getState()
+  const ours = new Set(panesHere(state).map(({ id }) => id))
+  for (const { id, type } of Object.values(state.tabs).filter((tab) => sessionOf(tab) === sessionId))
+    if (type === "sftp" && ours.has(id)) await see(id, answer.session, id === pane ? path : null)
     else await changeTab(id, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
   return null
 }

@@ -83,7 +83,7 @@ async function findKnown({ entries, folders }: BackupImport) {
   for (const sameFolder of [true, false])
     for (const { entry, found } of opened) {
       const alike = (found && !known.has(entry.id) && free.get(signOf(found))) || []
-      const place = known.get(entry.folderId ?? "") ?? null
+      const place = entry.folderId ? known.get(entry.folderId) : null
       const at = alike.findIndex(({ folder }) => !sameFolder || folder === place)
       if (at >= 0) known.set(entry.id, alike.splice(at, 1)[0]!.id)
     }

@@ -1,10 +1,11 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useMemo, useState } from "react"
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useState } from "react"
 
 import { type Actions, useActions } from "../../ui/actions"
 import { choose, noChoice, toggle } from "../../ui/choice"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
 import { State } from "../../ui/State"
+import { useEveryMinute } from "../../ui/useEveryMinute"
 import { ago, counted, plain } from "../../ui/text"
 import { type HostState, useHostStates } from "../../workspace/paneState"
 import { UnreadableEntries } from "../Unreadable"
@@ -65,7 +66,7 @@ export function HostList({
   const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
 
   const knowsSystems = useMemo(() => [...hosts.values()].some(({ os }) => os), [hosts])
-  useMinutes() // for the times since each was used
+  useEveryMinute()
   const [held, setHeld] = useState(noChoice)
   const at = row ? keyOf(row) : null
   const choice = held.at === at ? held : { at, from: at, all: new Set(at ? [at] : []) }
@@ -162,15 +163,6 @@ export function HostList({
       )}
     </List>
   )
-}
-
-/** Renders again every minute. */
-function useMinutes() {
-  const [, next] = useState(0)
-  useEffect(() => {
-    const timer = setInterval(() => next((minute) => minute + 1), 60_000)
-    return () => clearInterval(timer)
-  }, [])
 }
 
 /** The host used last, because users most often want it again. */

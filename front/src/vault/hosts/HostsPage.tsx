@@ -30,11 +30,15 @@ const create = (address = "") => turnTo({ kind: "host", id: null, address })
 
 /** Returns the actions for several selected lines. Deleting a folder keeps its content, so folders are deleted one by
  *  one. */
-const together = (lines: Line[]): Actions => {
+const together = (lines: Line[], query: string): Actions => {
   const hosts = lines.flatMap((line) => (line.kind === "host" ? line.host : []))
   return [
     { label: "Move to folder…", act: () => moveTo(lines) },
-    hosts.length === lines.length && { label: "Delete", keys: "Delete", act: () => removeHosts(hosts) },
+    hosts.length === lines.length && {
+      label: "Delete",
+      ...(!query && { keys: "Delete" }), // otherwise Delete edits the text
+      act: () => removeHosts(hosts),
+    },
   ]
 }
 
@@ -103,7 +107,7 @@ export function HostsPage({
         open={openHost}
         create={create}
         more={more}
-        together={together}
+        together={(lines) => together(lines, view.query)}
         beside={
           <button className="main" onClick={() => create()}>
             New host

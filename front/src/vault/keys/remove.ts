@@ -21,7 +21,8 @@ export async function removeKey(key: EntrySummary, done: () => void) {
   )
   const hosts = hostsThat(
     (host) =>
-      [host.sshKeyId, host.fido2KeyId].includes(entryId) ||
+      ([host.sshKeyId, host.fido2KeyId].includes(entryId) &&
+        !(host.sshKeyIds && host.sshKeyIds.length > 1)) ||
       (host.authType === "identity" && holding.includes(host.identityId ?? "")),
   )
   if (!(await sure(key, hosts))) return

@@ -71,11 +71,15 @@ export const isSecurityKey = (key: EntrySummary) => key.keyType?.startsWith("sk-
 
 /** Whether the key or identity that a host signs in with is missing from the vault. */
 export function missingFrom(
-  host: Pick<HostInfo, "authType"> & { [id in "sshKeyId" | "fido2KeyId" | "identityId"]?: string | null },
+  host: Pick<HostInfo, "authType" | "sshKeyIds"> & {
+    [id in "sshKeyId" | "fido2KeyId" | "identityId"]?: string | null
+  },
 ): "key" | "identity" | null {
   const { keys, identities } = useKeys.getState()
+  // Any of a host's keys may be the right one. Choosing another one replaces them all.
+  const ids = (host.sshKeyIds?.[0] === host.sshKeyId && host.sshKeyIds) || [host.sshKeyId]
   const has = {
-    publicKey: keys.has(host.sshKeyId ?? ""),
+    publicKey: ids.some((id) => keys.has(id ?? "")),
     fido2Key: keys.has(host.fido2KeyId ?? ""),
     identity: identities.has(host.identityId ?? ""),
     password: true,
