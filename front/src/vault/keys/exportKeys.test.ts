@@ -1,3 +1,5 @@
+import { Duplex } from "node:stream"
+import { createInflateRaw } from "node:zlib"
 import { expect, test, vi } from "vitest"
 
 import { call } from "../../backend"
@@ -6,6 +8,11 @@ import { exportKeys } from "./exportKeys"
 
 vi.mock("../../backend", () => ({ call: vi.fn() }))
 vi.mock("../../ui/questions", () => ({ ask: vi.fn() }))
+
+// Node 18 doesn't know the format "deflate-raw" yet, which all web views do.
+vi.stubGlobal("DecompressionStream", function () {
+  return Duplex.toWeb(createInflateRaw())
+})
 
 /** "my_work" as the back end exports it, with a private key that was imported from PuTTY. */
 const bundle =
