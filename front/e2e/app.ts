@@ -124,7 +124,9 @@ export class App {
 
   /** Uses the display's real pointer and keyboard; see `man xdotool`. */
   xdotool(...args: (string | number)[]) {
-    execFileSync("xdotool", args.map(String), { env: { ...process.env, DISPLAY: this.display } })
+    execFileSync("xdotool", args.map(String), {
+      env: { ...process.env, LC_ALL: "C.UTF-8", DISPLAY: this.display },
+    })
   }
 
   /** Waits until the text is on the page. */
