@@ -65,9 +65,12 @@ test.concurrent("changes saved in a program are uploaded, unless the host's file
       return { done: state === text, state }
     })
   const program = join(app.home, "program")
-  writeFileSync(program, `#!/bin/sh\nprintf " two" >> "$1"\nsleep 6\nprintf " three" >> "$1"`, {
-    mode: 0o700,
-  })
+  const goOn = join(app.home, "go-on")
+  const script = `#!/bin/sh
+    printf " two" >> "$1"
+    until [ -e "${goOn}" ]; do sleep 0.1; done
+    printf " three" >> "$1"`
+  writeFileSync(program, script, { mode: 0o700 })
 
   await openFiles(app, server, server.folder)
   await app.sees("notes.txt")
@@ -82,6 +85,7 @@ test.concurrent("changes saved in a program are uploaded, unless the host's file
   await app.strike(keys.escape)
   await holds("one two")
   writeFileSync(notes, "somebody else’s")
+  writeFileSync(goOn, "")
   await app.sees("1 conflict")
   await app.strike([keys.control, keys.shift, "h"])
   await app.sees("New host")
