@@ -219,7 +219,6 @@ BackEnd::BackEnd(Surroundings surroundings) {
                 states_->key_manager.scope()->get<account::WebSockets>().window_gone(window);
                 states_->windows.destroyed(window);
               },
-          .focused = {},
           .dropped =
               [this](auto& window, auto paths) {
                 std::vector<sessions::PagePath> files;

@@ -119,12 +119,6 @@ void Desk::new_page(const std::string& label) {
   on_back_end([this, label] { listeners_.erase(label); });
 }
 
-void Desk::focused(const std::string& label) {
-  on_back_end([this, label] {
-    if (hooks_.focused) hooks_.focused(label);
-  });
-}
-
 void Desk::dropped(const std::string& label, std::vector<std::string> paths) {
   on_back_end([this, label, paths = std::move(paths)]() mutable {
     if (hooks_.dropped) hooks_.dropped(label, std::move(paths));

@@ -176,7 +176,6 @@ class Desk {
     std::function<void(const std::string& label)> close_requested;
     /// Not called when the program ends.
     std::function<void(const std::string& label)> destroyed;
-    std::function<void(const std::string& label)> focused;
     /// Files of other programs were dropped on the window: their paths, which the engine doesn't tell the
     /// page.
     std::function<void(const std::string& label, std::vector<std::string> paths)> dropped;
@@ -242,7 +241,6 @@ class Desk {
   void call(Caller caller, std::string command, SecureString arguments, std::function<void(Answer)> answer);
   void changed(const std::string& label, const std::function<void(Window&)>& change);
   void new_page(const std::string& label);  ///< the window has a new page, which has no listeners yet
-  void focused(const std::string& label);
   void dropped(const std::string& label, std::vector<std::string> paths);
   void close_requested(const std::string& label);
 

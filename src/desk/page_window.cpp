@@ -342,9 +342,7 @@ void PageWindow::state_changed(GdkWindowState state) {
 void PageWindow::focus_changed() {
   bool focused = gtk_window_is_active(window_);
   desk_.changed(label(), [&](Window& window) { window.focused = focused; });
-  if (!focused) return;
-  gtk_window_set_urgency_hint(window_, FALSE);
-  desk_.focused(label());
+  if (focused) gtk_window_set_urgency_hint(window_, FALSE);
 }
 
 bool PageWindow::decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type) {

@@ -11,8 +11,9 @@ constexpr Log log{"vostel_lib::folders::commands"};
 Result<FolderSummary> open(const EncryptedEntry& entry, const EntryCipher& cipher) {
   auto folder = decrypt_folder_entry(entry, cipher);
   if (folder) return FolderSummary(entry.id, std::move(*folder));
-  log.error("[FolderManager] Folder {} can't be opened: {}", entry.id, folder.error().detail);
-  return std::unexpected(std::move(folder.error()));
+  auto& error = folder.error();
+  error.detail = fmt::format("folder {}: {}", entry.id, error.detail.empty() ? error.text : error.detail);
+  return std::unexpected(std::move(error));
 }
 
 Task<Result<FolderSummary>> folder_decrypt(account::Scope& scope, const people::TeamKeyManagerState& teams,
