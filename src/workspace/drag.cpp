@@ -16,6 +16,8 @@ constexpr Log log{"vostel_lib::ui::drag::poll"};
 constexpr auto tick = 4ms;
 // While the pointer only crosses a gap between two windows, no window appears.
 constexpr auto before_showing = 50ms, before_building = 100ms;
+// A window that the pointer only crosses must not cover the one that the user aims at.
+constexpr auto before_raising = 500ms;
 constexpr double tab_height = 36;
 
 /// A tab of another window is over this one's tabs or panes. Only this window gets the events.
@@ -157,6 +159,7 @@ Task<> Drags::step(std::shared_ptr<Carried> carried, Point pointer) {
   if (!hover_now.same_place(drag.hover)) {
     leave(drag, false);
     drag.hover = hover_now;
+    drag.hovers_since = now;
     drag.outside_since.reset();
     if (hover_now.over == Hover::Over::nothing)
       carry(drag);
@@ -170,7 +173,11 @@ Task<> Drags::step(std::shared_ptr<Carried> carried, Point pointer) {
     else
       events_.emit_to(target, pane_update(), payload_of(hover_now));
   }
-  if (drag.hover.over != Hover::Over::tabs && !drag.placement) stay_outside(drag, now);
+  if (drag.hover.over != Hover::Over::tabs && !drag.placement) co_return stay_outside(drag, now);
+  if (drag.hovers_since && now - *drag.hovers_since >= before_raising) {
+    drag.hovers_since.reset();
+    desk_.tell(drag.hover.window.label(), desk::window::Focus{});
+  }
 }
 
 void Drags::enter(Carried& drag) {
@@ -191,7 +198,6 @@ void Drags::give_way(Carried& drag) {
     dragged.hidden = true;
   }
   drag.outside_since.reset();
-  desk_.tell(drag.hover.window.label(), desk::window::Focus{});
 }
 
 void Drags::leave(Carried& drag, bool dropped) {
@@ -257,7 +263,10 @@ bool Drags::apply(Carried& drag) {
     done = workspace_.change(move_tab, drag.dragged.tab, Key(hover.window.id()), hover.index);
   else
     return false;
-  if (done) return true;
+  if (done) {
+    desk_.tell(hover.window.label(), desk::window::Focus{});
+    return true;
+  }
   log.error("[drag::poll] Failed to {}: {}", docks ? "dock the tab into panes" : "move tab",
             done.error().for_log());
   rt::spawn(back_end_, explain(desk_, hover.window.label(), Error(done.error()).text));

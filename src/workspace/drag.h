@@ -47,6 +47,7 @@ class Drags {
     std::optional<DropTarget> target;
     Hover hover;
     std::optional<PanePlacement> placement;
+    std::optional<Clock::time_point> hovers_since;  ///< unset once the window below was brought to the front
     Point corner;  ///< the dragged window's position for the pointer's current one
     std::optional<Clock::time_point> outside_since;
     std::optional<Point> shown_at;

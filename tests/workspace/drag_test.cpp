@@ -149,21 +149,33 @@ TEST(Drag, MovesATabOverAnotherWindowIntoItsTabs) {
     EXPECT_THAT(on.news(), ElementsAre(label + ": move 900 290"));
 
     co_await on.move({1120, 20});
-    EXPECT_THAT(on.news(),
-                ElementsAre(label + ": hide", "detached-w: focus", "drag-ghost-enter to detached-w"));
+    EXPECT_THAT(on.news(), ElementsAre(label + ": hide", "drag-ghost-enter to detached-w"));
     auto ghost = json::parse(on.last["drag-ghost-enter"]);
     EXPECT_EQ(ghost.at("windowX"), 120.0);
     EXPECT_EQ(ghost.at("insertIndex"), 1);
     EXPECT_EQ(ghost.at("tabData").at("id"), "a");
 
     co_await on.let_go({1120, 20});
-    EXPECT_THAT(on.news(), ElementsAre("drag-ghost-exit to detached-w", "session-tab-moved",
-                                       "session-active-tab-changed", "session-active-tab-changed",
-                                       "session-window-closed", label + ": destroy", "drag-end"));
+    EXPECT_THAT(on.news(),
+                ElementsAre("drag-ghost-exit to detached-w", "session-tab-moved",
+                            "session-active-tab-changed", "session-active-tab-changed", "detached-w: focus",
+                            "session-window-closed", label + ": destroy", "drag-end"));
     EXPECT_EQ(
         on.last["drag-end"],
         R"({"applied":true,"dropTarget":{"windowId":"w","isOverTabBar":true,"insertIndex":1},"cancelled":false})");
     EXPECT_EQ(picture(on.workspace.state()), "main: *b, w: x *a");
+  });
+}
+
+TEST(Drag, RaisesAWindowOnlyWhenThePointerStaysOverIt) {
+  on_a_desktop([](Desktop& on) -> Task<> {
+    co_await on.tear_off("a");
+    auto focuses = testing::Contains("detached-w: focus");
+    co_await on.move({1120, 20}, 50ms);  // crosses its tabs
+    co_await on.move({950, 300}, 50ms);
+    EXPECT_THAT(on.news(), testing::Not(focuses));
+    co_await on.move({1120, 20}, 700ms);
+    EXPECT_THAT(on.news(), focuses);
   });
 }
 
@@ -200,7 +212,7 @@ TEST(Drag, ShowsTheWindowWhileADropWouldLeaveTheTabInIt) {
     on.news();
     co_await on.call("detached-w", "drag_set_pane_placement",
                      R"({"placement":{"kind":"beside","target":"x","side":"left"}})");
-    EXPECT_THAT(on.news(), ElementsAre(label + ": hide", "detached-w: focus"));
+    EXPECT_THAT(on.news(), ElementsAre(label + ": hide"));
     co_await on.call("detached-w", "drag_set_pane_placement", R"({"placement":null})");
     co_await on.move({1450, 300}, 100ms);
     EXPECT_TRUE(on.desk.find(label)->visible);
