@@ -5,6 +5,7 @@
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -80,7 +81,8 @@ void exchange(Line& line, uint64_t to_put, uint64_t to_take) {
   sender.join();
 }
 
-/// Serves orders on a port of its own until the process ends.
+/// Serves orders on a port of its own until this process ends. The server has a process of its own, because
+/// its many threads would slow down ours, but not `ssh`.
 uint16_t start_server() {
   int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   auto address = loopback(0);
@@ -89,13 +91,15 @@ uint16_t start_server() {
   bind(listener, generic, size);
   listen(listener, 1000);
   getsockname(listener, generic, &size);
-  std::thread([listener] {
+  if (fork() == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
     for (;;)
       std::thread([line = Line(accept(listener, nullptr, nullptr))]() mutable {
         for (Order order; line.hear(order); line.tell('.'))
           exchange(line, order.from_server, order.to_server);
       }).detach();
-  }).detach();
+  }
+  close(listener);
   return ntohs(address.sin_port);
 }
 
