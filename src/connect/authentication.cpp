@@ -324,11 +324,9 @@ class SignIn {
     co_return answer;
   }
 
-  /// Reports that another password could help, unless the host uses another method.
+  /// Reports that another password could help. Hosts with a security key never use one.
   void want_password() const {
-    using enum vault::SshHostAuthType;
-    if (credential_.from == password || credential_.from == identity)
-      context_.lacks(SecretKind::password, {});
+    if (!credential_.security_key) context_.lacks(SecretKind::password, {});
   }
 
   void emit(const desk::EventOf<KeyEvent>& event) const {

@@ -189,6 +189,7 @@ struct Search {
       case AuthType::publicKey:
         if (!host.sshKeyId) return without(Lack::key_id);
         credential.keys = TRY(keys(host));
+        credential.password = host.password;  // for a server that doesn't accept the keys, or not them alone
         return credential;
       case AuthType::identity:
         if (!host.identityId) return without(Lack::identity_id);

@@ -71,13 +71,13 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
            {"AuthenticationMethods password", false, identity, "wrong",
             "The server refused the password. Offered: password", "password"},
            {"", true, publicKey, "user"},
-           {"", false, publicKey, "user",
-            "The server refused " + key + ". Offered: publickey, password, keyboard-interactive"},
+           {"", false, publicKey, "user"},  // the password follows, as with ssh
+           {"AuthenticationMethods publickey", false, publicKey, "user",
+            "The server refused " + key + ". Offered: publickey"},
            {ca, false, publicKey, "certified"},
            {"", true, publicKey, "certified"},  // the server trusts the key, but not the authority
            {"AuthenticationMethods publickey,password", true, identity, "both"},
-           {"AuthenticationMethods publickey,password", true, publicKey, "user",
-            "The server accepted " + key + " but requires another authentication method. Offered: password"},
+           {"AuthenticationMethods publickey,password", true, publicKey, "user"},
            {"AuthenticationMethods password,keyboard-interactive,publickey", false, password, "",
             "The server accepted the password but requires another authentication method. Offered: "
             "publickey"},
@@ -89,9 +89,24 @@ TEST_F(SignIn, UsesTheMethodsThatEachServerRequires) {
   }
 }
 
+TEST_F(SignIn, AsksForAPasswordWhenTheServerDoesntAcceptTheKeyAlone) {
+  for (bool accepted : {false, true}) {
+    Sshd server({.config = accepted ? "AuthenticationMethods publickey,password" : "",
+                 .password = "secret",
+                 .authorized_keys = accepted ? user_key() : ""});
+    auto target = host("box", server.port());
+    target.sshKeyId = "user";
+    add(std::move(target));
+    EXPECT_THAT(error_of(to("box")),
+                HasSubstr(accepted ? "The server accepted the key" : "The server refused the key"));
+    EXPECT_EQ(wanted_secret(), "password");
+  }
+}
+
 TEST_F(SignIn, DescribesTheCertificateThatTheServerRejects) {
   test::make_key(folder / "other");
-  std::string trusts = "TrustedUserCAKeys " + (folder / "ca.pub").string(), alice = Sshd::user;
+  std::string trusts = "AuthenticationMethods publickey\nTrustedUserCAKeys " + (folder / "ca.pub").string(),
+              alice = Sshd::user;
   struct Case {
     std::string file;
     std::vector<std::string> options;  ///< for ssh-keygen
