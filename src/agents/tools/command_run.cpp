@@ -71,7 +71,10 @@ Task<Result<ActionResult, RemoteFailure>> run_and_tell(wire::ssh::Connection& co
     text +=
         fmt::format("connection_lost: {}; the command may still be running or may have been interrupted\n",
                     ended->error().text);
-  text += outputs.standard.described("stdout") + outputs.errors.described("stderr");
+  auto errors = outputs.errors.described("stderr");
+  text += outputs.standard.described("stdout") + errors;
+  if (errors.contains("sudo: a terminal is required") || errors.contains("sudo: a password is required"))
+    text += "hint: sudo requires a password here; in a terminal from open_terminal, the user can type it\n";
 
   ActionResult result{{std::move(text), lost}};
   if (exit.status) result.exit_code = *exit.status;

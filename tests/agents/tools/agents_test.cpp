@@ -40,6 +40,9 @@ TEST(Agents, RunCommandsOnAConnectionOfTheirOwn) {
   auto long_output = page.call("run_command", command("head -c 100000 /dev/zero | tr '\\0' x")).text;
   EXPECT_THAT(long_output, HasSubstr("x\n…\nx"));
   EXPECT_THAT(long_output, HasSubstr("(34464 bytes of stdout were left out in the middle)"));
+  auto sudo = "echo 'sudo: a terminal is required to read the password' >&2; exit 1";
+  EXPECT_THAT(page.call("run_command", command(sudo)).text,
+              HasSubstr("\nhint: sudo requires a password here"));
   EXPECT_EQ(page.call("run_command", command("  ")).text, "The command is empty.");
   EXPECT_THAT(page.call("run_command", {{"server", "other"}, {"command", "id"}}).text,
               HasSubstr("Call list_servers."));
