@@ -146,7 +146,7 @@ class PageAsker::Check {
   /// Handles the known key, which the user may not have confirmed on this device yet.
   Task<Result<void>> recognise() {
     bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
-    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust());
+    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(fingerprint_));
     log.info("[SSH] Fingerprint matches - proceeding with connection");
     if (!host_.serverFingerprint) CO_TRY(save_in_host());
     tell_saved();
@@ -168,13 +168,15 @@ class PageAsker::Check {
     co_return Result<void>();
   }
 
-  Task<Result<void>> ask_to_trust() {
+  /// `stored` is the vault's fingerprint for this host, if it has one.
+  Task<Result<void>> ask_to_trust(std::string stored = {}) {
     log.info(
         "[SSH] Host {} ({}) has a key not confirmed on this device (stored password: {}, policy: {}) - "
         "asking the user",
         target_.host_id, place_, target_.has_stored_password, log_text(policy_));
     auto question = about_key();
     question.kind = HostKeyQuestionKind::firstUse;
+    question.storedFingerprint = std::move(stored);
     question.sendsPassword = target_.has_stored_password;
     CO_TRY(co_await ask(std::move(question), first_use));
     log.info("[SSH] User trusted the first-use host key");

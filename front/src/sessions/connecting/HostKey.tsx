@@ -60,9 +60,15 @@ export function HostKey({ question, pane, here, answered }: HostKeyProps) {
   )
 }
 
-function texts({ kind, hostName: name, sendsPassword }: HostKeyQuestion) {
+function texts({ kind, hostName: name, sendsPassword, storedFingerprint }: HostKeyQuestion) {
   switch (kind) {
     case "firstUse":
+      if (storedFingerprint)
+        return {
+          title: `Trust the host key of ${name} on this computer, too?`,
+          stake: `It’s the key that your vault has for this host, but you haven’t confirmed it on this computer yet.${sendsPassword ? " Your password is sent to whoever holds it." : ""}`,
+          yes: "Trust and connect",
+        }
       return {
         title: `Trust the host key of ${name}?`,
         stake: sendsPassword
