@@ -107,7 +107,10 @@ Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, ca
       }));
   if (!stored) co_return no_room();
   // If the user signed out meanwhile, the vault is created but stays closed.
-  if (state.require_wanted(wish)) state.begin_session(session_of(record, std::move(data_key)));
+  if (state.require_wanted(wish)) {
+    state.begin_session(session_of(record, std::move(data_key)));
+    state.set_unsaved_recovery_key(words.clone());
+  }
   co_return LocalVaultCreated{std::move(user_id), std::move(words)};
 }
 

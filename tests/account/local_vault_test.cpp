@@ -44,6 +44,7 @@ TEST_F(LocalVaults, OpenOnlyWithThePasswordOrTheRecoveryWords) {
   EXPECT_EQ(listed.at("displayName"), "Home");
   EXPECT_EQ(listed.at("hasPassword"), true);
   EXPECT_EQ(listed.at("recoveryConfirmed"), false);
+  EXPECT_EQ(backend.call("vault.unsaved_recovery_key", {{"userId", id}}), json::value(words));
 
   backend.call("km_logout");
   EXPECT_EQ(backend.error_of("km_local_vault_unlock", with(id, "wrong horse")), "Wrong password");

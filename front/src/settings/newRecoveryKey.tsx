@@ -1,6 +1,6 @@
 import { call } from "../backend"
 import { RecoveryWords } from "../start/RecoveryWords"
-import { refreshVaults, useVault } from "../start/store"
+import { answerRecoveryKey, refreshVaults, useVault } from "../start/store"
 import { closeQuestion, openQuestion, useQuestions } from "../ui/questions"
 import { until } from "../ui/stores"
 
@@ -9,8 +9,8 @@ const id = "new-recovery-key"
 /** Shows a vault's new recovery key until the user confirms it, whatever they open meanwhile. The old key no longer
  *  works, and the new one can't be shown again. */
 export function showRecoveryKey(userId: string, words: string) {
-  const done = async (saved: boolean) => {
-    await call(saved ? "km_local_vault_confirm_recovery" : "vault.forget_recovery_key", { userId })
+  const done = async (isSaved: boolean) => {
+    await answerRecoveryKey(userId, isSaved)
     closeQuestion(id)
     await refreshVaults()
   }

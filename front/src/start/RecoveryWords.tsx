@@ -6,7 +6,7 @@ interface RecoveryWordsProps {
   words: string
   /** The vault that they open. */
   userId: string
-  done: (kept: boolean) => Promise<void>
+  done: (isSaved: boolean) => Promise<void>
 }
 
 /** Shows the recovery key, which opens a vault when nothing else does. It can't be shown again. */

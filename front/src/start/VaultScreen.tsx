@@ -6,7 +6,7 @@ import { RecoveryWords } from "./RecoveryWords"
 import { RemoveVault } from "./RemoveVault"
 import { Sheet } from "./Sheet"
 import { ChooseVault, Unlock } from "./Unlock"
-import { type Stage, keptWords, start } from "./store"
+import { type Stage, enterNewVault, start } from "./store"
 
 /** Everything that is shown before a vault is open. */
 export function VaultScreen({ stage }: { stage: Exclude<Stage, { at: "open" }> }) {
@@ -20,7 +20,7 @@ function content(stage: Exclude<Stage, { at: "open" }>) {
     case "create":
       return <CreateVault />
     case "words":
-      return <RecoveryWords {...stage} done={(kept) => keptWords(stage.userId, kept)} />
+      return <RecoveryWords {...stage} done={(isSaved) => enterNewVault(stage.userId, isSaved)} />
     case "choose":
       return <ChooseVault />
     case "unlock":

@@ -1,9 +1,9 @@
-import { expect, onTestFinished, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 
 import "../../stand-in/backend"
 import { refusal } from "../../stand-in/part"
 import { useQuestions } from "../ui/questions"
-import { createVault, go, keptWords, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
+import { createVault, enterNewVault, go, lock, removeVault, start, unlock, useVault, vaultNow } from "./store"
 
 const stage = () => useVault.getState().stage
 
@@ -25,7 +25,7 @@ test("a new vault can be locked, unlocked with its password, and is still open a
   if (shown.at !== "words") throw new Error(`unexpected stage ${shown.at}`)
   expect(shown.words.split(" ")).toHaveLength(24)
 
-  await keptWords(shown.userId, true)
+  await enterNewVault(shown.userId, true)
   expect(vaultNow()).toMatchObject({ displayName: "Work", recoveryConfirmed: true })
 
   await lock()
@@ -37,6 +37,17 @@ test("a new vault can be locked, unlocked with its password, and is still open a
 
   await start() // as after a reload
   expect(stage()).toEqual({ at: "open", userId: shown.userId })
+})
+
+test("the recovery key of a new vault isn't shown again if the user wants to save it later", async () => {
+  await lock()
+  const forget = vi.fn()
+  answer({ "vault.forget_recovery_key": forget })
+  await createVault("Lab", "correct horse")
+  const shown = stage()
+  if (shown.at !== "words") throw new Error(`unexpected stage ${shown.at}`)
+  await enterNewVault(shown.userId, false)
+  expect(forget).toHaveBeenCalledOnce()
 })
 
 test("a vault asks for its password when the key that opens it automatically is lost", async () => {

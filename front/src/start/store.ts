@@ -98,9 +98,14 @@ export async function createVault(displayName: string, password: string) {
   go({ at: "words", words: created.recoveryKeyMnemonic, userId: created.userId })
 }
 
-/** Continues after the recovery key was shown. */
-export async function keptWords(userId: string, kept: boolean) {
-  if (kept) await call("km_local_vault_confirm_recovery", { userId })
+/** Tells the back end whether the user has saved the recovery key that is shown. Until then it can be shown again, and
+ *  quitting asks first. */
+export const answerRecoveryKey = (userId: string, isSaved: boolean) =>
+  call(isSaved ? "km_local_vault_confirm_recovery" : "vault.forget_recovery_key", { userId })
+
+/** Opens a new vault after its recovery key was shown. */
+export async function enterNewVault(userId: string, isKeySaved: boolean) {
+  await answerRecoveryKey(userId, isKeySaved)
   await enter(userId)
 }
 
