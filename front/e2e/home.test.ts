@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { App, keys } from "./app"
 import { createVault, password, unlock } from "./vault"
 
-test("unsaved input is kept on the home pages, and Enter doesn't remove the vault's password", async () => {
+test("unsaved input is kept until the user discards it, and Enter doesn't remove the vault's password", async () => {
   await using app = await App.start()
   await createVault(app)
 
@@ -18,11 +18,16 @@ test("unsaved input is kept on the home pages, and Enter doesn't remove the vaul
   const notes = () => app.run("return document.querySelector('.panel textarea')?.value")
   await expect.poll(notes, { timeout: 5000 }).toBe("Never reboot it")
 
-  // The panel shows the selected host, unless it has unsaved input.
   await app.press("New host")
   await app.type("Address", "root@db-1")
   await app.press("Save")
   await app.sees("root@db-1")
+  app.xdotool("mousemove", 400, 500, "click", 3) // beside the rows
+  await app.sees("New folder")
+  expect(await app.text()).not.toContain("Duplicate")
+  await app.strike(keys.escape)
+
+  // The panel shows the selected host, unless it has unsaved input.
   await app.strike(keys.f2)
   const title = () => app.run("return document.querySelector('.panel h2')?.textContent")
   await expect.poll(title, { timeout: 5000 }).toBe("db-1")
@@ -35,8 +40,19 @@ test("unsaved input is kept on the home pages, and Enter doesn't remove the vaul
   await expect.poll(first, { timeout: 5000 }).toBe("true")
   expect(await title()).toBe("web-1.example.org")
 
+  const discard = async () => {
+    await app.strike(keys.escape)
+    await app.answer("Discard")
+    await expect.poll(title, { timeout: 5000 }).toBe(null)
+  }
+  await discard()
+  await app.press("Keys")
+  await app.press("New identity")
+  await app.type("User", "mira")
+  await discard()
+  await app.press("Hosts")
+
   // The command that connects to a host also finds it.
-  await app.strike(keys.escape)
   await app.type("Find a host", "ssh -p 22 deploy@web-1.example.org")
   await app.sees(/^web-1\.example\.org$/m)
 
@@ -87,7 +103,9 @@ test("a new password turns off unlocking without it, and the settings say so", a
   await app.type("New password", "another horse")
   await app.type("Confirm", "another horse")
   await app.press("Change")
-  await expect.poll(isOn, { timeout: 5000 }).toBe(false)
+  await app.press("Rename…") // while the new password is being processed
+  await expect.poll(isOn, { timeout: 30_000 }).toBe(false)
+  await app.sees("Rename vault")
 })
 
 test("a stored password can be removed from its host", async () => {

@@ -1,9 +1,10 @@
-import { type ReactNode, useEffect, useState } from "react"
+import { useEffect, useState } from "react"
 
 import { call } from "../backend"
 import { useActions } from "../ui/actions"
 import { ownsKeyboard } from "../ui/keyboard"
 import { useAction } from "../ui/useAction"
+import { type PanelContent, PanelInputContext, usePanel } from "../ui/usePanel"
 import type { PageProps } from "../workspace/pages"
 import { KeyList } from "./KeyList"
 import { Log } from "./Log"
@@ -27,7 +28,7 @@ export function AgentsState() {
 /** Shows what AI agents may use, and what they did. */
 export function AgentsPage({ userId }: PageProps) {
   const { state, error } = useAgents()
-  const [panel, setPanel] = useState<ReactNode>(null)
+  const { shown, open, close, input } = usePanel<PanelContent>()
   const [key, chooseKey] = useState("")
   // The list that was last used. It gets the focus back when a panel closes; until one is used, the switch does.
   const [inUse, setInUse] = useState("")
@@ -40,14 +41,14 @@ export function AgentsPage({ userId }: PageProps) {
     if (target) edit(target)
   }, [])
 
-  const close = () => setPanel(null)
-  const edit = (target: Target) => setPanel(<ShareEditor key={target.id} target={target} close={close} />)
-  const share = () => setPanel(<NewShare key="share" chosen={edit} close={close} />)
+  const edit = (target: Target) =>
+    open((close) => <ShareEditor key={target.id} target={target} close={close} />)
+  const share = () => open((close) => <NewShare chosen={edit} close={close} />)
   const made = (id: string) => {
     chooseKey(id)
     setInUse("agent-keys")
   }
-  const addKey = () => setPanel(<NewKey key="key" made={made} close={close} />)
+  const addKey = () => open((close) => <NewKey made={made} close={close} />)
   const actions = useActions(() => [
     [
       { label: "Share", act: share },
@@ -101,10 +102,10 @@ export function AgentsPage({ userId }: PageProps) {
             <SharedList state={state} inUse={inUse} edit={edit} />
             <KeyList state={state} inUse={inUse} last={key} choose={chooseKey} />
           </div>
-          {!panel && <Log state={state} inUse={inUse} userId={userId} show={setPanel} close={close} />}
+          {!shown && <Log state={state} inUse={inUse} userId={userId} show={open} />}
         </div>
       </div>
-      {panel}
+      <PanelInputContext value={input}>{shown?.(close)}</PanelInputContext>
     </div>
   )
 }

@@ -1,5 +1,4 @@
 import { type AgentKey, type AgentsState, call } from "../backend"
-import { useActions } from "../ui/actions"
 import { List, RowButton } from "../ui/List"
 import { ask } from "../ui/questions"
 import { plain } from "../ui/text"
@@ -30,15 +29,11 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
   const chosen = keys.find(({ id }) => id === last) ?? (inUse === "agent-keys" ? keys[0] : undefined)
   const { run, error } = useAction()
   useEveryMinute()
-  const actions = useActions(() => [
-    [chosen && { label: "Revoke", keys: "Delete", act: () => run(() => revoke(chosen, state)) }],
-  ])
   return (
     <>
       <h2 className="list-title">Access keys</h2>
       {error && <p role="alert">{error}</p>}
       <List
-        ref={actions}
         id="agent-keys"
         label="Access keys"
         aside={inUse !== "agent-keys"}
@@ -46,6 +41,9 @@ export function KeyList({ state, inUse, last, choose }: KeyListProps) {
         keyOf={({ id }) => id}
         chosen={chosen?.id ?? null}
         choose={({ id }) => choose(id)}
+        actions={(key) => [
+          [key && { label: "Revoke", keys: "Delete", act: () => run(() => revoke(key, state)) }],
+        ]}
         foot={!keys.length && <p className="quiet none">No access keys yet. Agents need one to connect.</p>}
       >
         {(key) => (

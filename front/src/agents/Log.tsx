@@ -1,12 +1,12 @@
-import { type CSSProperties, type ReactNode, useEffect, useMemo, useState } from "react"
+import { type CSSProperties, useEffect, useMemo, useState } from "react"
 
 import { type Activity, type AgentsState, call } from "../backend"
-import { useActions } from "../ui/actions"
 import { giveKeyboard, ownsKeyboard } from "../ui/keyboard"
 import { List } from "../ui/List"
 import { Panel } from "../ui/Panel"
 import { ask } from "../ui/questions"
 import { exactTime, plain } from "../ui/text"
+import type { PanelContent } from "../ui/usePanel"
 import { Exactly } from "./ApprovalQuestion"
 import { clockOrDay, sayDeed, sayOutcome } from "./words"
 
@@ -16,8 +16,7 @@ interface LogProps {
   inUse: string
   userId: string
   /** Shows a panel in place of the activity log. */
-  show: (panel: ReactNode) => void
-  close: () => void
+  show: (content: PanelContent) => unknown
 }
 
 interface Entry extends Activity {
@@ -41,7 +40,7 @@ function widthOf(names: string[]): string {
 }
 
 /** Lists which agent did what, and when. */
-export function Log({ state, inUse, userId, show, close }: LogProps) {
+export function Log({ state, inUse, userId, show }: LogProps) {
   const [entries, setEntries] = useState<Entry[] | null>(null)
   const [error, setError] = useState("")
   const [last, setLast] = useState("")
@@ -61,7 +60,7 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
   )
   const chosen =
     entries?.find(({ key }) => key === last) ?? (inUse === "agents-log" ? entries?.[0] : undefined)
-  const open = (entry: Entry) => show(<Whole key={entry.key} entry={entry} close={close} />)
+  const open = (entry: Entry) => show((close) => <Whole key={entry.key} entry={entry} close={close} />)
   const clear = async () => {
     const sure = await ask({
       title: "Clear activity?",
@@ -73,18 +72,11 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
         setError(String(reason)),
       )
   }
-  const actions = useActions(() => [
-    [
-      chosen && { label: "Show details", keys: "Enter", act: () => open(chosen) },
-      !!entries?.length && { label: "Clear activity", act: clear },
-    ],
-  ])
   return (
     <section className="log" style={columns as CSSProperties}>
       <h2 className="list-title">Activity</h2>
       {error && <p role="alert">{error}</p>}
       <List
-        ref={actions}
         id="agents-log"
         label="Activity"
         aside={inUse !== "agents-log"}
@@ -94,6 +86,12 @@ export function Log({ state, inUse, userId, show, close }: LogProps) {
         chosen={chosen?.key ?? null}
         choose={({ key }) => setLast(key)}
         open={open}
+        actions={(entry) => [
+          [
+            entry && { label: "Show details", keys: "Enter", act: () => open(entry) },
+            !!entries?.length && { label: "Clear activity", act: clear },
+          ],
+        ]}
         foot={entries?.length === 0 && <p className="quiet none">No activity yet</p>}
       >
         {(entry) => (
@@ -119,7 +117,7 @@ function Whole({ entry, close }: { entry: Entry; close: () => void }) {
       title={`${plain(agentName, 60)} on ${plain(hostName, 60)}`}
       close={close}
       main={{ label: "Done", act: close }}
-      others={[]}
+      canCancel={false}
     >
       <div className="deed" tabIndex={0} {...ownsKeyboard}>
         <Exactly text={sayDeed(entry)} />

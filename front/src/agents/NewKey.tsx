@@ -47,7 +47,12 @@ function Key({ name, token, close }: { name: string; token: string; close: () =>
   const { port, enabled } = useAgents(({ state }) => state)!
   const { address, header, block } = configuration(port, token)
   return (
-    <Panel title={`Access key for ${name}`} close={close} main={{ label: "Done", act: close }} others={[]}>
+    <Panel
+      title={`Access key for ${name}`}
+      close={close}
+      main={{ label: "Done", act: close }}
+      canCancel={false}
+    >
       <p>Copy the key now. It won’t be shown again.</p>
       <Line label="Address" text={address} />
       <Line label="Header" text={header} />

@@ -68,6 +68,7 @@ export function ShareEditor({ target, close }: ShareEditorProps) {
   }
   return (
     <Panel
+      edits
       title={name}
       close={close}
       main={{ label: "Save", act: save }}

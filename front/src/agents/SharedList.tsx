@@ -1,7 +1,6 @@
 import { useMemo, useState } from "react"
 
 import { type AgentsState, call } from "../backend"
-import { useActions } from "../ui/actions"
 import { List, RowButton } from "../ui/List"
 import { State } from "../ui/State"
 import { plain } from "../ui/text"
@@ -28,19 +27,11 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
   const joined = rows.filter(({ isNew }) => isNew)
   const agree = (rows: SharedRow[]) =>
     run(() => call("agents_acknowledge_hosts", { hostIds: rows.map(({ id }) => id) }))
-  const actions = useActions(() => [
-    [
-      chosen && { label: "Edit", keys: "Enter", act: () => edit(chosen) },
-      chosen?.isNew && { label: "Confirm", act: () => agree([chosen]) },
-      joined.length > 1 && { label: `Confirm all ${joined.length} new hosts`, act: () => agree(joined) },
-    ],
-  ])
   return (
     <>
       <h2 className="list-title">Shared with all agents</h2>
       {error && <p role="alert">{error}</p>}
       <List
-        ref={actions}
         id="shared"
         label="Shared"
         aside={inUse !== "shared"}
@@ -49,6 +40,16 @@ export function SharedList({ state, inUse, edit }: SharedListProps) {
         chosen={chosen?.id ?? null}
         choose={({ id }) => setLast(id)}
         open={edit}
+        actions={(row) => [
+          [
+            row && { label: "Edit", keys: "Enter", act: () => edit(row) },
+            row?.isNew && { label: "Confirm", act: () => agree([row]) },
+            joined.length > 1 && {
+              label: `Confirm all ${joined.length} new hosts`,
+              act: () => agree(joined),
+            },
+          ],
+        ]}
         foot={
           !rows.length && (
             <p className="quiet none">Nothing shared yet. Agents can’t see any of your hosts.</p>

@@ -1,7 +1,8 @@
-import { type ComponentType, type ReactNode, useLayoutEffect, useRef, useState } from "react"
+import { type ComponentType, useEffect, useLayoutEffect, useRef } from "react"
 
 import { AgentSettings } from "../agents/AgentSettings"
 import { ownsKeyboard } from "../ui/keyboard"
+import { type PanelContent, usePanel } from "../ui/usePanel"
 import { UpdateSettings } from "../update/UpdateSettings"
 import { BackupSettings } from "../vault/backup/BackupSettings"
 import { OpenSshSettings } from "../vault/openssh/OpenSshSettings"
@@ -17,33 +18,33 @@ const columns: ComponentType<SectionProps>[][] = [
 ]
 
 export function SettingsPage({ userId }: PageProps) {
-  const [panel, setPanel] = useState<ReactNode>(null)
-  // The button that opened the panel gets the focus back when the panel closes.
-  const pressed = useRef<Element>(null)
-  const openPanel = (panel: ReactNode) => {
-    setPanel(panel)
-    if (!panel) setTimeout(() => (pressed.current as HTMLElement | null)?.focus())
-  }
+  const panel = usePanel<PanelContent>()
+  const { shown } = panel
+  const pressed = useRef<HTMLElement>(null)
   useLayoutEffect(() => {
-    if (panel) pressed.current?.scrollIntoView({ block: "nearest" })
-  }, [panel])
+    if (shown) pressed.current?.scrollIntoView({ block: "nearest" })
+  }, [shown])
+  // The button that opened the panel gets the focus back.
+  useEffect(() => {
+    if (!shown) pressed.current?.focus()
+  }, [shown])
   return (
     <div className="page">
       <div
         className="settings"
         tabIndex={-1}
         {...ownsKeyboard}
-        onClickCapture={({ target }) => (pressed.current = target as Element)}
+        onClickCapture={({ target }) => (pressed.current = target as HTMLElement)}
       >
         {columns.map((sections, index) => (
           <div key={index}>
             {sections.map((Section) => (
-              <Section key={Section.name} userId={userId} openPanel={openPanel} />
+              <Section key={Section.name} userId={userId} openPanel={panel.open} />
             ))}
           </div>
         ))}
       </div>
-      {panel}
+      {shown?.(panel.close)}
     </div>
   )
 }

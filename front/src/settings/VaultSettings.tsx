@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react"
+import { type ComponentType, useEffect, useState } from "react"
 
 import { type LocalVault, call } from "../backend"
 import { Check, Group, NameOf, Secret } from "../ui/Form"
@@ -15,28 +15,22 @@ export function VaultSettings({ userId, openPanel }: SectionProps) {
   const vault = useVaultOf(userId)
   if (!vault) return null
   const { hasPassword, recoveryConfirmed } = vault
-  const panel = { vault, close: () => openPanel(null) }
+  const open = (Content: ComponentType<PanelProps>) => () =>
+    openPanel((close) => <Content vault={vault} close={close} />)
   return (
     <section>
       <h2>Vault</h2>
-      <Line label="Name" buttons={<button onClick={() => openPanel(<Name {...panel} />)}>Rename…</button>}>
+      <Line label="Name" buttons={<button onClick={open(Name)}>Rename…</button>}>
         {vaultName(vault)}
       </Line>
       {hasPassword && <OpensItself vault={vault} />}
       <Line
         label="Password"
-        buttons={
-          <button onClick={() => openPanel(<Password {...panel} />)}>
-            {hasPassword ? "Change…" : "Set…"}
-          </button>
-        }
+        buttons={<button onClick={open(Password)}>{hasPassword ? "Change…" : "Set…"}</button>}
       >
         {hasPassword ? "Set" : "None"}
       </Line>
-      <Line
-        label="Recovery key"
-        buttons={<button onClick={() => openPanel(<NewKey {...panel} />)}>Create new key…</button>}
-      >
+      <Line label="Recovery key" buttons={<button onClick={open(NewKey)}>Create new key…</button>}>
         {recoveryConfirmed ? "Saved" : "Not saved yet"}
       </Line>
     </section>

@@ -4,7 +4,6 @@ import {
   type MouseEvent,
   type ReactNode,
   Fragment,
-  type RefCallback,
   useCallback,
   useLayoutEffect,
   useMemo,
@@ -12,12 +11,11 @@ import {
   useState,
 } from "react"
 
+import { type Actions, useActions } from "./actions"
 import { ownsKeyboard } from "./keyboard"
 import "./List.css"
 
 interface ListProps<Row> {
-  /** The ref that `useActions` returns. */
-  ref?: RefCallback<HTMLElement>
   id: string
   label: string
   rows: readonly Row[]
@@ -28,7 +26,9 @@ interface ListProps<Row> {
   all?: ReadonlySet<string>
   /** Receives the event too: with Shift or Ctrl, other rows stay selected. */
   choose: (row: Row, press: MouseEvent | KeyboardEvent) => void
-  /** Called on a double click. Keys run the actions that the page offers for the selected row. */
+  /** Returns the actions for the selected row, or those for the whole list if the user clicks beside the rows. */
+  actions?: (row: Row | undefined) => Actions[]
+  /** Called on a double click. */
   open?: (row: Row) => void
   /** Returns the cells of a row. */
   children: (row: Row) => ReactNode
@@ -143,6 +143,10 @@ export function List<Row>(props: ListProps<Row>) {
   const first = Math.max(0, rowAt(tops, view.top) - spare)
   const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
 
+  const offered = useActions(
+    (place) => props.actions?.(place.matches(".list") ? undefined : rows[active]) ?? [],
+  )
+
   const isActiveShown = active >= first && active < first + shown.length
   /** Also focuses the list on a click beside its rows. */
   const press = ({ target }: MouseEvent) => {
@@ -150,7 +154,7 @@ export function List<Row>(props: ListProps<Row>) {
   }
 
   return (
-    <div ref={props.ref} className={`list ${className}`} onKeyDown={hear} onMouseDown={press}>
+    <div ref={offered} className={`list ${className}`} onKeyDown={hear} onMouseDown={press}>
       {head}
       <div
         className="rows"

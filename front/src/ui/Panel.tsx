@@ -1,37 +1,48 @@
-import { type ReactNode, useEffect, useRef } from "react"
+import { type ReactNode, useContext, useEffect, useRef } from "react"
 
 import { useActions } from "./actions"
 import { type Answers, Buttons } from "./Form"
 import { useKeyboardAfter } from "./keyboard"
 import { plain } from "./text"
 import { useAction } from "./useAction"
+import { PanelInputContext, askToDiscard } from "./usePanel"
 import "./Panel.css"
 
 interface PanelProps extends Omit<Answers, "apart"> {
   title: string
-  /** The action of Escape. */
   close: () => void
+  /** Whether there is a button that closes the panel without the main action. Escape always does. */
+  canCancel?: boolean
+  /** Whether its fields are those of an entry. Cancelling then asks first if the user has changed one. */
+  edits?: boolean
   children: ReactNode
 }
 
 /** Shows or edits one entry of a list, beside that list. */
-export function Panel({ title, close, main, others, danger, children }: PanelProps) {
+export function Panel(props: PanelProps) {
+  const { title, close, canCancel = true, edits, main, others = [], danger, children } = props
   const { run, sends, error } = useAction()
-  const cancel = { label: "Cancel", keys: "Escape", act: close }
+  const input = useContext(PanelInputContext)
+  const leave = async () => {
+    if (!input.isChanged || (await askToDiscard())) close()
+  }
+  const cancel = { label: "Cancel", keys: "Escape", act: leave }
   const form = useRef<HTMLFormElement>(null)
   const actions = useActions(() => [[cancel]])
   useEffect(() => actions(form.current) as () => void, [])
   useKeyboardAfter()
   // The browser checks the fields only for the main button.
-  const checked = others?.map(
-    (action) =>
-      action && {
-        ...action,
-        act: () => (action.act === close || form.current!.reportValidity()) && action.act(),
-      },
+  const checked = others.map(
+    (action) => action && { ...action, act: () => form.current!.reportValidity() && action.act() },
   )
   return (
-    <form ref={form} className="panel on-top" aria-label={title} {...sends(main)}>
+    <form
+      ref={form}
+      className="panel on-top"
+      aria-label={title}
+      onChange={() => edits && (input.isChanged = true)}
+      {...sends(main)}
+    >
       {children}
       {error && (
         <p role="alert" ref={(text) => text?.scrollIntoView({ block: "nearest" })}>
@@ -41,7 +52,7 @@ export function Panel({ title, close, main, others, danger, children }: PanelPro
       {/* Shown at the top, but after the fields in the tab order. */}
       <header>
         <h2>{plain(title)}</h2>
-        <Buttons main={main} others={checked ?? [cancel]} run={run} />
+        <Buttons main={main} others={[canCancel && cancel, ...checked]} run={run} />
       </header>
       {danger && (
         <button type="button" className="danger" onClick={() => run(danger.act)}>

@@ -30,13 +30,14 @@ export function actionsAt(place: Element, near = false): Action[][] {
   return offers.groups
 }
 
-/** Offers actions inside an element, for menus and keys. Returns the element's ref. */
-export function useActions(groups: () => Actions[]): RefCallback<HTMLElement> {
+/** Offers actions inside an element, for menus and keys. Returns the element's ref. `groups` receives the element that
+ *  has the focus or was clicked. */
+export function useActions(groups: (place: Element) => Actions[]): RefCallback<HTMLElement> {
   const latest = useRef(groups)
   latest.current = groups
   return useCallback((element: HTMLElement | null) => {
     const offer = (event: Event) => {
-      for (const group of latest.current()) {
+      for (const group of latest.current(event.target as Element)) {
         const possible = group.filter((action) => !!action)
         if (possible.length) (event as Offers).groups.push(possible)
       }

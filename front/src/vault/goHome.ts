@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import { type HomeWish, call, on } from "../backend"
-import { type Editing, turnTo } from "./hosts/view"
+import { type Editing, openPanel } from "./hosts/view"
 import { here, show, thisWindowNow } from "../workspace/workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
@@ -26,7 +26,7 @@ export async function askMainWindow(wish: HomeWish) {
 
 export async function goHome(page?: PageName, editing?: Editing) {
   if (here.id) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
-  if (editing && !(await turnTo(editing))) return
+  if (editing && !(await openPanel(editing))) return
   if (page) useHome.setState({ page })
   await show(null)
 }

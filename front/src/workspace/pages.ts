@@ -1,4 +1,4 @@
-import type { ReactNode } from "react"
+import type { PanelContent } from "../ui/usePanel"
 
 /** What the pages of home get from the window. */
 export interface PageProps {
@@ -18,6 +18,6 @@ export interface PageProps {
 /** What the sections of the settings get from their page. */
 export interface SectionProps {
   userId: string
-  /** Shows a panel beside the settings. Null closes it. */
-  openPanel: (panel: ReactNode) => void
+  /** Shows a panel beside the settings. */
+  openPanel: (content: PanelContent) => unknown
 }

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useRef } from "react"
 
 import type { FileEntry, SessionTab } from "../../backend"
-import { type Actions, useActions } from "../../ui/actions"
+import type { Actions } from "../../ui/actions"
 import { List } from "../../ui/List"
 import { Questions } from "../../ui/questions"
 import { plain } from "../../ui/text"
@@ -53,7 +53,6 @@ export function Side({
   const rows = folder.rows()
   const isNew = naming !== null && !naming.name
   const frame = useRef<HTMLElement>(null)
-  const ref = useActions(() => (folder.now.naming ? [] : actions()))
 
   const press = (entry: FileEntry, event: MouseEvent | KeyboardEvent) => {
     if (!("button" in event)) return folder.press(entry.name, event, true)
@@ -104,7 +103,6 @@ export function Side({
       </header>
       <Heads folder={folder} />
       <List
-        ref={ref}
         id={`${pane}-${side}`}
         label={`Files on ${title}`}
         rows={isNew ? [naming, ...rows] : rows}
@@ -112,6 +110,7 @@ export function Side({
         chosen={isNew ? "" : choice.at}
         all={choice.all}
         choose={press}
+        actions={() => (folder.now.naming ? [] : actions())}
         open={(entry) => open(pane, side, entry)}
         rowHeight={24}
         aside={!owner}

@@ -41,6 +41,7 @@ export function ForwardEditor({ hostId: first, spec, saved, close }: ForwardEdit
   }
   return (
     <Panel
+      edits
       title={spec ? spec.name || "Port forward" : "New port forward"}
       close={close}
       main={{ label: spec ? "Save" : "Start", act: save }}

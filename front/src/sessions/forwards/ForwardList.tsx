@@ -1,5 +1,5 @@
 import { type ForwardSpec, call } from "../../backend"
-import { type Action, useActions } from "../../ui/actions"
+import type { Action, Actions } from "../../ui/actions"
 import { List, RowButton } from "../../ui/List"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
@@ -64,19 +64,21 @@ const classOf = (line: Line) =>
 
 export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListProps) {
   const { run, error } = useAction()
-  const forward = chosen?.kind === "forward" && chosen.kept && chosen
-  const actions = useActions(() => [
-    chosen ? actsOf(chosen) : [],
-    [
-      forward && { label: "Edit", keys: "F2", act: () => edit(forward) },
-      { label: "New port forward", act: add },
-      forward && {
-        label: "Delete",
-        keys: "Delete",
-        act: () => removeForward(forward.hostId, forward.spec),
-      },
-    ],
-  ])
+  const actions = (line: Line | undefined): Actions[] => {
+    const forward = line?.kind === "forward" && line.kept && line
+    return [
+      line ? actsOf(line) : [],
+      [
+        forward && { label: "Edit", keys: "F2", act: () => edit(forward) },
+        { label: "New port forward", act: add },
+        forward && {
+          label: "Delete",
+          keys: "Delete",
+          act: () => removeForward(forward.hostId, forward.spec),
+        },
+      ],
+    ]
+  }
   return (
     <div className="forwards">
       <header className="head">
@@ -88,13 +90,13 @@ export function ForwardList({ lines, chosen, choose, edit, add }: ForwardListPro
       </header>
       {error && <p role="alert">{error}</p>}
       <List
-        ref={actions}
         id="forwards"
         label="Port forwards"
         rows={lines}
         keyOf={({ key }) => key}
         chosen={chosen?.key ?? null}
         choose={choose}
+        actions={actions}
         open={(line) => line.kind === "forward" && line.kept && edit(line)}
         rowHeight={(line) => heightOf(line) + (line.kind === "host" && line !== lines[0] ? gap : 0)}
         rowClass={classOf}

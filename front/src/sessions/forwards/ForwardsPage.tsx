@@ -1,6 +1,7 @@
 import { useMemo, useState } from "react"
 
 import type { ForwardSpec } from "../../backend"
+import { PanelInputContext, usePanel } from "../../ui/usePanel"
 import { useHosts } from "../../vault/hosts/store"
 import { ForwardEditor } from "./ForwardEditor"
 import { ForwardList } from "./ForwardList"
@@ -19,9 +20,9 @@ export function ForwardsPage() {
   const running = useForwards()
   const lines = useMemo(() => linesOf(hosts, running), [hosts, running])
   const [last, setLast] = useState("")
-  const [editing, edit] = useState<Editing | null>(null)
+  const { shown, open, close, input } = usePanel<Editing>()
   const chosen = lines.find(({ key }) => key === last) ?? lines[0]
-  const add = () => edit({ hostId: chosen?.hostId ?? (hosts.size === 1 ? [...hosts.keys()][0]! : "") })
+  const add = () => open({ hostId: chosen?.hostId ?? (hosts.size === 1 ? [...hosts.keys()][0]! : "") })
 
   return (
     <div className="page">
@@ -29,17 +30,19 @@ export function ForwardsPage() {
         lines={lines}
         chosen={chosen}
         choose={({ key }) => setLast(key)}
-        edit={({ hostId, spec }) => edit({ hostId, spec })}
+        edit={({ hostId, spec }) => open({ hostId, spec })}
         add={add}
       />
-      {editing && (
-        <ForwardEditor
-          key={`${editing.hostId} ${editing.spec?.id}`}
-          {...editing}
-          saved={(made, hostId) => setLast(forwardKey(hostId, made))}
-          close={() => edit(null)}
-        />
-      )}
+      <PanelInputContext value={input}>
+        {shown && (
+          <ForwardEditor
+            key={`${shown.hostId} ${shown.spec?.id}`}
+            {...shown}
+            saved={(made, hostId) => setLast(forwardKey(hostId, made))}
+            close={close}
+          />
+        )}
+      </PanelInputContext>
     </div>
   )
 }

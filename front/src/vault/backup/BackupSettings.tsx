@@ -15,14 +15,13 @@ import { backUp, loadBackups, useBackups } from "./daily"
 export function BackupSettings({ userId, openPanel }: SectionProps) {
   const { status, running, failed, unreadable } = useBackups()
   const { run, error } = useAction()
-  const panel = { userId, close: () => openPanel(null) }
-  const elsewhere = () => openPanel(<SaveBackup key="save" {...panel} />)
+  const elsewhere = () => openPanel((close) => <SaveBackup userId={userId} close={close} />)
   const actions = useActions(() => [[{ label: "Save backup as…", act: elsewhere }]])
 
   const { autoFolder = null, defaultFolder = null, lastBackupAt = null } = status ?? {}
   const automatic = autoFolder !== null
   const turnOn = (folder: string | null) =>
-    openPanel(<AutomaticBackups key={folder} folder={folder} {...panel} />)
+    openPanel((close) => <AutomaticBackups key={folder} folder={folder} userId={userId} close={close} />)
   const turnOff = async () =>
     useBackups.setState({ status: await call("vault_backup_auto_disable", { expectedUserId: userId }) })
 

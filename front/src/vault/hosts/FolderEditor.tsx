@@ -26,6 +26,7 @@ export function FolderEditor({ id, aside, close }: FolderEditorProps) {
   }
   return (
     <Panel
+      edits
       title={folder?.name ?? "New folder"}
       close={close}
       main={{ label: "Save", act: save }}

@@ -13,7 +13,7 @@ import { parseAddress } from "./address"
 import { removeHosts } from "./remove"
 import { signInWithKey } from "./signIn"
 import { type HostDraft, draftOf, readHost, saveHost, useHosts } from "./store"
-import { left, useHostsView } from "./view"
+import { panelInput, useHostsView } from "./view"
 
 const blank: HostDraft = {
   name: "",
@@ -26,16 +26,11 @@ const blank: HostDraft = {
   folderId: null,
 }
 
-/** A new host goes into the selected folder, unless the user was searching. */
-function inChosenFolder(address: string): Pick<HostDraft, "folderId"> {
-  const { chosen } = useHostsView.getState()
-  return { folderId: !address && useHosts.getState().folders.has(chosen) ? chosen : null }
-}
-
 interface HostEditorProps {
   id: string | null
-  /** The address that was already typed for a new host. */
+  /** For a new host: the address that was already typed, and the folder. */
   address?: string
+  folderId?: string | null
   /** Whether something else has the focus. */
   aside?: boolean
   close: () => void
@@ -44,20 +39,16 @@ interface HostEditorProps {
   saved?: () => unknown
 }
 
-export function HostEditor({ id, address = "", aside, close, openHost, saved }: HostEditorProps) {
+export function HostEditor(props: HostEditorProps) {
+  const { id, address = "", folderId = null, aside, close, openHost, saved } = props
   const hosts = useHosts(({ hosts }) => hosts)
   const host = id ? hosts.get(id) : undefined
-  const [before] = useState(left.fields)
-  const begin = before?.draft ?? {
-    ...blank,
-    ...inChosenFolder(address),
-    ...parseAddress(address),
-    ...(host && draftOf(host)),
-  }
+  const [before] = useState(panelInput.host)
+  const begin = before?.draft ?? (host ? draftOf(host) : { ...blank, folderId, ...parseAddress(address) })
   const rest = async () => ({ notes: (await readHost(id!)).notes ?? "" })
   const { draft, change: set, error } = useDraft(begin, id && begin.notes === undefined ? rest : undefined)
   const [newKey, setNewKey] = useState(before?.newKey ?? null)
-  useLayoutEffect(() => void (left.fields = { draft, newKey }), [draft, newKey])
+  useLayoutEffect(() => void (panelInput.host = { draft, newKey }), [draft, newKey])
 
   const save = async () => {
     const address = parseAddress(draft.host)
@@ -80,13 +71,14 @@ export function HostEditor({ id, address = "", aside, close, openHost, saved }: 
   }
   const connect = async () => openHost(await save())
   const saving = { label: "Save", act: save }
-  const cancel = hosts.size > 0 && { label: "Cancel", act: close }
 
   return (
     <Panel
+      edits
       title={host?.name ?? "New host"}
       close={close}
-      {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [cancel, saving] })}
+      canCancel={hosts.size > 0}
+      {...(host ? { main: saving } : { main: { label: "Connect", act: connect }, others: [saving] })}
       danger={host && { label: "Delete", act: () => removeHosts([host]) }}
     >
       <Field label="Address">

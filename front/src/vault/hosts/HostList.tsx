@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo, useState } from "react"
 
-import { type Actions, useActions } from "../../ui/actions"
-import { choose, noChoice, toggle } from "../../ui/choice"
+import type { Actions } from "../../ui/actions"
+import { choose, noChoice, only, toggle } from "../../ui/choice"
 import { ownsKeyboard } from "../../ui/keyboard"
 import { List, rowId } from "../../ui/List"
 import { State } from "../../ui/State"
@@ -51,34 +51,15 @@ export function HostList({
   help,
   aside,
 }: HostListProps) {
-  const { hosts, folders, unreadable, error, loading } = useHosts()
-  const { value: closed } = useClosedFolders()
+  const { hosts, unreadable, error, loading } = useHosts()
   const states = useHostStates()
-
-  const rows = useMemo((): Row[] => {
-    const lines = treeLines(hosts.values(), folders, new Set(query ? [] : closed))
-    if (!query.trim()) return lines
-    const found = foundLines(lines, folders, query)
-    const there = linesAt(lines, query)
-    const isNew = !/\s/.test(parseAddress(query).host) && !there.length
-    return isNew ? [...found, { kind: "new", address: query.trim() }] : found.length ? found : there
-  }, [hosts, folders, query, closed])
+  const rows = useRows(query)
   const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
-
+  const at = row ? keyOf(row) : null
+  const selection = useSelection(rows, at)
+  const several = together && selection.all.size > 1 ? selection.all : undefined
   const knowsSystems = useMemo(() => [...hosts.values()].some(({ os }) => os), [hosts])
   useEveryMinute()
-  const [held, setHeld] = useState(noChoice)
-  const at = row ? keyOf(row) : null
-  const choice = held.at === at ? held : { at, from: at, all: new Set(at ? [at] : []) }
-  const several = choice.all.size > 1 ? choice.all : undefined
-  const press = (row: Row, event: MouseEvent | KeyboardEvent) => {
-    const key = keyOf(row)
-    const names = rows.map((row) => ({ name: keyOf(row) }))
-    const isMenu = "button" in event && event.button === 2 && choice.all.has(key)
-    if (together)
-      setHeld(isMenu ? { ...choice, at: key } : choose(names, choice, key, event, !("button" in event)))
-    change({ chosen: key })
-  }
 
   const act = (row: Row) => {
     if (row.kind === "host") return open(row.host.id)
@@ -86,26 +67,22 @@ export function HostList({
     change({ query: "", chosen: row.folder.id })
     toggleFolder(row.folder.id, query ? true : undefined)
   }
-  const folds = row?.kind === "folder" && row.open && !query
-  const names = { host: "Connect", folder: folds ? "Collapse" : "Expand", new: "New host" }
-  const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
-  const one = () => [
-    [row && { label: names[row.kind], keys: "Enter", act: () => act(row) }],
-    more?.(row?.kind === "new" ? undefined : row) ?? [],
-  ]
-  const lines = () => rows.flatMap((row) => (row.kind !== "new" && several?.has(keyOf(row)) ? row : []))
-  const actions = useActions(() => [
-    ...(several ? [together!(lines())] : one()),
-    [
-      !!together &&
-        !!at && {
-          label: choice.all.has(at) ? "Deselect" : "Select",
-          keys: "Ctrl+Space",
-          act: () => setHeld(toggle(choice, at)),
-        },
-    ],
-  ])
+  const actions = (row: Row | undefined): Actions[] => {
+    const selected = rows.flatMap((row) => (row.kind !== "new" && several?.has(keyOf(row)) ? row : []))
+    const select = {
+      label: at && selection.all.has(at) ? "Deselect" : "Select",
+      keys: "Ctrl+Space",
+      act: selection.toggle,
+    }
+    if (row && several) return [together!(selected), [select]]
+    return [
+      [row && { label: labelOf(row, query), keys: "Enter", act: () => act(row) }],
+      more?.(row?.kind === "new" ? undefined : row) ?? [],
+      [row && together && select],
+    ]
+  }
 
+  const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
   const field = (
     <header className="head">
       <input
@@ -135,16 +112,19 @@ export function HostList({
   const nothing = rows.length === 0 && !loading && (query ? "No matching hosts." : "No hosts yet.")
   return (
     <List
-      ref={actions}
       id="hosts"
       label="Hosts"
       className={query || knowsSystems ? "hosts" : "hosts is-brief"}
       head={field}
       rows={rows}
       keyOf={keyOf}
-      chosen={row ? keyOf(row) : null}
+      chosen={at}
       {...(several && { all: several })}
-      choose={press}
+      choose={(row, press) => {
+        selection.press(keyOf(row), press)
+        change({ chosen: keyOf(row) })
+      }}
+      actions={actions}
       open={act}
       foot={
         <>
@@ -163,6 +143,43 @@ export function HostList({
       )}
     </List>
   )
+}
+
+/** The rows that match a query, or all. */
+function useRows(query: string): Row[] {
+  const { hosts, folders } = useHosts()
+  const { value: closed } = useClosedFolders()
+  return useMemo((): Row[] => {
+    const lines = treeLines(hosts.values(), folders, new Set(query ? [] : closed))
+    if (!query.trim()) return lines
+    const found = foundLines(lines, folders, query)
+    const there = linesAt(lines, query)
+    const isNew = !/\s/.test(parseAddress(query).host) && !there.length
+    return isNew ? [...found, { kind: "new", address: query.trim() }] : found.length ? found : there
+  }, [hosts, folders, query, closed])
+}
+
+/** Manages which rows are selected. `at` is the key of the row with the cursor. */
+function useSelection(rows: readonly Row[], at: string | null) {
+  const [last, setLast] = useState(noChoice)
+  // If something else has moved the cursor, only its row is selected.
+  const choice = last.at === at ? last : at === null ? noChoice : only(at)
+  return {
+    all: choice.all,
+    press(key: string, event: MouseEvent | KeyboardEvent) {
+      const isMouse = "button" in event
+      const opensMenu = isMouse && event.button === 2 && choice.all.has(key)
+      const names = rows.map((row) => ({ name: keyOf(row) }))
+      setLast(opensMenu ? { ...choice, at: key } : choose(names, choice, key, event, !isMouse))
+    },
+    toggle: () => at !== null && setLast(toggle(choice, at)),
+  }
+}
+
+/** What Enter does with a row. */
+function labelOf(row: Row, query: string) {
+  if (row.kind === "folder") return row.open && !query ? "Collapse" : "Expand"
+  return row.kind === "host" ? "Connect" : "New host"
 }
 
 /** The host used last, because users most often want it again. */

@@ -3,6 +3,7 @@ import { useEffect } from "react"
 import type { Actions } from "../../ui/actions"
 import { enterPanel } from "../../ui/keyboard"
 import { chooseBackup, useFirstBackup } from "../../start/backup"
+import { PanelInputContext } from "../../ui/usePanel"
 import type { PageProps } from "../../workspace/pages"
 import { RestoreBackup } from "../backup/RestoreBackup"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
@@ -15,18 +16,18 @@ import { moveTo } from "./moveTo"
 import { removeFolder, removeHosts } from "./remove"
 import { duplicateHost, useHosts } from "./store"
 import { type Line, idOf } from "./tree"
-import { type ListView, edit, left, turnTo, useHostsView } from "./view"
+import { type ListView, closePanel, openPanel, panelInput, setPanel, useHostsView } from "./view"
 
-const close = () => edit(null)
 const restore = async () => {
   const path = await chooseBackup()
-  if (path) await turnTo({ kind: "backup", id: path })
+  if (path) await openPanel({ kind: "backup", id: path })
 }
 /** Duplicates a host and opens the copy for editing. */
 const duplicate = async (hostId: string) => {
-  if (await turnTo({ kind: "host", id: await duplicateHost(hostId) })) enterPanel()
+  if (await openPanel({ kind: "host", id: await duplicateHost(hostId) })) enterPanel()
 }
-const create = (address = "") => turnTo({ kind: "host", id: null, address })
+const create = (address = "", folderId: string | null = null) =>
+  openPanel({ kind: "host", id: null, address, folderId })
 
 /** Returns the actions for several selected lines. Deleting a folder keeps its content, so folders are deleted one by
  *  one. */
@@ -58,7 +59,7 @@ export function HostsPage({
   useEffect(() => {
     const { path } = useFirstBackup.getState()
     useFirstBackup.setState({ path: null })
-    if (path) edit({ kind: "backup", id: path })
+    if (path) setPanel({ kind: "backup", id: path })
     else if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
   }, [loading])
 
@@ -66,10 +67,11 @@ export function HostsPage({
   const look = (change: Partial<ListView>) => {
     useHostsView.setState(change)
     const { chosen: id } = change
-    if (!editing?.id || id === undefined || id === editing.id || left.isTyped) return
+    if (!editing?.id || id === undefined || id === editing.id || panelInput.isChanged) return
     const kind = hosts.has(id) ? "host" : folders.has(id) && "folder"
-    edit(kind ? { kind, id, aside: true } : null)
+    setPanel(kind ? { kind, id, aside: true } : null)
   }
+  const chosenFolder = folders.has(view.chosen) ? view.chosen : null
   const more = (line: Line | undefined): Actions => [
     line?.kind === "host" && { label: "Connect as…", act: () => openHostAs(line.host.id) },
     line?.kind === "host" && {
@@ -81,14 +83,14 @@ export function HostsPage({
       label: "Edit",
       keys: "F2",
       act: async () => {
-        if (await turnTo({ kind: line.kind, id: idOf(line) })) enterPanel()
+        if (await openPanel({ kind: line.kind, id: idOf(line) })) enterPanel()
       },
     },
     line?.kind === "host" && { label: "Duplicate", act: () => duplicate(line.host.id) },
     line && { label: "Move to folder…", act: () => moveTo([line]) },
     line && { label: "AI agent", act: () => shareWithAgents({ kind: line.kind, id: idOf(line) }) },
-    { label: "New host", act: () => create() },
-    { label: "New folder", act: () => turnTo({ kind: "folder", id: null }) },
+    { label: "New host", act: () => create("", line && chosenFolder) },
+    { label: "New folder", act: () => openPanel({ kind: "folder", id: null }) },
     line && {
       label: "Delete",
       ...(!view.query && { keys: "Delete" }), // otherwise Delete edits the text
@@ -96,11 +98,9 @@ export function HostsPage({
     },
   ]
   if (takingOver && !editing) return <TakeOver />
+  const close = () => closePanel(editing)
   return (
-    <div
-      className="page"
-      onChange={({ target }) => (left.isTyped ||= !!(target as Element).closest(".panel"))}
-    >
+    <div className="page">
       <HostList
         view={view}
         change={look}
@@ -109,7 +109,7 @@ export function HostsPage({
         more={more}
         together={(lines) => together(lines, view.query)}
         beside={
-          <button className="main" onClick={() => create()}>
+          <button className="main" onClick={() => create("", chosenFolder)}>
             New host
           </button>
         }
@@ -120,18 +120,20 @@ export function HostsPage({
           </>
         }
       />
-      {editing?.kind === "host" && (
-        <HostEditor
-          key={editing.id ?? editing.address}
-          {...editing}
-          close={close}
-          openHost={(id) => (editing.tab ? openHostIn(editing.tab, id) : openHost(id))}
-        />
-      )}
-      {editing?.kind === "folder" && <FolderEditor key={editing.id} {...editing} close={close} />}
-      {editing?.kind === "backup" && (
-        <RestoreBackup key={editing.id} userId={userId} path={editing.id!} close={close} />
-      )}
+      <PanelInputContext value={panelInput}>
+        {editing?.kind === "host" && (
+          <HostEditor
+            key={editing.id ?? editing.address}
+            {...editing}
+            close={close}
+            openHost={(id) => (editing.tab ? openHostIn(editing.tab, id) : openHost(id))}
+          />
+        )}
+        {editing?.kind === "folder" && <FolderEditor key={editing.id} {...editing} close={close} />}
+        {editing?.kind === "backup" && (
+          <RestoreBackup key={editing.id} userId={userId} path={editing.id!} close={close} />
+        )}
+      </PanelInputContext>
     </div>
   )
 }

@@ -3,7 +3,7 @@ import { counted, firstOf } from "../../ui/text"
 import { deleteFolder } from "./folders"
 import { addressOf } from "./search"
 import { type Folder, type Host, deleteHosts, useHosts } from "./store"
-import { edit, useHostsView } from "./view"
+import { setPanel, useHostsView } from "./view"
 
 export const hostsThat = (test: (host: Host) => boolean) =>
   [...useHosts.getState().hosts.values()].filter(test)
@@ -11,7 +11,7 @@ export const namesOf = (hosts: Host[]) => firstOf(hosts.map(({ name }) => name))
 
 /** Closes the panel of a deleted host or folder. */
 const close = (id: string) => {
-  if (useHostsView.getState().editing?.id === id) edit(null)
+  if (useHostsView.getState().editing?.id === id) setPanel(null)
 }
 
 export async function removeHosts(hosts: Host[]) {

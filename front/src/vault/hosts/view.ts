@@ -2,13 +2,15 @@ import { create } from "zustand"
 
 import type { NewKey } from "../keys/newKey"
 import type { HomeWish } from "../../backend"
-import { ask } from "../../ui/questions"
 import { shared } from "../../ui/shared"
+import { type PanelInput, askToDiscard } from "../../ui/usePanel"
 import type { HostDraft } from "./store"
 
 /** What the panel beside the list shows. */
 export type Editing =
   | (NonNullable<HomeWish["editing"]> & {
+      /** The folder for a new host. */
+      folderId?: string | null
       /** The list keeps the focus. */
       aside?: boolean
       /** Called once it has been saved. */
@@ -29,36 +31,38 @@ export const useHostsView = create<ListView & { editing: Editing }>(() => ({
   editing: null,
 }))
 
-/** What the fields of a host's panel hold. */
-interface Fields {
-  draft: HostDraft
-  newKey: NewKey | null
+/** What the user has entered in the panel. It stays while another page or tab is shown. */
+export const panelInput: PanelInput & { host: { draft: HostDraft; newKey: NewKey | null } | null } = {
+  isChanged: false,
+  host: null,
 }
-
-/** The fields stay while another page or tab is shown, until the user closes the panel. */
-export const left: { fields: Fields | null; isTyped: boolean } = { fields: null, isTyped: false }
 
 const isShown = (editing: Editing) => {
   const { editing: shown } = useHostsView.getState()
   return (["kind", "id", "address"] as const).every((member) => shown?.[member] === editing?.[member])
 }
 
-/** What would be lost if the panel were closed, as a sentence for the user. */
-export const lossOfPanel = () => left.isTyped && "Your unsaved changes on the Hosts page will be lost."
+const where = " on the Hosts page"
+
+/** What would be lost if the vault were locked now, as a sentence for the user. */
+export const lossOfPanel = () => panelInput.isChanged && `Your unsaved changes${where} will be lost.`
 
 /** Shows something else in the panel. Asks first if unsaved changes would be lost, and returns whether the panel has
  *  changed. */
-export async function turnTo(editing: Editing): Promise<boolean> {
-  const text = !isShown(editing) && lossOfPanel()
-  const mayTurn = !text || (await ask({ title: "Discard changes?", text, yes: "Discard" }))
-  if (mayTurn) edit(editing)
-  return mayTurn
+export async function openPanel(editing: Editing): Promise<boolean> {
+  if (panelInput.isChanged && !isShown(editing) && !(await askToDiscard(where))) return false
+  setPanel(editing)
+  return true
 }
 
-export function edit(editing: Editing) {
-  if (!isShown(editing)) Object.assign(left, { fields: null, isTyped: false })
+/** Does the same without asking. */
+export function setPanel(editing: Editing) {
+  if (!isShown(editing)) Object.assign(panelInput, { isChanged: false, host: null })
   useHostsView.setState({ editing, ...(editing?.id && { chosen: editing.id }) })
 }
+
+/** Closes a panel, unless another one has been opened since. */
+export const closePanel = (editing: Editing) => isShown(editing) && setPanel(null)
 
 const closed = shared<string[]>("closed-folders", [])
 export const useClosedFolders = closed.use

@@ -25,6 +25,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
   }
   return (
     <Panel
+      edits
       title={identity?.label ?? "New identity"}
       close={close}
       main={{ label: "Save", act: save }}

@@ -36,6 +36,7 @@ export function KeyDetails({ id, close }: { id: string; close: () => void }) {
   const copy = () => call("clipboard-manager.write_text", { text: data?.publicKey ?? "" })
   return (
     <Panel
+      edits
       title={key.label}
       close={close}
       main={{ label: "Save", act: save }}

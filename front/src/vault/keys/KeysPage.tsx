@@ -1,12 +1,12 @@
 import { useState } from "react"
 
 import type { EntrySummary } from "../../backend"
-import { useActions } from "../../ui/actions"
 import { enterPanel } from "../../ui/keyboard"
 import { List } from "../../ui/List"
 import { Panel } from "../../ui/Panel"
 import { plain } from "../../ui/text"
 import { useDraft } from "../../ui/useDraft"
+import { PanelInputContext, usePanel } from "../../ui/usePanel"
 import { UnreadableEntries } from "../Unreadable"
 import { IdentityEditor } from "./IdentityEditor"
 import { KeyDetails } from "./KeyDetails"
@@ -17,20 +17,30 @@ import { useKeys } from "./store"
 import "./Keys.css"
 
 type Kind = "key" | "identity"
-/** What the panel shows: a key or an identity by its id, or a new one. */
-type Shown = { kind: Kind; id: string | null } | null
+/** A key or an identity by its id, or a new one. */
+interface Shown {
+  kind: Kind
+  id: string | null
+}
 
 export function KeysPage() {
   const { keys, identities, unreadable, error } = useKeys()
-  const [shown, setShown] = useState<Shown>(null)
+  const { shown, open, close, input } = usePanel<Shown>()
   /** The last selected item in each list. */
   const [last, setLast] = useState({ key: "", identity: "" })
-  const close = () => setShown(null)
-  const add = (kind: Kind) => () => setShown({ kind, id: null })
-  const show = (kind: Kind) => (id: string) => {
-    setShown({ kind, id })
+  const add = (kind: Kind) => () => open({ kind, id: null })
+  const choose = (kind: Kind) => (id: string) => {
     setLast({ ...last, [kind]: id })
+    if (!input.isChanged) open({ kind, id })
   }
+  const edit = (kind: Kind) => async (id: string) => {
+    if (await open({ kind, id })) enterPanel()
+  }
+  const added = (id: string) => {
+    close()
+    choose("key")(id)
+  }
+  const closeOf = ({ entryId }: EntrySummary) => shown?.id === entryId && close()
 
   return (
     <div className="page">
@@ -51,8 +61,9 @@ export function KeysPage() {
           label="Keys"
           entries={keys}
           last={last.key}
-          open={show("key")}
-          remove={(key) => removeKey(key, close)}
+          choose={choose("key")}
+          edit={edit("key")}
+          remove={(key) => removeKey(key, () => closeOf(key))}
         />
         <h2 className="list-title">Identities</h2>
         <Entries
@@ -60,15 +71,18 @@ export function KeysPage() {
           entries={identities}
           last={last.identity}
           aside
-          open={show("identity")}
-          remove={(identity) => removeIdentity(identity, close)}
+          choose={choose("identity")}
+          edit={edit("identity")}
+          remove={(identity) => removeIdentity(identity, () => closeOf(identity))}
         />
       </div>
-      {shown?.kind === "key" && !shown.id && <AddKey added={show("key")} close={close} />}
-      {shown?.kind === "key" && shown.id && keys.has(shown.id) && (
-        <KeyDetails key={shown.id} id={shown.id} close={close} />
-      )}
-      {shown?.kind === "identity" && <IdentityEditor key={shown.id} id={shown.id} close={close} />}
+      <PanelInputContext value={input}>
+        {shown?.kind === "key" && !shown.id && <AddKey added={added} close={close} />}
+        {shown?.kind === "key" && shown.id && keys.has(shown.id) && (
+          <KeyDetails key={shown.id} id={shown.id} close={close} />
+        )}
+        {shown?.kind === "identity" && <IdentityEditor key={shown.id} id={shown.id} close={close} />}
+      </PanelInputContext>
     </div>
   )
 }
@@ -80,33 +94,30 @@ interface EntriesProps {
   last: string
   /** Whether the other list gets the focus when nothing else has it. */
   aside?: boolean
-  open: (id: string) => void
+  /** Called with the id of the selected item. The panel shows it unless changes in it would be lost. */
+  choose: (id: string) => void
+  edit: (id: string) => unknown
   remove: (entry: EntrySummary) => unknown
 }
 
-function Entries({ label, entries, last, aside, open, remove }: EntriesProps) {
+function Entries({ label, entries, last, aside, choose, edit, remove }: EntriesProps) {
   const rows = [...entries.values()]
   const chosen = entries.get(last) ?? rows[0]
-  const edit = (id: string) => {
-    open(id)
-    enterPanel()
-  }
-  const actions = useActions(() => [
-    [
-      chosen && { label: "Edit", keys: "F2", act: () => edit(chosen.entryId) },
-      chosen && { label: "Delete", keys: "Delete", act: () => remove(chosen) },
-    ],
-  ])
   return (
     <List
-      ref={actions}
       id={label.toLowerCase()}
       label={label}
       aside={aside}
       rows={rows}
       keyOf={({ entryId }) => entryId}
       chosen={chosen?.entryId ?? null}
-      choose={({ entryId }) => open(entryId)}
+      choose={({ entryId }) => choose(entryId)}
+      actions={(entry) => [
+        [
+          entry && { label: "Edit", keys: "F2", act: () => edit(entry.entryId) },
+          entry && { label: "Delete", keys: "Delete", act: () => remove(entry) },
+        ],
+      ]}
       foot={!rows.length && <p className="quiet none">No {label.toLowerCase()} yet</p>}
     >
       {(entry) => (
@@ -127,6 +138,7 @@ function AddKey({ added, close }: { added: (id: string) => void; close: () => vo
   const { draft, change } = useDraft(blankKey)
   return (
     <Panel
+      edits
       title="New key"
       close={close}
       main={{ label: "Add", act: async () => added(await makeKey(draft)) }}

@@ -10,7 +10,7 @@ async function sure({ label }: EntrySummary, hosts: Host[]) {
 }
 
 /** Asks before deleting a key, and lists the hosts that use it, directly or through identities. */
-export async function removeKey(key: EntrySummary, done: () => void) {
+export async function removeKey(key: EntrySummary, done: () => unknown) {
   const { entryId } = key
   const identities = [...useKeys.getState().identities.keys()]
   const holding = await Promise.all(
@@ -30,7 +30,7 @@ export async function removeKey(key: EntrySummary, done: () => void) {
   done()
 }
 
-export async function removeIdentity(identity: EntrySummary, done: () => void) {
+export async function removeIdentity(identity: EntrySummary, done: () => unknown) {
   const { entryId } = identity
   const hosts = hostsThat(({ identityId }) => identityId === entryId)
   if (!(await sure(identity, hosts))) return

@@ -1,7 +1,6 @@
 import { type CSSProperties, useState } from "react"
 
 import { nameOf, plainName } from "../../ui/paths"
-import { useActions } from "../../ui/actions"
 import { List } from "../../ui/List"
 import { State } from "../../ui/State"
 import { plain } from "../../ui/text"
@@ -33,13 +32,7 @@ export const columnsOf = (hosts: FoundHost[]) =>
 /** The hosts in a configuration, with a checkbox for each that isn't in the vault yet. */
 export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
   const [last, setLast] = useState("")
-  const chosen = hosts.find(({ name }) => name === last) ?? hosts[0]
-  const actions = useActions(() => [
-    [
-      chosen &&
-        !chosen.known && { label: "Select or deselect", keys: "Space", act: () => toggle(chosen.name) },
-    ],
-  ])
+  const chosen = hosts.find(({ name }) => name === last)
   return (
     <>
       <div className="row titles" aria-hidden>
@@ -51,13 +44,18 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
         <span>Not imported</span>
       </div>
       <List
-        ref={actions}
         id="found-hosts"
         label="Hosts"
         rows={hosts}
         keyOf={({ name }) => name}
-        chosen={last && chosen ? chosen.name : null}
+        chosen={chosen?.name ?? null}
         choose={({ name }) => setLast(name)}
+        actions={(host = hosts[0]) => [
+          [
+            host &&
+              !host.known && { label: "Select or deselect", keys: "Space", act: () => toggle(host.name) },
+          ],
+        ]}
       >
         {(host) => (
           <>

@@ -2,7 +2,7 @@ import { create } from "zustand"
 
 import { call } from "../../backend"
 import { goHome } from "../goHome"
-import { edit, useHostsView } from "../hosts/view"
+import { setPanel, useHostsView } from "../hosts/view"
 
 export const usualPath = "~/.ssh/config"
 
@@ -10,7 +10,7 @@ export const usualPath = "~/.ssh/config"
 export const useTakingOver = create<{ takingOver: boolean }>(() => ({ takingOver: false }))
 
 export function showTakeOver() {
-  edit(null)
+  setPanel(null)
   useTakingOver.setState({ takingOver: true })
   return goHome("hosts")
 }
