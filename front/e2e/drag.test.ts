@@ -172,49 +172,65 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
     [x, y],
     [x + 1, y],
   ]
-  const ids: Record<string, string> = {}
-  const upperShows = (selector: string) => async () => {
-    await app.turnTo(ids.upper!)
+  /** Returns the id of the window whose first tab has this title. */
+  const windowOf = (title: string) =>
+    app.run<string>(
+      `const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")
+       return Object.values(windows).find(({ tabIds }) => tabs[tabIds[0]]?.title === args[0]).id`,
+      title,
+    )
+  const windowShows = (id: string, selector: string) => async () => {
+    await app.turnTo(id)
     await shows(app, selector)
     await app.turnTo(null)
   }
   try {
     await createVault(app)
     const wide = "W".repeat(20)
-    for (const title of [wide, "e", "d", "c", "b", "a"]) await open(null, title)
+    for (const title of [wide, "e", "d", "c", "x", "b", "a"]) await open(null, title)
     for (const title of ["lower", "upper"]) {
       const id = await app.run<string>("return __VOSTEL__.invoke('session_create_window')")
-      ids[title] = id
       await open(id, title)
       await app.run("await __VOSTEL__.invoke('create_detached_window', { tabId: args[0] })", id)
     }
+    const upper = await windowOf("upper")
     xdotool("a", "windowsize", 800, 500, "windowmove", 0, 590)
     xdotool("lower", "windowsize", 800, 500, "windowmove", 1000, 300, "windowraise")
     xdotool("upper", "windowsize", 1000, 550, "windowmove", 800, 0, "windowraise")
     // Behind the only tab there. What the dragged one shows among the tabs is wider than them.
-    await dragUntil(app, [...wayTo(590, 888, 18), [1000, 18], [1001, 18]], upperShows("[data-tab] + .ghost"))
-    await become("e d c b a", "lower", `upper ${wide}`)
+    const way: Point[] = [...wayTo(590, 888, 18), [1000, 18], [1001, 18]]
+    await dragUntil(app, way, windowShows(upper, "[data-tab] + .ghost"))
+    await become("e d c x b a", "lower", `upper ${wide}`)
 
     // The tabs of the lower window are there, too.
-    await dragUntil(app, wayTo(590, 1010, 318), upperShows(".drop-area"))
-    await become("d c b a", `upper (e|${wide})`, "lower")
+    await dragUntil(app, wayTo(590, 1010, 318), windowShows(upper, ".drop-area"))
+    await become("d c x b a", `upper (e|${wide})`, "lower")
 
     xdotool("picture", "windowmove", 1500, 600, "windowraise")
     await drag(app, ...wayTo(590, 1600, 760))
-    await become(`upper (e|${wide})`, "c b a", "d", "lower")
+    await become(`upper (e|${wide})`, "c x b a", "d", "lower")
 
     for (const title of ["d", "picture", "lower"]) xdotool(title, "set_desktop_for_window", 1)
     await drag(app, ...wayTo(590, 1600, 760))
-    await become(`upper (e|${wide})`, "b a", "c", "d", "lower")
+    await become(`upper (e|${wide})`, "x b a", "c", "d", "lower")
 
     // The head of a pane follows the pointer within its tab.
     await drag(app, [820, 48], [840, 60], [1300, 540], [1300, 545], [1301, 545])
-    await become(`upper (${wide}/e)`, "b a", "c", "d", "lower")
+    await become(`upper (${wide}/e)`, "x b a", "c", "d", "lower")
 
     // A click that moves the pointer isn't a drag. This window's only tab lies over the main window.
     xdotool("c", "windowmove", 100, 640, "windowraise")
     await drag(app, [180, 658], [186, 658], [188, 658], [189, 658])
-    await become(`upper (${wide}/e)`, "b a", "c", "d", "lower")
+    await become(`upper (${wide}/e)`, "x b a", "c", "d", "lower")
+
+    // A tab doesn't go into panes beneath another window. The press has raised the main one.
+    const upmost = windowShows(await windowOf("c"), ".drop-area")
+    await dragUntil(app, wayTo(590, 200, 900), async () => {
+      xdotool("c", "windowraise")
+      app.xdotool("mousemove", 203, 900)
+      await upmost()
+    })
+    await become(`upper (${wide}/e)`, "b a", "(x|c)", "d", "lower")
 
     // From a maximized window, a tab gets a window with the size from before.
     xdotool("a", "windowraise")
@@ -224,12 +240,8 @@ test("a dragged tab goes to the window that the user sees, or gets one of its ow
       state: "",
     }))
     await drag(app, ...wayTo(0, 950, 600))
-    await become(`upper (${wide}/e)`, "a", "b", "c", "d", "lower")
-    const id = await app.run<string>(`
-      const { windows, tabs } = await __VOSTEL__.invoke("session_get_state")
-      return Object.values(windows).find(({ tabIds }) => tabs[tabIds[0]].title === "b").id
-    `)
-    await app.turnTo(id)
+    await become(`upper (${wide}/e)`, "a", "b", "(x|c)", "d", "lower")
+    await app.turnTo(await windowOf("b"))
     expect(await app.run("return [innerWidth, innerHeight]")).toEqual([800, 500])
   } finally {
     programs.forEach((program) => program.kill())

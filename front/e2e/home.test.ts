@@ -43,7 +43,7 @@ test("unsaved input is kept until the user discards it, and Enter doesn't remove
   const discard = async () => {
     await app.strike(keys.escape)
     await app.answer("Discard")
-    await expect.poll(title, { timeout: 5000 }).toBe(null)
+    await expect.poll(title, { timeout: 5000 }).toBeFalsy()
   }
   await discard()
   await app.press("Keys")

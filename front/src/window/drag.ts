@@ -2,9 +2,10 @@ import type { MouseEvent as Press } from "react"
 
 import { type PanePlacement, type SessionTab, call, on } from "../backend"
 import { holdKeys, overtakenKeys } from "../ui/heldKeys"
+import { oneAtATime } from "../ui/oneAtATime"
 import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
-import { useDrag } from "../workspace/dropArea"
+import { isCovered, useDrag } from "../workspace/dropArea"
 import { areaBelowTabs, panesIn, placementAt, tabHeight } from "../workspace/placement"
 import { canJoin, here, rootOf, show, tabNow, thisWindowNow, update } from "../workspace/workspace"
 import { landed, place } from "./acts"
@@ -35,58 +36,76 @@ function indexAt(x: number, except: string): number {
   }).length
 }
 
-/** Drags a tab: along the strip, over the panes of another tab, or out of the window. */
+/** In milliseconds: the time between two looks whether another window covers this one. */
+const pause = 100
+
+/** Drags a tab: along the strip, over the panes of another tab, or out of the window. There, and over other windows of
+ *  vostel, the back end goes on with it. */
 export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   const { tabIds, activeTabId } = thisWindowNow()
   const grab = press.clientX - press.currentTarget.getBoundingClientRect().left
   const at = tabIds.indexOf(tab.id)
   // The dragged tab can be dropped into the one that was visible before it, or else into its neighbor.
   const below = activeTabId !== tab.id ? activeTabId : (tabIds[at + 1] ?? tabIds[at - 1] ?? null)
-  const into = tabNow(below ?? "")
-  const docks = !!into && canJoin(tab, into)
-  let dragged = false
-  let far = false
   let index = at
-  let drop = () => show(tab.id)
+  let dragged: MouseEvent | undefined
+  let far = false
+  let ended = false
+  let drop: () => unknown = () => {}
 
-  const move = (event: MouseEvent) => {
-    const { clientX, clientY, screenX, screenY } = event
-    dragged ||= isDrag(press, event)
-    if (!dragged) return
-    far ||= isDrag(press, event, tabHeight) // a click may move the pointer off the tab
-    const point = { cursorX: screenX, cursorY: screenY }
-    const offset = { tabOffsetX: clientX, tabOffsetY: clientY }
-    if (here.id && tabIds.length === 1) {
-      stop()
-      const whole = { ...point, ...offset, grabOffsetX: grab, allowMixedTabs: true, singleTabWindow: true }
-      call("drag_start", { tabId: tab.id, fromWindowId: here.id, ...whole })
-    } else if (far && (clientX < 0 || clientY < 0 || clientX > innerWidth || clientY > innerHeight)) {
-      stop()
-      hideArea()
-      leave(event)
-    } else if (far && clientY > tabHeight) {
-      if (below && thisWindowNow().activeTabId === tab.id) show(below)
-      const placement = docks && hoverPanes(into, clientX, clientY)
-      drop = placement ? () => place(tab.id, placement) : () => leave(event)
-      if (!placement)
-        useDrag.setState({ area: { left: clientX - grab, top: clientY - press.clientY, ...ownWindow } })
-    } else {
-      hideArea()
-      drop = () => show(tab.id)
-      const now = indexAt(clientX, tab.id)
-      if (now === index) return
-      index = now
-      call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: index })
-    }
-  }
-  const leave = ({ screenX, screenY }: MouseEvent) =>
-    detach(tab, { x: screenX, y: screenY }, grab, press.clientY).then(() => show(below))
-  const release = () => {
+  const moveAlongStrip = (x: number) => {
     hideArea()
-    if (dragged) drop()
+    drop = () => show(tab.id)
+    const now = indexAt(x, tab.id)
+    if (now === index) return
+    index = now
+    call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: index })
+  }
+  const moveOverPanes = (event: MouseEvent) => {
+    const { clientX, clientY } = event
+    if (below && thisWindowNow().activeTabId === tab.id) show(below)
+    const into = tabNow(below ?? "")
+    const placement = into && canJoin(tab, into) && hoverPanes(into, clientX, clientY)
+    drop = placement ? () => place(tab.id, placement) : () => leave(event)
+    if (!placement)
+      useDrag.setState({ area: { left: clientX - grab, top: clientY - press.clientY, ...ownWindow } })
+  }
+  const leave = async ({ screenX, screenY }: MouseEvent) => {
+    end()
+    await detach(tab, { x: screenX, y: screenY }, grab, press.clientY)
+    await show(below)
+  }
+
+  const lookForWindow = oneAtATime(async () => {
+    const event = dragged!
+    if ((await isCovered(event)) && !ended) await leave(event)
+    else await new Promise((resolve) => setTimeout(resolve, pause))
+  })
+  const move = (event: MouseEvent) => {
+    const { clientX: x, clientY: y } = event
+    if (!dragged && !isDrag(press, event)) return
+    dragged = event
+    far ||= isDrag(press, event, tabHeight) // a click may move the pointer off the tab
+    if (here.id && tabIds.length === 1) {
+      end()
+      return dragWindow(tab, event, grab)
+    }
+    if (far && (x < 0 || y < 0 || x > innerWidth || y > innerHeight)) return leave(event)
+    if (far && y > tabHeight) moveOverPanes(event)
+    else moveAlongStrip(x)
+    if (far) lookForWindow()
+  }
+  const end = () => {
+    ended = true
+    stop()
+    hideArea()
+  }
+  const release = async () => {
+    end()
+    if (dragged) await (far && (await isCovered(dragged)) ? leave(dragged) : drop())
   }
   const giveUp = () => {
-    hideArea()
+    end()
     if (index !== at) call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: at })
     show(tab.id)
   }
@@ -94,15 +113,31 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   await show(tab.id)
 }
 
-/** Follows the head of a pane to another place in its tab. */
+/** Lets the back end drag a whole window by its only tab. */
+const dragWindow = (tab: SessionTab, { clientX, clientY, screenX, screenY }: MouseEvent, grab: number) =>
+  call("drag_start", {
+    tabId: tab.id,
+    fromWindowId: here.id,
+    cursorX: screenX,
+    cursorY: screenY,
+    tabOffsetX: clientX,
+    tabOffsetY: clientY,
+    grabOffsetX: grab,
+    singleTabWindow: true,
+  })
+
+/** Drags a pane by its header to another place in its tab. */
 export function pressHead(pane: string, tab: SessionTab, press: Press<HTMLElement>) {
+  let dragged: MouseEvent | undefined
   let placement: PanePlacement | null = null
   const move = (event: MouseEvent) => {
-    if (placement || isDrag(press, event)) placement = hoverPanes(tab, event.clientX, event.clientY, pane)
+    if (!dragged && !isDrag(press, event)) return
+    dragged = event
+    placement = hoverPanes(tab, event.clientX, event.clientY, pane)
   }
-  const release = () => {
+  const release = async () => {
     hideArea()
-    if (placement) place(pane, placement)
+    if (placement && !(await isCovered(dragged!))) await place(pane, placement)
   }
   followPointer({ move, release, giveUp: hideArea })
 }

@@ -1,7 +1,8 @@
 import { create } from "zustand"
 
-import type { SessionTab } from "../backend"
+import { type SessionTab, call } from "../backend"
 import type { Area } from "./placement"
+import { here, useWorkspace } from "./workspace"
 
 interface Drag {
   /** A tab of another window that is dragged over this window's strip, and where a drop would put it. */
@@ -15,4 +16,12 @@ export const useDrag = create<Drag>(() => ({ ghost: null, area: null }))
 export function areaOf(element: Element): Area {
   const { left, top, width, height } = element.getBoundingClientRect()
   return { left, top, width, height }
+}
+
+/** Returns whether another window of vostel covers this one under the pointer. A page gets the pointer's events until
+ *  the button is released, also over other windows. */
+export async function isCovered({ screenX: x, screenY: y }: MouseEvent): Promise<boolean> {
+  if (Object.keys(useWorkspace.getState().windows).length === 1) return false
+  const { found, windowId } = await call("get_window_at_position", { x, y })
+  return found && windowId !== here.id
 }

@@ -1,7 +1,7 @@
 import { call, on } from "../../backend"
 import { rowId } from "../../ui/List"
 import { followPointer, isDrag } from "../../ui/pointer"
-import { areaOf, useDrag } from "../../workspace/dropArea"
+import { areaOf, isCovered, useDrag } from "../../workspace/dropArea"
 import type { Area } from "../../workspace/placement"
 import { type Load, copyTo } from "./acts"
 import { type SideName, listsOf } from "./lists"
@@ -34,18 +34,20 @@ const showTarget = (target: Target | null) => useDrag.setState({ area: target?.a
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
   let load: Load | null = null
   let target: Target | null = null
+  let last = press
 
   const move = (event: MouseEvent) => {
     if (!load && !isDrag(press, event)) return
+    last = event
     load ??= { pane, side, entries: listsOf(pane)[side].targets() }
     const found = targetAt(event.clientX, event.clientY)
     target = found?.side === side ? null : found
     showTarget(target)
   }
-  const release = () => {
+  const release = async () => {
     showTarget(null)
     if (!load) click()
-    else if (target) copyTo(load, target.pane, target.side, target.path)
+    else if (target && !(await isCovered(last))) copyTo(load, target.pane, target.side, target.path)
   }
   followPointer({ move, release, giveUp: () => showTarget(null) })
 }
