@@ -14,7 +14,7 @@ import { Find } from "./Find"
 import { Notices, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
 import { LogFailure } from "./SessionLog"
-import { showServerKey } from "./ServerKeyQuestion"
+import { showHostKey } from "./HostKeyDetails"
 import { clearTerminal, screenOf, tellSize } from "./terminals"
 import "./PaneNotes.css"
 import "./Terminal.css"
@@ -54,7 +54,7 @@ export function TerminalPane(props: PaneProps) {
         act: () => openFiles(tab.hostId!, tab),
       },
       status === "connected" && { label: "Forward port…", act: () => forwardPort(tab) },
-      status === "connected" && { label: "Host key…", act: () => showServerKey(tab) },
+      status === "connected" && { label: "Host key…", act: () => showHostKey(tab) },
     ],
   ])
 

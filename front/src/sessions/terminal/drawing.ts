@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm"
 
-import { coreOf } from "./output"
+import { coreOf } from "./xtermCore"
 
 /** Compares inverse text with the color that it's drawn over. The library compares the default text color with itself,
  *  and draws a gray instead of the background's color. Call it once the terminal is shown. */

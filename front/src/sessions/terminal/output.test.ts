@@ -1,12 +1,13 @@
 import { Terminal } from "@xterm/xterm"
 import { expect, test } from "vitest"
 
-import { boundWork, countCells } from "./output"
+import { countCells } from "./cellWidths"
+import { limitWork } from "./limits"
 
 const cols = 20
 async function printed(text: string, scrollback = 100) {
   const terminal = new Terminal({ cols, rows: 5, scrollback, allowProposedApi: true })
-  boundWork(terminal)
+  limitWork(terminal)
   countCells(terminal)
   const begin = process.cpuUsage()
   await new Promise<void>((done) => terminal.write(text, done))

@@ -2,14 +2,14 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { counted } from "../../ui/text"
 import { lineCount, pasteable } from "./paste"
-import { group, screenOf } from "./terminals"
+import { receiversOf, screenOf } from "./terminals"
 
 /** Pastes text into a terminal, and into all others that receive its input. Every paste goes through here. The user
  *  confirms text that a shell would run line by line. */
 export function pasteInto(pane: string, pasted: string) {
   const text = pasteable(pasted)
   if (!text) return
-  const panes = group(pane)
+  const panes = receiversOf(pane)
   const paste = () => panes.forEach((id) => screenOf(id).paste(text))
   const lines = lineCount(text)
   if (lines === 1 || panes.every((id) => screenOf(id).takesPastes())) return paste()

@@ -5,18 +5,20 @@ import "@xterm/xterm/css/xterm.css"
 import { type SessionEnd, call, on } from "../../backend"
 import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
-import { Answers } from "./answers"
 import { addBoxFont } from "./boxFont"
+import { countCells } from "./cellWidths"
 import { contrastInverseText, drawRarely, leaveFieldAlone } from "./drawing"
+import { Echo } from "./echo"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
 import { openLinks } from "./links"
-import { boundWork, coreOf, countCells } from "./output"
-import { reportedFolder } from "./folder"
+import { limitWork } from "./limits"
+import { followFolder } from "./shellFolder"
 import { useScreenReader } from "./screenReader"
 import { Search } from "./search"
 import { offerWholeSelection } from "./selecting"
 import { useTextSize } from "./textSize"
+import { coreOf } from "./xtermCore"
 
 const fontFamily = '"JetBrains Mono Variable", "Terminal Boxes", "DejaVu Sans Mono", monospace'
 /** The library measures its cells when a terminal opens, so the fonts must be loaded by then. */
@@ -30,10 +32,8 @@ const piece = 32 * 1024
 const narrow = 72
 
 interface Listener {
-  /** Called with text that the user typed here. */
+  /** Called with text that the user typed here. The screens that it's meant for send it to their hosts: see `type`. */
   typed: (text: string) => void
-  /** Called with bytes for the host. */
-  send: (bytes: Uint8Array) => void
   resized: () => void
   ended: (end: SessionEnd | null) => void
   /** Called when the shell reports its current folder. */
@@ -56,7 +56,7 @@ export class Screen {
     theme: colours(currentPalette()),
   })
   readonly search = new Search(this.terminal)
-  private readonly answers = new Answers(this.terminal)
+  private readonly echo = new Echo(this.terminal)
   private readonly fit = new FitAddon()
   private readonly element = document.createElement("div")
   private readonly resized = new ResizeObserver(() => this.fill())
@@ -81,12 +81,12 @@ export class Screen {
     const { terminal } = this
     terminal.loadAddon(this.fit)
     terminal.write("\x1b[?25l") // hides the cursor until there is something to type into
-    boundWork(terminal)
+    limitWork(terminal)
     countCells(terminal)
     sendCompositions(terminal, this.element)
     sendMissingKeys(terminal)
     openLinks(terminal)
-    reportedFolder(terminal, tell.movedTo)
+    followFolder(terminal, tell.movedTo)
 
     // The library reports user input just before it passes on the text.
     let typed = false
@@ -99,7 +99,7 @@ export class Screen {
       else if (!this.redrawing) this.send(text) // when replaying history, its queries have been answered before
       typed = false
     })
-    terminal.onBinary((text) => tell.send(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
+    terminal.onBinary((text) => this.sendBytes(Uint8Array.from(text, (letter) => letter.charCodeAt(0))))
     terminal.onResize(tell.resized)
     terminal.onBell(() => this.redrawing || tell.rang())
   }
@@ -153,6 +153,7 @@ export class Screen {
   /** Draws a session's history, then follows its output. */
   async redraw(sessionId: string) {
     this.stopListening()
+    this.sessionId = sessionId
     this.redrawing = true
     const drawn = new Promise<void>((resolve) => {
       this.stopListening = on(`ssh-history-${sessionId}`, (bytes) => {
@@ -227,7 +228,7 @@ export class Screen {
 
   /** Sends text that was typed here or in another pane. */
   type(text: string) {
-    if (!this.isBesideTyping()) this.answers.typed(text)
+    if (!this.isBesideTyping()) this.echo.typed(text)
     const cursor = this.terminal.modes.applicationCursorKeysMode ? "\x1bO" : "\x1b["
     this.send(text.replace(/^\x1b[[O](?=[A-DFH]$)/, cursor))
   }
@@ -246,7 +247,12 @@ export class Screen {
   }
 
   private send(text: string) {
-    this.tell.send(new TextEncoder().encode(text))
+    this.sendBytes(new TextEncoder().encode(text))
+  }
+
+  private sendBytes(bytes: Uint8Array) {
+    // Fails if the session has just ended.
+    call("ssh_send_data", { sessionId: this.sessionId, data: [...bytes] }).catch(() => {})
   }
 
   private end(end: SessionEnd | null) {
@@ -266,7 +272,7 @@ export class Screen {
     let rest = bytes
     for (; rest.length > piece; rest = rest.subarray(piece)) this.terminal.write(rest.subarray(0, piece))
     this.terminal.write(rest, () => {
-      this.answers.printed(bytes.length)
+      this.echo.printed(bytes.length)
       done()
     })
   }
@@ -306,34 +312,17 @@ export class Screen {
     call("ssh_ack_output", { sessionId: this.sessionId, bytes })
   }
 }
+
+const ansiNames = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"]
+const brightNames = ansiNames.map((name) => `bright${name[0]!.toUpperCase()}${name.slice(1)}`)
+
 function colours({ background, text, accent, ansi }: Palette): ITheme {
-  const [black, red, green, yellow, blue, magenta, cyan, white, ...bright] = ansi as string[]
-  const [
-    brightBlack,
-    brightRed,
-    brightGreen,
-    brightYellow,
-    brightBlue,
-    brightMagenta,
-    brightCyan,
-    brightWhite,
-  ] = bright
   return {
     background,
     foreground: text,
     cursor: text,
     cursorAccent: background,
     selectionBackground: `${accent}55`,
-    ...{ black, red, green, yellow, blue, magenta, cyan, white },
-    ...{
-      brightBlack,
-      brightRed,
-      brightGreen,
-      brightYellow,
-      brightBlue,
-      brightMagenta,
-      brightCyan,
-      brightWhite,
-    },
-  } as ITheme
+    ...Object.fromEntries([...ansiNames, ...brightNames].map((name, index) => [name, ansi[index]])),
+  }
 }

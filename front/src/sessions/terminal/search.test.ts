@@ -1,7 +1,7 @@
 import { Terminal } from "@xterm/xterm"
 import { expect, test } from "vitest"
 
-import { countCells } from "./output"
+import { countCells } from "./cellWidths"
 import { Search } from "./search"
 
 const print = (terminal: Terminal, text: string) =>

@@ -14,7 +14,7 @@ import { useProgress } from "../connecting/connections"
 import { connectFiles, openFiles } from "../files/sessions"
 import { useNotices } from "./notices"
 import { terminalOn } from "./terminalOn"
-import { connect, followTerminals, group, screenOf } from "./terminals"
+import { connect, followTerminals, receiversOf, screenOf } from "./terminals"
 
 vi.mock("./screen", () => ({
   Screen: class {
@@ -233,10 +233,10 @@ test("what is typed goes to all terminals of a group only if it's said so", asyn
   const split = { tabId: first, orientation: "row", config: terminalOn(hostId) } as const
   const { id: second } = await call("session_split_pane", split)
   await told(({ tabs }) => !!tabs[first]?.panes)
-  expect(group(second)).toEqual([second])
+  expect(receiversOf(second)).toEqual([second])
   await call("session_set_pane_broadcast", { tabId: first, enabled: true })
   await told(({ tabs }) => !!tabs[first]?.panes?.broadcast)
-  expect(group(second)).toEqual([first, second])
+  expect(receiversOf(second)).toEqual([first, second])
 })
 
 test("a tab that is closed while it connects leaves nothing", async () => {

@@ -2,13 +2,14 @@ import { type SessionLog, type SessionState, type SessionTab, call } from "../..
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
 import { ring } from "../../workspace/bells"
-import { changeTab, here, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { changeTab, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting, followConnections } from "../connecting/connections"
+import { isIgnored, terminalSeen } from "./afterRestart"
 import { connectedAgain, describeEnd, notify, useNotices } from "./notices"
 import { followLogs, noteLog } from "./SessionLog"
 import { Screen } from "./screen"
-import { learnSystem } from "./system"
+import { detectSystem } from "./detectSystem"
 
 const screens = new Map<string, Screen>()
 
@@ -17,8 +18,7 @@ export function screenOf(pane: string): Screen {
   const old = screens.get(pane)
   if (old) return old
   const screen = new Screen({
-    typed: (text) => typesBlind(text) || group(pane).forEach((id) => typeInto(id, text)),
-    send: (bytes) => send(pane, bytes),
+    typed: (text) => isIgnored(text) || receiversOf(pane).forEach((id) => typeInto(id, text)),
     resized: () => tellSize(pane),
     ended: (end) => notify(pane, { ...describeEnd(end), place: screen.lines() }),
     movedTo: (currentDirectory) => changeTab(pane, { metadata: { currentDirectory } }),
@@ -30,35 +30,17 @@ export function screenOf(pane: string): Screen {
   else if (status === "connecting") screen.listen(sshSessionId)
   else if (metadata.errorMessage) {
     if (!metadata.wanted) tellFailure(pane, metadata.errorMessage) // otherwise a question tells the reason
-  } else screen.redraw(sshSessionId).then(seen, (reason) => tellFailure(pane, String(reason)))
+  } else screen.redraw(sshSessionId).then(terminalSeen, (reason) => tellFailure(pane, String(reason)))
   return screen
-}
-
-/** In milliseconds. Anyone typing a command without looking at the screen pauses for less than this. */
-const pause = 500
-
-/** Until then, input is ignored, on the clock of `performance.now()`. Infinite until the terminal is visible again. */
-let blindUntil = here.revived ? Infinity : 0
-const seen = () => (blindUntil = Math.min(blindUntil, performance.now() + pause))
-if (here.revived) setTimeout(seen, 5000) // the page may show no terminal
-
-/** Returns whether to ignore typed text after the page's process was restarted. Some keys were lost then, and until the
- *  user notices, the rest of a command would run as a different one. */
-function typesBlind(text: string): boolean {
-  const now = performance.now()
-  if (now > blindUntil) return false
-  if (text === "\r") blindUntil = 0
-  else if (blindUntil < Infinity) blindUntil = now + pause
-  return true
 }
 
 /** Returns the panes that receive what is typed into one: only itself, or all terminals of its tab if the tab types
  *  into all panes. */
-export function group(pane: string): string[] {
-  const host = Object.values(useWorkspace.getState().tabs).find(
+export function receiversOf(pane: string): string[] {
+  const group = Object.values(useWorkspace.getState().tabs).find(
     (tab) => tab.panes?.broadcast && panesOf(tab).includes(pane),
   )
-  return host ? panesOf(host).filter((id) => tabNow(id)?.type === "ssh") : [pane]
+  return group ? panesOf(group).filter((id) => tabNow(id)?.type === "ssh") : [pane]
 }
 
 /** Text that was typed while a pane connects. The host receives all of it or nothing, as the rest of a command could
@@ -75,16 +57,10 @@ function typeInto(pane: string, text: string) {
 
 function connected(pane: string) {
   connectedAgain(pane)
-  learnSystem(tabNow(pane)!)
+  detectSystem(tabNow(pane)!)
   const text = typedAhead.get(pane)
   typedAhead.delete(pane)
   if (text) screenOf(pane).type(text)
-}
-
-function send(pane: string, bytes: Uint8Array) {
-  const { sshSessionId, status } = tabNow(pane) ?? {}
-  if (status === "connected")
-    call("ssh_send_data", { sessionId: sshSessionId!, data: [...bytes] }).catch(() => {})
 }
 
 export function tellSize(pane: string) {

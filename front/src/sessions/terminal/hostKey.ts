@@ -1,5 +1,5 @@
 /** A host key, as OpenSSH writes it. */
-export interface ServerKey {
+export interface HostKey {
   type: string
   /** In base64, like the fingerprint. */
   key: string
@@ -7,7 +7,7 @@ export interface ServerKey {
 }
 
 /** Reads a line like "ssh-ed25519 AAAA…". */
-export async function readKey(line: string): Promise<ServerKey> {
+export async function readKey(line: string): Promise<HostKey> {
   const [type = "", key = ""] = line.split(" ")
   const bytes = Uint8Array.from(atob(key), (letter) => letter.charCodeAt(0))
   const hash = new Uint8Array(await crypto.subtle.digest("SHA-256", bytes))
@@ -17,7 +17,7 @@ export async function readKey(line: string): Promise<ServerKey> {
 
 /** Compares the key with text that the user copied from elsewhere: a fingerprint, or a line from `ssh-keygen -l`,
  *  `known_hosts` or a public key file. */
-export function compareKey({ key, fingerprint }: ServerKey, text: string): "same" | "other" | "unclear" {
+export function compareKey({ key, fingerprint }: HostKey, text: string): "same" | "other" | "unclear" {
   const keys = text.split(/\s+/).filter((word) => /^(SHA256:|AAAA)/.test(word))
   if (!keys.length) return "unclear"
   return keys.some((word) => word === key || word.replace(/=+$/, "") === fingerprint) ? "same" : "other"

@@ -16,7 +16,7 @@ const reports: Record<number, (text: string) => string | undefined> = {
 }
 
 /** Calls `tell` when the shell reports its folder. Frequent reports are combined. */
-export function reportedFolder({ parser }: Terminal, tell: (folder: string) => void) {
+export function followFolder({ parser }: Terminal, tell: (folder: string) => void) {
   let folder = ""
   let waiting = false
   const later = () => {

@@ -5,7 +5,7 @@ import { saveSystem, useHosts } from "../../vault/hosts/store"
 const asked = new Set<string>()
 
 /** Detects the operating system of a host when its first terminal opens, and saves it with the host. */
-export async function learnSystem({ hostId, sshSessionId }: SessionTab) {
+export async function detectSystem({ hostId, sshSessionId }: SessionTab) {
   const host = useHosts.getState().hosts.get(hostId!)
   if (!host) return
   const name = `${host.id} ${host.host}:${host.port}`

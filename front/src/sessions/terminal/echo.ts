@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm"
 
-import { coreOf } from "./output"
+import { coreOf } from "./xtermCore"
 
 /** In bytes. Shells and editors print less than this for a letter. Longer output may be a screen that is drawn in
  *  several parts. */
@@ -8,7 +8,7 @@ const longest = 256
 
 /** Draws the output that follows a key press immediately instead of with the next frame, so that typing feels
  *  direct. */
-export class Answers {
+export class Echo {
   private awaited = 0
 
   constructor(private readonly terminal: Terminal) {}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 
-import { compareKey, readKey } from "./serverKey"
+import { compareKey, readKey } from "./hostKey"
 
 const key = "AAAAC3NzaC1lZDI1NTE5AAAAIPyEtFgxl06PuILHbRnkjs8lxz6USZ3qkwOo7X4LPbJi"
 const fingerprint = "SHA256:xdQkUhXkiBxQ8WJfrjTmVrk+nzo3YfBKOE/yDrDjB8Y"

@@ -5,11 +5,11 @@ import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { State } from "../../ui/State"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { type ServerKey, compareKey, readKey } from "./serverKey"
+import { type HostKey, compareKey, readKey } from "./hostKey"
 
-interface ServerKeyProps {
+interface HostKeyDetailsProps {
   title: string
-  serverKey: ServerKey
+  hostKey: HostKey
   close: () => void
   here: boolean
 }
@@ -21,9 +21,9 @@ const words = {
 } as const
 
 /** Shows the host key of a connection, so that the user can compare it with what the host's administrator says. */
-function ServerKeyQuestion({ title, serverKey, close, here }: ServerKeyProps) {
+function HostKeyDetails({ title, hostKey, close, here }: HostKeyDetailsProps) {
   const [typed, setTyped] = useState("")
-  const result = typed.trim() && words[compareKey(serverKey, typed)]
+  const result = typed.trim() && words[compareKey(hostKey, typed)]
   return (
     <Question
       title={`Host key of ${title}`}
@@ -32,9 +32,9 @@ function ServerKeyQuestion({ title, serverKey, close, here }: ServerKeyProps) {
     >
       <dl>
         <dt>Fingerprint</dt>
-        <dd className="mono">{serverKey.fingerprint}</dd>
+        <dd className="mono">{hostKey.fingerprint}</dd>
         <dt>Public key</dt>
-        <dd className="mono">{`${serverKey.type} ${serverKey.key}`}</dd>
+        <dd className="mono">{`${hostKey.type} ${hostKey.key}`}</dd>
       </dl>
       <Field label="Compare with">
         <input
@@ -55,13 +55,13 @@ function ServerKeyQuestion({ title, serverKey, close, here }: ServerKeyProps) {
   )
 }
 
-export async function showServerKey({ id: pane, title, sshSessionId }: SessionTab) {
-  const serverKey = await readKey(await call("ssh_get_server_key", { sessionId: sshSessionId! }))
+export async function showHostKey({ id: pane, title, sshSessionId }: SessionTab) {
+  const hostKey = await readKey(await call("ssh_get_server_key", { sessionId: sshSessionId! }))
   const id = `${pane}-host-key`
   const close = () => closeQuestion(id)
   openQuestion({
     id,
     place: pane,
-    show: (here) => <ServerKeyQuestion {...{ title, serverKey, close, here }} />,
+    show: (here) => <HostKeyDetails {...{ title, hostKey, close, here }} />,
   })
 }

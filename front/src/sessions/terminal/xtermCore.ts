@@ -1,0 +1,48 @@
+import type { IFunctionIdentifier, Terminal } from "@xterm/xterm"
+
+/** Parts of the terminal library that aren't public. A test fails if they change. */
+export interface Core {
+  registerCsiHandler(id: IFunctionIdentifier, handler: (params: { params: Int32Array }) => Handled): void
+  coreService: {
+    onUserInput(listener: () => void): void
+    isCursorInitialized: boolean
+    isCursorHidden: boolean
+  }
+  /** Draws with the next frame. Undefined until the terminal is shown. */
+  _renderService?: {
+    _renderDebouncer: {
+      refresh(first: number, last: number, rows: number): void
+      dispose(): void
+      _innerRefresh(): void
+    }
+    _renderer: { value: { _rowFactory: RowFactory } }
+  }
+  _viewport: { queueSync(): void }
+  /** Moves the input field to the cursor, where input methods show their suggestions. */
+  _syncTextArea(): void
+  scrollToBottom(atOnce: true): void
+  _inputHandler: { print(codes: Uint32Array, start: number, end: number): void }
+  _oscLinkService: {
+    registerLink(link: Link): number
+    addLineToLink(link: number, line: number): void
+    getLinkData(link: number): Link | undefined
+  }
+}
+export interface Link {
+  uri: string
+}
+type Colour = object
+interface RowFactory {
+  _themeService: { colors: { foreground: Colour; background: Colour } }
+  /** Returns whether it has set a color with more contrast. */
+  _applyMinimumContrast(
+    span: HTMLElement,
+    background: Colour,
+    text: Colour,
+    cell: { isInverse(): number },
+    ...drawnOver: (Colour | undefined)[]
+  ): boolean
+}
+/** `false` lets the library handle the sequence. With a promise, it waits first. */
+export type Handled = false | Promise<false>
+export const coreOf = (terminal: Terminal) => (terminal as unknown as { _core: Core })._core
