@@ -6,7 +6,7 @@ import { useAction } from "../../ui/useAction"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { ForAgent } from "./ForAgent"
 import { Way } from "./Way"
-import { cancelConnecting, useProgress } from "./connections"
+import { cancelConnecting, useProgress } from "./connection"
 import "./Connecting.css"
 
 interface ConnectingProps {

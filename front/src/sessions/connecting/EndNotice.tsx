@@ -1,7 +1,7 @@
 import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
 import { reasonOf } from "../../ui/text"
-import { useOtherWays } from "./connections"
+import { useOtherWays } from "./otherWays"
 import "./EndNotice.css"
 
 interface EndNoticeProps {

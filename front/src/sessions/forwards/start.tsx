@@ -4,13 +4,8 @@ import { closeQuestion, openQuestion } from "../../ui/questions"
 import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
 import { useHosts } from "../../vault/hosts/store"
 import { type ConnectAs, asSaved, overridesFor } from "../connecting/connectAs"
-import {
-  askWhatHelps,
-  cancelConnecting,
-  followConnection,
-  signedIn,
-  useProgress,
-} from "../connecting/connections"
+import { askWhatHelps } from "../connecting/askWhatHelps"
+import { cancelConnecting, followConnection, signedIn, useProgress } from "../connecting/connection"
 
 export interface Start {
   hostId: string

@@ -4,7 +4,8 @@ import { expect, test, vi } from "vitest"
 import "../../../stand-in/backend"
 import { useQuestions } from "../../ui/questions"
 import { useHosts } from "../../vault/hosts/store"
-import { askWhatHelps, followConnection, useProgress } from "./connections"
+import { askWhatHelps } from "./askWhatHelps"
+import { followConnection, useProgress } from "./connection"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 

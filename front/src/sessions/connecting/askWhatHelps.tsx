@@ -1,0 +1,59 @@
+import type { ErrorKind, SecretWanted } from "../../backend"
+import { type OpenQuestion, closeQuestion, openQuestion } from "../../ui/questions"
+import { reasonOf } from "../../ui/text"
+import { ConnectAsQuestion } from "./ConnectAsQuestion"
+import { KeyGone } from "./KeyGone"
+import { SignIn } from "./SignIn"
+import { type ConnectAs, asSaved } from "./connectAs"
+import { useProgress } from "./connection"
+import { keyGone, missingSecret, sayGone, sayUngiven } from "./secrets"
+
+/** A connection that failed. */
+interface Refusal {
+  connectionId: string
+  hostId: string
+  /** The back end's error message. */
+  why: string
+  kind: ErrorKind
+  /** The secret that was missing or rejected. If this isn't set, the one that the connection reported is used. */
+  wanted?: SecretWanted | null
+  /** The id and place of the question that is opened: see `OpenQuestion`. */
+  id: string
+  place: string
+  /** The user's choices for this connection. `connect` receives the new ones. */
+  chosen?: ConnectAs
+  connect: (chosen?: ConnectAs) => unknown
+  /** Called when no input from the user would help, or the user cancels. Receives the reason to show. */
+  giveUp: (why: string) => unknown
+}
+
+/** Asks for whatever was missing: a secret, or another identity. Calls `giveUp` if no question would help. */
+export function askWhatHelps(refusal: Refusal) {
+  const { connectionId, hostId, why, kind, id, place, chosen = asSaved, connect, giveUp } = refusal
+  const ask = (show: OpenQuestion["show"]) => openQuestion({ id, place, show })
+  const closing = (then: () => unknown) => () => {
+    closeQuestion(id)
+    return then()
+  }
+  const gone = keyGone(hostId, kind, chosen)
+  const isChosen = !!gone && gone.host.id in chosen.identities
+  if (isChosen || kind === "identityNeeded") {
+    const reason = isChosen ? sayGone(gone) : reasonOf(why)
+    const close = closing(() => giveUp(reason))
+    const connectAs = (chosen: ConnectAs) => closing(() => connect(chosen))()
+    return ask((here) => (
+      <ConnectAsQuestion {...{ pane: place, hostId, chosen, close, here, why: reason }} connect={connectAs} />
+    ))
+  }
+  if (gone)
+    return ask((here) => (
+      <KeyGone {...{ ...gone, pane: place, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />
+    ))
+  const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
+  const secret = wanted && missingSecret(wanted, chosen)
+  if (!secret) return giveUp(why)
+  const cancel = closing(() => giveUp(sayUngiven(why, kind)))
+  ask((here) => (
+    <SignIn {...{ pane: place, secret, steps, here }} connect={closing(() => connect())} giveUp={cancel} />
+  ))
+}

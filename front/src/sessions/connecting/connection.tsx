@@ -1,0 +1,93 @@
+import { create } from "zustand"
+
+import {
+  type AcceptedKey,
+  type JumpProgress,
+  type SecretWanted,
+  type SessionTab,
+  call,
+  on,
+} from "../../backend"
+import { type OpenQuestion, closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
+import { noteHostKey } from "../../vault/hosts/hostKeys"
+import { keepHostKey, keepHostSignInKey, useHosts } from "../../vault/hosts/store"
+import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
+import { HostKey } from "./HostKey"
+import { jumpHostsOf } from "./jumpHosts"
+import { secretAccepted } from "./secrets"
+
+/** The progress of a connection that is being opened. */
+interface Progress {
+  /** When it began, as `performance.now()` gives it. */
+  since: number
+  steps: readonly JumpProgress[]
+  wish: Wish | null
+  /** Whether one of its keys is being decrypted, which may take a while. */
+  decrypts?: boolean
+  /** The secret that was missing or rejected when signing in. */
+  wanted: SecretWanted | null
+}
+
+/** Progress by session id. A connection has the same id as its session, so a page that didn't start the connection can
+ *  show its questions too. */
+export const useProgress = create<Record<string, Progress>>(() => ({}))
+
+export const cancelConnecting = (sessionId: string) =>
+  call("ssh_cancel_connection", { connectionId: sessionId })
+
+/** Saves the secrets that the user typed for a host, as it has accepted them. */
+export const signedIn = (connectionId: string, hostId: string) =>
+  secretAccepted(hostId, useProgress.getState()[connectionId]?.since ?? 0)
+
+/** Shows the progress and the questions of a connection until the returned function is called. Saves the keys that its
+ *  hosts have accepted. */
+export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
+  const progress = (news: (before: Progress) => Partial<Progress>) =>
+    useProgress.setState((all) => {
+      const before = all[sessionId] ?? { since: performance.now(), steps: [], wish: null, wanted: null }
+      return { [sessionId]: { ...before, ...news(before) } }
+    })
+  progress(() => ({}))
+  const hosts = [...jumpHostsOf(hostId!, useHosts.getState().hosts), hostId!]
+  const accepted = new Map<string, AcceptedKey>()
+  const accept = (key: AcceptedKey) => {
+    accepted.set(key.hostId, key)
+    if (!key.wasStored) keepHostKey(key.hostId, key.fingerprint)
+  }
+  const stops = [
+    on("ssh-jump-progress", (step) => {
+      if (step.connectionId !== sessionId) return
+      closeQuestion(sessionId)
+      if (step.stage === "signedIn") signedIn(sessionId, step.hostId)
+      progress(({ steps }) => ({ steps: [...steps, step] }))
+    }),
+    on(`ssh-fingerprint-mismatch-${sessionId}`, (question) => {
+      // The next question may already be open when this answer returns.
+      const answered = () => useQuestions.getState().questions.includes(asked) && closeQuestion(sessionId)
+      const asked: OpenQuestion = {
+        id: sessionId,
+        place: pane,
+        show: (here) => <HostKey {...{ question, pane, here, answered }} />,
+      }
+      openQuestion(asked)
+    }),
+    on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
+    hearSecurityKey([sessionId], (wish) => progress(() => ({ wish }))),
+    on("ssh-key-decrypt-start", (key) => key.sessionId === sessionId && progress(() => ({ decrypts: true }))),
+    on(
+      "ssh-key-decrypt-complete",
+      (key) => key.sessionId === sessionId && progress(() => ({ decrypts: false })),
+    ),
+    ...hosts.flatMap((host) => [
+      on(`ssh-fingerprint-saved-${host}`, accept),
+      on(`ssh-fingerprint-updated-${host}`, accept),
+      on(`ssh-key-found-${host}`, ({ keyId }) => keepHostSignInKey(host, keyId)),
+    ]),
+  ]
+  return () => {
+    stops.forEach((stop) => stop())
+    accepted.forEach(noteHostKey) // once per connection: all connections to a host receive its events
+    closeQuestion(sessionId)
+    useProgress.setState(({ [sessionId]: _over, ...others }) => others, true)
+  }
+}

@@ -1,0 +1,65 @@
+import type { SessionTab } from "../../backend"
+import type { Action } from "../../ui/actions"
+import { editHost } from "../../vault/goHome"
+import { useHosts } from "../../vault/hosts/store"
+import { showPane } from "../../workspace/paneInUse"
+import { openTab, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { terminalOn } from "../terminal/terminalOn"
+import { askConnectAs } from "./ConnectAsQuestion"
+import { connectAsOf } from "./connectAs"
+import { jumpHostsOf } from "./jumpHosts"
+import { connectPane, disconnectedPanes } from "./paneConnections"
+
+/** Returns what may help a disconnected pane besides retrying. */
+export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
+  const { id, hostId, status, type, metadata } = tab
+  const isOneOfSeveral = useWorkspace((state) => status === "error" && disconnectedPanes(state).length > 1)
+  const hosts = useHosts(({ hosts }) => hosts)
+  const chosen = connectAsOf(tab)
+  const all = () => disconnectedPanes(useWorkspace.getState())
+  const reconnect = () =>
+    all()
+      .find(({ pane }) => pane === id)
+      ?.connect()
+
+  const saved = async () => {
+    if (!tabNow(id)) return
+    await showPane(id)
+    await reconnect()
+  }
+  const edit = { label: "Edit host", act: () => editHost(hostId!, saved) }
+
+  const mayConnectAs = metadata.connectAs || metadata.errorKind === "identityNeeded"
+  const connectAs = {
+    label: "Connect as…",
+    act: () =>
+      askConnectAs({
+        hostId: hostId!,
+        place: id,
+        chosen,
+        isTerminal: type === "ssh",
+        connect: (chosen) => connectPane(id, reconnect, chosen),
+      }),
+  }
+
+  const way = hostId ? [...jumpHostsOf(hostId, hosts), hostId] : []
+  // Only terminals can wait for a touch of a security key. File panes then share the terminal's connection.
+  const needsTouch = (host: string) => hosts.get(host)?.authType === "fido2Key" && !chosen.identities[host]
+  const needsTerminal = type !== "ssh" && way.some(needsTouch)
+  const terminal = {
+    label: "Open terminal",
+    async act() {
+      const opened = await openTab(terminalOn(hostId!, chosen))
+      await told(({ tabs }) => tabs[opened]?.status !== "connecting")
+      if (tabNow(opened)?.status === "connected") await reconnect()
+    },
+  }
+
+  const connectAll = { label: "Reconnect all", act: () => all().forEach(({ connect }) => connect()) }
+  return [
+    ...(failed && hostId ? [edit] : []),
+    ...(failed && hostId && mayConnectAs ? [connectAs] : []),
+    ...(failed && needsTerminal ? [terminal] : []),
+    ...(isOneOfSeveral ? [connectAll] : []),
+  ]
+}

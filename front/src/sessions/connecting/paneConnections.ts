@@ -1,0 +1,114 @@
+import type { SecretWanted, SessionState, SessionTab } from "../../backend"
+import { until, watch } from "../../ui/stores"
+import { useHosts } from "../../vault/hosts/store"
+import { useKeys } from "../../vault/keys/store"
+import { changeTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { askWhatHelps } from "./askWhatHelps"
+import { type ConnectAs, connectAsOf } from "./connectAs"
+import { followConnection, signedIn, useProgress } from "./connection"
+
+// Connects the panes of this window: terminals, file lists and editors.
+
+/** A kind of pane that connects to hosts. */
+interface Kind {
+  sessionOf: (tab: SessionTab) => string | null
+  connect: (pane: string) => Promise<unknown>
+  connected?: (pane: string) => void
+  /** Called when connecting failed and no input from the user would help. */
+  failed: (pane: string, why: string) => void
+}
+
+const kinds = new Set<Kind>()
+
+/** Returns the disconnected panes of this window, with the function that reconnects each. */
+export const disconnectedPanes = (state: SessionState) =>
+  panesHere(state).flatMap((tab) => {
+    const kind = tab.status === "error" && [...kinds].find(({ sessionOf }) => sessionOf(tab))
+    return kind ? [{ pane: tab.id, connect: () => kind.connect(tab.id) }] : []
+  })
+
+/** Reconnects a pane. New choices are saved with its tab first. */
+export async function connectPane(pane: string, connect: (pane: string) => unknown, chosen?: ConnectAs) {
+  if (chosen) {
+    const connectAs = JSON.stringify(chosen)
+    await changeTab(pane, { metadata: { connectAs } })
+    await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.connectAs === connectAs)
+  }
+  await connect(pane)
+}
+
+const isLoaded = ({ loading }: { loading: boolean }) => !loading
+
+/** Follows the connections of this window's panes of one kind until the returned function is called. */
+export function followConnections(kind: Kind) {
+  const { sessionOf, connect, connected, failed } = kind
+  kinds.add(kind)
+  /** The sessions that are connecting, each with the function that stops following it. */
+  const connecting = new Map<string, () => void>()
+  /** The sessions that this page has seen. */
+  const known = new Set<string>()
+
+  const ask = (tab: SessionTab, connectionId: string, wanted: SecretWanted | null) => {
+    const { id: pane, hostId, metadata } = tab
+    askWhatHelps({
+      connectionId,
+      wanted,
+      hostId: hostId!,
+      why: metadata.errorMessage ?? "",
+      kind: metadata.errorKind ?? "other",
+      id: pane,
+      place: pane,
+      chosen: connectAsOf(tab),
+      connect: (chosen) => connectPane(pane, connect, chosen),
+      giveUp: (errorMessage) => {
+        changeTab(pane, { metadata: { wanted: null, errorMessage } })
+        failed(pane, errorMessage)
+      },
+    })
+  }
+  /** Asks for the secret that was missing while another page showed the pane. */
+  const askAgain = async (pane: string, sessionId: string) => {
+    await Promise.all([until(useHosts, isLoaded), until(useKeys, isLoaded)])
+    const tab = tabNow(pane)
+    if (tab?.metadata.wanted && sessionOf(tab) === sessionId)
+      ask(tab, sessionId, JSON.parse(tab.metadata.wanted) as SecretWanted)
+  }
+  const ended = (tab: SessionTab, sessionId: string) => {
+    if (tab.status === "connected") {
+      signedIn(sessionId, tab.hostId!)
+      connected?.(tab.id)
+    }
+    if (tab.status !== "error") return
+    const wanted = useProgress.getState()[sessionId]?.wanted ?? null
+    // Stored with the tab, so that the page that shows it next can ask too.
+    changeTab(tab.id, { metadata: { wanted: wanted && JSON.stringify(wanted) } })
+    ask(tab, sessionId, wanted)
+  }
+
+  const look = (state: SessionState) => {
+    const ours = panesHere(state)
+    for (const tab of ours) {
+      const sessionId = sessionOf(tab)
+      if (!sessionId) continue
+      if (tab.status === "connecting" && !connecting.has(sessionId))
+        connecting.set(sessionId, followConnection(tab, sessionId))
+      if (tab.status === "error" && tab.metadata.wanted && !known.has(sessionId)) askAgain(tab.id, sessionId)
+      known.add(sessionId)
+    }
+    const tabOf = (sessionId: string) => ours.find((tab) => sessionOf(tab) === sessionId)
+    for (const sessionId of known) if (!tabOf(sessionId)) known.delete(sessionId)
+    for (const [sessionId, stop] of connecting) {
+      const tab = tabOf(sessionId)
+      if (tab?.status === "connecting") continue
+      connecting.delete(sessionId)
+      if (tab) ended(tab, sessionId)
+      stop()
+    }
+  }
+  const stop = watch(useWorkspace, look)
+  return () => {
+    stop()
+    kinds.delete(kind)
+    connecting.forEach((stop) => stop())
+  }
+}
