@@ -35,7 +35,7 @@ export function App() {
         </>
       )}
       <Questions place="page" />
-      <Questions place="corner" here={false} />
+      <Questions place="corner" takesFocus={false} />
       <Menu />
     </>
   )

@@ -17,13 +17,12 @@ createRoot(document.getElementById("root")!).render(<App />)
 const firstPage = start().then(() => (useVault.getState().stage.at === "open" ? loadPages() : undefined))
 const ready = Promise.allSettled([firstPage, document.fonts.load('13px "Inter Variable"')])
 const soon = new Promise((resolve) => setTimeout(resolve, 300))
-const { id, hidden, spare } = thisWindow()
-if (id)
-  loadPages() // a vault is open, or soon will be
-else document.title = "vostel" // other windows have their tab's title from the beginning
-if (!hidden) Promise.race([ready, soon]).then(() => call("window.show"))
+if (thisWindow.isMain)
+  document.title = "vostel" // other windows have their tab's title from the beginning
+else loadPages() // a vault is open, or soon will be
+if (!thisWindow.hidden) Promise.race([ready, soon]).then(() => call("window.show"))
 ready.then(() => setTimeout(loadPages, 300)) // once the password page is on the screen
-if (spare) {
+if (thisWindow.spare) {
   on("spare-adopted", start) // the vault may have been opened since
   Promise.all([ready, loadPages()]).then(() => call("spare_window_ready"))
 }

@@ -31,7 +31,6 @@ export function ApprovalQuestion({ approval }: { approval: Approval }) {
     <Question
       title={titleOf(approval)}
       state="asks"
-      here={false}
       cameByItself
       main={
         asksForPassword ? { label: yes, act: () => call("agents_answer_password", { id, password }) } : deny

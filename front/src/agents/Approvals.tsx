@@ -36,7 +36,7 @@ function Approvals() {
   if (!oldest) return null
   return (
     <div className="approvals" {...guard}>
-      <Asked key={oldest.id} value={oldest}>
+      <Asked key={oldest.id} value={{ question: oldest, takesFocus: false }}>
         <ApprovalQuestion approval={oldest} />
       </Asked>
       {approvals.length > 1 && <Others approvals={approvals} />}
@@ -101,7 +101,6 @@ export function pointToApprovals() {
         <Question
           title="An AI agent needs your approval"
           state="asks"
-          here={false}
           main={{ label: "Show request", act: () => call("show_main_window") }}
         />
       ),

@@ -8,7 +8,7 @@ import { useHosts } from "../vault/hosts/store"
 import { connectsFor } from "../sessions/connecting/ForAgent"
 import { endSession, connect } from "../sessions/terminal/terminals"
 import { terminalOn } from "../sessions/terminal/terminalOn"
-import { tabNow, thisWindowNow, told, useWorkspace, windowIn } from "../workspace/workspace"
+import { tabNow, windowNow, useWorkspace, windowIn } from "../workspace/workspace"
 
 /** In milliseconds. Slightly less than the back end's time limit. */
 const patience = 115_000
@@ -27,13 +27,13 @@ const loaded = () => until(useHosts, ({ loading }) => !loading)
 
 /** Opens a tab in the background, so that the user isn't interrupted. */
 async function openBehind(hostId: string) {
-  const { activeTabId } = thisWindowNow()
+  const { activeTabId } = windowNow()
   const created = call("session_create_tab", { windowId: null, config: terminalOn(hostId) })
   // If home is shown, the new tab would replace it. Both calls are sent together, so that the page never shows the tab
   // in between.
   if (!activeTabId) call("session_set_active_tab", { windowId: null, tabId: null })
   const { id } = await created
-  await told(({ tabs }) => id in tabs)
+  await until(useWorkspace, ({ tabs }) => id in tabs)
   return id
 }
 

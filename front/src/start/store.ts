@@ -45,17 +45,17 @@ export async function start() {
   try {
     const status = await call("cache_init_device")
     if (status === '"degraded"') throw "The vaults on this computer couldn’t be read."
-    rebuilt = status === '"recovered_from_reset"' && !thisWindow().id
+    rebuilt = status === '"recovered_from_reset"' && thisWindow.isMain
     const vaults = await refreshVaults()
     const open = (await call("km_is_logged_in")) && (await call("km_get_user_id").catch(() => null))
     if (open) return go({ at: "open", userId: open })
-    if (thisWindow().id) return // only the main window opens vaults
+    if (!thisWindow.isMain) return // only the main window opens vaults
 
     const { activeUserId } = await call("cache_get_local_startup_state")
     const last = vaults.find((vault) => vault.userId === activeUserId) ?? vaults[0]
     if (!last) return go({ at: "create" })
     const locked = { at: "unlock", userId: last.userId } as const
-    if (thisWindow().locked) return go(locked)
+    if (thisWindow.locked) return go(locked)
     if (!last.hasPassword) return await unlock(last.userId)
     // If it can't open automatically, for whatever reason, the password still opens it.
     const restored = await call("km_local_vault_restore_session", { userId: last.userId }).catch(() => null)

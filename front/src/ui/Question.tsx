@@ -14,15 +14,18 @@ interface QuestionProps extends Answers {
   state?: StateName
   /** Whether the question warns of a danger. It's then shown in red. */
   warns?: boolean
-  /** Whether the question is about what the user is currently doing. Only then does it take the focus. */
-  here?: boolean
   /** Whether the question appears without an action of the user, who may be typing. */
   cameByItself?: boolean
   children?: ReactNode
 }
 
-/** Identifies an open question until it's answered. */
-export const Asked = createContext<object | null>(null)
+interface AskedQuestion {
+  /** Identifies it until it's answered. */
+  question: object | null
+  /** Only a question about what the user is currently doing takes the focus. */
+  takesFocus: boolean
+}
+export const Asked = createContext<AskedQuestion>({ question: null, takesFocus: true })
 /** Questions that have been shown before. They need no protection from accidental input. */
 const seen = new WeakSet<object>()
 
@@ -30,28 +33,20 @@ const later = { label: "Answer later", keys: "Escape", act: giveKeyboard }
 
 /** All questions to the user have this form. The main answer is the safe one, or the one that submits the fields. Each
  *  answer can have a key. */
-export function Question({
-  title,
-  state,
-  warns,
-  here = true,
-  cameByItself,
-  children,
-  ...answers
-}: QuestionProps) {
+export function Question({ title, state, warns, cameByItself, children, ...answers }: QuestionProps) {
+  const { question, takesFocus } = useContext(Asked)
   const { run, sends, error } = useAction()
   const actions = useActions(() => {
     const { main, others = [], apart, danger } = answers
     // Returns to the user's work and leaves the question open.
-    return [[main, ...others, apart, danger], [!here && later]]
+    return [[main, ...others, apart, danger], [!takesFocus && later]]
   })
-  const asked = useContext(Asked)
   const before = useKeyboardAfter()
   const frame = useCallback((element: HTMLFormElement) => {
-    const isKnown = !!asked && seen.has(asked)
-    if (asked) seen.add(asked)
+    const isKnown = !!question && seen.has(question)
+    if (question) seen.add(question)
     const stops = [actions(element), isKnown ? undefined : guard(element, cameByItself)]
-    if (here) {
+    if (takesFocus) {
       before.current = document.activeElement as HTMLElement | null
       enterQuestion(element)
     }
@@ -65,7 +60,7 @@ export function Question({
       className={`question on-top ${warns ? "warns" : ""}`}
       onKeyDown={keepTabInside}
       {...sends(answers.main)}
-      {...(here && ownsKeyboard)}
+      {...(takesFocus && ownsKeyboard)}
     >
       <h1>
         {state && <State is={state} />}
@@ -73,7 +68,7 @@ export function Question({
       </h1>
       {children}
       {error && <p role="alert">{error}</p>}
-      {!here && <small className="call">Press Ctrl+Shift+A to answer</small>}
+      {!takesFocus && <small className="call">Press Ctrl+Shift+A to answer</small>}
       <Buttons {...answers} run={run} />
     </form>
   )

@@ -10,8 +10,7 @@ export interface OpenQuestion {
   /** The id of the pane that the question is about. "page" covers the page, for questions about the user's last action.
    *  "corner" is for all others, and doesn't take the focus. */
   place: string
-  /** Returns the question. `here` says whether it's about what has the focus. */
-  show: (here: boolean) => ReactNode
+  show: () => ReactNode
 }
 
 /** All open questions, oldest first. */
@@ -24,16 +23,22 @@ export const openQuestion = (question: OpenQuestion) =>
 
 export const closeQuestion = (id: string) => useQuestions.setState({ questions: others(id) })
 
+interface QuestionsProps {
+  place: string
+  /** Whether they are about what the user is currently doing. */
+  takesFocus?: boolean
+}
+
 /** Shows the questions of one place. */
-export function Questions({ place, here = true }: { place: string; here?: boolean }) {
+export function Questions({ place, takesFocus = true }: QuestionsProps) {
   const { questions } = useQuestions()
   const ours = questions.filter((question) => question.place === place)
   if (!ours.length) return null
   return (
-    <div className="questions on-top" data-place={place} data-here={here}>
+    <div className="questions on-top" data-place={place} data-takes-focus={takesFocus}>
       {ours.map((question) => (
-        <Asked key={question.id} value={question}>
-          {question.show(here)}
+        <Asked key={question.id} value={{ question, takesFocus }}>
+          {question.show()}
         </Asked>
       ))}
     </div>

@@ -47,7 +47,7 @@ export const allowReports = (allowed: boolean) =>
 /** Reports to the back end that this release works. Without this report, vostel goes back to the previous one. */
 export async function pageWorks() {
   await call("update_report_frontend_ready")
-  if (thisWindow().id || useUpdates.getState().state) return
+  if (!thisWindow.isMain || useUpdates.getState().state) return
   await loadUpdates()
   if (useUpdates.getState().state) followReleases()
 }

@@ -1,8 +1,8 @@
 import { create } from "zustand"
 
-import { type HomeWish, call, on } from "../backend"
+import { type HomeWish, call, on, thisWindow } from "../backend"
 import { type Editing, openPanel } from "./hosts/view"
-import { here, show, thisWindowNow } from "../workspace/workspace"
+import { show, windowNow } from "../workspace/workspace"
 
 export type PageName = NonNullable<HomeWish["page"]>
 
@@ -25,7 +25,7 @@ export async function askMainWindow(wish: HomeWish) {
 }
 
 export async function goHome(page?: PageName, editing?: Editing) {
-  if (here.id) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
+  if (!thisWindow.isMain) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
   if (editing && !(await openPanel(editing))) return
   if (page) useHome.setState({ page })
   await show(null)
@@ -36,19 +36,19 @@ const waiting = new Map<string, () => unknown>()
 
 /** Opens a host for editing. Calls `saved` once the user has saved it. */
 export function editHost(id: string, saved?: () => unknown) {
-  if (!here.id || !saved) return goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
+  if (thisWindow.isMain || !saved) return goHome("hosts", { kind: "host", id, ...(saved && { saved }) })
   waiting.set(id, saved)
   return askMainWindow({
     page: "hosts",
     editing: { kind: "host", id },
-    waiting: thisWindowNow().label,
+    waiting: windowNow().label,
   })
 }
 
 async function goOn(id: string) {
   const saved = waiting.get(id)
   waiting.delete(id)
-  await call("focus_detached_window", { windowId: here.id! })
+  await call("focus_detached_window", { windowId: thisWindow.id! })
   await saved?.()
 }
 

@@ -1,3 +1,4 @@
+import { thisWindow } from "../backend"
 import { useEffect, useLayoutEffect } from "react"
 
 import { pointToApprovals } from "../agents/Approvals"
@@ -26,14 +27,14 @@ import { hearDrags } from "./drag"
 import { hearWishes } from "../vault/goHome"
 import { followKeys } from "./keys"
 import { followRunning } from "../workspace/running"
-import { followWorkspace, here, told, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
+import { followWorkspace, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
 
 /** The window while a vault is open. Shows home or a tab. */
 export function OpenVault({ userId }: { userId: string }) {
   // The user may type the name of a host right after the password, so keys wait until the hosts are loaded.
   useLayoutEffect(() => {
-    const isThere = told(({ version }) => version >= 0)
-    if (!here.id) holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
+    const isThere = until(useWorkspace, ({ version }) => version >= 0)
+    if (thisWindow.isMain) holdKeys(Promise.all([isThere, until(useHosts, ({ loading }) => !loading)]))
   }, [])
   useEffect(() => {
     const load = oneAtATime(() => Promise.all([loadHosts(userId), loadKeys(userId)]))
@@ -53,7 +54,7 @@ export function OpenVault({ userId }: { userId: string }) {
       onChangeElsewhere(load),
     ]
     // Only the main window does this, as it exists as long as any window does.
-    if (!here.id) {
+    if (thisWindow.isMain) {
       stops.push(followAgents(), followBackups(userId))
       showUnsavedRecoveryKey(userId)
     } else stops.push(pointToApprovals())
@@ -77,7 +78,7 @@ export function OpenVault({ userId }: { userId: string }) {
         <Strip />
       </TitleBar>
       {tab && <Panes key={tab.id} tab={tab} />}
-      {!tab && known && !here.id && <Home userId={userId} />}
+      {!tab && known && thisWindow.isMain && <Home userId={userId} />}
       <ForwardQuestions />
     </>
   )

@@ -71,7 +71,7 @@ function Pane({ pane, tab, inUse }: { pane: SessionTab; tab: SessionTab; inUse: 
     >
       {tab.panes && <Head pane={pane} tab={tab} inUse={inUse} typedTo={typedTo} />}
       {kind && <kind.Pane tab={pane} inUse={inUse} typedTo={typedTo} close={() => closePane(pane.id)} />}
-      <Questions place={pane.id} here={inUse} />
+      <Questions place={pane.id} takesFocus={inUse} />
     </section>
   )
 }

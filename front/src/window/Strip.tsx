@@ -1,3 +1,4 @@
+import { thisWindow } from "../backend"
 import { type MouseEvent, useLayoutEffect, useRef, useState } from "react"
 
 import type { SessionTab } from "../backend"
@@ -15,7 +16,7 @@ import { nameGroup, paneActions } from "./paneActions"
 import { paneInUse } from "../workspace/paneInUse"
 import { reportBounds } from "./bounds"
 import { useTabState } from "./tabState"
-import { here, numberOf, titleOf, panesOf, tabNow, useWorkspace, windowIn } from "../workspace/workspace"
+import { numberOf, titleOf, panesOf, tabNow, useWorkspace, windowIn } from "../workspace/workspace"
 import "./Strip.css"
 
 /** The tab strip: home, and all tabs of the window. */
@@ -59,7 +60,7 @@ export function Strip() {
       onWheel={({ deltaY }) => strip.current!.scrollBy(deltaY, 0)}
     >
       <div className="tabs" role="tablist">
-        <HomeTab active={!here.id && !activeTabId} />
+        <HomeTab active={thisWindow.isMain && !activeTabId} />
         <HiddenTabs ids={hidden.left} side="left" />
         {places.map((tab) =>
           tab === ghost?.tab ? (

@@ -1,4 +1,4 @@
-import { type NewTab, type PanePlacement, type SessionTab, call } from "../backend"
+import { type NewTab, type PanePlacement, type SessionTab, call, thisWindow } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { giveKeyboard } from "../ui/keyboard"
 import { ask, tell } from "../ui/questions"
@@ -14,7 +14,6 @@ import { lossOfPanel } from "../vault/hosts/view"
 import { askMainWindow } from "../vault/goHome"
 import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
-  here,
   isLeaving,
   openTab,
   panesOf,
@@ -22,7 +21,7 @@ import {
   stayUntilElsewhere,
   tabNow,
   tabOf,
-  thisWindowNow,
+  windowNow,
   turnInto,
   update,
   useWorkspace,
@@ -37,7 +36,7 @@ export async function openHostIn(tab: string, hostId: string) {
   await turnInto(tab, terminalOn(hostId))
   const host = tabOf(tab)
   const { id } = Object.values(useWorkspace.getState().windows).find(({ tabIds }) => tabIds.includes(host))!
-  if (id === here.id) return showPane(tab)
+  if (id === thisWindow.id) return showPane(tab)
   await call("focus_detached_window", { windowId: id! })
 }
 
@@ -74,7 +73,7 @@ const end = (panes: SessionTab[]) => Promise.allSettled(panes.map((pane) => kind
 
 /** Returns the tab that the window shows when this one is gone. */
 function heirOf(id: string) {
-  const { tabIds, activeTabId } = thisWindowNow()
+  const { tabIds, activeTabId } = windowNow()
   const at = tabIds.indexOf(id)
   return activeTabId === id ? (tabIds[at + 1] ?? tabIds[at - 1] ?? null) : activeTabId
 }
@@ -84,7 +83,7 @@ export async function closeTab(id: string) {
   if (isLeaving(id)) return
   const panes = tabsOf(panesOf(tabNow(id)!))
   if (!(await mayEnd(panes))) return
-  if (thisWindowNow().activeTabId === id) await show(heirOf(id))
+  if (windowNow().activeTabId === id) await show(heirOf(id))
   await call("session_close_tab", { tabId: id })
   await end(panes)
   await closeIfEmpty()
@@ -93,7 +92,7 @@ export async function closeTab(id: string) {
 /** Closes a pane. Closing the last one closes the tab. */
 export async function closePane(id: string) {
   if (isLeaving(id)) return
-  if (thisWindowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
+  if (windowNow().tabIds.includes(id) && !tabNow(id)?.panes) return closeTab(id)
   const panes = tabsOf([id])
   if (!(await mayEnd(panes))) return
   await call("session_close_pane", { tabId: id })
@@ -138,10 +137,10 @@ export async function intoOwnWindow(tab: SessionTab) {
   if (isLeaving(id)) return
   stayUntilElsewhere(id)
   const toWindowId = await call("session_create_window", {})
-  const whole = thisWindowNow().tabIds.includes(id) && !panes
+  const whole = windowNow().tabIds.includes(id) && !panes
   const heir = heirOf(id)
   await call(whole ? "session_move_tab" : "session_move_pane_to_tab", { tabId: id, toWindowId })
-  if (whole) await call("session_set_active_tab", { windowId: here.id, tabId: heir })
+  if (whole) await call("session_set_active_tab", { windowId: thisWindow.id, tabId: heir })
   const backgroundColor = currentPalette().background
   const title = windowTitle({ ...tab, panes: null })
   await call("create_detached_window", { tabId: toWindowId, backgroundColor, title })
@@ -150,8 +149,8 @@ export async function intoOwnWindow(tab: SessionTab) {
 
 /** Closes a detached window when its last tab is gone. */
 async function closeIfEmpty() {
-  const { tabIds } = await call("session_get_window", { windowId: here.id })
-  if (here.id && !tabIds.length) await call("close_detached_window")
+  const { tabIds } = await call("session_get_window", { windowId: thisWindow.id })
+  if (!thisWindow.isMain && !tabIds.length) await call("close_detached_window")
 }
 
 export async function intoMainWindow({ id }: SessionTab) {
@@ -163,7 +162,7 @@ export async function intoMainWindow({ id }: SessionTab) {
 
 /** Locks the vault, which closes all sessions. */
 export async function lockVault() {
-  if (here.id) return askMainWindow({ lock: true })
+  if (!thisWindow.isMain) return askMainWindow({ lock: true })
   const tabs = Object.values(useWorkspace.getState().tabs)
   const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
   const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length

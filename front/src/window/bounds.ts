@@ -1,5 +1,4 @@
-import { call } from "../backend"
-import { here } from "../workspace/workspace"
+import { call, thisWindow } from "../backend"
 
 let told = ""
 
@@ -24,5 +23,5 @@ export function reportBounds(strip: HTMLElement) {
   const text = JSON.stringify(bounds)
   if (text === told) return
   told = text
-  call("session_register_window_bounds", { windowId: here.id, bounds })
+  call("session_register_window_bounds", { windowId: thisWindow.id, bounds })
 }

@@ -1,13 +1,13 @@
 import type { MouseEvent as Press } from "react"
 
-import { type PanePlacement, type SessionTab, call, on } from "../backend"
+import { type PanePlacement, type SessionTab, call, on, thisWindow } from "../backend"
 import { holdKeys, overtakenKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
 import { followPointer, isDrag } from "../ui/pointer"
 import { currentPalette } from "../ui/theme"
 import { isCovered, useDrag } from "../workspace/dropArea"
 import { areaBelowTabs, panesIn, placementAt, tabHeight } from "../workspace/placement"
-import { canJoin, here, rootOf, show, tabNow, thisWindowNow, update } from "../workspace/workspace"
+import { canJoin, rootOf, show, tabNow, windowNow, update } from "../workspace/workspace"
 import { landed, place } from "./acts"
 
 /** What shows that a tab gets a window of its own, in pixels. */
@@ -42,7 +42,7 @@ const pause = 100
 /** Drags a tab: along the strip, over the panes of another tab, or out of the window. There, and over other windows of
  *  vostel, the back end goes on with it. */
 export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
-  const { tabIds, activeTabId } = thisWindowNow()
+  const { tabIds, activeTabId } = windowNow()
   const grab = press.clientX - press.currentTarget.getBoundingClientRect().left
   const at = tabIds.indexOf(tab.id)
   // The dragged tab can be dropped into the one that was visible before it, or else into its neighbor.
@@ -59,11 +59,11 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
     const now = indexAt(x, tab.id)
     if (now === index) return
     index = now
-    call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: index })
+    call("session_reorder_tab", { windowId: thisWindow.id, tabId: tab.id, newIndex: index })
   }
   const moveOverPanes = (event: MouseEvent) => {
     const { clientX, clientY } = event
-    if (below && thisWindowNow().activeTabId === tab.id) show(below)
+    if (below && windowNow().activeTabId === tab.id) show(below)
     const into = tabNow(below ?? "")
     const placement = into && canJoin(tab, into) && hoverPanes(into, clientX, clientY)
     drop = placement ? () => place(tab.id, placement) : () => leave(event)
@@ -86,7 +86,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
     if (!dragged && !isDrag(press, event)) return
     dragged = event
     far ||= isDrag(press, event, tabHeight) // a click may move the pointer off the tab
-    if (here.id && tabIds.length === 1) {
+    if (!thisWindow.isMain && tabIds.length === 1) {
       end()
       return dragWindow(tab, event, grab)
     }
@@ -106,7 +106,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   }
   const giveUp = () => {
     end()
-    if (index !== at) call("session_reorder_tab", { windowId: here.id, tabId: tab.id, newIndex: at })
+    if (index !== at) call("session_reorder_tab", { windowId: thisWindow.id, tabId: tab.id, newIndex: at })
     show(tab.id)
   }
   const stop = followPointer({ move, release, giveUp })
@@ -117,7 +117,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
 const dragWindow = (tab: SessionTab, { clientX, clientY, screenX, screenY }: MouseEvent, grab: number) =>
   call("drag_start", {
     tabId: tab.id,
-    fromWindowId: here.id,
+    fromWindowId: thisWindow.id,
     cursorX: screenX,
     cursorY: screenY,
     tabOffsetX: clientX,
@@ -148,7 +148,7 @@ async function detach(tab: SessionTab, screen: { x: number; y: number }, grab: n
   await call("drag_detach_tab", {
     input: {
       tabId: tab.id,
-      fromWindowId: here.id,
+      fromWindowId: thisWindow.id,
       screenX: screen.x,
       screenY: screen.y,
       tabOffsetX: grab + document.querySelector<HTMLElement>(".home-tab")!.offsetWidth,
@@ -165,11 +165,11 @@ async function detach(tab: SessionTab, screen: { x: number; y: number }, grab: n
 /** Shows tabs that are dragged here from other windows, and focuses them when they are dropped. */
 export function hearDrags() {
   const hoverPane = ({ windowX, windowY }: { windowX: number; windowY: number }) => {
-    const shown = tabNow(thisWindowNow().activeTabId ?? "")
+    const shown = tabNow(windowNow().activeTabId ?? "")
     call("drag_set_pane_placement", { placement: shown ? hoverPanes(shown, windowX, windowY) : null })
   }
   const nothing = () => useDrag.setState({ ghost: null, area: null })
-  const last = () => thisWindowNow().tabIds.length
+  const last = () => windowNow().tabIds.length
   // Keys that are pressed after the drop belong to the new tab, even before the page learns of the drop.
   let left = () => {}
   const enter = () => void holdKeys(new Promise<void>((resolve) => (left = resolve)))

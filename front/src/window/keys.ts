@@ -6,11 +6,11 @@ import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault, newTab } from "./acts"
 import { type PageName, goHome, pageKeys } from "../vault/goHome"
 import { showPane, takePane } from "../workspace/paneInUse"
-import { tabOf, show, thisWindowNow } from "../workspace/workspace"
+import { tabOf, show, windowNow } from "../workspace/workspace"
 
 /** Shows the next or previous tab, in a circle. */
 function step(by: 1 | -1) {
-  const { tabIds, activeTabId } = thisWindowNow()
+  const { tabIds, activeTabId } = windowNow()
   const at = activeTabId ? tabIds.indexOf(activeTabId) + by : by > 0 ? 0 : -1
   if (tabIds.length) show(tabIds.at(at % tabIds.length)!)
 }
@@ -43,7 +43,9 @@ async function answer() {
   const places = [...new Set([...questions, ...conflicts.keys()])]
   const at = places.indexOf(document.activeElement?.closest<HTMLElement>("[data-place]")?.dataset.place ?? "")
   const others = [...places.slice(at + 1), ...places.slice(0, Math.max(at, 0))]
-  const shown = others.find((place) => document.querySelector(`[data-place="${place}"][data-here=false]`))
+  const shown = others.find((place) =>
+    document.querySelector(`[data-place="${place}"][data-takes-focus=false]`),
+  )
   const next = shown ?? others[0]
   if (!next) return
   const pane = conflicts.get(next)
@@ -51,7 +53,7 @@ async function answer() {
     await showPane(pane)
     return showConflict(pane)
   }
-  if (thisWindowNow().tabIds.includes(tabOf(next))) await showPane(next)
+  if (windowNow().tabIds.includes(tabOf(next))) await showPane(next)
   document.querySelector<HTMLElement>(`[data-place="${next}"] :is(input, .main)`)?.focus()
 }
 
@@ -76,7 +78,7 @@ const everywhere: Record<string, () => unknown> = {
 for (const [page, keys] of Object.entries(pageKeys)) everywhere[keys] = () => goHome(page as PageName)
 for (let digit = 1; digit <= 9; ++digit)
   everywhere[`Alt+${digit}`] = () => {
-    const tab = thisWindowNow().tabIds[digit - 1]
+    const tab = windowNow().tabIds[digit - 1]
     if (tab) show(tab)
   }
 

@@ -1,4 +1,4 @@
-import { type PaneSide, type SessionTab, call } from "../backend"
+import { type PaneSide, type SessionTab, call, thisWindow } from "../backend"
 import type { Actions } from "../ui/actions"
 import { Field } from "../ui/Form"
 import { askToSave } from "../ui/questions"
@@ -6,23 +6,14 @@ import { plain } from "../ui/text"
 import { closePane, intoMainWindow, intoOwnWindow, place, split } from "./acts"
 import { editHost } from "../vault/goHome"
 import { areaBelowTabs, areaOfPane, canSplit, placementTowards } from "../workspace/placement"
-import {
-  canBePane,
-  canJoin,
-  here,
-  mostPanes,
-  panesOf,
-  rootOf,
-  tabNow,
-  thisWindowNow,
-} from "../workspace/workspace"
+import { canBePane, canJoin, mostPanes, panesOf, rootOf, tabNow, windowNow } from "../workspace/workspace"
 
 /** Returns the actions that every kind of pane has. */
 export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
   const { id, hostId } = pane
   const { panes } = tab
   const neighbour = !panes && neighbourOf(tab)
-  const hasOwnWindow = here.id && !panes && thisWindowNow().tabIds.length === 1
+  const hasOwnWindow = !thisWindow.isMain && !panes && windowNow().tabIds.length === 1
   const area = areaOfPane(rootOf(tab), id, areaBelowTabs())
   const takesPanes = canBePane(pane) && panesOf(tab).length < mostPanes
   const hasRoom = (side: PaneSide) => takesPanes && !!area && canSplit(area, side)
@@ -43,7 +34,7 @@ export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
         keys: "Ctrl+Shift+N",
         act: () => intoOwnWindow(pane),
       },
-      here.id && { label: "Move to main window", act: () => intoMainWindow(tab) },
+      !thisWindow.isMain && { label: "Move to main window", act: () => intoMainWindow(tab) },
       neighbour && {
         label: `Move next to ${plain(neighbour.title)}`,
         act: () => place(id, { kind: "edge", target: neighbour.id, side: "right" }),
@@ -52,7 +43,7 @@ export function paneActions(pane: SessionTab, tab: SessionTab): Actions[] {
     panes && [
       {
         label: "Move to new tab",
-        act: () => call("session_move_pane_to_tab", { tabId: id, toWindowId: here.id }),
+        act: () => call("session_move_pane_to_tab", { tabId: id, toWindowId: thisWindow.id }),
       },
       ...ways.map(({ side, word }) => {
         const placement = placementTowards(panes.root, id, side)
@@ -82,7 +73,7 @@ export const dividerOf = (element: Element | null) =>
 
 /** The tab before this one, if this one can join it. */
 function neighbourOf(tab: SessionTab) {
-  const { tabIds } = thisWindowNow()
+  const { tabIds } = windowNow()
   const before = tabNow(tabIds[tabIds.indexOf(tab.id) - 1] ?? "")
   return before && canJoin(tab, before) && before
 }

@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import { call } from "../backend"
-import { tabOf, thisWindowNow } from "./workspace"
+import { tabOf, windowNow } from "./workspace"
 
 /** The panes whose terminal has rung the bell while their tab wasn't shown. */
 export const useBells = create<{ rung: readonly string[] }>(() => ({ rung: [] }))
@@ -13,7 +13,7 @@ let called = -pause
 /** The terminal of a pane rings the bell. */
 export function ring(pane: string) {
   const { rung } = useBells.getState()
-  if (tabOf(pane) !== thisWindowNow().activeTabId && !rung.includes(pane))
+  if (tabOf(pane) !== windowNow().activeTabId && !rung.includes(pane))
     useBells.setState({ rung: [...rung, pane] })
   if (performance.now() - called < pause) return
   called = performance.now()

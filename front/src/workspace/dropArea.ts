@@ -1,8 +1,8 @@
 import { create } from "zustand"
 
-import { type SessionTab, call } from "../backend"
+import { type SessionTab, call, thisWindow } from "../backend"
 import type { Area } from "./placement"
-import { here, useWorkspace } from "./workspace"
+import { useWorkspace } from "./workspace"
 
 interface Drag {
   /** A tab of another window that is dragged over this window's strip, and where a drop would put it. */
@@ -23,5 +23,5 @@ export function areaOf(element: Element): Area {
 export async function isCovered({ screenX: x, screenY: y }: MouseEvent): Promise<boolean> {
   if (Object.keys(useWorkspace.getState().windows).length === 1) return false
   const { found, windowId } = await call("get_window_at_position", { x, y })
-  return found && windowId !== here.id
+  return found && windowId !== thisWindow.id
 }

@@ -14,15 +14,12 @@ import {
 } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { oneAtATime } from "../ui/oneAtATime"
-import { until } from "../ui/stores"
 import { plain } from "../ui/text"
 
 const nothing: SessionState = { windows: {}, tabs: {}, version: -1 }
 
 /** Windows, tabs and panes as the back end last reported them. Only this file changes them. */
 export const useWorkspace = create<SessionState>(() => nothing)
-
-export const here = thisWindow()
 
 const events = [
   "session-window-created",
@@ -73,16 +70,16 @@ export function stayUntilElsewhere(id: string) {
 }
 
 const noWindow: SessionWindow = {
-  id: here.id,
-  label: here.id ? `detached-${here.id}` : "main",
+  id: thisWindow.id,
+  label: thisWindow.id ? `detached-${thisWindow.id}` : "main",
   tabIds: [],
   activeTabId: null,
   createdAt: 0,
   windowType: "connection",
 }
 
-export const windowIn = (state: SessionState) => state.windows[here.id ?? "main"] ?? noWindow
-export const thisWindowNow = () => windowIn(useWorkspace.getState())
+export const windowIn = (state: SessionState) => state.windows[thisWindow.id ?? "main"] ?? noWindow
+export const windowNow = () => windowIn(useWorkspace.getState())
 
 export const tabNow = (id: string): SessionTab | undefined => useWorkspace.getState().tabs[id]
 
@@ -135,7 +132,7 @@ export const tabOf = (paneId: string) =>
 
 /** Shows a tab of this window, or home. Text that is typed from now on goes there. */
 export const show = (tabId: string | null) =>
-  holdKeys(call("session_set_active_tab", { windowId: here.id, tabId }).then(update))
+  holdKeys(call("session_set_active_tab", { windowId: thisWindow.id, tabId }).then(update))
 
 /** Turns a visible tab into something else. Text that is typed from now on goes there. */
 export const turnInto = (tabId: string, updates: TabUpdates) =>
@@ -144,7 +141,7 @@ export const turnInto = (tabId: string, updates: TabUpdates) =>
 /** Opens a tab in this window, and shows it. */
 export function openTab(config: NewTab): Promise<string> {
   const open = async () => {
-    const { id } = await call("session_create_tab", { windowId: here.id, config })
+    const { id } = await call("session_create_tab", { windowId: thisWindow.id, config })
     await show(id)
     return id
   }
@@ -164,6 +161,3 @@ export function changeTab(tabId: string, { metadata, ...updates }: TabUpdates): 
   }
   return (changes = changes.catch(() => {}).then(change))
 }
-
-/** Waits until the back end reports a state that passes the test. */
-export const told = (test: (state: SessionState) => boolean) => until(useWorkspace, test)

@@ -20,7 +20,6 @@ interface ConnectAsProps {
   isTerminal?: boolean
   connect: (chosen: ConnectAs) => unknown
   close: () => unknown
-  here: boolean
   /** Why the question opens, if the user didn't open it. */
   why?: string
 }
@@ -29,7 +28,7 @@ const logChoices = { "": "As in Settings", on: "On", off: "Off" }
 
 /** Asks which identity to use for one connection, on the host and each of its jump hosts. */
 export function ConnectAsQuestion(props: ConnectAsProps) {
-  const { pane, hostId, chosen, isTerminal, connect, close, why, here } = props
+  const { pane, hostId, chosen, isTerminal, connect, close, why } = props
   const hosts = useHosts(({ hosts }) => hosts)
   const offered = useKeys(({ identities }) => identities)
   // Identities that were deleted since must not be used again.
@@ -49,7 +48,6 @@ export function ConnectAsQuestion(props: ConnectAsProps) {
   return (
     <Question
       title={`Connect to ${hosts.get(hostId)?.name ?? "host"}`}
-      here={here}
       cameByItself={!!why}
       main={{ label: "Connect", act }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
@@ -85,7 +83,7 @@ export const openHostAs = (hostId: string, open: (hostId: string, chosen: Connec
   })
 
 /** Asks which identities to use, then connects. `place` is where the question appears: see `OpenQuestion`. */
-export function askConnectAs(wish: Omit<ConnectAsProps, "pane" | "close" | "here"> & { place: string }) {
+export function askConnectAs(wish: Omit<ConnectAsProps, "pane" | "close"> & { place: string }) {
   const { place, connect, ...rest } = wish
   const id = `${place}-connect-as`
   const close = () => closeQuestion(id)
@@ -96,6 +94,6 @@ export function askConnectAs(wish: Omit<ConnectAsProps, "pane" | "close" | "here
   openQuestion({
     id,
     place,
-    show: (here) => <ConnectAsQuestion {...{ ...rest, pane: place, close, here }} connect={closing} />,
+    show: () => <ConnectAsQuestion {...{ ...rest, pane: place, close }} connect={closing} />,
   })
 }

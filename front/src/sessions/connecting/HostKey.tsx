@@ -7,13 +7,12 @@ import { ForAgent } from "./ForAgent"
 interface HostKeyProps {
   question: HostKeyQuestion
   pane: string
-  here: boolean
   /** Called when the back end has received the answer. */
   answered: () => unknown
 }
 
 /** Asks whether to trust a host key. A changed key must look different from a new one. */
-export function HostKey({ question, pane, here, answered }: HostKeyProps) {
+export function HostKey({ question, pane, answered }: HostKeyProps) {
   const { connectionId, questionId, hostname, port, hop, storedFingerprint } = question
   const answer = (accept: boolean) => () =>
     call("ssh_confirm_fingerprint", { connectionId, questionId, accept }).then(answered)
@@ -26,7 +25,6 @@ export function HostKey({ question, pane, here, answered }: HostKeyProps) {
       title={title}
       state={changed ? "changed" : "asks"}
       warns={changed}
-      here={here}
       cameByItself
       main={{ label: "Don’t connect", keys: "Escape", act: answer(false) }}
       {...(changed ? { danger: trust } : { apart: trust })}

@@ -6,11 +6,10 @@ import type { Gone } from "./secrets"
 interface KeyGoneProps extends Gone {
   pane: string
   giveUp: () => void
-  here: boolean
 }
 
 /** Tells the user that a host can't be used because its key or identity was deleted from the vault. */
-export function KeyGone({ pane, host, what, giveUp, here }: KeyGoneProps) {
+export function KeyGone({ pane, host, what, giveUp }: KeyGoneProps) {
   const choose = () => {
     giveUp() // the pane then offers to reconnect
     return editHost(host.id)
@@ -19,7 +18,6 @@ export function KeyGone({ pane, host, what, giveUp, here }: KeyGoneProps) {
     <Question
       title={`The ${what} for ${host.name} is missing`}
       state="asks"
-      here={here}
       cameByItself
       main={{ label: "Choose another", act: choose }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}

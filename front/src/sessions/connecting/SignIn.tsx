@@ -14,7 +14,6 @@ interface SignInProps {
   steps: readonly JumpProgress[]
   connect: () => unknown
   giveUp: () => void
-  here: boolean
 }
 
 const refusals = {
@@ -24,7 +23,7 @@ const refusals = {
 const dots = (length: number) => "•".repeat(Math.min(length, 32))
 
 /** Asks for a password or passphrase that isn't in the vault, or that was rejected. */
-export function SignIn({ pane, secret, steps, connect, giveUp, here }: SignInProps) {
+export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
   const { what, whose, length, host } = secret
   const [typed, setTyped] = useState<string | null>(null)
   const [keep, setKeep] = useState(false)
@@ -37,7 +36,6 @@ export function SignIn({ pane, secret, steps, connect, giveUp, here }: SignInPro
     <Question
       title={`${what} for ${whose}`}
       state="asks"
-      here={here}
       cameByItself
       main={{ label: "Connect", act: signIn }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}

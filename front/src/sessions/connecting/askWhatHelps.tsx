@@ -41,19 +41,15 @@ export function askWhatHelps(refusal: Refusal) {
     const reason = isChosen ? sayGone(gone) : reasonOf(why)
     const close = closing(() => giveUp(reason))
     const connectAs = (chosen: ConnectAs) => closing(() => connect(chosen))()
-    return ask((here) => (
-      <ConnectAsQuestion {...{ pane: place, hostId, chosen, close, here, why: reason }} connect={connectAs} />
+    return ask(() => (
+      <ConnectAsQuestion {...{ pane: place, hostId, chosen, close, why: reason }} connect={connectAs} />
     ))
   }
   if (gone)
-    return ask((here) => (
-      <KeyGone {...{ ...gone, pane: place, here }} giveUp={closing(() => giveUp(sayGone(gone)))} />
-    ))
+    return ask(() => <KeyGone {...{ ...gone, pane: place }} giveUp={closing(() => giveUp(sayGone(gone)))} />)
   const { steps, wanted } = { steps: [], ...useProgress.getState()[connectionId], ...refusal }
   const secret = wanted && missingSecret(wanted, chosen)
   if (!secret) return giveUp(why)
   const cancel = closing(() => giveUp(sayUngiven(why, kind)))
-  ask((here) => (
-    <SignIn {...{ pane: place, secret, steps, here }} connect={closing(() => connect())} giveUp={cancel} />
-  ))
+  ask(() => <SignIn {...{ pane: place, secret, steps }} connect={closing(() => connect())} giveUp={cancel} />)
 }

@@ -13,7 +13,7 @@ test("a question about a host key goes with its answer, and leaves the next one"
   const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
   const ask = () => {
     standIn.emit("ssh-fingerprint-mismatch-way", { connectionId: "way" })
-    return useQuestions.getState().questions[0]!.show(true) as ReactElement<{ answered: () => void }>
+    return useQuestions.getState().questions[0]!.show() as ReactElement<{ answered: () => void }>
   }
   const first = ask()
   const second = ask()
@@ -45,7 +45,7 @@ test("who isn't let in is asked for what would have helped, and the question goe
   refuse()
   stop()
   const [question] = useQuestions.getState().questions
-  const { props } = question!.show(true) as ReactElement<typeof refusal>
+  const { props } = question!.show() as ReactElement<typeof refusal>
   props.connect()
   expect(connect).toHaveBeenCalledOnce()
   expect(useQuestions.getState().questions).toEqual([])

@@ -67,7 +67,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       const asked: OpenQuestion = {
         id: sessionId,
         place: pane,
-        show: (here) => <HostKey {...{ question, pane, here, answered }} />,
+        show: () => <HostKey {...{ question, pane, answered }} />,
       }
       openQuestion(asked)
     }),

@@ -3,7 +3,8 @@ import type { Action } from "../../ui/actions"
 import { editHost } from "../../vault/goHome"
 import { useHosts } from "../../vault/hosts/store"
 import { showPane } from "../../workspace/paneInUse"
-import { openTab, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { until } from "../../ui/stores"
+import { openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { terminalOn } from "../terminal/terminalOn"
 import { askConnectAs } from "./ConnectAsQuestion"
 import { connectAsOf } from "./connectAs"
@@ -50,7 +51,7 @@ export function useOtherWays(tab: SessionTab, failed: boolean): Action[] {
     label: "Open terminal",
     async act() {
       const opened = await openTab(terminalOn(hostId!, chosen))
-      await told(({ tabs }) => tabs[opened]?.status !== "connecting")
+      await until(useWorkspace, ({ tabs }) => tabs[opened]?.status !== "connecting")
       if (tabNow(opened)?.status === "connected") await reconnect()
     },
   }

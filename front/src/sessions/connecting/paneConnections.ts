@@ -2,7 +2,7 @@ import type { SecretWanted, SessionState, SessionTab } from "../../backend"
 import { until, watch } from "../../ui/stores"
 import { useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
-import { changeTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { askWhatHelps } from "./askWhatHelps"
 import { type ConnectAs, connectAsOf } from "./connectAs"
 import { followConnection, signedIn, useProgress } from "./connection"
@@ -32,7 +32,7 @@ export async function connectPane(pane: string, connect: (pane: string) => unkno
   if (chosen) {
     const connectAs = JSON.stringify(chosen)
     await changeTab(pane, { metadata: { connectAs } })
-    await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.connectAs === connectAs)
+    await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].metadata.connectAs === connectAs)
   }
   await connect(pane)
 }

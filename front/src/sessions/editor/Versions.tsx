@@ -9,16 +9,14 @@ interface VersionsProps {
   ours: Facts
   theirs: Facts
   answer: (replace: boolean) => void
-  here: boolean
 }
 
 /** Asks which version to keep of a file that was changed both here and on the host. */
-export function Versions({ name, place, ours, theirs, answer, here }: VersionsProps) {
+export function Versions({ name, place, ours, theirs, answer }: VersionsProps) {
   return (
     <Question
       title={`${plainName(name)} was also changed on ${place}`}
       state="asks"
-      here={here}
       main={{ label: "Don’t save", keys: "Escape", act: () => answer(false) }}
       danger={{ label: "Replace", act: () => answer(true) }}
     >

@@ -1,5 +1,6 @@
 import { type SessionTab, call, kindOf } from "../../backend"
-import { changeTab, tabNow, told } from "../../workspace/workspace"
+import { until } from "../../ui/stores"
+import { changeTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { releaseFiles, replaceSession } from "../files/sessions"
 
@@ -12,7 +13,7 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
     status: "connecting",
     metadata: { errorMessage: null, errorKind: null, fileSessionId: sessionId },
   })
-  await told(({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
+  await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].metadata.fileSessionId === sessionId)
   try {
     const input = {
       hostEntryId: hostId!,
@@ -31,6 +32,6 @@ export async function connectAgain({ id: pane, hostId, metadata }: SessionTab): 
     return false
   }
   await replaceSession(lost, { editors: sessionId })
-  await told(({ tabs }) => tabs[pane]?.status !== "connecting")
+  await until(useWorkspace, ({ tabs }) => tabs[pane]?.status !== "connecting")
   return true
 }

@@ -183,7 +183,7 @@ function mayReplace(pane: string, theirs: FileEntry): Promise<boolean> {
       resolve(replace)
     }
     const props = { name: nameOf(path), place, ours, theirs, answer }
-    openQuestion({ id, place: pane, show: (here) => <Versions {...props} here={here} /> })
+    openQuestion({ id, place: pane, show: () => <Versions {...props} /> })
   })
 }
 

@@ -1,6 +1,5 @@
-import { type FileEntry, type SessionTab, call } from "../../backend"
+import { type FileEntry, type SessionTab, call, thisWindow } from "../../backend"
 import { useHosts } from "../../vault/hosts/store"
-import { here } from "../../workspace/workspace"
 
 /** A file that is open in a tab, on a host or on this computer. */
 export interface TextFile {
@@ -25,7 +24,7 @@ function localFile({ metadata }: SessionTab): TextFile {
     ...at,
     place: "this computer",
     title: "This computer",
-    locked: here.id ? "Files on this computer can only be saved in the main window." : undefined,
+    locked: thisWindow.isMain ? undefined : "Files on this computer can only be saved in the main window.",
     look: () => call("local_get_path_info", at),
     read: () => call("local_read_text_file", at),
     write: (content) => call("local_write_text_file", { ...at, content }),

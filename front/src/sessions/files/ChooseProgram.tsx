@@ -62,7 +62,6 @@ export function KeptCopy({ remotePath, localPath, close }: KeptCopyProps) {
     <Question
       title={`Changes to ${plainName(nameOf(remotePath))} weren’t uploaded`}
       state="unsaved"
-      here={false}
       main={{ label: "OK", keys: "Escape", act: close }}
     >
       <p>The edited copy is still on this computer:</p>

@@ -43,7 +43,7 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   const isSelected = folder.use(({ choice }) => choice.at === entry.name)
   const [target, setTarget] = useState("")
   useEffect(() => {
-    if (isSelected) folder.place.readLink(entry.path).then(setTarget, () => setTarget(""))
+    if (isSelected) folder.files.readLink(entry.path).then(setTarget, () => setTarget(""))
   }, [isSelected, entry])
   return <span className="target"> → {isSelected && plainName(target, 1000)}</span>
 }

@@ -11,7 +11,7 @@ import { useFreshDrives } from "./drives"
 import { HostSide } from "./HostSide"
 import { TransferLine } from "./TransferLine"
 import { listActions } from "./listActions"
-import { beginThere, listsOf, useSide } from "./lists"
+import { beginRemote, listsOf, useSide } from "./lists"
 import { becomeRoot, leaveRoot } from "./root"
 import { connectFiles } from "./sessions"
 import { Side } from "./Side"
@@ -20,16 +20,16 @@ import "./Files.css"
 /** Shows a host's files beside those of this computer. */
 export function FilesPane({ tab, inUse, close }: PaneProps) {
   const { id, title, status, sftpSessionId, metadata } = tab
-  const side = useSide((sides) => sides[id]) ?? "there"
+  const side = useSide((sides) => sides[id]) ?? "remote"
   const isConnected = status === "connected" && metadata.remoteHome !== null
-  const isKnown = listsOf(id).there.use(({ path }) => path !== null)
+  const isKnown = listsOf(id).remote.use(({ path }) => path !== null)
 
   useFreshDrives()
   useEffect(() => {
     if (!sftpSessionId) connectFiles(id)
   }, [])
   useEffect(() => {
-    if (isConnected) beginThere(tab)
+    if (isConnected) beginRemote(tab)
   }, [isConnected, sftpSessionId])
 
   const cancel = () => cancelConnecting(sftpSessionId!)
@@ -42,10 +42,10 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
       <div className="sides">
         <Side
           tab={tab}
-          side="here"
+          side="local"
           title="This computer"
-          owner={inUse && side === "here"}
-          actions={() => listActions(tab, "here", isConnected)}
+          owner={inUse && side === "local"}
+          actions={() => listActions(tab, "local", isConnected)}
         />
         <HostSide {...{ tab, side, inUse, isConnected, isKnown, close }} />
       </div>

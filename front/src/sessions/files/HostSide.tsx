@@ -3,7 +3,7 @@ import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { isRoot } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
-import { copyTo } from "./acts"
+import { copyTo } from "./copying"
 import { listActions } from "./listActions"
 import { type SideName, listsOf, otherSide } from "./lists"
 import { becomeRoot, leaveRoot } from "./root"
@@ -28,18 +28,18 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === id))
   const isConnecting = status === "connecting"
   const isOver = status === "error" || status === "disconnected"
-  const isDenied = listsOf(id).there.use(() => listsOf(id).there.deniedPath !== null)
-  const owner = inUse && side === "there"
+  const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
+  const owner = inUse && side === "remote"
   const connect = () => connectFiles(id)
   const again = [[!isConnecting && { label: "Reconnect", keys: "Enter", act: connect }]]
   return (
     <Side
       tab={tab}
-      side="there"
+      side="remote"
       title={asRoot ? `root on ${title}` : title}
       owner={owner}
       className={`${asRoot ? "as-root" : ""} ${isConnected ? "" : "away"}`}
-      actions={() => (isConnected ? listActions(tab, "there", true) : again)}
+      actions={() => (isConnected ? listActions(tab, "remote", true) : again)}
       buttons={
         <>
           {metadata.elevatedVia && isConnected && (
@@ -79,7 +79,7 @@ function CopyButton({
   disabled: boolean
 }) {
   const copy = () => copyTo({ pane: id, side, entries: listsOf(id)[side].targets() }, id, otherSide[side])
-  const targets = { here: plain(title), there: "this computer" }
+  const targets = { local: plain(title), remote: "this computer" }
   return (
     <button className="main copy" tabIndex={-1} title="F5" disabled={disabled} onClick={copy}>
       {Object.entries(targets).map(([from, to]) => (

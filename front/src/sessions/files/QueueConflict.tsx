@@ -29,14 +29,14 @@ export function QueueConflict({ pane, job, name, host, alike, answer }: QueueCon
 
   const severalAsk = !!parentBatchId || alike > 1
   const { source, target } = conflict ?? {}
-  const [here, there] = direction === "upload" ? [source, target] : [target, source]
+  const [local, remote] = direction === "upload" ? [source, target] : [target, source]
   const choose = (policy: ConflictPolicy) => () => answer(policy, all)
   // A file can't replace a folder.
   const mayReplace = !target?.isDir
   return (
     <div className="conflict" role="group" aria-label={`Conflict: ${plainName(name)}`}>
-      <Version where="On this computer" file={here} other={there} />
-      <Version where={`On ${host}`} file={there} other={here} />
+      <Version where="On this computer" file={local} other={remote} />
+      <Version where={`On ${host}`} file={remote} other={local} />
       <form
         ref={frame}
         data-place={conflictsOf(pane)}

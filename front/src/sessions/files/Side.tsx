@@ -6,7 +6,7 @@ import { List } from "../../ui/List"
 import { Questions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
-import { open } from "./acts"
+import { openEntry } from "./openEntry"
 import { noChoice, only } from "../../ui/choice"
 import { Cells, Heads } from "./Columns"
 import { dragFrom } from "./dragging"
@@ -111,7 +111,7 @@ export function Side({
         all={choice.all}
         choose={press}
         actions={() => (folder.now.naming ? [] : actions())}
-        open={(entry) => open(pane, side, entry)}
+        open={(entry) => openEntry(pane, side, entry)}
         rowHeight={24}
         aside={!owner}
         foot={

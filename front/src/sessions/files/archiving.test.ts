@@ -14,10 +14,10 @@ test.each([
     ["Compress to srv.tar.gz", "Compress to srv.zip"],
   ],
 ])("%j can be compressed unless it is an archive", (names, offered) => {
-  const { here } = listsOf("pane")
+  const { local } = listsOf("pane")
   const archives = { canCreateTarGz: true, canCreateZip: true, canExtractTarGz: true } as ArchiveCapabilities
   const entries = names.map((name) => ({ name, path: `/srv/${name}`, isDir: false, isHidden: false }))
   const choice = { at: names[0]!, from: names[0]!, all: new Set(names) }
-  here.use.setState({ archives, entries, choice, path: "/srv", realPath: "/srv" })
-  expect(archiving("pane", "here").flatMap((action) => (action ? action.label : []))).toEqual(offered)
+  local.use.setState({ archives, entries, choice, path: "/srv", realPath: "/srv" })
+  expect(archiving("pane", "local").flatMap((action) => (action ? action.label : []))).toEqual(offered)
 })

@@ -36,7 +36,7 @@ function extract(folder: Folder, { name, path }: FileEntry) {
   const [ending] = endings.find(([ending]) => ending.test(name))!
   const target = free(folder, name.replace(ending, ""))
   const destinationDir = inFolder(folderOf(path), target)
-  const work = () => folder.place.unpack({ archivePath: path, destinationDir })
+  const work = () => folder.files.unpack({ archivePath: path, destinationDir })
   return folder.act(`Extracting ${name}`, work, target)
 }
 
@@ -44,7 +44,7 @@ function extract(folder: Folder, { name, path }: FileEntry) {
 export function showContents(pane: string, side: SideName, archive: FileEntry) {
   const folder = listsOf(pane)[side]
   return folder.act(`Reading ${archive.name}`, async () => {
-    const entries = await folder.place.contents(archive.path)
+    const entries = await folder.files.contents(archive.path)
     askBelow(pane, side, (close) => (
       <ArchiveContents
         name={archive.name}
@@ -71,7 +71,7 @@ export function archiving(pane: string, side: SideName): Actions {
       `.${format}`,
     )
     const sourceNames = targets.map(({ name }) => name)
-    const work = () => folder.place.pack({ baseDir: realPath, sourceNames, outputName, format })
+    const work = () => folder.files.pack({ baseDir: realPath, sourceNames, outputName, format })
     return {
       label: `Compress to ${outputName}`,
       act: () => folder.act(`Compressing to ${outputName}`, work, outputName),

@@ -3,7 +3,7 @@ import { rowId } from "../../ui/List"
 import { followPointer, isDrag } from "../../ui/pointer"
 import { areaOf, isCovered, useDrag } from "../../workspace/dropArea"
 import type { Area } from "../../workspace/placement"
-import { type Load, copyTo } from "./acts"
+import { type Copied, copyTo } from "./copying"
 import { type SideName, listsOf } from "./lists"
 
 interface Target {
@@ -32,22 +32,22 @@ const showTarget = (target: Target | null) => useDrag.setState({ area: target?.a
 /** Starts dragging the selected entries if the mouse moves after a press on a row, and copies them to where they are
  *  dropped. Otherwise calls `click`. */
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
-  let load: Load | null = null
+  let dragged: Copied | null = null
   let target: Target | null = null
   let last = press
 
   const move = (event: MouseEvent) => {
-    if (!load && !isDrag(press, event)) return
+    if (!dragged && !isDrag(press, event)) return
     last = event
-    load ??= { pane, side, entries: listsOf(pane)[side].targets() }
+    dragged ??= { pane, side, entries: listsOf(pane)[side].targets() }
     const found = targetAt(event.clientX, event.clientY)
     target = found?.side === side ? null : found
     showTarget(target)
   }
   const release = async () => {
     showTarget(null)
-    if (!load) click()
-    else if (target && !(await isCovered(last))) copyTo(load, target.pane, target.side, target.path)
+    if (!dragged) click()
+    else if (target && !(await isCovered(last))) copyTo(dragged, target.pane, target.side, target.path)
   }
   followPointer({ move, release, giveUp: () => showTarget(null) })
 }
@@ -68,12 +68,12 @@ export function hearDrops() {
     if (target === undefined || !paths) return
     const [to, from] = [target, paths]
     forget()
-    if (to?.side !== "there") return
+    if (to?.side !== "remote") return
     const entries = await Promise.all(from.map((path) => call("local_get_path_info", { path })))
     await copyTo(
-      { pane: to.pane, side: "here", entries: entries.filter((entry) => !!entry) },
+      { pane: to.pane, side: "local", entries: entries.filter((entry) => !!entry) },
       to.pane,
-      "there",
+      "remote",
       to.path,
     )
   }
@@ -81,8 +81,8 @@ export function hearDrops() {
   const hover = (event: DragEvent) => {
     if (!event.dataTransfer?.types.includes("text/uri-list")) return
     const found = targetAt(event.clientX, event.clientY)
-    showTarget(found?.side === "there" ? found : null)
-    if (found?.side === "there") event.preventDefault()
+    showTarget(found?.side === "remote" ? found : null)
+    if (found?.side === "remote") event.preventDefault()
   }
   const drop = (event: DragEvent) => {
     event.preventDefault()

@@ -7,7 +7,7 @@ import { type Choice, choose, goTo, kept, noChoice } from "../../ui/choice"
 import { Folder } from "./folder"
 import { exactPath, meant, shownPath } from "./typedPath"
 import { arranged } from "./order"
-import type { Place } from "./places"
+import type { FileSystem } from "./fileSystems"
 
 const file = (name: string, more: Partial<FileEntry> = {}): FileEntry => ({
   name,
@@ -79,7 +79,7 @@ test("a name that is taken is refused at once, and one that is listed twice show
   const entries = ["a", "b", "a"].map((name) => file(name))
   const rename = vi.fn(() => Promise.resolve())
   const list = (path: string) => Promise.resolve({ path, entries })
-  const folder = new Folder({ list, rename } as Partial<Place> as Place, () => {})
+  const folder = new Folder({ list, rename } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   const [a] = folder.rows()
   expect(folder.rows().map(({ name }) => name)).toEqual(["a", "b"])
@@ -92,8 +92,10 @@ test("a name that is taken is refused at once, and one that is listed twice show
 
 test("letters find a name, and a typo stays at the last match", async () => {
   const entries = ["draft", "many", "notes", "read me"].map((name) => file(name))
-  const place = { list: (path: string) => Promise.resolve({ path, entries }) } as Partial<Place> as Place
-  const folder = new Folder(place, () => {})
+  const files = {
+    list: (path: string) => Promise.resolve({ path, entries }),
+  } as Partial<FileSystem> as FileSystem
+  const folder = new Folder(files, () => {})
   await folder.go("/srv")
   const type = (text: string, time: number) => [...text].forEach((letter) => folder.type(letter, time))
   type("no", 5000)
@@ -117,7 +119,7 @@ test("a folder that can't be read changes nothing, and a slow answer comes too l
         ? Promise.reject(refusal("noPermission", "Permission denied"))
         : Promise.resolve({ path, entries: rows }),
   )
-  const folder = new Folder({ list } as Partial<Place> as Place, () => {})
+  const folder = new Folder({ list } as Partial<FileSystem> as FileSystem, () => {})
   await folder.go("/srv")
   folder.choose(goTo("c"))
   await folder.go("/root")

@@ -4,7 +4,7 @@ import { type ArchiveAbilities, type FileEntry, kindOf } from "../../backend"
 import { folderOf, inFolder, nameOf } from "../../ui/paths"
 import { type Choice, choose, find, goTo, kept, noChoice, toggle } from "../../ui/choice"
 import { type Order, arranged, byName, useHidden } from "./order"
-import type { Place } from "./places"
+import type { FileSystem } from "./fileSystems"
 
 interface Shown {
   /** The path as the user reached it, with links unresolved. Null until a folder is shown. */
@@ -67,7 +67,7 @@ export class Folder {
   private arrangement: { of: unknown[]; rows: readonly FileEntry[] } = { of: [], rows: [] }
 
   constructor(
-    readonly place: Place,
+    readonly files: FileSystem,
     private readonly wentTo: (path: string) => unknown,
   ) {}
 
@@ -104,7 +104,7 @@ export class Folder {
       if (turn === this.turn && !this.now.doing) this.use.setState({ doing: opening(path) })
     }, rest / 2)
     try {
-      const { path: realPath, entries: listed } = await this.place.list(path)
+      const { path: realPath, entries: listed } = await this.files.list(path)
       // A host may list a name twice, but entries are identified by their names.
       const entries = [...new Map(listed.map((entry) => [entry.name, entry])).values()]
       if (turn !== this.turn) return true // the user has gone on to another folder
@@ -248,12 +248,12 @@ export class Folder {
   private async give(naming: FileEntry, to: string) {
     const { realPath } = this.now
     const path = inFolder(realPath, to)
-    const { place } = this
-    if (naming.name) await this.act(`Renaming ${naming.name}`, () => place.rename(naming.path, path), to)
+    const { files } = this
+    if (naming.name) await this.act(`Renaming ${naming.name}`, () => files.rename(naming.path, path), to)
     else
       await this.act(
         `Creating ${to}`,
-        () => (naming.isDir ? place.makeFolder(path) : place.makeFile(path)),
+        () => (naming.isDir ? files.makeFolder(path) : files.makeFile(path)),
         to,
       )
   }

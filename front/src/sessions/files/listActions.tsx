@@ -4,7 +4,8 @@ import { Question } from "../../ui/Question"
 import { counted, plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { isRoot } from "../../workspace/workspace"
-import { copyTo, open, useCopied } from "./acts"
+import { copyTo, useCopied } from "./copying"
+import { openEntry } from "./openEntry"
 import { archiving } from "./archiving"
 import { askBelow } from "./askBelow"
 import { toggle } from "../../ui/choice"
@@ -16,9 +17,9 @@ import { type Owner, Reach } from "./Reach"
 import { Rights } from "./Rights"
 
 const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
-  host: side === "there" ? plain(tab.title) : null,
+  host: side === "remote" ? plain(tab.title) : null,
   user: plain(tab.metadata.username ?? ""),
-  isRoot: side === "there" && isRoot(tab),
+  isRoot: side === "remote" && isRoot(tab),
 })
 
 /** How many entries are deleted at a time. As root, each deletion runs a script, and hosts allow fewer than ten at
@@ -35,7 +36,7 @@ function askToRemove(tab: SessionTab, side: SideName) {
       close()
       await folder.act("Deleting", async () => {
         for (let first = 0; first < entries.length; first += atOnce)
-          await Promise.all(entries.slice(first, first + atOnce).map(({ path }) => folder.place.remove(path)))
+          await Promise.all(entries.slice(first, first + atOnce).map(({ path }) => folder.files.remove(path)))
       })
     }
     return (
@@ -51,14 +52,14 @@ function askToRemove(tab: SessionTab, side: SideName) {
 }
 
 function changeRights(tab: SessionTab) {
-  const folder = listsOf(tab.id).there
+  const folder = listsOf(tab.id).remote
   const entries = folder.targets()
   if (!entries.length) return
-  askBelow(tab.id, "there", (close) => (
+  askBelow(tab.id, "remote", (close) => (
     <Rights
       sessionId={tab.sftpSessionId!}
       entries={entries}
-      owner={ownerOf(tab, "there")}
+      owner={ownerOf(tab, "remote")}
       close={close}
       done={() => folder.refresh()}
     />
@@ -73,17 +74,17 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
   const entries = folder.targets()
   const at = folder.rows().find(({ name }) => name === choice.at)
   const one = entries.length === 1 && entries[0]!
-  const { load } = useCopied.getState()
-  const other = side === "here" ? plain(title) : "this computer"
+  const { copied } = useCopied.getState()
+  const other = side === "local" ? plain(title) : "this computer"
   const focusPath = () =>
     document.querySelector<HTMLElement>(`[data-pane="${id}"] [data-side=${side}] [data-path]`)!.focus()
   return [
     [
-      at && { label: "Open", keys: "Enter", act: () => open(id, side, at) },
-      at && !at.isDir && { label: "Edit", keys: "F4", act: () => open(id, side, at) },
+      at && { label: "Open", keys: "Enter", act: () => openEntry(id, side, at) },
+      at && !at.isDir && { label: "Edit", keys: "F4", act: () => openEntry(id, side, at) },
       one &&
         !one.isDir &&
-        side === "there" && { label: "Open with…", act: () => openWith(tab.sftpSessionId!, one) },
+        side === "remote" && { label: "Open with…", act: () => openWith(tab.sftpSessionId!, one) },
       !!entries.length &&
         isConnected && {
           label: `Copy to ${other}`,
@@ -91,7 +92,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
           act: () => copyTo({ pane: id, side, entries }, id, otherSide[side]),
         },
       one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: one }) },
-      !!entries.length && side === "there" && { label: "Permissions", act: () => changeRights(tab) },
+      !!entries.length && side === "remote" && { label: "Permissions", act: () => changeRights(tab) },
       ...archiving(id, side),
       !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },
     ],
@@ -99,9 +100,9 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       !!entries.length && {
         label: "Copy",
         keys: "Ctrl+C",
-        act: () => useCopied.setState({ load: { pane: id, side, entries } }),
+        act: () => useCopied.setState({ copied: { pane: id, side, entries } }),
       },
-      load && { label: "Paste", keys: "Ctrl+V", act: () => copyTo(load, id, side) },
+      copied && { label: "Paste", keys: "Ctrl+V", act: () => copyTo(copied, id, side) },
       at && {
         label: choice.all.has(at.name) ? "Deselect" : "Select",
         keys: "Ctrl+Space",
@@ -116,7 +117,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
     [
       path !== "/" && { label: "Parent folder", keys: "Backspace", act: () => folder.up() },
       { label: "Go to path", keys: "Ctrl+L", act: focusPath },
-      ...(side === "here" ? useDrives.getState().drives : [])
+      ...(side === "local" ? useDrives.getState().drives : [])
         .filter((drive) => drive.path !== path)
         .map((drive) => ({ label: `Go to ${plainName(drive.name)}`, act: () => folder.go(drive.path) })),
       { label: "Refresh", keys: "Ctrl+R", act: () => folder.refresh() },

@@ -6,12 +6,12 @@ import { shared } from "../../ui/shared"
 import { changeTab, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { meant } from "./typedPath"
-import { otherEnd, thisComputer } from "./places"
+import { remoteFiles, localFiles } from "./fileSystems"
 
-export type SideName = "here" | "there"
+export type SideName = "local" | "remote"
 type Lists = Record<SideName, Folder>
 
-export const otherSide = { here: "there", there: "here" } as const
+export const otherSide = { local: "remote", remote: "local" } as const
 
 /** By pane id. */
 const lists = new Map<string, Lists>()
@@ -25,17 +25,17 @@ export function listsOf(pane: string): Lists {
   const known = lists.get(pane)
   if (known) return known
   const made = {
-    here: new Folder(thisComputer, (path) => {
+    local: new Folder(localFiles, (path) => {
       lastFolder.set(path)
       return changeTab(pane, { metadata: { localCurrentDirectory: path } })
     }),
-    there: new Folder(
-      otherEnd(() => tabNow(pane)!.sftpSessionId!),
+    remote: new Folder(
+      remoteFiles(() => tabNow(pane)!.sftpSessionId!),
       (path) => changeTab(pane, { metadata: { currentDirectory: path } }),
     ),
   }
   lists.set(pane, made)
-  beginHere(made.here, tabNow(pane)?.metadata.localCurrentDirectory)
+  beginLocal(made.local, tabNow(pane)?.metadata.localCurrentDirectory)
   return made
 }
 
@@ -44,28 +44,28 @@ async function goToFirst(folder: Folder, paths: (string | null | undefined)[]) {
   for (const path of paths) if (path && (await folder.go(meant(path, "/", folder.now.home)))) return
 }
 
-async function beginHere(folder: Folder, path: string | null | undefined) {
-  folder.use.setState({ home: await call("local_get_home_dir"), archives: await folder.place.archives() })
+async function beginLocal(folder: Folder, path: string | null | undefined) {
+  folder.use.setState({ home: await call("local_get_home_dir"), archives: await folder.files.archives() })
   await goToFirst(folder, [path, lastFolder.use.getState().value, "~", "/"])
 }
 
 /** Shows the host's files once it's connected: the folder that was shown last, else that of the terminal from which the
  *  tab was opened, else the home folder. */
-export async function beginThere({ id, sftpSessionId, metadata }: SessionTab) {
-  const { there } = listsOf(id)
-  there.use.setState({ home: metadata.remoteHome })
-  if (there.now.path !== null && (await there.go(there.now.path))) return
+export async function beginRemote({ id, sftpSessionId, metadata }: SessionTab) {
+  const { remote } = listsOf(id)
+  remote.use.setState({ home: metadata.remoteHome })
+  if (remote.now.path !== null && (await remote.go(remote.now.path))) return
   const sessionId = sftpSessionId!
   const begin = await call("sftp_get_session_state", { sessionId })
-  await goToFirst(there, [metadata.currentDirectory, begin, metadata.remoteHome])
-  there.use.setState({ archives: await there.place.archives().catch(() => null) })
+  await goToFirst(remote, [metadata.currentDirectory, begin, metadata.remoteHome])
+  remote.use.setState({ archives: await remote.files.archives().catch(() => null) })
 }
 
 /** Shows a file that has just been copied, in the lists of its folder. */
 export function showArrival({ direction, sessionId, localPath, remotePath }: TransferJob) {
-  for (const [pane, { here, there }] of lists)
-    if (direction === "download") here.arrived(localPath)
-    else if (tabNow(pane)?.sftpSessionId === sessionId) there.arrived(remotePath)
+  for (const [pane, { local, remote }] of lists)
+    if (direction === "download") local.arrived(localPath)
+    else if (tabNow(pane)?.sftpSessionId === sessionId) remote.arrived(remotePath)
 }
 
 /** Deletes the lists of panes that are no longer in this window. */
@@ -73,6 +73,6 @@ export function keepLists(panes: readonly SessionTab[]) {
   for (const pane of lists.keys()) {
     if (panes.some(({ id }) => id === pane)) continue
     lists.delete(pane)
-    for (const about of ["here", "there", "root"]) closeQuestion(`${pane}-${about}`)
+    for (const about of ["local", "remote", "root"]) closeQuestion(`${pane}-${about}`)
   }
 }

@@ -1,8 +1,7 @@
 import { createElement } from "react"
 
-import { type FileEntry, type TransferJob, call, on } from "../../backend"
+import { type FileEntry, type TransferJob, call, on, thisWindow } from "../../backend"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { here } from "../../workspace/workspace"
 import { ChooseProgram, KeptCopy } from "./ChooseProgram"
 import { loadCopies } from "./openCopies"
 
@@ -72,7 +71,7 @@ function hearEnds(jobs: TransferJob[]) {
 
 /** Uploads hosts' files whenever programs on this computer save them. Only the main window does so. */
 export function followCopies() {
-  if (here.id) return () => {}
+  if (!thisWindow.isMain) return () => {}
   const stops = [
     on("sftp://file-watcher-changed", sendBack),
     on("sftp-jobs-changed", hearEnds),

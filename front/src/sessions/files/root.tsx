@@ -16,8 +16,8 @@ async function see(
   path?: string | null,
 ) {
   await changeTab(pane, { metadata: { privilegeMode, elevatedVia: elevatedVia ?? null } })
-  const { there } = listsOf(pane)
-  if (!(await there.go(path ?? there.now.path ?? remoteHome))) await there.go(remoteHome)
+  const { remote } = listsOf(pane)
+  if (!(await remote.go(path ?? remote.now.path ?? remoteHome))) await remote.go(remoteHome)
 }
 
 const sessionOf = ({ sftpSessionId, metadata }: SessionTab) => sftpSessionId ?? metadata.fileSessionId!
@@ -47,16 +47,16 @@ export async function askForRoot(pane: string, path: string | null = null) {
     openQuestion({
       id: `${pane}-root`,
       place: pane,
-      show: (here) => <RootPassword pane={pane} path={path} here={here} />,
+      show: () => <RootPassword pane={pane} path={path} />,
     })
 }
 
 /** Becomes root in a list. If the user has just been refused a folder, root opens it. */
 export async function becomeRoot(pane: string) {
-  const { there } = listsOf(pane)
-  const path = there.deniedPath
-  there.use.setState({ problem: null })
-  await askForRoot(pane, path).catch((reason) => there.use.setState({ problem: String(reason) }))
+  const { remote } = listsOf(pane)
+  const path = remote.deniedPath
+  remote.use.setState({ problem: null })
+  await askForRoot(pane, path).catch((reason) => remote.use.setState({ problem: String(reason) }))
 }
 
 export async function leaveRoot(pane: string) {
@@ -67,10 +67,9 @@ interface RootPasswordProps {
   pane: string
   /** The folder to open as root; null for the current one. */
   path: string | null
-  here: boolean
 }
 
-function RootPassword({ pane, path, here }: RootPasswordProps) {
+function RootPassword({ pane, path }: RootPasswordProps) {
   const { title: name, hostId, metadata } = tabNow(pane)!
   const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
   const [password, setPassword] = useState("")
@@ -86,7 +85,6 @@ function RootPassword({ pane, path, here }: RootPasswordProps) {
     <Question
       title={`Password for ${metadata.username}@${title}`}
       state="asks"
-      here={here}
       main={{ label: "Browse as root", act: become }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >

@@ -1,8 +1,8 @@
 import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
-import { watch } from "../../ui/stores"
+import { until, watch } from "../../ui/stores"
 import { hostUsed } from "../../vault/hosts/store"
-import { changeTab, isRoot, openTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
@@ -35,7 +35,7 @@ export async function connectFiles(pane: string) {
     status: "connecting",
     metadata: { errorMessage: null, errorKind: null, remoteHome: null, fileSessionId },
   })
-  await told(({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
+  await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sftpSessionId === sessionId)
   const terminalSessionId = openers.get(pane)
   try {
     await call("sftp_open_session", {

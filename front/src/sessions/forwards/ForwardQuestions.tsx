@@ -7,5 +7,5 @@ import { place } from "./store"
 export function ForwardQuestions() {
   const isPage = useHome(({ page }) => page === "forwards")
   const isHome = useWorkspace((state) => !windowIn(state).activeTabId)
-  return <Questions place={place} here={isPage && isHome} />
+  return <Questions place={place} takesFocus={isPage && isHome} />
 }

@@ -11,11 +11,10 @@ import { useForwards } from "./store"
 interface TerminalForwardProps {
   tab: SessionTab
   close: () => void
-  here: boolean
 }
 
 /** Adds a forward that ends with its terminal, and isn't saved with the host. */
-function TerminalForward({ tab, close, here }: TerminalForwardProps) {
+function TerminalForward({ tab, close }: TerminalForwardProps) {
   const { id, title, hostId, sshSessionId } = tab
   const { draft, change } = useDraft(blankForward)
   const taken = useTakenPorts()
@@ -36,7 +35,6 @@ function TerminalForward({ tab, close, here }: TerminalForwardProps) {
   return (
     <Question
       title={`Forward a port from ${title}`}
-      here={here}
       main={{ label: "Start", act: begin }}
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
@@ -53,6 +51,6 @@ export function forwardPort(tab: SessionTab) {
   openQuestion({
     id,
     place: tab.id,
-    show: (here) => <TerminalForward tab={tab} close={close} here={here} />,
+    show: () => <TerminalForward tab={tab} close={close} />,
   })
 }

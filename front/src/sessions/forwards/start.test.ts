@@ -28,7 +28,7 @@ test("a port forward keeps the chosen identity when it has asked for its passwor
   const chosen = { identities: { db: "mira" } }
   const started = start({ hostId: "db", forwards: [], place: "page", chosen })
   await vi.waitFor(() => expect(useQuestions.getState().questions).toHaveLength(1))
-  const question = useQuestions.getState().questions[0]!.show(true) as ReactElement<{ connect: () => void }>
+  const question = useQuestions.getState().questions[0]!.show() as ReactElement<{ connect: () => void }>
   question.props.connect()
   await started
   expect(inputs).toMatchObject([{ overrideIdentityId: "mira" }, { overrideIdentityId: "mira" }])

@@ -59,11 +59,10 @@ function showWishes({ hostId, place }: Start, connectionId: string) {
     openQuestion({
       id,
       place,
-      show: (here) => (
+      show: () => (
         <Question
           title={`Connecting to ${name}`}
           state="asks"
-          here={here}
           cameByItself
           main={{ label: "Cancel", keys: "Escape", act: () => cancelConnecting(connectionId) }}
         >

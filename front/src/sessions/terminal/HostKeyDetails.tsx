@@ -11,7 +11,6 @@ interface HostKeyDetailsProps {
   title: string
   hostKey: HostKey
   close: () => void
-  here: boolean
 }
 
 const words = {
@@ -21,15 +20,11 @@ const words = {
 } as const
 
 /** Shows the host key of a connection, so that the user can compare it with what the host's administrator says. */
-function HostKeyDetails({ title, hostKey, close, here }: HostKeyDetailsProps) {
+function HostKeyDetails({ title, hostKey, close }: HostKeyDetailsProps) {
   const [typed, setTyped] = useState("")
   const result = typed.trim() && words[compareKey(hostKey, typed)]
   return (
-    <Question
-      title={`Host key of ${title}`}
-      here={here}
-      main={{ label: "Close", keys: "Escape", act: close }}
-    >
+    <Question title={`Host key of ${title}`} main={{ label: "Close", keys: "Escape", act: close }}>
       <dl>
         <dt>Fingerprint</dt>
         <dd className="mono">{hostKey.fingerprint}</dd>
@@ -62,6 +57,6 @@ export async function showHostKey({ id: pane, title, sshSessionId }: SessionTab)
   openQuestion({
     id,
     place: pane,
-    show: (here) => <HostKeyDetails {...{ title, hostKey, close, here }} />,
+    show: () => <HostKeyDetails {...{ title, hostKey, close }} />,
   })
 }

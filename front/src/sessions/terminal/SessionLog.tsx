@@ -1,6 +1,7 @@
 import { type SessionLog, type SessionTab, call, on } from "../../backend"
 import { clock } from "../../ui/text"
-import { changeTab, told, useWorkspace } from "../../workspace/workspace"
+import { until } from "../../ui/stores"
+import { changeTab, useWorkspace } from "../../workspace/workspace"
 
 /** Stores with a session's tab that it isn't being logged, or no longer. The notice stays until the user closes it. */
 export async function noteLog({ sessionId, state, path, error }: SessionLog) {
@@ -15,7 +16,7 @@ export async function noteLog({ sessionId, state, path, error }: SessionLog) {
 /** Follows the session logs of this window's terminals until the returned function is called. */
 export function followLogs() {
   // A log may have failed before this page listened.
-  told(({ version }) => version >= 0)
+  until(useWorkspace, ({ version }) => version >= 0)
     .then(() => call("ssh_session_logs"))
     .then((logs) => logs.forEach(noteLog))
   return on("ssh-session-log", noteLog)

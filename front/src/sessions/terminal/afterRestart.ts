@@ -1,4 +1,4 @@
-import { here } from "../../workspace/workspace"
+import { thisWindow } from "../../backend"
 
 // When the page's process is restarted, some typed keys are lost. Until the user notices, the rest of a command would
 // run as a different one. So typed text is ignored until the user pauses or presses Enter.
@@ -7,10 +7,10 @@ import { here } from "../../workspace/workspace"
 const pause = 500
 
 /** On the clock of `performance.now()`. Infinite until a terminal is visible again. */
-let ignoredUntil = here.revived ? Infinity : 0
+let ignoredUntil = thisWindow.revived ? Infinity : 0
 
 export const terminalSeen = () => (ignoredUntil = Math.min(ignoredUntil, performance.now() + pause))
-if (here.revived) setTimeout(terminalSeen, 5000) // the page may show no terminal
+if (thisWindow.revived) setTimeout(terminalSeen, 5000) // the page may show no terminal
 
 /** Returns whether to ignore typed text. */
 export function isIgnored(text: string): boolean {

@@ -19,10 +19,9 @@ export function pasteInto(pane: string, pasted: string) {
   openQuestion({
     id,
     place: pane,
-    show: (here) => (
+    show: () => (
       <Question
         title={`Paste ${counted(lines, "line")}${panes.length > 1 ? ` into all ${panes.length} panes` : ""}?`}
-        here={here}
         main={{ label: "Don’t paste", keys: "Escape", act: close }}
         apart={{ label: "Paste", act: () => (close(), paste()) }}
       >

@@ -7,7 +7,8 @@ import { useQuestions } from "../../ui/questions"
 import { readEntry, sealEntry, writeEntry } from "../../vault/entries"
 import { loadHosts, saveHost, useHosts } from "../../vault/hosts/store"
 import { loadKeys } from "../../vault/keys/store"
-import { followWorkspace, openTab, tabNow, told } from "../../workspace/workspace"
+import { until } from "../../ui/stores"
+import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import type { ConnectAs } from "../connecting/connectAs"
 import { type Secret, giveSecret } from "../connecting/secrets"
 import { useProgress } from "../connecting/connection"
@@ -40,7 +41,7 @@ const storedHost = async (id: string) => JSON.parse((await readEntry("host", "me
 /** Opens a tab and shows it, as the window does. */
 async function open(hostId: string) {
   const id = await openTab(terminalOn(hostId))
-  await told(({ tabs }) => id in tabs)
+  await until(useWorkspace, ({ tabs }) => id in tabs)
   screenOf(id)
   return id
 }
@@ -169,7 +170,7 @@ test("a refused password is asked for, also by the page that shows the tab next"
   expect(useNotices.getState()[id]).toBeUndefined()
   expect(useHosts.getState().hosts.get(hostId)?.passwordLength).toBe(5)
 
-  await told(({ tabs }) => !!tabs[id]?.metadata.wanted)
+  await until(useWorkspace, ({ tabs }) => !!tabs[id]?.metadata.wanted)
   leave()
   expect(useQuestions.getState().questions).toEqual([])
   leave = followTerminals()
@@ -185,7 +186,7 @@ test("a typed password is saved once the host has accepted it", async () => {
   const id = await open(hostId)
   const signIn = async (password: string) => {
     const { show } = await asked(id)
-    const { secret, connect } = (show(true) as ReactElement<{ secret: Secret; connect: () => void }>).props
+    const { secret, connect } = (show() as ReactElement<{ secret: Secret; connect: () => void }>).props
     await giveSecret(secret, password, true)
     connect()
   }
@@ -209,7 +210,7 @@ test("a host without credentials asks for an identity, which also reconnects it 
     invoke.mock.calls.findLast(([called]) => called === command)?.[1] as { input: object } | undefined
   const id = await open(hostId)
   const { show } = await asked(id)
-  const question = show(true) as ReactElement<{ connect: (chosen: ConnectAs) => void }>
+  const question = show() as ReactElement<{ connect: (chosen: ConnectAs) => void }>
   question.props.connect({ identities: { [hostId]: "mira" }, sessionLog: "on" })
   await becomes(id, "connected")
 
@@ -221,7 +222,7 @@ test("a host without credentials asks for an identity, which also reconnects it 
   expect(inputOf("ssh_connect_with_vault_entry")?.input).toMatchObject(chosen)
 
   const files = await openFiles(hostId, tabNow(id))
-  await told(({ tabs }) => files in tabs)
+  await until(useWorkspace, ({ tabs }) => files in tabs)
   await connectFiles(files)
   expect(inputOf("sftp_open_session")?.input).toMatchObject({ overrideIdentityId: "mira" })
   invoke.mockRestore()
@@ -232,10 +233,10 @@ test("what is typed goes to all terminals of a group only if it's said so", asyn
   const first = await open(hostId)
   const split = { tabId: first, orientation: "row", config: terminalOn(hostId) } as const
   const { id: second } = await call("session_split_pane", split)
-  await told(({ tabs }) => !!tabs[first]?.panes)
+  await until(useWorkspace, ({ tabs }) => !!tabs[first]?.panes)
   expect(receiversOf(second)).toEqual([second])
   await call("session_set_pane_broadcast", { tabId: first, enabled: true })
-  await told(({ tabs }) => !!tabs[first]?.panes?.broadcast)
+  await until(useWorkspace, ({ tabs }) => !!tabs[first]?.panes?.broadcast)
   expect(receiversOf(second)).toEqual([first, second])
 })
 

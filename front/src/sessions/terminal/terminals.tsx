@@ -2,7 +2,8 @@ import { type SessionLog, type SessionState, type SessionTab, call } from "../..
 import { closeQuestion, useQuestions } from "../../ui/questions"
 import { hostUsed } from "../../vault/hosts/store"
 import { ring } from "../../workspace/bells"
-import { changeTab, panesHere, panesOf, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { until } from "../../ui/stores"
+import { changeTab, panesHere, panesOf, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"
@@ -85,7 +86,7 @@ export async function connect(pane: string) {
   closeQuestion(pane)
   const metadata = { errorMessage: null, errorKind: null, logFailure: null }
   await changeTab(pane, { sshSessionId: sessionId, status: "connecting", metadata })
-  await told(({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
+  await until(useWorkspace, ({ tabs }) => !tabs[pane] || tabs[pane].sshSessionId === sessionId)
   const tab = tabNow(pane)
   if (!tab) return // closed in the meantime
   const hostEntryId = tab.hostId!

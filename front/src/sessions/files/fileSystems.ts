@@ -19,7 +19,7 @@ interface Unpacking {
 }
 
 /** The files of this computer or a host. */
-export interface Place {
+export interface FileSystem {
   list: (path: string) => Promise<RemoteListing>
   /** Follows links. Returns null if the file doesn't exist. */
   look: (path: string) => Promise<FileEntry | null>
@@ -47,7 +47,7 @@ const every: ArchiveAbilities = {
   canExtractTarXz: true,
 }
 
-export const thisComputer: Place = {
+export const localFiles: FileSystem = {
   list: (path) => call("local_list_dir", { path }),
   look: (path) => call("local_get_path_info", { path }),
   readLink: (path) => call("local.read_link", { path }),
@@ -63,20 +63,20 @@ export const thisComputer: Place = {
 }
 
 /** Returns the files of a session's host. `session` is called each time, as the session may be replaced. */
-export function otherEnd(session: () => string): Place {
-  const there = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
+export function remoteFiles(session: () => string): FileSystem {
+  const inSession = <Args extends object>(args: Args) => ({ sessionId: session(), ...args })
   return {
-    list: (path) => call("sftp_list_dir", there({ path })),
-    look: (path) => call("sftp_check_exists", there({ path })),
-    readLink: (path) => call("sftp.read_link", there({ path })),
-    makeFolder: (path) => call("sftp_mkdir", there({ path })),
-    makeFile: (path) => call("sftp_create_file", there({ path })),
-    rename: (from, to) => call("sftp_rename", there({ from, to })),
-    remove: (path) => call("sftp_delete", there({ path })),
-    readText: (path) => call("sftp_read_file", there({ path })),
-    archives: () => call("sftp_archive_probe_capabilities", there({})),
-    contents: (archivePath) => call("sftp_list_archive_contents", there({ archivePath })),
-    pack: (packing) => call("sftp_create_archive", there(packing)),
-    unpack: (unpacking) => call("sftp_extract_archive", there(unpacking)),
+    list: (path) => call("sftp_list_dir", inSession({ path })),
+    look: (path) => call("sftp_check_exists", inSession({ path })),
+    readLink: (path) => call("sftp.read_link", inSession({ path })),
+    makeFolder: (path) => call("sftp_mkdir", inSession({ path })),
+    makeFile: (path) => call("sftp_create_file", inSession({ path })),
+    rename: (from, to) => call("sftp_rename", inSession({ from, to })),
+    remove: (path) => call("sftp_delete", inSession({ path })),
+    readText: (path) => call("sftp_read_file", inSession({ path })),
+    archives: () => call("sftp_archive_probe_capabilities", inSession({})),
+    contents: (archivePath) => call("sftp_list_archive_contents", inSession({ archivePath })),
+    pack: (packing) => call("sftp_create_archive", inSession(packing)),
+    unpack: (unpacking) => call("sftp_extract_archive", inSession(unpacking)),
   }
 }
