@@ -33,7 +33,7 @@ async function measure(app: App, count: number) {
   await app.sees(button)
   await timed("import", async () => {
     await app.press(button)
-    await until(app, "!document.querySelector('.take-over')")
+    await until(app, "!document.querySelector('.import-page')")
   })
 
   await app.type("Find a host", "machine-")

@@ -1,6 +1,6 @@
 import { Line } from "../ui/Line"
 import { counted } from "../ui/text"
-import { goHome } from "../vault/goHome"
+import { goHome } from "../vault/home"
 import { useAgents } from "./store"
 
 /** The section in the settings that leads to the page for AI agents. Error messages and agents refer users to it. */

@@ -6,7 +6,7 @@ import { useHosts } from "../vault/hosts/store"
 import { Rules, linesOf } from "./Rules"
 import { type Target, folderAround } from "./shares"
 import { take, useAgents } from "./store"
-import { labelOf, userOfIdentity } from "./tree"
+import { labelOf, userOfIdentity } from "./sendHosts"
 
 const commands = {
   ask: "Ask before every command",

@@ -2,10 +2,10 @@ import { expect, test } from "vitest"
 
 import type { AgentsState, SessionState } from "../backend"
 import type { Folder, Host } from "../vault/hosts/store"
-import { countForeign, countHidden, parts } from "./hidden"
+import { countForeign, countHidden, parts } from "./hiddenCharacters"
 import { folderAround, sharedRows } from "./shares"
 import { tabShowing } from "./TabOfTerminal"
-import { treeOf } from "./tree"
+import { treeOf } from "./sendHosts"
 import { sayLevels, sayUse, whyAsked } from "./words"
 
 const host = (id: string, folderId: string | null): Host => ({

@@ -1,9 +1,9 @@
 import { call, on } from "../backend"
 import { oneAtATime } from "../ui/oneAtATime"
 import { showApprovals } from "./Approvals"
-import { followErrands } from "./errands"
+import { followWindowRequests } from "./windowRequests"
 import { forgetAgents, useAgents } from "./store"
-import { followHosts } from "./tree"
+import { followHosts } from "./sendHosts"
 
 /** In milliseconds. Limits how often the page updates, however much agents do. */
 const pause = 250
@@ -25,7 +25,7 @@ export function followAgents() {
     on("agents://changed", refresh),
     on("agents://approval-requested", refresh),
     on("agents://approval-resolved", refresh),
-    followErrands(),
+    followWindowRequests(),
     // The first `agents_get_state` starts the server, which must know by then what is shared.
     followHosts(refresh),
     showApprovals(),

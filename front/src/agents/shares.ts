@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import type { AgentsState } from "../backend"
-import { goHome } from "../vault/goHome"
+import { goHome } from "../vault/home"
 import type { Folder, Host } from "../vault/hosts/store"
 import { byName, pathOf } from "../vault/hosts/tree"
 

@@ -1,7 +1,7 @@
 // What pages tell each other. The back end only passes it on.
 
 /** What the page of another window asks of home. */
-export interface HomeWish {
+export interface HomeRequest {
   lock?: true
   page?: "hosts" | "keys" | "forwards" | "agents" | "settings"
   /** What the panel shows. Without an id, it shows a form for a new item. The id of a backup is its path. */
@@ -18,7 +18,7 @@ export interface HomeWish {
 
 export interface PageEvents {
   /** Asks home to show or do something. Sent by the page of another window. */
-  "home-wanted": HomeWish
+  "home-requested": HomeRequest
   /** The user has saved the host that this window asked to edit. Sent by the main window's page. */
   "host-saved": { id: string }
 }

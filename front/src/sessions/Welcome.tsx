@@ -1,7 +1,7 @@
 import { useState } from "react"
 
 import { HostList } from "../vault/hosts/HostList"
-import { goHome } from "../vault/goHome"
+import { goHome } from "../vault/home"
 import { turnInto } from "../workspace/workspace"
 import type { PaneProps } from "./kinds"
 import { openHostAs } from "./connecting/ConnectAsQuestion"

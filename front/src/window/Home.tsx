@@ -15,7 +15,7 @@ import { ReadyUpdate } from "../update/UpdateSettings"
 import { useBackups } from "../vault/backup/daily"
 import type { PageProps } from "../workspace/pages"
 import { lockVault, openHost, openHostIn } from "./acts"
-import { type PageName, goHome, pageKeys, useHome } from "../vault/goHome"
+import { type PageName, goHome, pageKeys, useHome } from "../vault/home"
 import "./Home.css"
 
 interface Page {

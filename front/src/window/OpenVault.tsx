@@ -24,7 +24,7 @@ import { Strip } from "./Strip"
 import { TitleBar } from "./TitleBar"
 import { lockVault } from "./acts"
 import { hearDrags } from "./drag"
-import { hearWishes } from "../vault/goHome"
+import { followHomeRequests } from "../vault/home"
 import { followKeys } from "./keys"
 import { followRunning } from "../workspace/running"
 import { followWorkspace, useWorkspace, windowIn, windowTitle } from "../workspace/workspace"
@@ -50,7 +50,7 @@ export function OpenVault({ userId }: { userId: string }) {
       followForwards(),
       followKeys(),
       hearDrags(),
-      hearWishes(lockVault),
+      followHomeRequests(lockVault),
       onChangeElsewhere(load),
     ]
     // Only the main window does this, as it exists as long as any window does.

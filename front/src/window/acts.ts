@@ -11,7 +11,7 @@ import { terminalOn } from "../sessions/terminal/terminalOn"
 import { lock } from "../start/store"
 import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
 import { lossOfPanel } from "../vault/hosts/view"
-import { askMainWindow } from "../vault/goHome"
+import { askMainWindow } from "../vault/home"
 import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
   isLeaving,

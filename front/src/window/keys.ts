@@ -1,10 +1,10 @@
 import { actOnKeys, actionsAt, strokeOf } from "../ui/actions"
 import { openMenu } from "../ui/Menu"
 import { useQuestions } from "../ui/questions"
-import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/queues"
+import { conflictsOf, panesWithConflicts, showConflict } from "../sessions/files/openTransfers"
 import { changeTextSize } from "../sessions/terminal/textSize"
 import { lockVault, newTab } from "./acts"
-import { type PageName, goHome, pageKeys } from "../vault/goHome"
+import { type PageName, goHome, pageKeys } from "../vault/home"
 import { showPane, takePane } from "../workspace/paneInUse"
 import { tabOf, show, windowNow } from "../workspace/workspace"
 

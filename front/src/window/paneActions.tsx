@@ -4,7 +4,7 @@ import { Field } from "../ui/Form"
 import { askToSave } from "../ui/questions"
 import { plain } from "../ui/text"
 import { closePane, intoMainWindow, intoOwnWindow, place, split } from "./acts"
-import { editHost } from "../vault/goHome"
+import { editHost } from "../vault/home"
 import { areaBelowTabs, areaOfPane, canSplit, placementTowards } from "../workspace/placement"
 import { canBePane, canJoin, mostPanes, panesOf, rootOf, tabNow, windowNow } from "../workspace/workspace"
 

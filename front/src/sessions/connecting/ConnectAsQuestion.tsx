@@ -4,7 +4,7 @@ import { Choice } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
-import { editHost } from "../../vault/goHome"
+import { editHost } from "../../vault/home"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { labels, useKeys } from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
@@ -83,8 +83,8 @@ export const openHostAs = (hostId: string, open: (hostId: string, chosen: Connec
   })
 
 /** Asks which identities to use, then connects. `place` is where the question appears: see `OpenQuestion`. */
-export function askConnectAs(wish: Omit<ConnectAsProps, "pane" | "close"> & { place: string }) {
-  const { place, connect, ...rest } = wish
+export function askConnectAs(props: Omit<ConnectAsProps, "pane" | "close"> & { place: string }) {
+  const { place, connect, ...rest } = props
   const id = `${place}-connect-as`
   const close = () => closeQuestion(id)
   const closing = async (chosen: ConnectAs) => {

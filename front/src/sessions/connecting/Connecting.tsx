@@ -3,7 +3,7 @@ import { type CSSProperties, useState } from "react"
 import { useQuestions } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
+import { SecurityKeyPrompt } from "../../vault/keys/SecurityKeyPrompt"
 import { ForAgent } from "./ForAgent"
 import { Way } from "./Way"
 import { cancelConnecting, useProgress } from "./connection"
@@ -24,11 +24,11 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
   const [waited] = useState(() => (progress ? performance.now() - progress.since : 0))
   const asked = useQuestions(({ questions }) => questions.some(({ place }) => place === pane))
   const { run, error } = useAction()
-  if (asked || (again && !progress?.wish)) return null
+  if (asked || (again && !progress?.prompt)) return null
   return (
     <div
       className="connecting"
-      data-slow={!progress?.wish}
+      data-slow={!progress?.prompt}
       style={{ "--waited": `${waited}ms` } as CSSProperties}
     >
       <section className="question" aria-live="polite">
@@ -36,7 +36,7 @@ export function Connecting({ pane, title, sessionId, again }: ConnectingProps) {
         <ForAgent pane={pane} />
         <Way steps={progress?.steps ?? []} />
         {progress?.decrypts && <p className="quiet">Decrypting the key…</p>}
-        {progress?.wish && <SecurityKeyWish wish={progress.wish} />}
+        {progress?.prompt && <SecurityKeyPrompt prompt={progress.prompt} />}
         {error && <p role="alert">{error}</p>}
         <div className="buttons">
           <small className="apart">Press Esc to cancel</small>

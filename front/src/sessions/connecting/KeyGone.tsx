@@ -1,5 +1,5 @@
 import { Question } from "../../ui/Question"
-import { editHost } from "../../vault/goHome"
+import { editHost } from "../../vault/home"
 import { ForAgent } from "./ForAgent"
 import type { Gone } from "./secrets"
 

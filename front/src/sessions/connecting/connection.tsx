@@ -11,7 +11,7 @@ import {
 import { type OpenQuestion, closeQuestion, openQuestion, useQuestions } from "../../ui/questions"
 import { noteHostKey } from "../../vault/hosts/hostKeys"
 import { keepHostKey, keepHostSignInKey, useHosts } from "../../vault/hosts/store"
-import { type Wish, hearSecurityKey } from "../../vault/keys/securityKey"
+import { type KeyPrompt, hearSecurityKey } from "../../vault/keys/securityKey"
 import { HostKey } from "./HostKey"
 import { jumpHostsOf } from "./jumpHosts"
 import { secretAccepted } from "./secrets"
@@ -21,7 +21,7 @@ interface Progress {
   /** When it began, as `performance.now()` gives it. */
   since: number
   steps: readonly JumpProgress[]
-  wish: Wish | null
+  prompt: KeyPrompt | null
   /** Whether one of its keys is being decrypted, which may take a while. */
   decrypts?: boolean
   /** The secret that was missing or rejected when signing in. */
@@ -44,7 +44,7 @@ export const signedIn = (connectionId: string, hostId: string) =>
 export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "hostId">, sessionId: string) {
   const progress = (news: (before: Progress) => Partial<Progress>) =>
     useProgress.setState((all) => {
-      const before = all[sessionId] ?? { since: performance.now(), steps: [], wish: null, wanted: null }
+      const before = all[sessionId] ?? { since: performance.now(), steps: [], prompt: null, wanted: null }
       return { [sessionId]: { ...before, ...news(before) } }
     })
   progress(() => ({}))
@@ -72,7 +72,7 @@ export function followConnection({ id: pane, hostId }: Pick<SessionTab, "id" | "
       openQuestion(asked)
     }),
     on("ssh-secret-wanted", (wanted) => wanted.connectionId === sessionId && progress(() => ({ wanted }))),
-    hearSecurityKey([sessionId], (wish) => progress(() => ({ wish }))),
+    hearSecurityKey([sessionId], (prompt) => progress(() => ({ prompt }))),
     on("ssh-key-decrypt-start", (key) => key.sessionId === sessionId && progress(() => ({ decrypts: true }))),
     on(
       "ssh-key-decrypt-complete",

@@ -1,6 +1,6 @@
 import type { SessionTab } from "../../backend"
 import type { Action } from "../../ui/actions"
-import { editHost } from "../../vault/goHome"
+import { editHost } from "../../vault/home"
 import { useHosts } from "../../vault/hosts/store"
 import { showPane } from "../../workspace/paneInUse"
 import { until } from "../../ui/stores"

@@ -9,7 +9,7 @@ import { cancelConnecting } from "../connecting/connection"
 import type { PaneProps } from "../kinds"
 import { useFreshDrives } from "./drives"
 import { HostSide } from "./HostSide"
-import { TransferLine } from "./TransferLine"
+import { TransferStatus } from "./TransferStatus"
 import { listActions } from "./listActions"
 import { beginRemote, listsOf, useSide } from "./lists"
 import { becomeRoot, leaveRoot } from "./root"
@@ -50,7 +50,7 @@ export function FilesPane({ tab, inUse, close }: PaneProps) {
         <HostSide {...{ tab, side, inUse, isConnected, isKnown, close }} />
       </div>
       {sftpSessionId && (
-        <TransferLine
+        <TransferStatus
           pane={id}
           sessionId={metadata.fileSessionId ?? sftpSessionId}
           host={title}

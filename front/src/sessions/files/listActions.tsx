@@ -14,7 +14,7 @@ import { type SideName, listsOf, otherSide } from "./lists"
 import { openWith } from "./openWith"
 import { toggleHidden, useHidden } from "./order"
 import { type Owner, Reach } from "./Reach"
-import { Rights } from "./Rights"
+import { Permissions } from "./Permissions"
 
 const ownerOf = (tab: SessionTab, side: SideName): Owner => ({
   host: side === "remote" ? plain(tab.title) : null,
@@ -51,12 +51,12 @@ function askToRemove(tab: SessionTab, side: SideName) {
   })
 }
 
-function changeRights(tab: SessionTab) {
+function changePermissions(tab: SessionTab) {
   const folder = listsOf(tab.id).remote
   const entries = folder.targets()
   if (!entries.length) return
   askBelow(tab.id, "remote", (close) => (
-    <Rights
+    <Permissions
       sessionId={tab.sftpSessionId!}
       entries={entries}
       owner={ownerOf(tab, "remote")}
@@ -92,7 +92,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
           act: () => copyTo({ pane: id, side, entries }, id, otherSide[side]),
         },
       one && { label: "Rename", keys: "F2", act: () => folder.use.setState({ naming: one }) },
-      !!entries.length && side === "remote" && { label: "Permissions", act: () => changeRights(tab) },
+      !!entries.length && side === "remote" && { label: "Permissions", act: () => changePermissions(tab) },
       ...archiving(id, side),
       !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },
     ],

@@ -1,5 +1,5 @@
 import { Questions } from "../../ui/questions"
-import { useHome } from "../../vault/goHome"
+import { useHome } from "../../vault/home"
 import { useWorkspace, windowIn } from "../../workspace/workspace"
 import { place } from "./store"
 

@@ -1,7 +1,7 @@
 import { type FailedForward, type ForwardSpec, call, kindOf } from "../../backend"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
-import { SecurityKeyWish } from "../../vault/keys/SecurityKeyWish"
+import { SecurityKeyPrompt } from "../../vault/keys/SecurityKeyPrompt"
 import { useHosts } from "../../vault/hosts/store"
 import { type ConnectAs, asSaved, overridesFor } from "../connecting/connectAs"
 import { askWhatHelps } from "../connecting/askWhatHelps"
@@ -20,10 +20,10 @@ export interface Start {
 
 /** Starts forwards, and connects their host if necessary. Other forwards of the host keep running. Returns those whose
  *  ports couldn't be opened. */
-export async function start(wish: Start): Promise<FailedForward[]> {
-  const { hostId, place, chosen = asSaved, ...rest } = wish
+export async function start(wanted: Start): Promise<FailedForward[]> {
+  const { hostId, place, chosen = asSaved, ...rest } = wanted
   const connectionId = crypto.randomUUID()
-  const stops = [followConnection({ id: place, hostId }, connectionId), showWishes(wish, connectionId)]
+  const stops = [followConnection({ id: place, hostId }, connectionId), showKeyPrompts(wanted, connectionId)]
   try {
     const input = { hostEntryId: hostId, connectionId, ...overridesFor(hostId, chosen), ...rest }
     const { failed } = await call("tunnel_start", { input })
@@ -40,7 +40,7 @@ export async function start(wish: Start): Promise<FailedForward[]> {
         id: `${connectionId}-refused`,
         place,
         chosen,
-        connect: (now = chosen) => resolve(start({ ...wish, chosen: now })),
+        connect: (now = chosen) => resolve(start({ ...wanted, chosen: now })),
         giveUp,
       }),
     )
@@ -50,12 +50,12 @@ export async function start(wish: Start): Promise<FailedForward[]> {
 }
 
 /** Asks the user to touch a security key when one is waiting for that. */
-function showWishes({ hostId, place }: Start, connectionId: string) {
+function showKeyPrompts({ hostId, place }: Start, connectionId: string) {
   const id = `${connectionId}-key`
   const name = useHosts.getState().hosts.get(hostId)?.name
   const stop = useProgress.subscribe((all) => {
-    const wish = all[connectionId]?.wish
-    if (!wish) return closeQuestion(id)
+    const prompt = all[connectionId]?.prompt
+    if (!prompt) return closeQuestion(id)
     openQuestion({
       id,
       place,
@@ -66,7 +66,7 @@ function showWishes({ hostId, place }: Start, connectionId: string) {
           cameByItself
           main={{ label: "Cancel", keys: "Escape", act: () => cancelConnecting(connectionId) }}
         >
-          <SecurityKeyWish wish={wish} />
+          <SecurityKeyPrompt prompt={prompt} />
         </Question>
       ),
     })

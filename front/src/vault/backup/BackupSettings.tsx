@@ -8,7 +8,7 @@ import { moment } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { SectionProps } from "../../workspace/pages"
 import { UnreadableEntries } from "../Unreadable"
-import { goHome } from "../goHome"
+import { goHome } from "../home"
 import { AutomaticBackups, SaveBackup } from "./NewBackups"
 import { backUp, loadBackups, useBackups } from "./daily"
 

@@ -7,8 +7,8 @@ import { PanelInputContext } from "../../ui/usePanel"
 import type { PageProps } from "../../workspace/pages"
 import { RestoreBackup } from "../backup/RestoreBackup"
 import { FromOpenSsh } from "../openssh/FromOpenSsh"
-import { TakeOver } from "../openssh/TakeOver"
-import { useTakingOver } from "../openssh/view"
+import { ImportPage } from "../openssh/ImportPage"
+import { useImport } from "../openssh/openImport"
 import { FolderEditor } from "./FolderEditor"
 import { HostEditor } from "./HostEditor"
 import { HostList } from "./HostList"
@@ -53,7 +53,7 @@ export function HostsPage({
 }: PageProps) {
   const { hosts, folders, unreadable, error, loading } = useHosts()
   const { editing, ...view } = useHostsView()
-  const { takingOver } = useTakingOver()
+  const { isShown: isImporting } = useImport()
 
   // Without any hosts, the form for a new one opens.
   useEffect(() => {
@@ -97,7 +97,7 @@ export function HostsPage({
       act: () => (line.kind === "host" ? removeHosts([line.host]) : removeFolder(line.folder)),
     },
   ]
-  if (takingOver && !editing) return <TakeOver />
+  if (isImporting && !editing) return <ImportPage />
   const close = () => closePanel(editing)
   return (
     <div className="page">

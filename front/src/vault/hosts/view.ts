@@ -1,14 +1,14 @@
 import { create } from "zustand"
 
 import type { NewKey } from "../keys/newKey"
-import type { HomeWish } from "../../backend"
+import type { HomeRequest } from "../../backend"
 import { shared } from "../../ui/shared"
 import { type PanelInput, askToDiscard } from "../../ui/usePanel"
 import type { HostDraft } from "./store"
 
 /** What the panel beside the list shows. */
 export type Editing =
-  | (NonNullable<HomeWish["editing"]> & {
+  | (NonNullable<HomeRequest["editing"]> & {
       /** The folder for a new host. */
       folderId?: string | null
       /** The list keeps the focus. */

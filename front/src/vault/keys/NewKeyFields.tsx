@@ -5,9 +5,9 @@ import { Choice, Field, Group, Secret } from "../../ui/Form"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { CertificateText } from "./KeyDetails"
-import { SecurityKeyWish } from "./SecurityKeyWish"
+import { SecurityKeyPrompt } from "./SecurityKeyPrompt"
 import { type NewKey, chooseKeyFiles, sources } from "./newKey"
-import { type Wish, hearSecurityKey } from "./securityKey"
+import { type KeyPrompt, hearSecurityKey } from "./securityKey"
 import { useFound } from "./useFound"
 
 interface NewKeyFieldsProps {
@@ -109,8 +109,8 @@ function usePluggedIn() {
 }
 
 function SecurityKey({ value: { devicePath }, change }: NewKeyFieldsProps) {
-  const [wish, setWish] = useState<Wish | null>(null)
-  useEffect(() => hearSecurityKey([""], setWish), [])
+  const [prompt, setPrompt] = useState<KeyPrompt | null>(null)
+  useEffect(() => hearSecurityKey([""], setPrompt), [])
   const devices = usePluggedIn()
   const first = devices[0]?.path ?? ""
   const isThere = devices.some(({ path }) => path === devicePath)
@@ -128,7 +128,7 @@ function SecurityKey({ value: { devicePath }, change }: NewKeyFieldsProps) {
         />
       )}
       <p className="quiet">Plug in your security key and touch it when it blinks.</p>
-      {wish && <SecurityKeyWish wish={wish} />}
+      {prompt && <SecurityKeyPrompt prompt={prompt} />}
     </>
   )
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react"
 
 import { counted } from "../../ui/text"
-import { scan, showTakeOver, usualPath } from "./view"
+import { scan, showImport, usualPath } from "./openImport"
 
 /** Offers the hosts of OpenSSH's configuration, if there is one. */
 export function FromOpenSsh() {
@@ -16,7 +16,7 @@ export function FromOpenSsh() {
   return (
     <>
       Found {counted(count, "host")} in your OpenSSH configuration.{" "}
-      <button onClick={showTakeOver}>Import {usualPath}…</button>
+      <button onClick={showImport}>Import {usualPath}…</button>
     </>
   )
 }

@@ -6,7 +6,7 @@ import { useAction } from "../../ui/useAction"
 import type { SectionProps } from "../../workspace/pages"
 import { exportKeys } from "../keys/exportKeys"
 import { type Exported, exportHosts } from "./exportHosts"
-import { showTakeOver, usualPath } from "./view"
+import { showImport, usualPath } from "./openImport"
 
 export function OpenSshSettings({ userId }: SectionProps) {
   const [exported, setExported] = useState<Exported | null>(null)
@@ -20,7 +20,7 @@ export function OpenSshSettings({ userId }: SectionProps) {
   return (
     <section>
       <h2>OpenSSH</h2>
-      <Line label="Import" buttons={<button onClick={() => run(showTakeOver)}>Import…</button>}>
+      <Line label="Import" buttons={<button onClick={() => run(showImport)}>Import…</button>}>
         <code>{usualPath}</code>
       </Line>
       <Line

@@ -1,10 +1,10 @@
 import { create } from "zustand"
 
-import { type HomeWish, call, on, thisWindow } from "../backend"
+import { type HomeRequest, call, on, thisWindow } from "../backend"
 import { type Editing, openPanel } from "./hosts/view"
 import { show, windowNow } from "../workspace/workspace"
 
-export type PageName = NonNullable<HomeWish["page"]>
+export type PageName = NonNullable<HomeRequest["page"]>
 
 /** The keys that open each page from anywhere. */
 export const pageKeys: Record<PageName, string> = {
@@ -19,8 +19,8 @@ export const pageKeys: Record<PageName, string> = {
 export const useHome = create<{ page: PageName }>(() => ({ page: "hosts" }))
 
 /** Brings the main window forward, where home is, and tells it what to show or do there. */
-export async function askMainWindow(wish: HomeWish) {
-  await call("event.emit_to", { target: "main", event: "home-wanted", payload: wish })
+export async function askMainWindow(request: HomeRequest) {
+  await call("event.emit_to", { target: "main", event: "home-requested", payload: request })
   await call("show_main_window")
 }
 
@@ -53,9 +53,9 @@ async function goOn(id: string) {
 }
 
 /** Handles requests and reports from other windows. Returns a function that stops it. */
-export function hearWishes(lock: () => unknown) {
+export function followHomeRequests(lock: () => unknown) {
   const stops = [
-    on("home-wanted", ({ lock: locks, page, editing, waiting: target }) => {
+    on("home-requested", ({ lock: locks, page, editing, waiting: target }) => {
       if (locks) return lock()
       const id = editing?.id
       const saved = () => call("event.emit_to", { target: target!, event: "host-saved", payload: { id } })

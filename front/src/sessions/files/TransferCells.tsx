@@ -4,18 +4,18 @@ import { nameOf, plainName } from "../../ui/paths"
 import { type StateName, State } from "../../ui/State"
 import { counted, plain, sizeText } from "../../ui/text"
 import { programName } from "./ChooseProgram"
-import { type Line, wordOf } from "./queueLines"
+import { type Line, wordOf } from "./transferLines"
 import { amount, left } from "./transferTexts"
 import type { Row } from "./transferTally"
 
-interface QueueCellsProps {
+interface TransferCellsProps {
   line: Line
   host: string
   actions: Action[]
 }
 
 /** The columns of a line in the list of transfers. */
-export function QueueCells({ line: { state, row, asking, copy }, host, actions }: QueueCellsProps) {
+export function TransferCells({ line: { state, row, asking, copy }, host, actions }: TransferCellsProps) {
   const direction = asking?.job.direction ?? row?.load.direction
   const owner = direction === "upload" ? host : "This computer"
   return (

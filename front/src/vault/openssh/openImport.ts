@@ -1,24 +1,24 @@
 import { create } from "zustand"
 
 import { call } from "../../backend"
-import { goHome } from "../goHome"
-import { setPanel, useHostsView } from "../hosts/view"
+import { goHome } from "../home"
+import { openPanel, useHostsView } from "../hosts/view"
 
 export const usualPath = "~/.ssh/config"
 
 /** Whether the Hosts page shows the import from OpenSSH's configuration. */
-export const useTakingOver = create<{ takingOver: boolean }>(() => ({ takingOver: false }))
+export const useImport = create<{ isShown: boolean }>(() => ({ isShown: false }))
 
-export function showTakeOver() {
-  setPanel(null)
-  useTakingOver.setState({ takingOver: true })
-  return goHome("hosts")
+export async function showImport() {
+  if (!(await openPanel(null))) return
+  useImport.setState({ isShown: true })
+  await goHome("hosts")
 }
 
 /** Shows the list of all hosts again. */
-export function closeTakeOver() {
+export function closeImport() {
   useHostsView.setState({ query: "" })
-  useTakingOver.setState({ takingOver: false })
+  useImport.setState({ isShown: false })
 }
 
 /** Reads a configuration. The path may begin with "~/". */

@@ -6,7 +6,7 @@ import { readEntry } from "../entries"
 import { deleteHosts, loadHosts, useHosts } from "../hosts/store"
 import { deleteKey, loadKeys, useKeys } from "../keys/store"
 import { planOf, toggled } from "./plan"
-import { takeOver } from "./takeOver"
+import { importHosts } from "./importHosts"
 
 test("a repeated import adds nothing twice, and adds a key whose passphrase was wrong before", async () => {
   await loadHosts("me")
@@ -14,7 +14,7 @@ test("a repeated import adds nothing twice, and adds a key whose passphrase was 
   const scan = await call("ssh_config_scan", {})
   const plan = () => planOf(scan, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
   const take = (passphrase: string) =>
-    takeOver(
+    importHosts(
       plan(),
       { hosts: plan().hosts.filter(({ known }) => !known), keys: plan().keys },
       { "/home/mira/.ssh/id_ed25519": passphrase },
@@ -75,7 +75,7 @@ test("an imported host gets all keys that ssh would try, including one that was 
   const plan = () =>
     planOf({ ...scan, hosts: [web] }, useHosts.getState().hosts.values(), useKeys.getState().keys.values())
   const take = (passphrase: string) =>
-    takeOver(
+    importHosts(
       plan(),
       { hosts: plan().hosts.filter(({ known }) => !known), keys: plan().keys },
       { [paths[1]!]: passphrase },

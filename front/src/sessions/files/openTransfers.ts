@@ -4,7 +4,7 @@ import { panesHere, useWorkspace } from "../../workspace/workspace"
 import { conflictIn } from "./transfers"
 
 /** The panes whose transfers are open, with the id of the selected line. */
-export const useQueues = create<Record<string, { chosen: string | undefined } | undefined>>(() => ({}))
+export const useOpenTransfers = create<Record<string, { chosen: string | undefined } | undefined>>(() => ({}))
 
 const sessionOf = (pane: string) => {
   const { sftpSessionId, metadata } = useWorkspace.getState().tabs[pane]!
@@ -21,7 +21,7 @@ export const conflictsOf = (pane: string) => `${pane}-conflicts`
 
 /** Opens the transfers of a visible pane at the first conflict, and focuses that. */
 export function showConflict(pane: string) {
-  useQueues.setState({ [pane]: { chosen: conflictIn(sessionOf(pane)) } })
+  useOpenTransfers.setState({ [pane]: { chosen: conflictIn(sessionOf(pane)) } })
   // A conflict only takes the focus when it opens, and this one may have been open.
   document.querySelector<HTMLElement>(`[data-place="${conflictsOf(pane)}"] .main`)?.focus()
 }

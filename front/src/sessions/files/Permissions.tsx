@@ -6,7 +6,7 @@ import { counted } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { type Owner, Reach } from "./Reach"
 
-interface RightsProps {
+interface PermissionsProps {
   sessionId: string
   entries: readonly FileEntry[]
   owner: Owner
@@ -22,7 +22,7 @@ const modeOf = (permissions = "") =>
 const octal = (mode: number) => mode.toString(8).padStart(3, "0")
 
 /** Changes the permissions of files on a host. */
-export function Rights({ sessionId, entries, owner, close, done }: RightsProps) {
+export function Permissions({ sessionId, entries, owner, close, done }: PermissionsProps) {
   const [first] = entries
   const before = modeOf(first!.permissions)
   const [text, setText] = useState(octal(before))
@@ -45,7 +45,7 @@ export function Rights({ sessionId, entries, owner, close, done }: RightsProps) 
       others={[{ label: "Cancel", keys: "Escape", act: close }]}
     >
       <Reach does="Changes" entries={entries} owner={owner} />
-      <table className="rights">
+      <table className="permissions-table">
         <thead>
           <tr>
             <th />

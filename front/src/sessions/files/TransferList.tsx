@@ -7,13 +7,13 @@ import { List } from "../../ui/List"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import { stopCopy, useOpenCopies } from "./openCopies"
-import { QueueConflict } from "./QueueConflict"
-import { Failures, QueueCells } from "./QueueCells"
-import { type Line, inPlace, linesOf, summary } from "./queueLines"
+import { ConflictChoice } from "./ConflictChoice"
+import { Failures, TransferCells } from "./TransferCells"
+import { type Line, inPlace, linesOf, summary } from "./transferLines"
 import type { Row } from "./transferTally"
 import { answer, clear as clearAway, goOn, pause, stop, tryAgain, useTally } from "./transfers"
 
-interface QueueProps {
+interface TransferListProps {
   pane: string
   sessionId: string
   /** The host's name. */
@@ -37,7 +37,7 @@ function hasMoreFailures(row: Row) {
 
 /** Shows all transfers of a file session, and its files that are open in other programs. It covers part of the
  *  lists. */
-export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: QueueProps) {
+export function TransferList({ pane, sessionId, host, chosen, choose, inUse, close }: TransferListProps) {
   const tally = useTally(sessionId)
   const places = useRef(new Map<string, number>())
   const lines = inPlace(linesOf(tally, useOpenCopies(sessionId)), places.current)
@@ -61,7 +61,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
   })
   useKeyboardAfter()
   // If a conflict is selected, its buttons already have the focus.
-  useEffect(() => void (document.activeElement?.closest(".queue") || giveKeyboard()), [])
+  useEffect(() => void (document.activeElement?.closest(".transfer-list") || giveKeyboard()), [])
 
   /** Returns the conflicts of single files that are copied in the same direction. */
   const alike = ({ direction }: TransferJob) =>
@@ -81,7 +81,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
   return (
     <section
       ref={offered}
-      className={`queue on-top ${lines.length ? "" : "is-empty"}`}
+      className={`transfer-list on-top ${lines.length ? "" : "is-empty"}`}
       aria-label="Transfers"
     >
       <header className="head">
@@ -93,7 +93,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
         </button>
       </header>
       <List
-        id={`queue-${sessionId}`}
+        id={`transfers-${sessionId}`}
         label="Transfers"
         rows={lines}
         keyOf={({ id }) => id}
@@ -105,7 +105,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
         aside={!inUse}
         below={
           line?.asking ? (
-            <QueueConflict
+            <ConflictChoice
               {...line.asking}
               pane={pane}
               host={plain(host)}
@@ -118,7 +118,7 @@ export function Queue({ pane, sessionId, host, chosen, choose, inUse, close }: Q
         }
         foot={!lines.length && <p className="quiet none">No transfers</p>}
       >
-        {(each) => <QueueCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />}
+        {(each) => <TransferCells line={each} host={plain(host)} actions={actionsOf(sessionId, each, run)} />}
       </List>
     </section>
   )

@@ -5,14 +5,14 @@ import { State } from "../../ui/State"
 import { clock, counted, plain, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { useOpenCopies } from "./openCopies"
-import { Queue } from "./Queue"
-import { useQueues } from "./queues"
+import { TransferList } from "./TransferList"
+import { useOpenTransfers } from "./openTransfers"
 import { amount, left } from "./transferTexts"
 import type { Row, Tally } from "./transferTally"
 import { useTally } from "./transfers"
-import "./Queue.css"
+import "./Transfers.css"
 
-interface TransferLineProps {
+interface TransferStatusProps {
   pane: string
   sessionId: string
   /** The host's name. */
@@ -22,12 +22,12 @@ interface TransferLineProps {
 }
 
 /** Shows the current transfer in the line at the bottom, with a button that opens all transfers. */
-export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps) {
+export function TransferStatus({ pane, sessionId, host, inUse }: TransferStatusProps) {
   const tally = useTally(sessionId)
-  const queue = useQueues((queues) => queues[pane])
-  const open = !!queue
-  const choose = (chosen: string | undefined) => useQueues.setState({ [pane]: { chosen } })
-  const close = () => useQueues.setState({ [pane]: undefined })
+  const list = useOpenTransfers((all) => all[pane])
+  const open = !!list
+  const choose = (chosen: string | undefined) => useOpenTransfers.setState({ [pane]: { chosen } })
+  const close = () => useOpenTransfers.setState({ [pane]: undefined })
   const ask = () => choose([...tally.asking.keys()][0])
   const toggle = () => (open ? close() : ask())
   // Offered in the whole pane, so that the shortcut also works while a list has the focus.
@@ -38,7 +38,7 @@ export function TransferLine({ pane, sessionId, host, inUse }: TransferLineProps
   const copies = useOpenCopies(sessionId).length
   return (
     <>
-      {queue && <Queue {...{ pane, sessionId, host, choose, inUse, close }} chosen={queue.chosen} />}
+      {list && <TransferList {...{ pane, sessionId, host, choose, inUse, close }} chosen={list.chosen} />}
       <footer className="status-line" ref={(line) => actions(line!.parentElement)}>
         <Now tally={tally} host={plain(host)} open={ask}>
           {asks > 0 && (

@@ -4,11 +4,11 @@ import { type ConflictPolicy, type TransferConflict, call } from "../../backend"
 import { Buttons, Check } from "../../ui/Form"
 import { keepTabInside } from "../../ui/keyboard"
 import { plainName } from "../../ui/paths"
-import { conflictsOf } from "./queues"
+import { conflictsOf } from "./openTransfers"
 import { Version } from "./Version"
 import type { Asking } from "./transferTally"
 
-interface QueueConflictProps extends Asking {
+interface ConflictChoiceProps extends Asking {
   pane: string
   host: string
   /** The number of such conflicts among files that were copied without a folder. */
@@ -17,7 +17,7 @@ interface QueueConflictProps extends Asking {
 }
 
 /** Shows both files side by side, with the ways to resolve their conflict. */
-export function QueueConflict({ pane, job, name, host, alike, answer }: QueueConflictProps) {
+export function ConflictChoice({ pane, job, name, host, alike, answer }: ConflictChoiceProps) {
   const { jobId, direction, parentBatchId } = job
   const [conflict, setConflict] = useState<TransferConflict | null>(null)
   const [all, setAll] = useState(false)

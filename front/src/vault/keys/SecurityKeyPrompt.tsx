@@ -4,11 +4,11 @@ import { type PinQuestion, call } from "../../backend"
 import { Secret } from "../../ui/Form"
 import { plain } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
-import type { Wish } from "./securityKey"
+import type { KeyPrompt } from "./securityKey"
 
-export function SecurityKeyWish({ wish }: { wish: Wish }) {
-  if ("touch" in wish) return <p className="asks">{plain(wish.touch)}</p>
-  return <Pin key={wish.pin.promptId} question={wish.pin} />
+export function SecurityKeyPrompt({ prompt }: { prompt: KeyPrompt }) {
+  if ("touch" in prompt) return <p className="asks">{plain(prompt.touch)}</p>
+  return <Pin key={prompt.pin.promptId} question={prompt.pin} />
 }
 
 /** Not a form element, because it is also used inside forms. */

@@ -12,9 +12,9 @@ import { FoundHosts, columnsOf } from "./FoundHosts"
 import { FoundKeys } from "./FoundKeys"
 import { LeftOut } from "./LeftOut"
 import { planOf, toggled } from "./plan"
-import { takeOver } from "./takeOver"
-import { closeTakeOver, scan, usualPath } from "./view"
-import "./TakeOver.css"
+import { importHosts } from "./importHosts"
+import { closeImport, scan, usualPath } from "./openImport"
+import "./ImportPage.css"
 
 const unread: { path: string; scan: ConfigScan } = {
   path: "",
@@ -23,7 +23,7 @@ const unread: { path: string; scan: ConfigScan } = {
 const none: ReadonlySet<string> = new Set()
 
 /** Shows what can be imported from an OpenSSH configuration. Nothing is stored until the user confirms. */
-export function TakeOver() {
+export function ImportPage() {
   const [path, setPath] = useState(usualPath)
   /** The scanned configuration and its path. */
   const [found, setFound] = useState(unread)
@@ -62,26 +62,26 @@ export function TakeOver() {
     [refusals],
   )
 
-  const take = async () => {
-    const refusals = await takeOver(plan, wanted, passphrases)
+  const importChosen = async () => {
+    const refusals = await importHosts(plan, wanted, passphrases)
     setRefusals(refusals)
-    if (!Object.keys(refusals).length) closeTakeOver()
+    if (!Object.keys(refusals).length) closeImport()
   }
-  const cancel = { label: "Cancel", keys: "Escape", act: closeTakeOver }
+  const cancel = { label: "Cancel", keys: "Escape", act: closeImport }
   const newKeys = wanted.keys.filter(({ known }) => !known)
   const taken = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
   const main =
     path !== found.path
       ? { label: "Read file", act: look }
       : taken
-        ? { label: `Import ${taken}`, act: take }
-        : { label: "Done", act: closeTakeOver }
+        ? { label: `Import ${taken}`, act: importChosen }
+        : { label: "Done", act: closeImport }
 
   const actions = useActions(() => [[cancel]])
   useEffect(() => actions(form.current) as () => void, [])
   useKeyboardAfter()
   return (
-    <form ref={form} className="take-over" aria-label="Import from OpenSSH" {...sends(main)}>
+    <form ref={form} className="import-page" aria-label="Import from OpenSSH" {...sends(main)}>
       <header className="head">
         <h2>Import</h2>
         <input

@@ -7,7 +7,7 @@ import { changeKey, keepKey, useKeys } from "../keys/store"
 import type { FoundHost, FoundKey, Plan } from "./plan"
 
 /** Adds the key in a file to the vault, unless it's already there. Returns the key's id in the vault. */
-async function takeKey({ path, name, known }: FoundKey, passphrase: string | undefined): Promise<string> {
+async function importKey({ path, name, known }: FoundKey, passphrase: string | undefined): Promise<string> {
   if (known) return known.entryId
   const { userId, keys } = useKeys.getState()
   const { entry, fingerprint } = await call("ssh_config_seal_key", {
@@ -30,7 +30,7 @@ async function takeKey({ path, name, known }: FoundKey, passphrase: string | und
 
 /** Imports the selected hosts and keys. Returns errors for keys that couldn't be read, by their paths. The hosts of
  *  those keys are imported anyway, and get the keys when the import is repeated. */
-export async function takeOver(
+export async function importHosts(
   plan: Plan,
   wanted: { hosts: readonly FoundHost[]; keys: readonly FoundKey[] },
   passphrases: Readonly<Record<string, string>>,
@@ -38,7 +38,7 @@ export async function takeOver(
   const errors: Record<string, string> = {}
   const keys = new Map<string, string>()
   for (const key of wanted.keys)
-    await takeKey(key, passphrases[key.path]).then(
+    await importKey(key, passphrases[key.path]).then(
       (id) => keys.set(key.path, id),
       (reason) => (errors[key.path] = String(reason)),
     )

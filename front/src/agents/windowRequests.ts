@@ -86,16 +86,16 @@ function sweep(state: SessionState) {
 }
 
 /** Opens a terminal for an agent, in an ordinary tab. The tab is closed again if the agent can't use it. */
-async function openTerminal(errand: WindowRequest) {
-  await find(errand)
-  const id = await openBehind(errand.hostId)
-  const stopNaming = connectsFor(id, errand.agentName)
+async function openTerminal(request: WindowRequest) {
+  await find(request)
+  const id = await openBehind(request.hostId)
+  const stopNaming = connectsFor(id, request.agentName)
   try {
     const session = connected(id)
     connect(id)
     const sessionId = await session
     unseen.add(id)
-    if (!(await answer(errand, { value: { sessionId } }))) await closeTab(id)
+    if (!(await answer(request, { value: { sessionId } }))) await closeTab(id)
   } catch (reason) {
     await closeTab(id)
     throw reason
@@ -110,22 +110,22 @@ const answer = ({ requestId }: WindowRequest, result: { value?: unknown; error?:
 /** Signs in as saved in the vault, without overrides. */
 const itsOwnWay = {}
 
-const errands = {
+const handlers = {
   "agents://open-terminal": openTerminal,
-  "agents://prepare-host": async (errand) => {
-    await find(errand)
-    await answer(errand, { value: itsOwnWay })
+  "agents://prepare-host": async (request) => {
+    await find(request)
+    await answer(request, { value: itsOwnWay })
   },
-  "agents://confirm-route": async (errand) => {
-    await find(errand)
-    await answer(errand, { value: true })
+  "agents://confirm-route": async (request) => {
+    await find(request)
+    await answer(request, { value: true })
   },
-} satisfies Partial<Record<keyof Events, (errand: WindowRequest) => Promise<unknown>>>
+} satisfies Partial<Record<keyof Events, (request: WindowRequest) => Promise<unknown>>>
 
-export function followErrands() {
-  const stops = (Object.keys(errands) as (keyof typeof errands)[]).map((event) =>
-    on(event, (errand: WindowRequest) =>
-      errands[event](errand).catch((reason) => answer(errand, { error: String(reason) })),
+export function followWindowRequests() {
+  const stops = (Object.keys(handlers) as (keyof typeof handlers)[]).map((event) =>
+    on(event, (request: WindowRequest) =>
+      handlers[event](request).catch((reason) => answer(request, { error: String(reason) })),
     ),
   )
   stops.push(useWorkspace.subscribe(sweep))
