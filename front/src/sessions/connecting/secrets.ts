@@ -1,5 +1,6 @@
 import type { SecretWanted, ErrorKind } from "../../backend"
-import { type Host, changeHostPassword, keepHostPassword, useHosts } from "../../vault/hosts/store"
+import { changeHostPassword, keepHostPassword } from "../../vault/hosts/changeHost"
+import { type Host, useHosts } from "../../vault/hosts/store"
 import { changeSecret, keepSecret, missingFrom, useKeys } from "../../vault/keys/store"
 import { type ConnectAs, asSaved } from "./connectAs"
 import { jumpHostsOf } from "./jumpHosts"

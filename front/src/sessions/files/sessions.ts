@@ -1,7 +1,7 @@
 import { type SessionState, type SessionTab, call, kindOf } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
 import { until, watch } from "../../ui/stores"
-import { hostUsed } from "../../vault/hosts/store"
+import { hostUsed } from "../../vault/hosts/changeHost"
 import { changeTab, isRoot, openTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { cancelConnecting } from "../connecting/connection"
 import { followConnections } from "../connecting/paneConnections"

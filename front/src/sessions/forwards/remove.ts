@@ -1,7 +1,8 @@
 import type { ForwardSpec } from "../../backend"
 import { ask } from "../../ui/questions"
 import { plain } from "../../ui/text"
-import { saveForwards, useHosts } from "../../vault/hosts/store"
+import { saveForwards } from "../../vault/hosts/changeHost"
+import { useHosts } from "../../vault/hosts/store"
 import { addressHere, targetOf } from "./lines"
 import { stopForward, useForwards } from "./store"
 

@@ -1,5 +1,6 @@
 import { type SessionTab, call } from "../../backend"
-import { saveSystem, useHosts } from "../../vault/hosts/store"
+import { saveSystem } from "../../vault/hosts/changeHost"
+import { useHosts } from "../../vault/hosts/store"
 
 /** The hosts that have been asked since the page was loaded, with their addresses. */
 const asked = new Set<string>()

@@ -1,6 +1,6 @@
 import { type SessionLog, type SessionState, type SessionTab, call } from "../../backend"
 import { closeQuestion, useQuestions } from "../../ui/questions"
-import { hostUsed } from "../../vault/hosts/store"
+import { hostUsed } from "../../vault/hosts/changeHost"
 import { ring } from "../../workspace/bells"
 import { until } from "../../ui/stores"
 import { changeTab, panesHere, panesOf, tabNow, useWorkspace } from "../../workspace/workspace"

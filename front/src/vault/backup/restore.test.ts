@@ -2,7 +2,8 @@ import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
 import { call } from "../../backend"
-import { deleteHosts, loadHosts, useHosts } from "../hosts/store"
+import { deleteHosts } from "../hosts/saveHosts"
+import { loadHosts, useHosts } from "../hosts/store"
 import { addKey, loadKeys, useKeys } from "../keys/store"
 import { readBackup, restore } from "./restore"
 

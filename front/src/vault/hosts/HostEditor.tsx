@@ -12,7 +12,9 @@ import { SignInFields } from "./SignInFields"
 import { parseAddress } from "./address"
 import { removeHosts } from "./remove"
 import { signInWithKey } from "./signIn"
-import { type HostDraft, draftOf, readHost, saveHost, useHosts } from "./store"
+import { readHost } from "./changeHost"
+import { type HostDraft, draftOf, saveHost } from "./saveHosts"
+import { useHosts } from "./store"
 import { panelInput, useHostsView } from "./view"
 
 const blank: HostDraft = {

@@ -7,7 +7,8 @@ import {
   call,
 } from "../../backend"
 import { deleting, inserting } from "../entries"
-import { type Host, clearHostKey, endpointOf, inTurn, useHosts } from "./store"
+import { clearHostKey, inTurn } from "./changeHost"
+import { type Host, endpointOf, useHosts } from "./store"
 
 // The accepted host keys, with the times at which they were seen. They are only for display and comparison: the back
 // end decides which keys to trust from its own data.

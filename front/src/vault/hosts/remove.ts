@@ -2,7 +2,8 @@ import { ask } from "../../ui/questions"
 import { counted, firstOf } from "../../ui/text"
 import { deleteFolder } from "./folders"
 import { addressOf } from "./search"
-import { type Folder, type Host, deleteHosts, useHosts } from "./store"
+import { deleteHosts } from "./saveHosts"
+import { type Folder, type Host, useHosts } from "./store"
 import { setPanel, useHostsView } from "./view"
 
 export const hostsThat = (test: (host: Host) => boolean) =>

@@ -1,5 +1,5 @@
 import { isSecurityKey, useKeys } from "../keys/store"
-import type { HostDraft } from "./store"
+import type { HostDraft } from "./saveHosts"
 
 export type SignIn = Pick<HostDraft, "authType" | "password" | "sshKeyId" | "identityId" | "fido2KeyId">
 

@@ -5,21 +5,15 @@ import { readEntry, sealEntry, writeEntry } from "../entries"
 import { deleteFolder, moveInto, saveFolder } from "./folders"
 import { forgetHostKey, noteHostKey, seenHostKey } from "./hostKeys"
 import {
-  type HostDraft,
   changeHostPassword,
-  deleteHosts,
-  draftOf,
-  duplicateHost,
   keepHostKey,
   keepHostPassword,
   keepHostSignInKey,
-  loadHosts,
   readHost,
-  saveHost,
-  saveHosts,
   saveSystem,
-  useHosts,
-} from "./store"
+} from "./changeHost"
+import { type HostDraft, deleteHosts, draftOf, duplicateHost, saveHost, saveHosts } from "./saveHosts"
+import { loadHosts, useHosts } from "./store"
 import { idOf, treeLines } from "./tree"
 
 const draft: HostDraft = {

@@ -4,7 +4,7 @@ import type { NewKey } from "../keys/newKey"
 import type { HomeRequest } from "../../backend"
 import { shared } from "../../ui/shared"
 import { type PanelInput, askToDiscard } from "../../ui/usePanel"
-import type { HostDraft } from "./store"
+import type { HostDraft } from "./saveHosts"
 
 /** What the panel beside the list shows. */
 export type Editing =

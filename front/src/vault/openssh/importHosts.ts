@@ -1,6 +1,6 @@
 import { call } from "../../backend"
 import { workspaceOf } from "../entries"
-import { type HostDraft, draftOf, saveHosts } from "../hosts/store"
+import { type HostDraft, draftOf, saveHosts } from "../hosts/saveHosts"
 import { type SignIn, signInWithKey } from "../hosts/signIn"
 import { certificateBeside } from "../keys/newKey"
 import { changeKey, keepKey, useKeys } from "../keys/store"

@@ -1,0 +1,82 @@
+import { type ForwardSpec, type HostInfo, type OsInfo, type SshHostData, call } from "../../backend"
+import { changeEntry, placeEntry, readEntry, writeEntry } from "../entries"
+import { putHosts, useHosts } from "./store"
+
+// A host exists twice: sealed in the vault, and open in the back end's memory. The memory may have more, such as a
+// password that the user typed for a connection and didn't want to save. Most changes are made in both.
+
+let changes: Promise<unknown> = Promise.resolve()
+
+/** Runs changes to stored hosts one after the other. A connection reports several facts at the same time, and each
+ *  change has to start from the result of the one before. */
+export function inTurn(change: () => Promise<unknown>): Promise<unknown> {
+  return (changes = changes.catch(() => {}).then(change))
+}
+
+/** Changes a host in the vault only. The back end's memory may have a password that the user didn't want to save. */
+function changeStored(hostId: string, changes: object) {
+  const { userId } = useHosts.getState()
+  return inTurn(async () => writeEntry("host", userId, await changeEntry("host", userId, hostId, changes)))
+}
+
+/** Changes a host in the back end's memory, which may contain more than the vault: see `changeStored`. Returns the
+ *  whole host from memory, sealed. */
+export async function updateHost(hostId: string, changes: object) {
+  const { personalWorkspaceId } = await readEntry("host", useHosts.getState().userId, hostId)
+  return call("host_update_and_encrypt", {
+    hostId,
+    updatesJson: JSON.stringify(changes),
+    personalWorkspaceId,
+  })
+}
+
+export const readHost = (hostId: string): Promise<SshHostData> =>
+  call("host_get_data", { hostId, includePassword: false })
+
+/** Saves the host key that a connection has accepted, for the next start. */
+export const keepHostKey = (hostId: string, serverFingerprint: string) =>
+  changeStored(hostId, { serverFingerprint })
+
+/** Signs in to a host with this key from now on. */
+export async function keepHostSignInKey(hostId: string, sshKeyId: string) {
+  await changeStored(hostId, { sshKeyId })
+  await updateHost(hostId, { sshKeyId })
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, sshKeyId }])
+}
+
+/** Deletes the host key from a host's entry in the vault. */
+export const clearHostKey = (hostId: string) => changeStored(hostId, { serverFingerprint: null })
+
+/** Saves members of a host that its editor doesn't change. */
+async function saveWithHost(hostId: string, change: Pick<HostInfo, "portForwards" | "os">) {
+  await changeStored(hostId, change)
+  await updateHost(hostId, change)
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, ...change }])
+}
+
+export const saveForwards = (hostId: string, portForwards: ForwardSpec[]) =>
+  saveWithHost(hostId, { portForwards })
+export const saveSystem = (hostId: string, os: OsInfo) => saveWithHost(hostId, { os })
+
+/** Signs in to a host with this password until the vault is locked, without saving it in the vault. */
+export async function changeHostPassword(hostId: string, password: string) {
+  await updateHost(hostId, { password })
+  const host = useHosts.getState().hosts.get(hostId)!
+  putHosts([{ ...host, passwordLength: password.length, passwordTyped: true }])
+}
+
+/** Saves the password that the back end signs in with in the vault. */
+export async function keepHostPassword(hostId: string) {
+  const { userId } = useHosts.getState()
+  await inTurn(async () => writeEntry("host", userId, await updateHost(hostId, {})))
+  putHosts([{ ...useHosts.getState().hosts.get(hostId)!, passwordTyped: false }])
+}
+
+export async function hostUsed(id: string) {
+  const { userId, hosts } = useHosts.getState()
+  const host = hosts.get(id)
+  if (!host) return
+  const lastUsedAt = Date.now()
+  putHosts([{ ...host, lastUsedAt }])
+  await placeEntry("host", userId, id, { lastUsedAt })
+}

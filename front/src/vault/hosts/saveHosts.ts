@@ -1,0 +1,146 @@
+import { type ForwardSpec, type HostInfo, call } from "../../backend"
+import {
+  changeEntry,
+  deleting,
+  readEntry,
+  sealEntry,
+  workspaceOf,
+  writeEntries,
+  writeEntry,
+} from "../entries"
+import { inTurn, readHost, updateHost } from "./changeHost"
+import { type Host, endpointOf, placed, putHosts, useHosts } from "./store"
+
+/** The members of a host that its editor changes. Without a password or notes, the stored ones stay. Null deletes the
+ *  stored password. */
+export interface HostDraft {
+  name: string
+  host: string
+  port: number
+  username: string
+  authType: HostInfo["authType"]
+  password?: string | null | undefined
+  sshKeyId?: string | null
+  /** All keys that the host may accept, beginning with `sshKeyId`. The first sign-in finds the right one. */
+  sshKeyIds?: string[]
+  identityId?: string | null
+  fido2KeyId?: string | null
+  jumpHostIds: string[]
+  portForwards?: ForwardSpec[]
+  tags: string[]
+  notes?: string
+  folderId: string | null
+}
+
+/** Returns the draft that an editor starts with. Missing members are changed elsewhere. */
+export const draftOf = ({
+  sshKeyId,
+  identityId,
+  fido2KeyId,
+  jumpHostIds,
+  tags,
+  ...host
+}: Host): HostDraft => ({
+  name: host.name,
+  host: host.host,
+  port: host.port,
+  username: host.username,
+  authType: host.authType,
+  sshKeyId: sshKeyId ?? null,
+  identityId: identityId ?? null,
+  fido2KeyId: fido2KeyId ?? null,
+  jumpHostIds: jumpHostIds ?? [],
+  tags: tags ?? [],
+  folderId: host.folderId,
+})
+
+/** Returns the host's id. Without an id, creates a new host. */
+export async function saveHost(id: string | null, draft: HostDraft): Promise<string> {
+  const hostId = id ?? crypto.randomUUID()
+  await saveHosts(new Map([[hostId, draft]]))
+  return hostId
+}
+
+/** Saves several hosts by their ids, including new ones. If one can't be saved, the others still are, and the call
+ *  rejects. */
+export const saveHosts = (drafts: ReadonlyMap<string, HostDraft>) => inTurn(() => storeHosts(drafts))
+
+async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
+  const { userId, hosts } = useHosts.getState()
+  const workspaces = new Map<string | null, Promise<string>>()
+  const workspaceIn = (folderId: string | null) => {
+    const found = workspaces.get(folderId) ?? workspaceOf(userId, folderId)
+    workspaces.set(folderId, found)
+    return found
+  }
+
+  const create = async (id: string, { folderId, ...draft }: HostDraft) => {
+    const payload = { ...draft, createdAt: Date.now(), schemaVersion: 1 }
+    const entry = await sealEntry(userId, id, payload, workspaceIn(folderId))
+    // An entry that can't be opened must not get into the database.
+    const info = await call("host_load", { encryptedHost: entry })
+    return { entry, folderId, open: async () => placed(info, { folderId }) }
+  }
+  const change = async (old: Host, { folderId, ...changes }: HostDraft) => {
+    // The saved host key belongs to the server at the old address.
+    const moved = endpointOf(old) !== endpointOf(changes) && { serverFingerprint: null }
+    const entry = await changeEntry("host", userId, old.id, { ...changes, ...moved })
+    const open = async (): Promise<Host> => {
+      await updateHost(old.id, changes)
+      const host = placed((await readHost(old.id)).metadata, { ...old, folderId })
+      return changes.password === undefined ? host : { ...host, passwordTyped: false }
+    }
+    return { entry, folderId, open }
+  }
+
+  const results = await Promise.allSettled(
+    [...drafts].map(([id, draft]) => {
+      const whole = signsInWithEntry(draft) ? { ...draft, password: null } : draft
+      const old = hosts.get(id)
+      return old ? change(old, whole) : create(id, whole)
+    }),
+  )
+  const sealed = results.flatMap((result) => (result.status === "fulfilled" ? result.value : []))
+  const rows = sealed.map(({ entry, folderId }) => ({ kind: "host", entry, place: { folderId } }) as const)
+  await writeEntries(userId, rows)
+  putHosts(await Promise.all(sealed.map(({ open }) => open())))
+  for (const result of results) if (result.status === "rejected") throw result.reason
+}
+
+/** Whether a host signs in with a key or an identity of the vault. */
+const signsInWithEntry = ({ authType }: HostDraft) => authType !== "password" && authType !== "none"
+
+export async function deleteHosts(ids: readonly string[]) {
+  const { userId } = useHosts.getState()
+  await writeEntries(
+    userId,
+    [],
+    ids.map((id) => deleting("host", userId, id)),
+  )
+  await Promise.all(ids.map((hostId) => call("host_unload", { hostId })))
+  useHosts.setState(({ hosts }) => ({ hosts: new Map([...hosts].filter(([id]) => !ids.includes(id))) }))
+}
+
+/** Copies a host as the vault has it, and returns the id of the copy. */
+export async function duplicateHost(hostId: string): Promise<string> {
+  const { userId } = useHosts.getState()
+  const { folderId = null, ...row } = await readEntry("host", userId, hostId)
+  const personalWorkspaceId = row.personalWorkspaceId ?? userId
+  const id = crypto.randomUUID()
+  const seal = await call("vm_reencrypt_entry", {
+    input: {
+      ...row,
+      sourceEntryId: hostId,
+      newEntryId: id,
+      copyTitleStyle: "copySuffix",
+      expectedUserId: userId,
+      sourcePersonalWorkspaceId: personalWorkspaceId,
+      targetPersonalWorkspaceId: personalWorkspaceId,
+    },
+  })
+  const entry = { id, teamId: null, personalWorkspaceId, ...seal }
+  const info = await call("host_load", { encryptedHost: entry })
+  await writeEntry("host", userId, entry, { folderId })
+  putHosts([placed(info, { folderId })])
+  return id
+}
