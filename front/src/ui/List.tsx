@@ -3,6 +3,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
+  type RefObject,
   Fragment,
   useCallback,
   useLayoutEffect,
@@ -85,25 +86,9 @@ function rowAt(tops: readonly number[], height: number): number {
  *  waits for its click, which would otherwise miss the button. */
 const pressesButton = ({ button, target }: MouseEvent) => !button && !!(target as Element).closest("button")
 
-/** A list of rows that are selected with the mouse or the keyboard. Only visible rows are in the DOM. */
-export function List<Row>(props: ListProps<Row>) {
-  const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
-  const frame = useRef<HTMLDivElement>(null)
+/** Returns which part of a scrolled element is visible. */
+function useView(frame: RefObject<HTMLElement | null>, height: number) {
   const [view, setView] = useState({ top: 0, height: 0 })
-  const active = useMemo(() => rows.findIndex((row) => keyOf(row) === chosen), [rows, chosen])
-  const [belowHeight, setBelowHeight] = useState(0)
-  const room = props.below ? belowHeight : 0 // also while the row is out of sight
-  const tops = useMemo(() => topsOf(rows, rowHeight, active, room), [rows, rowHeight, active, room])
-  const measureBelow = useCallback((element: HTMLElement | null) => {
-    if (!element) return
-    const measure = () => setBelowHeight(element.offsetHeight)
-    measure()
-    const resized = new ResizeObserver(measure)
-    resized.observe(element)
-    return () => resized.disconnect()
-  }, [])
-  const height = tops.at(-1)!
-
   useLayoutEffect(() => {
     const list = frame.current!
     const look = () => setView({ top: list.scrollTop, height: list.clientHeight })
@@ -116,10 +101,11 @@ export function List<Row>(props: ListProps<Row>) {
       list.removeEventListener("scroll", look)
     }
   }, [height])
+  return view
+}
 
-  // Both are 0 if no row is selected.
-  const top = tops[active] ?? 0
-  const bottom = tops[active + 1]!
+/** Scrolls to the selected row when another one is selected. Without one, both are 0. */
+function useRowInSight(frame: RefObject<HTMLElement | null>, top: number, bottom: number | undefined) {
   const shownAt = useRef(-1)
   useLayoutEffect(() => {
     const list = frame.current!
@@ -131,6 +117,39 @@ export function List<Row>(props: ListProps<Row>) {
     shownAt.current = top
     list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
   }, [top, bottom])
+}
+
+/** Returns the height of an element, which stays known while it isn't drawn, and the element's ref. */
+function useHeight() {
+  const [height, setHeight] = useState(0)
+  const measure = useCallback((element: HTMLElement | null) => {
+    if (!element) return
+    const look = () => setHeight(element.offsetHeight)
+    look()
+    const resized = new ResizeObserver(look)
+    resized.observe(element)
+    return () => resized.disconnect()
+  }, [])
+  return [height, measure] as const
+}
+
+/** How many rows are drawn beyond each end of the visible part. */
+const spare = 8
+
+/** A list of rows that are selected with the mouse or the keyboard. Only visible rows are in the DOM. */
+export function List<Row>(props: ListProps<Row>) {
+  const { id, rows, keyOf, chosen, all, choose, head, className = "", rowHeight = 28 } = props
+  const frame = useRef<HTMLDivElement>(null)
+  const active = useMemo(() => rows.findIndex((row) => keyOf(row) === chosen), [rows, chosen])
+  const [belowHeight, measureBelow] = useHeight()
+  const room = props.below ? belowHeight : 0
+  const tops = useMemo(() => topsOf(rows, rowHeight, active, room), [rows, rowHeight, active, room])
+  const height = tops.at(-1)!
+  const view = useView(frame, height)
+  useRowInSight(frame, tops[active] ?? 0, tops[active + 1])
+  const first = Math.max(0, rowAt(tops, view.top) - spare)
+  const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
+  const isActiveShown = active >= first && active < first + shown.length
 
   const hear = (event: KeyboardEvent) => {
     const step = steps[event.key] ?? (head ? undefined : ends[event.key])
@@ -139,15 +158,10 @@ export function List<Row>(props: ListProps<Row>) {
     choose(rows[Math.min(Math.max(active + step, 0), rows.length - 1)]!, event)
   }
 
-  const spare = 8
-  const first = Math.max(0, rowAt(tops, view.top) - spare)
-  const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
-
   const offered = useActions(
     (place) => props.actions?.(place.matches(".list") ? undefined : rows[active]) ?? [],
   )
 
-  const isActiveShown = active >= first && active < first + shown.length
   /** Also focuses the list on a click beside its rows. */
   const press = ({ target }: MouseEvent) => {
     if (!head && !(target as Element).closest("button, .rows")) frame.current!.focus({ preventScroll: true })
