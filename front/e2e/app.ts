@@ -28,6 +28,8 @@ export const keys = {
 interface Options {
   /** The size of the display. */
   size?: string
+  /** Whether windows can be moved and lie over each other. */
+  hasManager?: boolean
   /** The program to start instead of vostel. */
   binary?: string
   env?: Record<string, string>
@@ -56,7 +58,7 @@ export class App {
 
   static async start(options: Options = {}): Promise<App> {
     const home = mkdtempSync(join(tmpdir(), "vostel-e2e-"))
-    const app = new App(home, { size: "1280x800", binary: program, env: {}, ...options })
+    const app = new App(home, { size: "1280x800", hasManager: false, binary: program, env: {}, ...options })
     await app.open()
     return app
   }
@@ -223,6 +225,7 @@ export class App {
       ),
     )
     this.session = `${driver}/${created.sessionId}`
+    if (this.options.hasManager) this.start("openbox", [], { ...process.env, DISPLAY: this.display })
   }
 
   private async startDisplay(): Promise<string> {

@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from "node:child_process"
+import { execFileSync } from "node:child_process"
 import { writeFileSync } from "node:fs"
 import { join } from "node:path"
 import { expect, test } from "vitest"
@@ -24,99 +24,84 @@ test("pages are visible with the XIM input method", async () => {
 
 test("editing a host for another window's terminal reconnects that terminal and gives it the focus", async () => {
   await using server = await Sshd.start()
-  await using app = await App.start({ size: "1500x900" })
-  const manager = spawn("openbox", { env: { ...process.env, DISPLAY: app.display }, stdio: "ignore" })
-  try {
-    await createVault(app)
-    await connect(app, server)
-    await app.strike([keys.control, keys.shift, "n"])
-    const other = await app.run<string>(`
-      for (;;) {
-        const { windows } = await __VOSTEL__.invoke("session_get_state")
-        const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
-        if (other) return other.id
-      }
-    `)
-    await app.turnTo(other)
-    await app.sees(/[$#]\s*$/)
-    await server.stop({ cut: true })
-    await app.press("Reconnect Enter")
-    await app.press("Edit host")
+  await using app = await App.start({ size: "1500x900", hasManager: true })
+  await createVault(app)
+  await connect(app, server)
+  await app.strike([keys.control, keys.shift, "n"])
+  const other = await app.run<string>(`
+    for (;;) {
+      const { windows } = await __VOSTEL__.invoke("session_get_state")
+      const other = Object.values(windows).find(({ id, tabIds }) => id && tabIds.length)
+      if (other) return other.id
+    }
+  `)
+  await app.turnTo(other)
+  await app.sees(/[$#]\s*$/)
+  await server.stop({ cut: true })
+  await app.press("Reconnect Enter")
+  await app.press("Edit host")
 
-    await server.serve()
-    await app.turnTo(null)
-    await app.press("Save")
-    await app.turnTo(other)
-    await app.sees(/Connection failed at .*, reconnected/)
-    app.xdotool("type", "echo $((6 * 7)) things\n")
-    await app.sees("42 things")
-  } finally {
-    manager.kill()
-  }
+  await server.serve()
+  await app.turnTo(null)
+  await app.press("Save")
+  await app.turnTo(other)
+  await app.sees(/Connection failed at .*, reconnected/)
+  app.xdotool("type", "echo $((6 * 7)) things\n")
+  await app.sees("42 things")
 })
 
 test("keys typed before a click reach the pane that had the focus, even if its tab is detached", async () => {
   await using server = await Sshd.start()
-  await using app = await App.start({ size: "1900x1100" })
-  const manager = spawn("openbox", { env: { ...process.env, DISPLAY: app.display }, stdio: "ignore" })
-  try {
-    await createVault(app)
-    await connect(app, server)
-    await app.strike("cat", [keys.enter])
-    const path = join(app.home, "notes")
-    writeFileSync(path, "")
-    const metadata = { localCurrentDirectory: path }
-    const config = { title: "notes", tabType: "file-editor", status: "connected", metadata }
-    await app.run(
-      "await __VOSTEL__.invoke('session_create_tab', { windowId: null, config: args[0] })",
-      config,
-    )
-    await app.press("notes")
-    await app.sees("Line 1")
-    const [terminal, editor] = await app.run<[number, number][]>(`
-      return [...document.querySelectorAll("[data-tab]")].map((tab) => {
-        const { x, y } = tab.getBoundingClientRect()
-        return [screenX + x + 30, screenY + y + 18]
-      })
-    `)
-    const type = (text: string) => app.xdotool("type", "--delay", 10, text)
-    const click = (tab: [number, number]) => app.xdotool("mousemove", ...tab, "click", 1)
-    // Keys wait until the page has processed the previous one; clicks don't. So keep the page busy.
-    await app.run(
-      "setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })",
-    )
+  await using app = await App.start({ size: "1900x1100", hasManager: true })
+  await createVault(app)
+  await connect(app, server)
+  await app.strike("cat", [keys.enter])
+  const path = join(app.home, "notes")
+  writeFileSync(path, "")
+  const metadata = { localCurrentDirectory: path }
+  const config = { title: "notes", tabType: "file-editor", status: "connected", metadata }
+  await app.run("await __VOSTEL__.invoke('session_create_tab', { windowId: null, config: args[0] })", config)
+  await app.press("notes")
+  await app.sees("Line 1")
+  const [terminal, editor] = await app.run<[number, number][]>(`
+    return [...document.querySelectorAll("[data-tab]")].map((tab) => {
+      const { x, y } = tab.getBoundingClientRect()
+      return [screenX + x + 30, screenY + y + 18]
+    })
+  `)
+  const type = (text: string) => app.xdotool("type", "--delay", 10, text)
+  const click = (tab: [number, number]) => app.xdotool("mousemove", ...tab, "click", 1)
+  // Keys wait until the page has processed the previous one; clicks don't. So keep the page busy.
+  await app.run("setInterval(() => { for (const end = performance.now() + 50; performance.now() < end; ); })")
 
-    type("for the editor")
-    click(terminal!)
-    await app.sees(/cat\s*$/)
-    app.xdotool("sleep", 2)
-    type("for the host")
-    click(editor!)
-    await app.sees(/1\s+for the editor\s+Line 1, column 15/)
-    click(terminal!)
-    await app.sees(/cat\s+for the host\s*$/)
+  type("for the editor")
+  click(terminal!)
+  await app.sees(/cat\s*$/)
+  app.xdotool("sleep", 2)
+  type("for the host")
+  click(editor!)
+  await app.sees(/1\s+for the editor\s+Line 1, column 15/)
+  click(terminal!)
+  await app.sees(/cat\s+for the host\s*$/)
 
-    type(", and the same one")
-    const [x, y] = terminal!
-    app.xdotool("mousemove", x, y, "mousedown", 1)
-    for (const [left, top] of [
-      [x + 8, y],
-      [x + 30, y - 60],
-      [300, 50],
-      [300, 52],
-    ])
-      app.xdotool("mousemove", left!, top!, "sleep", 0.03)
-    app.xdotool("sleep", 0.3, "mouseup", 1)
-    await app.sees(/1\s+for the editor\s+Line 1, column 15/)
-    const other = await app.run<string>(`
-      const { windows } = await __VOSTEL__.invoke("session_get_state")
-      return Object.values(windows).find(({ id, tabIds }) => id && tabIds.length).id
-    `)
-    await app.turnTo(other)
-    await app.sees(/cat\s+for the host, and the same one\s*$/)
-  } finally {
-    manager.kill()
-  }
+  type(", and the same one")
+  const [x, y] = terminal!
+  app.xdotool("mousemove", x, y, "mousedown", 1)
+  for (const [left, top] of [
+    [x + 8, y],
+    [x + 30, y - 60],
+    [300, 50],
+    [300, 52],
+  ])
+    app.xdotool("mousemove", left!, top!, "sleep", 0.03)
+  app.xdotool("sleep", 0.3, "mouseup", 1)
+  await app.sees(/1\s+for the editor\s+Line 1, column 15/)
+  const other = await app.run<string>(`
+    const { windows } = await __VOSTEL__.invoke("session_get_state")
+    return Object.values(windows).find(({ id, tabIds }) => id && tabIds.length).id
+  `)
+  await app.turnTo(other)
+  await app.sees(/cat\s+for the host, and the same one\s*$/)
 })
 
 test("a new tab connects to the address typed in it, and its bell marks it while it's hidden", async () => {
