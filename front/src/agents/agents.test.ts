@@ -39,7 +39,7 @@ const state = {
   },
 } as unknown as AgentsState
 
-test("what an agent hides is marked and counted, and its own words aren't", () => {
+test("invisible characters are marked and counted, but no other text in brackets", () => {
   const text = "ls⟨U+200B⟩ ⟨U+3164 ×12⟩ a⟨5 invisible characters⟩\n⟨3 blank lines⟩\nrm ⟨all⟩"
   expect(countHidden(text)).toBe(1 + 12 + 5)
   expect(parts(text).filter((_, index) => index % 2)).toEqual([
@@ -126,7 +126,7 @@ test("shares, uses and reasons in words", () => {
   expect(why("new")).toBe("new is new in Shop and not confirmed yet")
 })
 
-test("the back end hears where a host is and who signs in there", () => {
+test("the back end receives the address and the user of each host", () => {
   const tree = treeOf(hosts.values(), folders.values(), (id) => (id === "me" ? "mira" : undefined))
   expect(tree.hosts.web).toEqual({
     folderId: "shop",

@@ -10,7 +10,7 @@ class Stroke extends Event {
   }
 }
 
-test("keys wait for where they are meant to go, whatever has begun seconds before", async () => {
+test("held keys wait for the latest change of tab, and are discarded if it fails", async () => {
   vi.useFakeTimers()
   const struck: string[] = []
   const dispatchEvent = ({ type, key }: Stroke) => void (type === "keydown" && struck.push(key))

@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 
 import { oneAtATime } from "./oneAtATime"
 
-test("what is wanted during a run is one more run, and a failure keeps none from the next", async () => {
+test("calls during a run cause one more run, and a failed run doesn't prevent the next", async () => {
   const ends: (() => void)[] = []
   const want = oneAtATime(() => new Promise<void>((resolve) => ends.push(resolve)))
   const done = want()

@@ -9,7 +9,7 @@ import { followConnection, useProgress } from "./connection"
 
 declare const standIn: { emit: (event: string, payload: unknown) => void }
 
-test("a question about a host key goes with its answer, and leaves the next one", () => {
+test("the question about a host key closes with its answer, but not the next one", () => {
   const stop = followConnection({ id: "pane", hostId: "mail" }, "way")
   const ask = () => {
     standIn.emit("ssh-fingerprint-mismatch-way", { connectionId: "way" })
@@ -24,7 +24,7 @@ test("a question about a host key goes with its answer, and leaves the next one"
   stop()
 })
 
-test("who isn't let in is asked for what would have helped, and the question goes with its answer", () => {
+test("a rejected sign-in asks for the missing secret, and the question closes with its answer", () => {
   const host = { id: "mail", name: "mail", host: "mail", port: 22, username: "me", createdAt: 0 }
   const rest = { authType: "password", folderId: null, lastUsedAt: null } as const
   useHosts.setState({ hosts: new Map([["mail", { ...host, ...rest }]]) })

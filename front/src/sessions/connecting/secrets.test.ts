@@ -45,11 +45,11 @@ test.each([
   ["known", "passphrase", "key", "the key Laptop"],
   ["known", "passphrase", "a lost key", undefined],
   ["a lost host", "password", null, undefined],
-] as const)("%s wants a %s", (hostId, secret, keyId, whose) =>
+] as const)("finds out whose secret is missing: %s, %s", (hostId, secret, keyId, whose) =>
   expect(missingSecret({ connectionId: "", hostId, secret, keyId })?.whose).toBe(whose),
 )
 
-test("a host that is signed in to with a chosen identity lacks only what that one does", () => {
+test("with a chosen identity, a host's own missing key doesn't matter", () => {
   const chosen = (host: string, identity: string) => ({ identities: { [host]: identity } })
   const wanted = { connectionId: "", hostId: "keyed", secret: "password", keyId: null } as const
   expect(missingSecret(wanted, chosen("keyed", "identity"))?.whose).toBe("you@keyed")
@@ -65,6 +65,6 @@ test.each([
   ["plain", undefined],
   ["known", undefined],
   ["known", "known", "keyMissing"],
-] as const)("whether the way to %s lacks a key", (target, lacking, kind?: ErrorKind) =>
+] as const)("finds the missing key on the way to %s", (target, lacking, kind?: ErrorKind) =>
   expect(keyGone(target, kind ?? "other")?.host.id).toBe(lacking),
 )

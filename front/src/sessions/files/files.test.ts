@@ -66,7 +66,7 @@ test.each([
   ["~x", "/srv/a/~x"],
 ])("%s means %s", (typed, path) => expect(meant(typed, "/srv/a", "/home/me")).toBe(path))
 
-test("what is shown of names, and what is meant by it", () => {
+test("unprintable characters are replaced for display, but kept when a path is edited", () => {
   expect(plainName("caf\u{10ffe9}\n.txt")).toBe("caf� .txt")
   expect(withTilde("/home/mean", "/home/me")).toBe("/home/mean")
   const path = "/srv/caf\u{10ffe9}/ a\nb "

@@ -30,7 +30,7 @@ const job = (jobId: string, status: JobStatus, transferredBytes = 0, more: Parti
   ...more,
 })
 
-test("a folder is one line, whatever its files go through", () => {
+test("a folder is one line, whatever the states of its files", () => {
   const tally = new Tally()
   tally.addFolder(folder)
   const row = tally.rows.get("images")!
@@ -59,7 +59,7 @@ test("a folder is one line, whatever its files go through", () => {
   expect(tally.rows.size).toBe(0)
 })
 
-test("single files count together until there is a rest", () => {
+test("single files are counted together until there is a pause", () => {
   const tally = new Tally()
   const single = (id: string, status: JobStatus) =>
     tally.hear(job(id, status, status === "completed" ? 100 : 0, { parentBatchId: undefined }))
@@ -94,7 +94,7 @@ test("transfers keep their times and failures in the session that replaces a los
   expect(refused.load.state).toBe("failed")
 })
 
-test("the time that is left counts down, though the speed changes", () => {
+test("the remaining time counts down evenly, though the speed changes", () => {
   const pace = new Pace()
   const shown = []
   let done = 0
@@ -106,7 +106,7 @@ test("the time that is left counts down, though the speed changes", () => {
   expect(shown).toEqual([undefined, 10, 9, 8, 7, 6, 5, 4, 3])
 })
 
-test("a silent host has neither speed nor end", () => {
+test("a transfer without progress shows neither speed nor remaining time", () => {
   const pace = new Pace()
   const at = (second: number) => 1e6 + second * 1000
   for (let second = 0; second <= 9; ++second) pace.hear(Math.min(second, 3) * 1000, 10_000, at(second))

@@ -16,7 +16,7 @@ test.each<[Partial<ForwardDraft>, string]>([
   [{}, ""],
 ])("%o", (change, sentence) => expect(meaning(draft(change), taken, "db-1")).toBe(sentence))
 
-test("what would keep a host's forwards from starting isn't stored", () => {
+test("a forward that would keep others of its host from starting is rejected", () => {
   const make = (change: Partial<ForwardDraft>) => () => specOf(draft(change), "id", taken, others)
   expect(make({ targetPort: 80, targetHost: " [::1] " })().targetHost).toBe("::1")
   expect(make({})).toThrow("Enter both ports")

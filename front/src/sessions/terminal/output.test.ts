@@ -32,7 +32,7 @@ test.each([..."STLMIZb"])("ESC[2147483647%s does what it can, and no more", asyn
   expect(many.took).toBeLessThan(200)
 })
 
-test("marks pile up on a cell only so far, even with something between them", async () => {
+test("only a limited number of marks is joined to a character", async () => {
   for (const marks of ["\u0301".repeat(1e5), "\u0301\x1b[m".repeat(1e4)])
     expect((await printed(`e${marks}`)).lines.join("").length).toBeLessThan(20)
 })

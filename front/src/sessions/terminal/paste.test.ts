@@ -6,7 +6,7 @@ test.each([
   ["ls\x1b[201~\nrm -rf ~", "ls[201~\nrm -rf ~"],
   ["a\x03b\x9bc\x7f\td\r\ne", "abc\td\r\ne"],
   ["日本 é 😀", "日本 é 😀"],
-])("of %j only text is pasted", (text, pasted) => expect(pasteable(text)).toBe(pasted))
+])("pasting %j removes control characters", (text, pasted) => expect(pasteable(text)).toBe(pasted))
 
 test.each([
   ["ls\n", 1],

@@ -25,7 +25,7 @@ function open(scrollback: number) {
   return { terminal, search: new Search(terminal), selected }
 }
 
-test("finds a text from the end upwards, whatever stands before it and where a row ends", async () => {
+test("finds matches from the end upwards, also after wide characters and across rows", async () => {
   const { terminal, search, selected } = open(100)
   await print(terminal, "An Error\n漢字 e\u0301 ERROR, error\nİ a long way to an error\n\n\n\n\n\n$ ")
   const found = []
@@ -42,7 +42,7 @@ test("finds a text from the end upwards, whatever stands before it and where a r
   expect(await search.select("errors", "here")).toEqual({ at: 0, of: 0 })
 })
 
-test("finds it where it has gone to while the host prints on", async () => {
+test("selects a match that new output has moved during the search", async () => {
   const { terminal, search, selected } = open(2000)
   await print(terminal, "error 1\n" + "line\n".repeat(1500) + "error 2\n" + "line\n".repeat(490))
   const looking = search.select("error", "here")
@@ -53,7 +53,7 @@ test("finds it where it has gone to while the host prints on", async () => {
   expect(await search.select("error", "on")).toEqual({ at: 2, of: 2 })
 })
 
-test("doesn't say that there is nothing when what was read has gone", async () => {
+test("returns no result if all the lines that were read have been discarded", async () => {
   const { terminal, search } = open(1000)
   await print(terminal, "error\n".repeat(1000))
   const looking = search.select("error", "here")

@@ -68,12 +68,12 @@ beforeAll(async () => {
 })
 beforeEach(() => useQuestions.setState({ questions: [] }))
 
-test("a host that lets us in", async () => {
+test("a new terminal connects to its host", async () => {
   const id = await open(await host("web"))
   await becomes(id, "connected")
 })
 
-test("what is typed while it connects reaches the host whole, unless a question got a part of it", async () => {
+test("text typed while connecting reaches the host completely, or not at all if a question took some of it", async () => {
   const typeInto = (id: string, text: string) =>
     (screenOf(id) as unknown as { tell: { typed: (text: string) => void } }).tell.typed(text)
   const web = await open(await host("web"))
@@ -91,7 +91,7 @@ test("what is typed while it connects reaches the host whole, unless a question 
   expect(screenOf(asks).type).not.toHaveBeenCalled()
 })
 
-test("a log that can't begin, or ends while its pane is hidden, is told until the user has seen it", async () => {
+test("a failed session log is reported, also if its pane was hidden", async () => {
   const told = (id: string, why: string) =>
     vi.waitFor(() => expect(tabNow(id)?.metadata.logFailure).toContain(why))
   await told(await open(await host("unlogged")), "isn’t logged. The folder for session logs is not there")
@@ -103,7 +103,7 @@ test("a log that can't begin, or ends while its pane is hidden, is told until th
   await told(web, "The disk is full.")
 })
 
-test("a host that refuses, in the back end's words", async () => {
+test("a failed connection shows the back end's error", async () => {
   const id = await open(await host("refuses"))
   await becomes(id, "error")
   await vi.waitFor(() =>
@@ -124,7 +124,7 @@ test.each([
   await vi.waitFor(() => expect(useQuestions.getState().questions).toEqual([]))
 })
 
-test("a trusted key is kept with its host, and a password that was typed for today isn't", async () => {
+test("a trusted host key is saved with its host, but not a password that was only typed to connect", async () => {
   const hostId = await host("new")
   await call("host_update_and_encrypt", {
     hostId,
@@ -142,7 +142,7 @@ test("a trusted key is kept with its host, and a password that was typed for tod
   )
 })
 
-test("the host keys of all jump hosts are kept, also of one that leads to another", async () => {
+test("the host keys of all jump hosts are saved, also of one that leads to another", async () => {
   const first = await host("first")
   const second = await host("second", [first])
   const id = await open(await host("slow", [second]))
@@ -161,7 +161,7 @@ test("the host keys of all jump hosts are kept, also of one that leads to anothe
   expect(await storedHost(first)).toMatchObject({ serverFingerprint: "SHA256:first" })
 })
 
-test("a refused password is asked for, also by the page that shows the tab next", async () => {
+test("a rejected password is asked for again, also by the page that shows the tab next", async () => {
   const hostId = await saveHost(null, {
     ...{ name: "password", host: "password", folderId: null, jumpHostIds: [], tags: [] },
     ...{ ...draft, password: "wrong" },
@@ -229,7 +229,7 @@ test("a host without credentials asks for an identity, which also reconnects it 
   invoke.mockRestore()
 })
 
-test("what is typed goes to all terminals of a group only if it's said so", async () => {
+test("text goes to all terminals of a tab only while the tab types into all panes", async () => {
   const hostId = await host("web")
   const first = await open(hostId)
   const split = { tabId: first, orientation: "row", config: terminalOn(hostId) } as const
@@ -241,7 +241,7 @@ test("what is typed goes to all terminals of a group only if it's said so", asyn
   expect(receiversOf(second)).toEqual([first, second])
 })
 
-test("a tab that is closed while it connects leaves nothing", async () => {
+test("a tab that is closed while it connects leaves no notice", async () => {
   const id = await open(await host("refuses"))
   await call("session_close_tab", { tabId: id })
   await new Promise((resolve) => setTimeout(resolve, 200))

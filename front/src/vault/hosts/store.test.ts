@@ -93,7 +93,7 @@ test("a host key and a system that are saved at the same time are both kept", as
   expect(await row(id)).toMatchObject({ serverFingerprint: "SHA256:known", os })
 })
 
-test("what the user saves isn't lost to what a connection tells at the same time", async () => {
+test("the user's changes aren't lost if a connection saves a fact at the same time", async () => {
   await loadHosts("me")
   const id = await saveHost(null, draft)
   await changeHostPassword(id, "typed")
