@@ -113,7 +113,8 @@ function useRowInSight(frame: RefObject<HTMLElement | null>, top: number, bottom
     const isOutOfSight = top >= list.scrollTop + list.clientHeight || bottom <= list.scrollTop
     if (top === shownAt.current && isOutOfSight) return // only the content below the row has changed
     // First shows the selected row with its surroundings. Later, scrolls only as far as necessary.
-    if (shownAt.current < 0 && bottom > list.clientHeight) list.scrollTop = bottom - list.clientHeight / 2
+    if (shownAt.current < 0 && bottom > list.clientHeight)
+      list.scrollTop = tops[rowAt(tops, bottom - list.clientHeight / 2)]!
     shownAt.current = top
     list.scrollTop = Math.min(top, Math.max(list.scrollTop, bottom - list.clientHeight))
   }, [top, bottom])

@@ -177,7 +177,8 @@ function Tab({ tab, active, number }: TabProps) {
       ) : (
         count && <small className="count">{count}</small>
       )}{" "}
-      {kind && <small className="kind">{kind}</small>} {word && <small className={tone}>{word}</small>}
+      {kind && <small className="kind">{kind}</small>}{" "}
+      {word && <small className={`word ${tone}`}>{word}</small>}
       {active && (
         // Hidden from screen readers, for which a tab is a single element. There is also a key and a menu item.
         <span
@@ -229,7 +230,7 @@ const hiddenTabsWidth = 44
 
 /** Leaves out as many words as it takes. */
 function fit(strip: HTMLElement) {
-  for (const room of ["enough", "little", "none"]) {
+  for (const room of ["enough", "little", "none", "signs"]) {
     strip.dataset.room = room
     if (strip.scrollWidth <= strip.clientWidth) break
   }
