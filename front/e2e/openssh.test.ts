@@ -38,7 +38,7 @@ test("an OpenSSH configuration with a jump host and an encrypted key can be impo
   await app.sees("Host *.internal")
   await app.type("Passphrase for id_work", "wrong")
   await app.press("Import 2 hosts and 2 keys")
-  await app.sees(/already in vault[^]*already in vault/)
+  await app.sees("The passphrase is wrong.")
   await app.type("Passphrase for id_work", "open sesame")
   await app.press("Import 1 key")
   await app.sees(/gate\n[^]*inside/)

@@ -8,7 +8,7 @@ import { ask } from "../ui/questions"
 import { exactTime, plain } from "../ui/text"
 import type { PanelContent } from "../ui/usePanel"
 import { Exactly } from "./ApprovalQuestion"
-import { clockOrDay, sayDeed, sayOutcome } from "./words"
+import { clockOrDay, sayDeed, sayOutcome, toneOf } from "./words"
 
 interface LogProps {
   state: AgentsState
@@ -100,7 +100,7 @@ export function Log({ state, inUse, userId, show }: LogProps) {
             <span className="who">{plain(entry.agentName)}</span>
             <span>{plain(entry.hostName)}</span>
             <code>{plain(sayDeed(entry))}</code>
-            <span className={`at-end ${entry.outcome}`}>{sayOutcome(entry)}</span>
+            <span className={`at-end ${toneOf(entry)}`}>{sayOutcome(entry)}</span>
           </>
         )}
       </List>
@@ -110,7 +110,7 @@ export function Log({ state, inUse, userId, show }: LogProps) {
 
 /** Shows all details of an entry. */
 function Whole({ entry, close }: { entry: Entry; close: () => void }) {
-  const { at, agentName, hostName, outcome, message, truncated } = entry
+  const { at, agentName, hostName, message, truncated } = entry
   useEffect(giveKeyboard, [])
   return (
     <Panel
@@ -127,7 +127,7 @@ function Whole({ entry, close }: { entry: Entry; close: () => void }) {
         <dt>Time</dt>
         <dd>{exactTime(at)}</dd>
         <dt>Result</dt>
-        <dd className={outcome}>{sayOutcome(entry)}</dd>
+        <dd className={toneOf(entry)}>{sayOutcome(entry)}</dd>
         {message && (
           <>
             <dt />

@@ -6,7 +6,7 @@ import { countForeign, countHidden, parts } from "./hiddenCharacters"
 import { folderAround, sharedRows } from "./shares"
 import { tabShowing } from "./TabOfTerminal"
 import { treeOf } from "./sendHosts"
-import { sayLevels, sayUse, whyAsked } from "./words"
+import { sayLevels, sayUse, toneOf, whyAsked } from "./words"
 
 const host = (id: string, folderId: string | null): Host => ({
   id,
@@ -124,6 +124,11 @@ test("shares, uses and reasons in words", () => {
   const why = (hostId: string) => whyAsked({ kind: "command", hostId, hostName: hostId } as never, state)
   expect(why("web")).toBe("no rule in Shop allows it")
   expect(why("new")).toBe("new is new in Shop and not confirmed yet")
+})
+
+test("a command that failed isn't shown as approved", () => {
+  const tone = (exitCode: number) => toneOf({ outcome: "approved", exitCode } as never)
+  expect([tone(0), tone(1)]).toEqual(["approved", "allowed"])
 })
 
 test("the back end receives the address and the user of each host", () => {

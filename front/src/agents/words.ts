@@ -51,6 +51,10 @@ export const sayDeed = ({ kind, detail, asRoot }: Pick<Activity, "kind" | "detai
 export const sayOutcome = ({ outcome, exitCode }: Activity) =>
   exitCode && outcome !== "failed" ? `exit ${exitCode}` : outcome
 
+/** The class of what `sayOutcome` returns. A command that has failed isn't shown like one that was approved. */
+export const toneOf = ({ outcome, exitCode }: Activity) =>
+  exitCode && outcome === "approved" ? "allowed" : outcome
+
 /** Returns why an agent needs approval: "no rule in Production allows it". */
 export function whyAsked({ kind, hostId, hostName, asRoot, reason }: Approval, state: AgentsState) {
   const share = state.resolved[hostId]

@@ -35,7 +35,12 @@ export function CreateVault() {
         A vault keeps your hosts, keys and passwords encrypted on this computer. Without a password, anyone
         using your account here can open it.
       </p>
-      {backup && <p>You can restore the backup once the vault is created.</p>}
+      {backup && (
+        <p>
+          You can restore the backup once the vault is created. You’ll enter the backup password then: this
+          vault can have another one.
+        </p>
+      )}
       <Field label="Name">
         <input value={name} placeholder={usual} onChange={(event) => setName(event.target.value)} />
       </Field>

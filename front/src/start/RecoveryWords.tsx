@@ -1,4 +1,7 @@
+import { useState } from "react"
+
 import { call } from "../backend"
+import { ownsKeyboard } from "../ui/keyboard"
 import { Sheet } from "./Sheet"
 import { useVaultOf } from "./store"
 
@@ -12,13 +15,19 @@ interface RecoveryWordsProps {
 /** Shows the recovery key, which opens a vault when nothing else does. It can't be shown again. */
 export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
   const vault = useVaultOf(userId)
+  const [copied, setCopied] = useState(false)
+  const copy = async () => {
+    await call("clipboard-manager.write_secret", { text: words })
+    setCopied(true)
+  }
   return (
     <Sheet
       wide
       once
+      aside
       title="Recovery key"
       main={{ label: "I’ve saved it", act: () => done(true) }}
-      others={[{ label: "Copy", act: () => call("clipboard-manager.write_secret", { text: words }) }]}
+      others={[{ label: copied ? "Copied" : "Copy", act: copy }]}
       apart={{ label: "Later", act: () => done(false) }}
     >
       <p className="quiet">
@@ -26,9 +35,11 @@ export function RecoveryWords({ words, userId, done }: RecoveryWordsProps) {
           ? "If you forget your password, these 24 words are the only way to open the vault."
           : `If you set a password later and forget it, these 24 words open the vault on this computer. They don’t help
             if the computer is lost or its keyring is reset: only a backup does.`}{" "}
-        Keep them somewhere other than this computer. They won’t be shown again.
+        Keep them somewhere other than this computer. They won’t be shown again. Later, you can create a new
+        key in Settings.
       </p>
-      <ol className="recovery-words" aria-label="Recovery key">
+      {/* The focus is here, so that one Enter too many doesn't close the page. */}
+      <ol className="recovery-words" aria-label="Recovery key" tabIndex={0} {...ownsKeyboard}>
         {words.split(" ").map((word, index) => (
           <li key={index}>{word}</li>
         ))}

@@ -104,8 +104,10 @@ function useView(frame: RefObject<HTMLElement | null>, height: number) {
   return view
 }
 
-/** Scrolls to the selected row when another one is selected. Without one, both are 0. */
-function useRowInSight(frame: RefObject<HTMLElement | null>, top: number, bottom: number | undefined) {
+/** Scrolls to the selected row when another one is selected. */
+function useRowInSight(frame: RefObject<HTMLElement | null>, tops: readonly number[], active: number) {
+  const top = tops[active] ?? 0
+  const bottom = tops[active + 1]
   const shownAt = useRef(-1)
   useLayoutEffect(() => {
     const list = frame.current!
@@ -147,7 +149,7 @@ export function List<Row>(props: ListProps<Row>) {
   const tops = useMemo(() => topsOf(rows, rowHeight, active, room), [rows, rowHeight, active, room])
   const height = tops.at(-1)!
   const view = useView(frame, height)
-  useRowInSight(frame, tops[active] ?? 0, tops[active + 1])
+  useRowInSight(frame, tops, active)
   const first = Math.max(0, rowAt(tops, view.top) - spare)
   const shown = rows.slice(first, rowAt(tops, view.top + view.height) + 1 + spare)
   const isActiveShown = active >= first && active < first + shown.length

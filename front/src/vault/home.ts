@@ -1,7 +1,7 @@
 import { create } from "zustand"
 
 import { type HomeRequest, call, on, thisWindow } from "../backend"
-import { type Editing, openPanel } from "./hosts/view"
+import { type Editing, openPanel, useHostsView } from "./hosts/view"
 import { show, windowNow } from "../workspace/workspace"
 
 export type PageName = NonNullable<HomeRequest["page"]>
@@ -27,6 +27,7 @@ export async function askMainWindow(request: HomeRequest) {
 export async function goHome(page?: PageName, editing?: Editing) {
   if (!thisWindow.isMain) return askMainWindow({ ...(page && { page }), ...(editing && { editing }) })
   if (editing && !(await openPanel(editing))) return
+  if (editing?.id) useHostsView.setState({ query: "" }) // an old search may not find it
   if (page) useHome.setState({ page })
   await show(null)
 }

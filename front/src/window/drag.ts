@@ -88,7 +88,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
     far ||= isDrag(press, event, tabHeight) // a click may move the pointer off the tab
     if (!thisWindow.isMain && tabIds.length === 1) {
       end()
-      return dragWindow(tab, event, grab)
+      return dragWindow(tab, press, event, grab)
     }
     if (far && (x < 0 || y < 0 || x > innerWidth || y > innerHeight)) return leave(event)
     if (far && y > tabHeight) moveOverPanes(event)
@@ -114,7 +114,12 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
 }
 
 /** Lets the back end drag a whole window by its only tab. */
-const dragWindow = (tab: SessionTab, { clientX, clientY, screenX, screenY }: MouseEvent, grab: number) =>
+const dragWindow = (
+  tab: SessionTab,
+  { clientX, clientY }: Press,
+  { screenX, screenY }: MouseEvent,
+  grab: number,
+) =>
   call("drag_start", {
     tabId: tab.id,
     fromWindowId: thisWindow.id,
@@ -131,7 +136,8 @@ export function pressHead(pane: string, tab: SessionTab, press: Press<HTMLElemen
   let dragged: MouseEvent | undefined
   let placement: PanePlacement | null = null
   const move = (event: MouseEvent) => {
-    if (!dragged && !isDrag(press, event)) return
+    // A click may move the pointer a little, and nothing would restore the old arrangement.
+    if (!dragged && !isDrag(press, event, tabHeight)) return
     dragged = event
     placement = hoverPanes(tab, event.clientX, event.clientY, pane)
   }

@@ -1,4 +1,5 @@
-import type { SessionTab } from "../backend"
+import { useAgents } from "../agents/store"
+import type { AgentTerminalInfo, SessionTab } from "../backend"
 import type { StateName } from "../ui/State"
 import { useTransferNews } from "../sessions/files/transfers"
 import { useBells } from "../workspace/bells"
@@ -23,22 +24,27 @@ interface News {
 }
 
 /** Returns what to show of a pane besides the state of its session. */
-function newsOf(pane: SessionTab, rung: readonly string[]): News[] {
+function newsOf(pane: SessionTab, rung: readonly string[], lent: readonly AgentTerminalInfo[]): News[] {
   if (rung.includes(pane.id)) return [{ word: "bell", tone: "rang", state: "rang" }]
   if (pane.unsaved) return [{ word: "unsaved", tone: "unsaved", state: "unsaved" }]
-  return isRoot(pane) ? [{ word: "as root", tone: "warns" }] : []
+  if (isRoot(pane)) return [{ word: "as root", tone: "warns" }]
+  const isAgents = lent.some(({ sessionId, takenOver }) => sessionId === pane.sshSessionId && !takenOver)
+  return isAgents ? [{ word: "AI agent", tone: "" }] : []
 }
+
+const none: AgentTerminalInfo[] = []
 
 /** The state of tabs, which is the worst of their panes', with its word unless all is well. Then a pane may say more. */
 export function useTabState(...shown: SessionTab[]): Partial<News> {
   const tabs = useWorkspace(({ tabs }) => tabs)
   const isAsked = useAsked()
   const { rung } = useBells()
+  const lent = useAgents(({ state }) => state?.terminals ?? none)
   const panes = shown.flatMap((tab) => panesOf(tab).map((id) => tabs[id] ?? tab))
   const transfers = useTransferNews(panes)
   const all = panes.map((pane) => stateOf(pane, isAsked))
   const state = order.find((state) => all.includes(state))
   const word = state && words[state]
   if (word) return { state, word, tone: state }
-  return { ...(state && { state }), ...(panes.flatMap((pane) => newsOf(pane, rung))[0] ?? transfers) }
+  return { ...(state && { state }), ...(panes.flatMap((pane) => newsOf(pane, rung, lent))[0] ?? transfers) }
 }

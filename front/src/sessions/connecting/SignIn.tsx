@@ -6,7 +6,7 @@ import { Question } from "../../ui/Question"
 import { editHost } from "../../vault/home"
 import { ForAgent } from "./ForAgent"
 import { Way } from "./Way"
-import { type Secret, giveSecret } from "./secrets"
+import { type Secret, giveSecret, replacesSaved } from "./secrets"
 
 interface SignInProps {
   pane: string
@@ -26,7 +26,7 @@ const dots = (length: number) => "•".repeat(Math.min(length, 32))
 export function SignIn({ pane, secret, steps, connect, giveUp }: SignInProps) {
   const { what, whose, length, host } = secret
   const [typed, setTyped] = useState<string | null>(null)
-  const [keep, setKeep] = useState(false)
+  const [keep, setKeep] = useState(() => replacesSaved(secret))
 
   const signIn = async () => {
     await giveSecret(secret, typed, keep)

@@ -3,7 +3,7 @@ import { expect, test } from "vitest"
 import { type Host, useHosts } from "../../vault/hosts/store"
 import { useKeys } from "../../vault/keys/store"
 import type { ErrorKind } from "../../backend"
-import { keyGone, missingSecret } from "./secrets"
+import { giveSecret, keyGone, missingSecret, replacesSaved } from "./secrets"
 
 const host = (id: string, more: Partial<Host>): [string, Host] => [
   id,
@@ -68,3 +68,12 @@ test.each([
 ] as const)("finds the missing key on the way to %s", (target, lacking, kind?: ErrorKind) =>
   expect(keyGone(target, kind ?? "other")?.host.id).toBe(lacking),
 )
+
+test("a password that replaces a rejected one in the vault is saved there too, even after a typing mistake", async () => {
+  const saved = missingSecret({ connectionId: "", hostId: "plain", secret: "password", keyId: null })!
+  expect(replacesSaved(saved)).toBe(true)
+  const typed = { ...saved, host: { ...saved.host, passwordTyped: true }, change: async () => {} }
+  expect(replacesSaved(typed)).toBe(false)
+  await giveSecret(typed, "mistyped", true)
+  expect(replacesSaved(typed)).toBe(true)
+})

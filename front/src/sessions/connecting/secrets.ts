@@ -31,6 +31,11 @@ export async function giveSecret({ what, host, change, keep }: Secret, typed: st
   if (save) untried.set(id, { hostId: host.id, since: performance.now(), keep })
 }
 
+/** Whether what the user types should be saved unless they say otherwise: it replaces a saved password that the host has
+ *  rejected, or one that was to be saved. */
+export const replacesSaved = ({ what, host, length }: Secret) =>
+  (length > 0 && !host.passwordTyped) || untried.has(`${what} ${host.id}`)
+
 /** Saves the secrets that were typed for a host before a successful connection began. `begun` is a `performance.now()`
  *  time. */
 export async function secretAccepted(hostId: string, begun: number) {

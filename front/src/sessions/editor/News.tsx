@@ -2,7 +2,7 @@ import type { SessionTab } from "../../backend"
 import { type StateName, State } from "../../ui/State"
 import { clock, moment, plain } from "../../ui/text"
 import { isRoot } from "../../workspace/workspace"
-import { type Trouble, connect, editAsRoot, editorOn, loadAgain } from "./editors"
+import { type Trouble, connect, editAsRoot, editorOn, loadAgain, saveAsRoot } from "./editors"
 import type { TextFile } from "./textFile"
 
 interface NewsProps {
@@ -58,6 +58,10 @@ export function News({ tab, file, trouble }: NewsProps) {
       {tab.status !== "connected" ? (
         <button tabIndex={-1} onClick={() => connect(tab.id)}>
           Reconnect
+        </button>
+      ) : isDenied && editorOn(tab.id).loaded ? (
+        <button tabIndex={-1} onClick={() => saveAsRoot(tab.id)}>
+          Save as root
         </button>
       ) : isDenied ? (
         <button tabIndex={-1} onClick={() => editAsRoot(tab.id)}>

@@ -209,9 +209,15 @@ function followView(editor: SessionTab, tabs: SessionState["tabs"]) {
   changeTab(id, { metadata: { privilegeMode, elevatedVia } })
 }
 
+const toEdit = { label: "Edit as root", what: "edit this file as root" }
+const toSave = { label: "Save as root", what: "save this file as root" }
+
 /** Lets the user read and save a host's file as root. */
-export const editAsRoot = (pane: string) =>
-  askForRoot(pane).catch((why) => tell(pane, { trouble: failure(why) }))
+export const editAsRoot = (pane: string, wish: Parameters<typeof askForRoot>[1] = toEdit) =>
+  askForRoot(pane, wish).catch((why) => tell(pane, { trouble: failure(why) }))
+
+/** Saves a file as root that the user may not change. */
+export const saveAsRoot = (pane: string) => editAsRoot(pane, { ...toSave, then: () => save(pane) })
 
 /** The user of a host that an editor works as, by the panes' ids. */
 const views = new Map<string, string | null>()

@@ -41,14 +41,27 @@ async function tryRoot(pane: string, path: string | null, password?: string) {
   return null
 }
 
+/** What the user wants to do as root. */
+interface Wish {
+  /** The button that does it. */
+  label: string
+  /** Continues "sudo needs your password to". */
+  what: string
+  /** The folder to open as root; null for the current one. */
+  path?: string | null
+  /** Called as root. */
+  then?: () => unknown
+}
+
 /** Becomes root in a list or an editor, after asking for a password if that is needed. Throws if it isn't allowed. */
-export async function askForRoot(pane: string, path: string | null = null) {
-  if (await tryRoot(pane, path))
+export async function askForRoot(pane: string, wish: Wish) {
+  if (await tryRoot(pane, wish.path ?? null))
     openQuestion({
       id: `${pane}-root`,
       place: pane,
-      show: () => <RootPassword pane={pane} path={path} />,
+      show: () => <RootPassword pane={pane} wish={wish} />,
     })
+  else await wish.then?.()
 }
 
 /** Becomes root in a list. If the user has just been refused a folder, root opens it. */
@@ -56,7 +69,8 @@ export async function becomeRoot(pane: string) {
   const { remote } = listsOf(pane)
   const path = remote.deniedPath
   remote.use.setState({ problem: null })
-  await askForRoot(pane, path).catch((reason) => remote.use.setState({ problem: String(reason) }))
+  const wish = { label: "Browse as root", what: "show files as root", path }
+  await askForRoot(pane, wish).catch((reason) => remote.use.setState({ problem: String(reason) }))
 }
 
 export async function leaveRoot(pane: string) {
@@ -65,18 +79,17 @@ export async function leaveRoot(pane: string) {
 
 interface RootPasswordProps {
   pane: string
-  /** The folder to open as root; null for the current one. */
-  path: string | null
+  wish: Wish
 }
 
-function RootPassword({ pane, path }: RootPasswordProps) {
+function RootPassword({ pane, wish: { label, what, path = null, then } }: RootPasswordProps) {
   const { title: name, hostId, metadata } = tabNow(pane)!
   const title = useHosts.getState().hosts.get(hostId!)?.name ?? name
   const [password, setPassword] = useState("")
   const [wrong, setWrong] = useState(false)
   const field = useRef<HTMLInputElement>(null)
   const become = async () => {
-    if (!(await tryRoot(pane, path, password))) return
+    if (!(await tryRoot(pane, path, password))) return void then?.()
     setWrong(true)
     field.current?.select()
   }
@@ -85,10 +98,12 @@ function RootPassword({ pane, path }: RootPasswordProps) {
     <Question
       title={`Password for ${metadata.username}@${title}`}
       state="asks"
-      main={{ label: "Browse as root", act: become }}
+      main={{ label, act: become }}
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >
-      <p>sudo on {plain(title)} needs your password to show files as root.</p>
+      <p>
+        sudo on {plain(title)} needs your password to {what}.
+      </p>
       {wrong && <p role="alert">sudo rejected this password.</p>}
       <Field label="Password">
         <input

@@ -43,7 +43,7 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
       ) : (
         <>
           <p className="quiet">{plainName(nameOf(path))}</p>
-          <Secret autoFocus label="Password" value={password} change={setPassword} />
+          <Secret autoFocus label="Backup password" value={password} change={setPassword} />
         </>
       )}
     </Panel>

@@ -62,7 +62,11 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
         />
       )}
       {way === "publicKey" && newKey && (
-        <NewKeyFields value={newKey} change={(change) => changeKey((key) => key && { ...key, ...change })} />
+        <NewKeyFields
+          aside
+          value={newKey}
+          change={(change) => changeKey((key) => key && { ...key, ...change })}
+        />
       )}
       {authType === "identity" && (
         <Choice
@@ -71,6 +75,9 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
           options={[["", "Choose an identity"], ...labels(identities)]}
           choose={(id) => change({ authType, identityId: id || null })}
         />
+      )}
+      {authType === "identity" && !identities.size && (
+        <p className="quiet">An identity is a user name with a password or key, for several hosts.</p>
       )}
       {gone && <p role="alert">Its {gone} is no longer in the vault. Choose another one.</p>}
     </>

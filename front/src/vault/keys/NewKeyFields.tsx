@@ -13,14 +13,16 @@ import { useFound } from "./useFound"
 interface NewKeyFieldsProps {
   value: NewKey
   change: (change: Partial<NewKey>) => void
+  /** Whether the control that made these fields appear keeps the focus. */
+  aside?: boolean
 }
 
-export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
+export function NewKeyFields({ value, change, aside }: NewKeyFieldsProps) {
   const { source, label } = value
   return (
     <>
       <Choice label="Source" value={source} options={sources} choose={(source) => change({ source })} />
-      {source === "file" && <ExistingKey value={value} change={change} />}
+      {source === "file" && <ExistingKey value={value} change={change} aside={aside} />}
       {source.startsWith("sk-") && <SecurityKey value={value} change={change} />}
       <Field label="Key label">
         <input value={label} onChange={(event) => change({ label: event.target.value })} />
@@ -29,7 +31,7 @@ export function NewKeyFields({ value, change }: NewKeyFieldsProps) {
   )
 }
 
-function ExistingKey({ value, change }: NewKeyFieldsProps) {
+function ExistingKey({ value, change, aside }: NewKeyFieldsProps) {
   const { privateKey, passphrase, certificate, label } = value
   const [fileName, setFileName] = useState("")
   const format = useFound(privateKey, (content) => call("ssh_detect_key_format", { content }))
@@ -49,7 +51,7 @@ function ExistingKey({ value, change }: NewKeyFieldsProps) {
           rows={4}
           spellCheck={false}
           className="mono"
-          autoFocus
+          autoFocus={!aside}
           aria-label="Private key"
           placeholder="Paste the key or choose its file"
           value={privateKey}

@@ -10,6 +10,8 @@ import type { FoundHost } from "./plan"
 interface FoundHostsProps {
   hosts: FoundHost[]
   unticked: ReadonlySet<string>
+  /** The names of the hosts that have just been imported. */
+  taken: ReadonlySet<string>
   toggle: (name: string) => void
 }
 
@@ -30,7 +32,7 @@ export const columnsOf = (hosts: FoundHost[]) =>
   }) as CSSProperties
 
 /** The hosts in a configuration, with a checkbox for each that isn't in the vault yet. */
-export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
+export function FoundHosts({ hosts, unticked, taken, toggle }: FoundHostsProps) {
   const [last, setLast] = useState("")
   const chosen = hosts.find(({ name }) => name === last)
   return (
@@ -64,7 +66,7 @@ export function FoundHosts({ hosts, unticked, toggle }: FoundHostsProps) {
             <code title={addressIn(host)}>{addressIn(host)}</code>
             <span title={plain(host.keys.join(", "))}>{plainName(keysIn(host))}</span>
             <span>{plain(wayIn(host))}</span>
-            {host.known ? (
+            {host.known && !taken.has(host.name) ? (
               <span>already in vault</span>
             ) : (
               <span className="asks" title={host.leftOut.join(", ")}>

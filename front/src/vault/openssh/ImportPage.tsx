@@ -29,6 +29,8 @@ export function ImportPage() {
   const [found, setFound] = useState(unread)
   /** The names of hosts and paths of keys that the user has deselected. */
   const [unticked, setUnticked] = useState(none)
+  /** The names of the hosts that have just been imported. They stay on the page if a key couldn't be. */
+  const [taken, setTaken] = useState(none)
   const [passphrases, setPassphrases] = useState<Record<string, string>>({})
   const [refusals, setRefusals] = useState<Record<string, string>>({})
   const { run, sends, error } = useAction()
@@ -49,6 +51,7 @@ export function ImportPage() {
   const look = async () => {
     setFound(unread)
     setUnticked(none)
+    setTaken(none)
     setFound({ path, scan: await scan(path) })
   }
   useEffect(() => void run(look), [])
@@ -64,17 +67,18 @@ export function ImportPage() {
 
   const importChosen = async () => {
     const refusals = await importHosts(plan, wanted, passphrases)
+    setTaken(new Set([...taken, ...wanted.hosts.map(({ name }) => name)]))
     setRefusals(refusals)
     if (!Object.keys(refusals).length) closeImport()
   }
   const cancel = { label: "Cancel", keys: "Escape", act: closeImport }
   const newKeys = wanted.keys.filter(({ known }) => !known)
-  const taken = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
+  const offer = countedAll([wanted.hosts.length, "host"], [newKeys.length, "key"])
   const main =
     path !== found.path
       ? { label: "Read file", act: look }
-      : taken
-        ? { label: `Import ${taken}`, act: importChosen }
+      : offer
+        ? { label: `Import ${offer}`, act: importChosen }
         : { label: "Done", act: closeImport }
 
   const actions = useActions(() => [[cancel]])
@@ -97,6 +101,7 @@ export function ImportPage() {
         <FoundHosts
           hosts={plan.hosts}
           unticked={unticked}
+          taken={taken}
           toggle={(name) => setUnticked(toggled(unticked, plan.hosts, name))}
         />
         {error && <p role="alert">{error}</p>}
