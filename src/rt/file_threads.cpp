@@ -40,17 +40,16 @@ struct FileWork::StandIn {
 };
 
 FileWork::FileWork(const Executor& home)
-    : home_(home),
-      stand_in_(std::make_shared<std::optional<StandIn>>()),
-      blocked_(home, std::chrono::seconds(1)) {
+    : stand_in_(std::make_shared<std::optional<StandIn>>()), blocked_(home, std::chrono::seconds(1)) {
   blocked_.async_wait([weak = std::weak_ptr(stand_in_)](boost::system::error_code cancelled) {
     auto stand_in = weak.lock();
     if (stand_in && !cancelled) stand_in->emplace();
   });
 }
 
-void FileWork::give_up() {
-  given_up_ = asio::use_service<Visits>(asio::query(home_, asio::execution::context)).give_up();
+void Abandonable::abandon() {
+  if (auto running = running_.lock())
+    *running = asio::use_service<Visits>(asio::query(home_, asio::execution::context)).give_up();
 }
 
 }  // namespace vostel::rt

@@ -16,15 +16,42 @@ class FileWork {
  public:
   explicit FileWork(const Executor& home);
 
-  /// The end of the program no longer waits for this work.
-  void give_up();
-
  private:
   struct StandIn;
-  Executor home_;
   std::shared_ptr<std::optional<StandIn>> stand_in_;
   asio::steady_timer blocked_;
-  std::shared_ptr<void> given_up_;
+};
+
+/// A task on another executor that may never return. The end of the program waits for it until it is
+/// abandoned:
+///
+///     Abandonable listing(home);
+///     auto entries = on(new_file_strand(), listing.track(list(folder)));
+///     …
+///     listing.abandon();
+class Abandonable {
+ public:
+  explicit Abandonable(const Executor& home) : home_(home) {}
+
+  /// Wraps the task. Call this once, before abandon().
+  template <class T>
+  Task<T> track(Task<T> task) {
+    auto running = std::make_shared<Running>();
+    running_ = running;
+    return hold(std::move(running), std::move(task));
+  }
+  void abandon();
+
+ private:
+  /// Owned by the task's frame alone, so that it is gone before the task returns.
+  using Running = std::shared_ptr<void>;
+  template <class T>
+  static Task<T> hold([[maybe_unused]] std::shared_ptr<Running> running, Task<T> task) {
+    co_return co_await std::move(task);
+  }
+
+  Executor home_;
+  std::weak_ptr<Running> running_;
 };
 
 /// Like run_blocking(), for work with files at paths that users choose.

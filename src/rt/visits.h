@@ -22,9 +22,12 @@ class Visits : public boost::asio::execution_context::service {
   int under_way() const { return *count_; }
 
   /// Notes that one of them may never return. The end of the program doesn't wait for it while the returned
-  /// pointer exists.
+  /// pointer exists. That must be released before the task returns, or another task wouldn't be waited for.
   std::shared_ptr<void> give_up() { return counted(given_up_); }
-  bool is_worth_waiting() const { return *count_ > *given_up_; }
+  bool is_worth_waiting() const {
+    int count = *count_;  // read first: a task that returns meanwhile lowers both numbers, this one last
+    return count > *given_up_;
+  }
 
   /// For tasks that the context doesn't wait for, and that may return after it was destroyed: as long as they
   /// hold `mutex` and `open` is true, the context exists.

@@ -159,9 +159,12 @@ TEST(FileThreads, LeaveOtherWorkAloneWhenFilesBlock) {
   rt::Loop loop;
   for (int i = 0; i < 40; ++i)
     rt::spawn(loop.executor(), [](auto blocks) -> Task<> {
-      rt::FileWork work(co_await rt::asio::this_coro::executor);
-      work.give_up();
-      co_await rt::use_files(blocks);
+      auto home = co_await rt::asio::this_coro::executor;
+      rt::FileWork thread(home);
+      rt::Abandonable task(home);
+      auto work = task.track([](auto blocks) -> Task<int> { co_return blocks(); }(blocks));
+      task.abandon();
+      co_await rt::on(rt::new_file_strand(), std::move(work));
     }(blocks));
   rt::spawn(loop.executor(), [](rt::Loop& loop) -> Task<> {
     EXPECT_EQ(co_await rt::within(10s, rt::run_blocking([] { return 2; })), 2);

@@ -27,18 +27,20 @@ Task<std::optional<T>> run_here(LocalWork kind, std::shared_ptr<LocalFiles> file
   };
   auto home = co_await rt::asio::this_coro::executor;
   auto run = std::make_shared<Run>(home);
-  if (!kind.changes_files) run->thread.give_up();
+  rt::Abandonable task(home);
+  auto tracked = task.track(std::move(work));
+  if (!kind.changes_files) task.abandon();
   rt::spawn(home, [](auto run, Task<T> work) -> Task<> {
     run->result = co_await rt::on(file_strand(), std::move(work));
     run->ended.notify_all();
-  }(run, std::move(work)));
+  }(run, std::move(tracked)));
 
   auto result = [](auto run) -> Task<T> {
     while (!run->result) co_await run->ended.wait();
     co_return std::move(*run->result);
   };
   auto done = co_await rt::unless(files->stuck(kind.longest_call), result(run));
-  if (!done) run->thread.give_up();
+  if (!done) task.abandon();
   co_return done;
 }
 

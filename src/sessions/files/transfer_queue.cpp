@@ -403,7 +403,8 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   if (remote && job->file.is_folder)
     *outcome = co_await copy_folder(job, run, remote);
   else if (remote)
-    co_await run->cancel.run(rt::on(strand, keep(next_run(*job, remote), run->progress, outcome)));
+    co_await run->cancel.run(
+        rt::on(strand, run->work.track(keep(next_run(*job, remote), run->progress, outcome))));
   else
     outcome->emplace(SftpError(SftpError::Kind::not_found, session_gone));
   // A host answers requests in order: after this one, it has also removed the temporary file of a cancelled
@@ -428,7 +429,8 @@ Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, s
                     .parts_may_fail = true,
                     .local = job->file.local};
   run->progress->is_silent = true;
-  auto folder = co_await run->cancel.run(rt::on(run->slot->strand, prepare_folder(remote, std::move(wish))));
+  auto folder = co_await run->cancel.run(
+      rt::on(run->slot->strand, run->work.track(prepare_folder(remote, std::move(wish)))));
   if (!folder || job->run != run) co_return std::nullopt;
   if (!*folder) co_return std::move(folder->error());
   for (auto& file : (*folder)->files) file.as_root = job->file.as_root;
@@ -556,7 +558,8 @@ void TransferQueue::look_at(const SharedJob& job) {
   run.cancel.cancel();
   // The old strand may be blocked forever by a disk that doesn't respond.
   run.slot->strand = file_strand();
-  run.blocked.emplace(surroundings_.back_end).give_up();
+  run.work.abandon();
+  run.thread.emplace(surroundings_.back_end);
   leave_slot(run);
   auto error = stalled(job->record->jobId, limit);
   error.message += way_out(*job, run);

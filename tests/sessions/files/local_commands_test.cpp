@@ -3,6 +3,7 @@
 
 #include <fstream>
 
+#include "rt/loop.h"
 #include "sessions/files/listing.h"
 #include "sessions/files/local_work.h"
 #include "sessions/files/names.h"
@@ -81,7 +82,9 @@ TEST_F(LocalCommands, KeepTrailingSpacesAndRejectNulInNames) {
 /// A network drive whose server is gone.
 struct DeadDrive : LocalFiles {
   std::shared_future<void> server_returns;
+  std::atomic<bool> hangs = false;
   Task<FileResult<std::vector<Entry>>> list(std::string) override {
+    hangs = true;
     server_returns.wait();
     co_return std::vector<Entry>();
   }
@@ -95,6 +98,36 @@ TEST_F(LocalWorkTest, ReturnsNothingWhenOneCallBlocks) {
   drive->server_returns = server_returns.get_future();
   EXPECT_FALSE(run(run_here({false, 50ms}, drive, list_folder(drive, "/"))));
   server_returns.set_value();
+}
+
+TEST(LocalWork, IsFinishedAtTheEndOfTheProgramEvenIfAHungListingReturnsMeanwhile) {
+  std::promise<void> server_returns;
+  auto drive = std::make_shared<DeadDrive>();
+  drive->server_returns = server_returns.get_future();
+  struct Writing {
+    std::atomic<bool> begun = false, finished = false;
+  } writing;
+  auto write = [](Writing& writing) -> Task<int> {
+    writing.begun = true;
+    std::this_thread::sleep_for(200ms);
+    writing.finished = true;
+    co_return 0;
+  };
+  rt::Loop loop;
+  rt::spawn(loop.executor(),
+            [](auto drive) -> Task<> { co_await run_here(looking, drive, list_folder(drive, "/")); }(drive));
+  rt::spawn(loop.executor(), [](Task<int> writing) -> Task<> {
+    co_await run_here(changing, std::make_shared<LocalFiles>(), std::move(writing));
+  }(write(writing)));
+  rt::spawn(loop.executor(), [](auto drive, Writing& writing, rt::Loop& loop) -> Task<> {
+    while (!drive->hangs || !writing.begun) co_await rt::sleep_for(1ms);
+    loop.stop();
+  }(drive, writing, loop));
+  loop.run();
+
+  server_returns.set_value();
+  EXPECT_TRUE(loop.drop_tasks());
+  EXPECT_TRUE(writing.finished);
 }
 
 /// Deleting a large folder, for example: each call is quick, but not all of them together.
