@@ -51,7 +51,7 @@ async function run({ program, pieces }, piece) {
   return result
 }
 
-function read(report, said, ended_well) {
+function read(report, said, endedWell) {
   let cases = []
   try {
     cases = JSON.parse(readFileSync(report, "utf8")).testsuites.flatMap((suite) => suite.testsuite)
@@ -59,7 +59,7 @@ function read(report, said, ended_well) {
     // It ended before it wrote its report.
   }
   const failed = cases.filter((test) => test.failures).map((test) => `${test.classname}.${test.name}`)
-  if (!failed.length && !ended_well) failed.push([...said.matchAll(/\[ RUN +\] (\S+)/g)].at(-1)?.[1] ?? "")
+  if (!failed.length && !endedWell) failed.push([...said.matchAll(/\[ RUN +\] (\S+)/g)].at(-1)?.[1] ?? "")
   const skipped = [...said.matchAll(/: Skipped\n(.*)/g)].map(([, reason]) => reason)
   const passed = cases.filter((test) => test.result === "COMPLETED" && !test.failures).length
   return { passed, failed, skipped }

@@ -8,7 +8,7 @@ import { currentPalette } from "../ui/theme"
 import { isCovered, useDrag } from "../workspace/dropArea"
 import { areaBelowTabs, panesIn, placementAt, tabHeight } from "../workspace/placement"
 import { canJoin, rootOf, show, tabNow, windowNow, update } from "../workspace/workspace"
-import { landed, place } from "./acts"
+import { landed, place } from "./tabActions"
 
 /** What shows that a tab gets a window of its own, in pixels. */
 const ownWindow = { width: 240, height: 150 }

@@ -1,9 +1,10 @@
 import { create } from "zustand"
 
-import type { FileEntry } from "../../backend"
-import { tabNow } from "../../workspace/workspace"
+import { type Direction, type FileEntry, call } from "../../backend"
+import { inFolder } from "../../ui/paths"
+import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
-import { copyEntries } from "./transfers"
+import { redrawTransfers, tallyOf } from "./transfers"
 
 /** Entries to copy, with the list that they are in. */
 export interface Copied {
@@ -24,4 +25,95 @@ export async function copyTo(copied: Copied, pane: string, side: SideName, path?
   if (!sftpSessionId) return fail("The tab you copied these files from is closed.")
   const direction = side === "remote" ? "upload" : "download"
   await copyEntries(sftpSessionId, direction, copied.entries, path ?? target.now.realPath).catch(fail)
+}
+
+/** How many files are requested from the back end at a time. */
+const handful = 100
+
+/** In milliseconds. Repeating the same copy before it has begun, or within this time after that, is taken for an
+ *  accidental second key press. */
+const twice = 2000
+let last = { copy: "", until: 0 }
+
+/** Copies entries into a folder on the other side. Conflicts and failures are shown in the list of transfers. */
+async function copyEntries(
+  sessionId: string,
+  direction: Direction,
+  entries: readonly FileEntry[],
+  folder: string,
+) {
+  const copied = [sessionId, direction, folder, ...entries.map(({ path }) => path)].join("\0")
+  if (copied === last.copy && Date.now() < last.until) return
+  const begun = (last = { copy: copied, until: Infinity })
+  for (let first = 0; first < entries.length; first += handful)
+    await Promise.all(
+      entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
+    )
+  begun.until = Date.now() + twice
+}
+
+/** In the back end's words. */
+const needsRoot = "This transfer was started as root. Browse as root, then retry it."
+
+const isRootsSession = (sessionId: string) =>
+  Object.values(useWorkspace.getState().tabs).some((tab) => tab.sftpSessionId === sessionId && isRoot(tab))
+
+async function copy(sessionId: string, direction: Direction, entry: FileEntry, folder: string) {
+  const tally = tallyOf(sessionId)
+  const target = inFolder(folder, entry.name)
+  const paths =
+    direction === "upload"
+      ? { sessionId, localPath: entry.path, remotePath: target }
+      : { sessionId, localPath: target, remotePath: entry.path }
+
+  const asRoot = isRootsSession(sessionId)
+  const again = (sessionId: string) => {
+    if (!asRoot || isRootsSession(sessionId)) return copy(sessionId, direction, entry, folder)
+    const tally = tallyOf(sessionId)
+    tally.refuse(tally.expect(entry.name, direction, again), needsRoot)
+    return redrawTransfers()
+  }
+  const copyFolder = async (paths: Paths) => {
+    // The back end first scans the folder, which may take a while.
+    const row = tally.expect(entry.name, direction, again)
+    redrawTransfers()
+    try {
+      tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, { ...paths, partsMayFail: true }))
+      tally.rows.delete(row.id)
+    } catch (reason) {
+      tally.refuse(row, String(reason))
+    }
+    redrawTransfers()
+  }
+
+  if (entry.isDir) return copyFolder(paths)
+  try {
+    await call(`sftp_enqueue_${direction}`, paths)
+  } catch (reason) {
+    // A link to a folder is only recognized now.
+    if (await isFolder(sessionId, direction, entry.path))
+      return copyFolder(await withoutLink(direction, paths))
+    tally.refuse(tally.expect(entry.name, direction, again), String(reason))
+  }
+  redrawTransfers()
+}
+
+interface Paths {
+  sessionId: string
+  localPath: string
+  remotePath: string
+}
+
+/** Folders are uploaded without following links, so the one that the user chose is followed here. */
+const withoutLink = async (direction: Direction, paths: Paths): Promise<Paths> =>
+  direction === "download"
+    ? paths
+    : { ...paths, localPath: await call("local_canonicalize", { path: paths.localPath }) }
+
+async function isFolder(sessionId: string, direction: Direction, path: string) {
+  const found =
+    direction === "upload"
+      ? call("local_get_path_info", { path })
+      : call("sftp_check_exists", { sessionId, path })
+  return !!(await found.catch(() => null))?.isDir
 }

@@ -2,8 +2,6 @@ import { create } from "zustand"
 
 import {
   type ConflictPolicy,
-  type Direction,
-  type FileEntry,
   type SessionState,
   type SessionTab,
   type TransferJob,
@@ -13,8 +11,7 @@ import {
 import type { StateName } from "../../ui/State"
 import { watch } from "../../ui/stores"
 import { counted, plain } from "../../ui/text"
-import { inFolder } from "../../ui/paths"
-import { isRoot, useWorkspace } from "../../workspace/workspace"
+import { useWorkspace } from "../../workspace/workspace"
 import { followCopies } from "./openWith"
 import { type Row, Tally } from "./transferTally"
 
@@ -28,7 +25,8 @@ const useChanges = create<{ count: number }>(() => ({ count: 0 }))
 let drawing: ReturnType<typeof setTimeout> | undefined
 let silence: ReturnType<typeof setTimeout> | undefined
 
-function changed() {
+/** Redraws the transfers soon. */
+export function redrawTransfers() {
   drawing ??= setTimeout(() => {
     drawing = undefined
     let isRunning = false
@@ -42,7 +40,7 @@ function changed() {
     useChanges.setState(({ count }) => ({ count: count + 1 }))
     // A silent host sends no news, but its speed changes.
     clearTimeout(silence)
-    if (isRunning) silence = setTimeout(changed, atLeast)
+    if (isRunning) silence = setTimeout(redrawTransfers, atLeast)
   }, between)
 }
 
@@ -54,7 +52,7 @@ export function useTally(sessionId: string): Tally {
 
 /** Returns the transfers of a session. The first call loads them from the back end, as they may be older than this
  *  page. */
-function tallyOf(sessionId: string): Tally {
+export function tallyOf(sessionId: string): Tally {
   const known = tallies.get(sessionId)
   if (known) return known
   const tally = new Tally()
@@ -68,7 +66,7 @@ async function loadJobs(sessionId: string, tally: Tally) {
   const folders = await loadFolders(sessionId, tally)
   const jobs = await call("sftp_list_jobs", { sessionId })
   jobs.forEach((job) => tally.hear(job))
-  changed()
+  redrawTransfers()
   return new Set([...folders.map(({ batchId }) => batchId), ...jobs.map(({ jobId }) => jobId)])
 }
 
@@ -107,7 +105,7 @@ async function hear(jobs: TransferJob[]) {
   await Promise.allSettled([...strange].map((sessionId) => loadFolders(sessionId, tallyOf(sessionId))))
   for (const job of jobs)
     if (tallyOf(job.sessionId).hear(job, Date.now())) hearers.forEach((hear) => hear(job))
-  changed()
+  redrawTransfers()
 }
 
 /** Keeps the transfers up to date until the returned function is called. */
@@ -134,95 +132,6 @@ export function followTransfers() {
   }
 }
 
-/** How many files are requested from the back end at a time. */
-const handful = 100
-
-/** In milliseconds. Repeating the same copy before it has begun, or within this time after that, is taken for an
- *  accidental second key press. */
-const twice = 2000
-let last = { copy: "", until: 0 }
-
-/** Copies entries into a folder on the other side. Conflicts and failures are shown in the list of transfers. */
-export async function copyEntries(
-  sessionId: string,
-  direction: Direction,
-  entries: readonly FileEntry[],
-  folder: string,
-) {
-  const copied = [sessionId, direction, folder, ...entries.map(({ path }) => path)].join("\0")
-  if (copied === last.copy && Date.now() < last.until) return
-  const begun = (last = { copy: copied, until: Infinity })
-  for (let first = 0; first < entries.length; first += handful)
-    await Promise.all(
-      entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
-    )
-  begun.until = Date.now() + twice
-}
-
-/** In the back end's words. */
-const needsRoot = "This transfer was started as root. Browse as root, then retry it."
-
-const isRootsSession = (sessionId: string) =>
-  Object.values(useWorkspace.getState().tabs).some((tab) => tab.sftpSessionId === sessionId && isRoot(tab))
-
-async function copy(sessionId: string, direction: Direction, entry: FileEntry, folder: string) {
-  const tally = tallyOf(sessionId)
-  const target = inFolder(folder, entry.name)
-  const paths =
-    direction === "upload"
-      ? { sessionId, localPath: entry.path, remotePath: target }
-      : { sessionId, localPath: target, remotePath: entry.path }
-  const asRoot = isRootsSession(sessionId)
-  const again = (sessionId: string) => {
-    if (!asRoot || isRootsSession(sessionId)) return copy(sessionId, direction, entry, folder)
-    const tally = tallyOf(sessionId)
-    tally.refuse(tally.expect(entry.name, direction, again), needsRoot)
-    return changed()
-  }
-  const copyFolder = async (paths: Paths) => {
-    // The back end first scans the folder, which may take a while.
-    const row = tally.expect(entry.name, direction, again)
-    changed()
-    try {
-      tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, { ...paths, partsMayFail: true }))
-      tally.rows.delete(row.id)
-    } catch (reason) {
-      tally.refuse(row, String(reason))
-    }
-  }
-  if (entry.isDir) await copyFolder(paths)
-  else
-    try {
-      await call(`sftp_enqueue_${direction}`, paths)
-    } catch (reason) {
-      // A link to a folder is only recognized now.
-      if (await isFolder(sessionId, direction, entry.path))
-        await copyFolder(await withoutLink(direction, paths))
-      else tally.refuse(tally.expect(entry.name, direction, again), String(reason))
-    }
-  changed()
-}
-
-interface Paths {
-  sessionId: string
-  localPath: string
-  remotePath: string
-}
-
-/** Folders are uploaded without following links, so the one that the user chose is followed here. */
-const withoutLink = async (direction: Direction, paths: Paths): Promise<Paths> =>
-  direction === "download"
-    ? paths
-    : { ...paths, localPath: await call("local_canonicalize", { path: paths.localPath }) }
-
-async function isFolder(sessionId: string, direction: Direction, path: string) {
-  const found =
-    direction === "upload"
-      ? call("local_get_path_info", { path })
-      : call("sftp_check_exists", { sessionId, path })
-  return !!(await found.catch(() => null))?.isDir
-}
-
 export const pause = ({ id }: Row) => call("sftp_pause_job", { jobId: id })
 export const goOn = ({ id }: Row) => call("sftp_resume_job", { jobId: id })
 export const stop = ({ id }: Row) => call("sftp_cancel_job", { jobId: id })
@@ -244,7 +153,7 @@ export async function clear(sessionId: string) {
   // This command removes all that have ended, so failed ones must not be among them.
   if (!done.length || !failed.length) await call("sftp_clear_finished_jobs", { sessionId })
   tally.clear(done.length ? done : failed)
-  changed()
+  redrawTransfers()
 }
 
 /** Returns the most important state of the panes' transfers as a word for their tab: conflicts, progress or

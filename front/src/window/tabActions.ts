@@ -2,16 +2,11 @@ import { type NewTab, type PanePlacement, type SessionTab, call, thisWindow } fr
 import { holdKeys } from "../ui/heldKeys"
 import { giveKeyboard } from "../ui/keyboard"
 import { ask, tell } from "../ui/questions"
-import { countedAll, plain } from "../ui/text"
+import { plain } from "../ui/text"
 import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
 import { type ConnectAs, connectAsOf } from "../sessions/connecting/connectAs"
-import { useForwards } from "../sessions/forwards/store"
 import { terminalOn } from "../sessions/terminal/terminalOn"
-import { lock } from "../start/store"
-import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
-import { lossOfPanel } from "../vault/hosts/view"
-import { askMainWindow } from "../vault/home"
 import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
   isLeaving,
@@ -40,7 +35,7 @@ export async function openHostIn(tab: string, hostId: string) {
   await call("focus_detached_window", { windowId: id! })
 }
 
-/** Asks the user which host to open. */
+/** A tab that asks the user which host to open. */
 const blankTab: NewTab = { title: "New tab", tabType: "welcome", status: "connected", metadata: {} }
 export const newTab = () => openTab(blankTab)
 
@@ -48,7 +43,7 @@ const names = (tabs: SessionTab[]) => [...new Set(tabs.map((tab) => plain(tab.ti
 const tabsOf = (ids: string[]) => ids.flatMap((id) => tabNow(id) ?? [])
 
 /** Returns sentences on what would be lost if the panes were closed. */
-const lossesOf = (panes: SessionTab[]) => [
+export const lossesOf = (panes: SessionTab[]) => [
   ...new Set(panes.flatMap((pane) => kinds[pane.type]?.loss?.(pane) ?? [])),
 ]
 
@@ -158,21 +153,4 @@ export async function intoMainWindow({ id }: SessionTab) {
   await call("session_move_tab", { tabId: id })
   await call("show_main_window")
   await closeIfEmpty()
-}
-
-/** Locks the vault, which closes all sessions. */
-export async function lockVault() {
-  if (!thisWindow.isMain) return askMainWindow({ lock: true })
-  const tabs = Object.values(useWorkspace.getState().tabs)
-  const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
-  const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
-  const open = countedAll([sessions, "session"], [forwards, "port forward"])
-  const losses = [
-    open && `${open} will be closed.`,
-    ...lossesOf(tabs),
-    lossOfPanel(),
-    lossOfRecoveryKey(),
-  ].filter((loss) => !!loss)
-  if (!losses.length || (await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" })))
-    await lock()
 }

@@ -1,0 +1,27 @@
+import { thisWindow } from "../backend"
+import { ask } from "../ui/questions"
+import { countedAll } from "../ui/text"
+import { useForwards } from "../sessions/forwards/store"
+import { lossOfRecoveryKey } from "../settings/newRecoveryKey"
+import { lock } from "../start/store"
+import { askMainWindow } from "../vault/home"
+import { lossOfPanel } from "../vault/hosts/view"
+import { useWorkspace } from "../workspace/workspace"
+import { lossesOf } from "./tabActions"
+
+/** Locks the vault, which closes all sessions. */
+export async function lockVault() {
+  if (!thisWindow.isMain) return askMainWindow({ lock: true })
+  const tabs = Object.values(useWorkspace.getState().tabs)
+  const sessions = tabs.filter((tab) => tab.status === "connected" && tab.hostId).length
+  const forwards = useForwards.getState().tunnels.flatMap(({ forwards }) => forwards).length
+  const open = countedAll([sessions, "session"], [forwards, "port forward"])
+  const losses = [
+    open && `${open} will be closed.`,
+    ...lossesOf(tabs),
+    lossOfPanel(),
+    lossOfRecoveryKey(),
+  ].filter((loss) => !!loss)
+  if (!losses.length || (await ask({ title: "Lock vault?", text: losses.join(" "), yes: "Lock" })))
+    await lock()
+}
