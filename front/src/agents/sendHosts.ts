@@ -28,9 +28,9 @@ export function treeOf(
   return tree
 }
 
-/** Sends hosts and folders to the back end, now and whenever they have changed. Calls `told` after the first attempt,
+/** Sends hosts and folders to the back end, now and whenever they have changed. Calls `sent` after the first attempt,
  *  even if that failed. */
-export function followHosts(told: () => unknown) {
+export function followHosts(sent: () => unknown) {
   let last = ""
   let first = true
   let ended = false
@@ -44,7 +44,7 @@ export function followHosts(told: () => unknown) {
         () => text,
         () => "", // `agents_get_state` fails for the same reason, and the page shows its error
       )
-    if (first && !ended) told()
+    if (first && !ended) sent()
     first = false
   })
   const stops = [useHosts.subscribe(tell), useKeys.subscribe(tell)]

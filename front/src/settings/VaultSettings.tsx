@@ -2,7 +2,7 @@ import { type ComponentType, useEffect, useState } from "react"
 
 import { type LocalVault, call } from "../backend"
 import { Check, Group, NameOf, Secret } from "../ui/Form"
-import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
+import { NewPasswordFields, requiredPassword, useNewPassword } from "../ui/NewPassword"
 import { Panel } from "../ui/Panel"
 import { useAction } from "../ui/useAction"
 import { Line } from "../ui/Line"
@@ -101,7 +101,7 @@ function Password({ vault: { userId, hasPassword }, close }: PanelProps) {
     <Panel
       title="Vault password"
       close={close}
-      main={{ label: hasPassword ? "Change" : "Set", act: () => change(needed(next)) }}
+      main={{ label: hasPassword ? "Change" : "Set", act: () => change(requiredPassword(next)) }}
       danger={hasPassword ? { label: "Remove password", act: () => change("") } : undefined}
     >
       {hasPassword && <Secret autoFocus label="Old password" value={current} change={setCurrent} />}

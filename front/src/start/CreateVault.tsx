@@ -1,7 +1,7 @@
 import { useState } from "react"
 
 import { Field } from "../ui/Form"
-import { NewPasswordFields, sure, useNewPassword } from "../ui/NewPassword"
+import { NewPasswordFields, confirmedPassword, useNewPassword } from "../ui/NewPassword"
 import { Sheet } from "./Sheet"
 import { chooseBackup, useFirstBackup } from "./backup"
 import { createVault, go, useVault, vaultName } from "./store"
@@ -19,7 +19,7 @@ export function CreateVault() {
     go({ at: "choose" })
   }
 
-  const create = () => createVault(name.trim() || usual, sure(password))
+  const create = () => createVault(name.trim() || usual, confirmedPassword(password))
   return (
     <Sheet
       title="Create a vault"

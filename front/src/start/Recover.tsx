@@ -1,7 +1,7 @@
 import { useState } from "react"
 
 import { Field } from "../ui/Form"
-import { NewPasswordFields, needed, useNewPassword } from "../ui/NewPassword"
+import { NewPasswordFields, requiredPassword, useNewPassword } from "../ui/NewPassword"
 import { Sheet } from "./Sheet"
 import { go, recover } from "./store"
 
@@ -15,7 +15,7 @@ const wordsOf = (written: string) =>
 export function Recover({ userId }: { userId: string }) {
   const [written, setWritten] = useState("")
   const [password, setPassword] = useNewPassword()
-  const open = () => recover(userId, wordsOf(written), needed(password))
+  const open = () => recover(userId, wordsOf(written), requiredPassword(password))
   return (
     <Sheet
       title="Unlock with recovery key"

@@ -32,15 +32,15 @@ export function NewPasswordFields({ value, change, label = "Password", autoFocus
 }
 
 /** Returns the password, which may be empty. Throws if the two entries differ. */
-export function sure({ first, again }: NewPassword): string {
+export function confirmedPassword({ first, again }: NewPassword): string {
   if (first && !again) throw "Enter the password again to confirm it."
   if (first !== again) throw "The passwords don’t match."
   return first
 }
 
 /** Returns the password. Throws if the two entries differ or are empty. */
-export function needed(password: NewPassword): string {
-  const written = sure(password)
+export function requiredPassword(password: NewPassword): string {
+  const written = confirmedPassword(password)
   if (!written) throw "Enter a new password."
   return written
 }

@@ -6,25 +6,26 @@ import { call } from "../backend"
 /** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
 const longest = 5000
 
-let ways = 0
+/** The number of changes that are under way. */
+let changes = 0
 let held: KeyboardEvent[] = []
 
 /** Holds back key presses until a change of tab or page is complete, then sends them to the element that has the focus
  *  there. If the change fails, they are discarded. */
-export function holdKeys<Value>(way: Promise<Value>): Promise<Value> {
-  ++ways
+export function holdKeys<Value>(change: Promise<Value>): Promise<Value> {
+  ++changes
   const tooLong = new Promise((_, reject) => setTimeout(reject, longest))
   const nowhere = () => (held = [])
-  Promise.race([way, tooLong])
+  Promise.race([change, tooLong])
     .catch(nowhere)
     .then(() => setTimeout(arrive)) // by then, the page has been drawn
-  return way
+  return change
 }
 
 function arrive() {
-  --ways
+  --changes
   for (const press of presses) press.place ??= keyboardNow()
-  while (!ways && held.length) {
+  while (!changes && held.length) {
     const event = held.shift()!
     const place = pressAfter(event)?.place
     if (place) strikeIn(place, event)
@@ -42,7 +43,7 @@ const keyboardNow = () => (document.activeElement ?? document.body) as HTMLEleme
 /** Must be the first listener for mouse presses. */
 export function notePress({ timeStamp }: MouseEvent) {
   presses = presses.filter(({ at }) => timeStamp - at < longest)
-  presses.push({ at: timeStamp, place: ways ? null : keyboardNow() }) // not known until the change is complete
+  presses.push({ at: timeStamp, place: changes ? null : keyboardNow() }) // not known until the change is complete
 }
 
 /** Returns the click that has overtaken a key. */
@@ -59,7 +60,7 @@ export function countKey(event: KeyboardEvent) {
 export function holdKey(event: KeyboardEvent) {
   if (!event.isTrusted) return
   const place = pressAfter(event)?.place
-  if (place ? place === keyboardNow() : !ways) return
+  if (place ? place === keyboardNow() : !changes) return
   event.preventDefault()
   event.stopImmediatePropagation()
   if (place) strikeIn(place, event)

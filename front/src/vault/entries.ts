@@ -1,6 +1,7 @@
 import { type Seal, type SealedEntry, type SqlStatement, type SqlValue, call } from "../backend"
 
 // The vault's entries, as sealed rows of the local database. Only the back end can read their content.
+// Functions like `deleting` return an SQL statement, and those like `deleteEntry` run it.
 
 export type Kind = "host" | "folder" | "identity" | "keys"
 

@@ -3,7 +3,7 @@ import { useState } from "react"
 import { type VaultProof, call } from "../../backend"
 import { Line, Path } from "../../ui/Line"
 import { Secret } from "../../ui/Form"
-import { type NewPassword, NewPasswordFields, sure } from "../../ui/NewPassword"
+import { type NewPassword, NewPasswordFields, confirmedPassword } from "../../ui/NewPassword"
 import { Panel } from "../../ui/Panel"
 import { backupFiles } from "../../start/backup"
 import { provingVault, vaultNow } from "../../start/store"
@@ -25,7 +25,7 @@ const usePasswords = () => useState<Passwords>({ vault: "", backup: { first: "",
 
 const proofOf = ({ vault, backup }: Passwords) => ({
   account: { kind: "local", password: vault } satisfies VaultProof,
-  password: sure(backup),
+  password: confirmedPassword(backup),
 })
 
 interface PasswordFieldsProps {
