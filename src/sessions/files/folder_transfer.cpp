@@ -27,7 +27,7 @@ struct Found {
 struct Tree {
   Attributes root = {};
   std::vector<Found> folders, files;  ///< without the root; each folder comes before its entries
-  std::map<std::string, SftpError> unreadable = {};  ///< folders that aren't in `folders`, with the error
+  std::map<std::string, SftpError> unreadable = {};  ///< parts that can't be copied, with the error
 
   void sort() {
     std::erase_if(folders, [&](auto& folder) { return unreadable.contains(folder.path); });
@@ -37,10 +37,10 @@ struct Tree {
   }
 };
 
-/// Records that a folder can't be read. Fails where that must stop the transfer.
-SftpResult<void> leave_out(Tree& tree, const FolderToCopy& root, const std::string& folder, SftpError why) {
-  if (folder.empty() || !root.parts_may_fail) return std::unexpected(std::move(why));
-  tree.unreadable.emplace(folder, std::move(why));
+/// Records that a part can't be copied. Fails where that must stop the transfer.
+SftpResult<void> leave_out(Tree& tree, const FolderToCopy& root, const std::string& part, SftpError why) {
+  if (part.empty() || !root.parts_may_fail) return std::unexpected(std::move(why));
+  tree.unreadable.emplace(part, std::move(why));
   return {};
 }
 
@@ -122,8 +122,11 @@ Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
       continue;
     }
     for (auto& entry : *entries) {
-      CO_TRY(refuse_link(child_path(path, entry.name), entry.attributes));
       Found item{folder.empty() ? entry.name : child_path(folder, entry.name), entry.attributes};
+      if (auto fits = refuse_link(child_path(path, entry.name), entry.attributes); !fits) {
+        CO_TRY(leave_out(tree, wish, item.path, std::move(fits.error())));
+        continue;
+      }
       if (item.attributes.is_directory()) unread.push_back(item.path);
       (item.attributes.is_directory() ? tree.folders : tree.files).push_back(std::move(item));
     }

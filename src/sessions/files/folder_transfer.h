@@ -14,7 +14,8 @@ struct FolderToCopy {
   std::string session_id;
   TransferDirection direction;
   std::string local_path, remote_path;
-  /// Whether a subfolder that can't be read becomes a failed job. Otherwise it stops the whole transfer.
+  /// Whether a subfolder that can't be read, or a link to upload, becomes a failed job. Otherwise it stops
+  /// the whole transfer.
   bool parts_may_fail = false;
   std::shared_ptr<Files> local = {};  ///< how to access this computer's files; null for the default
 };
@@ -22,7 +23,7 @@ struct FolderToCopy {
 /// Reads the whole source tree, then creates the folders at the destination, so that only the files remain to
 /// be copied. If it fails, it has created nothing but folders. Runs on a file_strand().
 ///
-/// Uploads fail if the tree has links in it. Downloads follow links to files and skip all other links.
+/// Uploads copy no links. Downloads follow links to files and skip all other links.
 Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, FolderToCopy folder);
 
 /// Fails for a destination with ".." in its path.

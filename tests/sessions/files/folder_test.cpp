@@ -166,6 +166,29 @@ TEST_F(FolderTest, NeverWritesThroughLinksOrUploadsThem) {
       ElementsAre("Invalid input: Refusing to download through a symbolic link: " + here("linked/sub")));
 }
 
+TEST_F(FolderTest, UploadsTheRestOfAFolderWithLinks) {
+  fs::create_directories(here("trip/day 1"));
+  write_text(here("trip/day 1/photo"), "content");
+  write_text(here("secret"), "secret");
+  fs::create_symlink(here("secret"), here("trip/day 1/link"));
+  fs::create_directory_symlink("day 1", here("trip/first"));
+  auto refuses = [&](std::string link) {
+    return "Invalid input: Folder upload does not support symbolic links: " + here("trip/" + link);
+  };
+  std::vector<std::string> refused{refuses("day 1/link"), refuses("first")};
+  FolderToCopy trip{"s", TransferDirection::upload, here("trip"), there("trip")};
+  trip.parts_may_fail = true;
+  EXPECT_EQ(copy(prepare_folder(remote, trip)), refused);
+  std::map<std::string, std::string> expected{{"day 1", "/"}, {"day 1/photo", "content"}};
+  EXPECT_EQ(tree(there("trip")), expected);
+
+  for (int time = 0; time < 2; ++time) {
+    must(queue.retry(last.batchId));
+    settle();
+    EXPECT_EQ(tree(there("trip")), expected);
+  }
+}
+
 TEST_F(FolderTest, FailsWhenATargetFolderIsReplacedByALink) {
   fs::create_directories(there("folder/sub"));
   write_text(there("folder/sub/file"), "content");

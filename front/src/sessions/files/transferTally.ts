@@ -90,6 +90,11 @@ const mostFailures = 100
 /** In milliseconds. Small files that follow one another within this time are counted as one group, as each may be done
  *  before the next one is known. */
 const shortRest = 1000
+
+/** Returns why a job failed, without the path, which its line shows. */
+const failureOf = ({ errorMessage = "" }: TransferJob) =>
+  errorMessage.includes("does not support symbolic links") ? "Symbolic links can’t be uploaded" : errorMessage
+
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
 
 /** Returns whether the file was skipped because of a conflict. */
@@ -155,8 +160,7 @@ export class Tally {
     if (status === "conflict") this.asking.set(jobId, { job, name })
     else this.asking.delete(jobId)
     if (status !== "failed") row.failures.delete(jobId)
-    else if (row.failures.size < mostFailures)
-      row.failures.set(jobId, { name, reason: job.errorMessage ?? "" })
+    else if (row.failures.size < mostFailures) row.failures.set(jobId, { name, reason: failureOf(job) })
     if (!row.load.unfinished) this.last = row
     return status === "completed" && !skipped
   }
