@@ -4,6 +4,7 @@ import { type Direction, type FileEntry, call } from "../../backend"
 import { inFolder } from "../../ui/paths"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
+import { keyOf } from "./transferTally"
 import { redrawTransfers, tallyOf } from "./transfers"
 
 /** Entries to copy, with the list that they are in. */
@@ -65,17 +66,19 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     direction === "upload"
       ? { sessionId, localPath: entry.path, remotePath: target }
       : { sessionId, localPath: target, remotePath: entry.path }
+  const key = keyOf({ direction, ...paths })
+  tally.rows.delete(key) // an earlier attempt that was refused
 
   const asRoot = isRootsSession(sessionId)
   const again = (sessionId: string) => {
     if (!asRoot || isRootsSession(sessionId)) return copy(sessionId, direction, entry, folder)
     const tally = tallyOf(sessionId)
-    tally.refuse(tally.expect(entry.name, direction, again), needsRoot)
+    tally.refuse(tally.expect(key, entry.name, direction, again), needsRoot)
     return redrawTransfers()
   }
   const copyFolder = async (paths: Paths) => {
     // The back end first scans the folder, which may take a while.
-    const row = tally.expect(entry.name, direction, again)
+    const row = tally.expect(key, entry.name, direction, again)
     redrawTransfers()
     try {
       tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, { ...paths, partsMayFail: true }))
@@ -93,7 +96,7 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     // A link to a folder is only recognized now.
     if (await isFolder(sessionId, direction, entry.path))
       return copyFolder(await withoutLink(direction, paths))
-    tally.refuse(tally.expect(entry.name, direction, again), String(reason))
+    tally.refuse(tally.expect(key, entry.name, direction, again), String(reason))
   }
   redrawTransfers()
 }

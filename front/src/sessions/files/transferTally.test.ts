@@ -59,6 +59,27 @@ test("a folder is one line, whatever the states of its files", () => {
   expect(tally.rows.size).toBe(0)
 })
 
+test("a failure is settled once the same file has been copied, in whichever transfer", () => {
+  const tally = new Tally()
+  const alone = { parentBatchId: undefined }
+  const parentBatchId = "trip"
+  tally.addFolder({ ...folder, batchId: parentBatchId, totalFiles: 1 })
+  const path = { localPath: "/home/me/images/private", remotePath: "/srv/images/private" }
+  tally.hear(job("3", "failed", 0, { ...path, parentBatchId })) // a folder that couldn't be read
+  tally.hear(job("4", "failed", 0, { ...path, ...alone }))
+  const elsewhere = { localPath: "/else/private/a", remotePath: "/srv/images/private/a" }
+  tally.hear(job("5", "completed", 100, { ...elsewhere, ...alone }))
+  expect(newsOf([tally])).toBe("failed:2 failed")
+
+  const inside = { localPath: `${path.localPath}/a`, remotePath: `${path.remotePath}/a` }
+  tally.hear(job("6", "completed", 0, { ...inside, ...alone })) // skipped
+  expect(newsOf([tally])).toBe("failed:2 failed")
+  tally.hear(job("7", "completed", 100, { ...inside, ...alone }))
+  expect(newsOf([tally])).toBe("")
+  expect(tally.rows.get(parentBatchId)!.failures.size).toBe(0)
+  expect(tally.last!.id).toBe("7")
+})
+
 test("single files are counted together until there is a pause", () => {
   const tally = new Tally()
   const single = (id: string, status: JobStatus) =>
@@ -81,7 +102,7 @@ test("transfers keep their times and failures in the session that replaces a los
   tally.addFolder(folder)
   tally.hear(job("1", "failed", 0, failed), 5000)
   tally.hear(job("2", "completed", 100, done), 6000)
-  const refused = tally.expect("private", "upload", () => {})
+  const refused = tally.expect("key", "private", "upload", () => {})
   tally.refuse(refused, "Permission denied")
 
   // The new session lists them again, except for the folder, which another session has taken over.

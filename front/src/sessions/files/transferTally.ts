@@ -3,7 +3,7 @@
 
 import type { Direction, JobStatus, TransferBatch, TransferJob } from "../../backend"
 import type { StateName } from "../../ui/State"
-import { nameOf } from "../../ui/paths"
+import { folderOf, nameOf } from "../../ui/paths"
 import { Pace } from "./transferPace"
 
 /** The progress of one or more files. */
@@ -91,6 +91,14 @@ const mostFailures = 100
  *  before the next one is known. */
 const shortRest = 1000
 
+/** Identifies what is copied, in whichever job. */
+export const keyOf = ({
+  direction,
+  localPath,
+  remotePath,
+}: Pick<TransferJob, "direction" | "localPath" | "remotePath">) =>
+  [direction, localPath, remotePath].join("\0")
+
 /** Returns why a job failed, without the path, which its line shows. */
 const failureOf = ({ errorMessage = "" }: TransferJob) =>
   errorMessage.includes("does not support symbolic links") ? "Symbolic links can’t be uploaded" : errorMessage
@@ -115,6 +123,8 @@ export class Tally {
   /** The transfer that ended last. */
   last: Row | undefined
   private readonly seen = new Map<string, Seen>()
+  /** Failed jobs by what they should have copied. */
+  private readonly failed = new Map<string, TransferJob[]>()
   /** The folders' paths on this computer, by folder id. */
   private readonly roots = new Map<string, string>()
   /** The latest group of single files in each direction. */
@@ -161,18 +171,37 @@ export class Tally {
     else this.asking.delete(jobId)
     if (status !== "failed") row.failures.delete(jobId)
     else if (row.failures.size < mostFailures) row.failures.set(jobId, { name, reason: failureOf(job) })
+    if (status === "failed") this.failed.set(keyOf(job), [...(this.failed.get(keyOf(job)) ?? []), job])
+    else if (status === "completed" && !skipped) this.makeUpFor(job, now)
     if (!row.load.unfinished) this.last = row
     return status === "completed" && !skipped
   }
 
+  /** Counts failed files as copied, now that another transfer has copied them: this file, or the folders around it
+   *  that couldn't be read then. */
+  private makeUpFor(job: TransferJob, now?: number) {
+    let { localPath, remotePath } = job
+    while (this.failed.size && localPath !== "/" && remotePath !== "/") {
+      const key = keyOf({ ...job, localPath, remotePath })
+      const failed = this.failed.get(key) ?? []
+      this.failed.delete(key)
+      for (const old of failed)
+        this.hear({ ...old, status: "completed", transferredBytes: old.totalBytes ?? 0 }, now)
+      if (nameOf(localPath) !== nameOf(remotePath)) return
+      localPath = folderOf(localPath)
+      remotePath = folderOf(remotePath)
+    }
+  }
+
   /** Adds a line for a transfer that the back end hasn't accepted yet. */
-  expect(name: string, direction: Direction, again: (sessionId: string) => unknown): Row {
-    const row = this.addRow(crypto.randomUUID(), name, new Load(direction, 1))
+  expect(key: string, name: string, direction: Direction, again: (sessionId: string) => unknown): Row {
+    const row = this.addRow(key, name, new Load(direction, 1))
     row.again = again
     return row
   }
 
   refuse(row: Row, reason: string) {
+    this.rows.set(row.id, row)
     Object.assign(row.load.jobs, { queued: 0, failed: 1 })
     row.failures.set(row.id, { name: row.name, reason })
     this.last = row
