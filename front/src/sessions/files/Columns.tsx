@@ -3,6 +3,7 @@ import { useEffect, useState } from "react"
 import type { FileEntry } from "../../backend"
 import { shortMoment, sizeText } from "../../ui/text"
 import { plainName } from "../../ui/paths"
+import { FileName } from "./FileName"
 import type { Folder } from "./folder"
 import { NameField } from "./NameField"
 import type { Column } from "./order"
@@ -48,23 +49,6 @@ function LinkTarget({ folder, entry }: { folder: Folder; entry: FileEntry }) {
   return <span className="target"> → {isSelected && plainName(target, 1000)}</span>
 }
 
-/** The number of characters at the end of a long name that are always visible: often only they differ between names. */
-const endLength = 12
-
-/** A file's name. If there isn't enough room, the middle is cut. */
-function Name({ entry: { name, isDir } }: { entry: FileEntry }) {
-  const signs = [...plainName(name, 255)]
-  const start = signs.slice(0, signs.length > 2 * endLength ? -endLength : undefined)
-  const Part = isDir ? "b" : "span"
-  return (
-    <>
-      <Part className="beginning">{start.join("")}</Part>
-      {start.length < signs.length && <Part>{signs.slice(-endLength).join("")}</Part>}
-      {isDir && "/"}
-    </>
-  )
-}
-
 interface CellsProps {
   folder: Folder
   entry: FileEntry
@@ -79,7 +63,7 @@ export function Cells({ folder, entry, isNamed }: CellsProps) {
         <NameField entry={entry} done={(name) => folder.name(name)} />
       ) : (
         <span className="name" title={plainName(name, 255)}>
-          <Name entry={entry} />
+          <FileName entry={entry} />
           {entry.isLink && <LinkTarget folder={folder} entry={entry} />}
         </span>
       )}

@@ -4,6 +4,7 @@ import { refusal } from "../../../stand-in/part"
 import type { FileEntry } from "../../backend"
 import { plainName, withTilde } from "../../ui/paths"
 import { type Choice, choose, goTo, kept, noChoice } from "../../ui/choice"
+import { charactersOf } from "./FileName"
 import { Folder } from "./folder"
 import { exactPath, meant, shownPath } from "./typedPath"
 import { arranged } from "./order"
@@ -73,6 +74,19 @@ test("unprintable characters are replaced for display, but kept when a path is e
   expect(shownPath(path)).toBe("/srv/caf�/a b")
   expect(exactPath("/srv/caf�/a b", path)).toBe(path)
   expect(exactPath("/srv/caf�/menu/a b", path)).toBe("/srv/caf\u{10ffe9}/menu/a b")
+})
+
+test.each([
+  ["notes.txt", "notes.txt"],
+  ["a b", "a b"],
+  [" a b  ", "[·]a b[··]"],
+  ["a\n.txt", "a[¶].txt"],
+  ["a \tb\n", "a[·→]b[¶]"],
+  ["  ", "[··]"],
+  ["·", "·"],
+])("a list shows the invisible characters of %j", (name, shown) => {
+  const marked = charactersOf(name).map(({ text, isSign }) => (isSign ? `[${text}]` : text))
+  expect(marked.join("").replaceAll("][", "")).toBe(shown)
 })
 
 test("a name that is taken is refused at once, and one that is listed twice shows once", async () => {
