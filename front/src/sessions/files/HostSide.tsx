@@ -4,7 +4,7 @@ import { plain } from "../../ui/text"
 import { isRoot } from "../../workspace/workspace"
 import { EndNotice } from "../connecting/EndNotice"
 import { copyTo } from "./copying"
-import { listActions } from "./listActions"
+import { editPath, listActions } from "./listActions"
 import { type SideName, listsOf, otherSide } from "./lists"
 import { becomeRoot, leaveRoot } from "./root"
 import { connectFiles } from "./sessions"
@@ -31,14 +31,18 @@ export function HostSide({ tab, side, inUse, isConnected, isKnown, close }: Host
   const isDenied = listsOf(id).remote.use(() => listsOf(id).remote.deniedPath !== null)
   const owner = inUse && side === "remote"
   const connect = () => connectFiles(id)
-  const again = [[!isConnecting && { label: "Reconnect", keys: "Enter", act: connect }]]
+  const again = [
+    [!isConnecting && { label: "Reconnect", keys: "Enter", act: connect }],
+    [editPath(id, "remote")],
+  ]
   return (
     <Side
       tab={tab}
       side="remote"
       title={asRoot ? `root on ${title}` : title}
       owner={owner}
-      className={`${asRoot ? "as-root" : ""} ${isConnected ? "" : "away"}`}
+      className={asRoot ? "as-root" : ""}
+      isAway={!isConnected}
       actions={() => (isConnected ? listActions(tab, "remote", true) : again)}
       buttons={
         <>

@@ -5,10 +5,17 @@ import { withTilde } from "../../ui/paths"
 import type { Folder } from "./folder"
 import { exactPath, meant, shownPath } from "./typedPath"
 
+interface PathFieldProps {
+  folder: Folder
+  /** Whether the files can't be reached yet. The list goes to the typed path once they can. */
+  isAway: boolean
+  label: string
+}
+
 /** Shows the path of a list. Typing another path goes there; if it can't be opened, the text stays so that the user can
  *  correct it. */
-export function PathField({ folder, label }: { folder: Folder; label: string }) {
-  const { path, home } = folder.use()
+export function PathField({ folder, isAway, label }: PathFieldProps) {
+  const { path, wanted, home } = folder.use()
   const [typed, setTyped] = useState<string | null>(null)
   const exact = withTilde(path ?? "", home)
   // Scrolls to the end of a long path, to show the current folder.
@@ -22,13 +29,18 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
     return () => resized.disconnect()
   }, [exact])
 
+  const go = (typed: string) => {
+    const wanted = exactPath(typed, exact)
+    if (!isAway) return folder.go(meant(wanted, path ?? "/", home))
+    folder.use.setState({ wanted })
+    return true
+  }
   const hear = async (event: KeyboardEvent) => {
     if (event.key === "Escape") {
-      folder.use.setState({ problem: null })
+      folder.use.setState({ problem: null, wanted: null })
       giveKeyboard()
     } else if (event.key === "Enter") {
-      if (typed === null || (await folder.go(meant(exactPath(typed, exact), path ?? "/", home))))
-        giveKeyboard()
+      if (typed === null || (await go(typed))) giveKeyboard()
     } else return
     event.preventDefault()
     event.stopPropagation()
@@ -40,7 +52,7 @@ export function PathField({ folder, label }: { folder: Folder; label: string }) 
       data-path
       aria-label={label}
       spellCheck={false}
-      value={typed ?? shownPath(exact)}
+      value={typed ?? wanted ?? shownPath(exact)}
       onFocus={(event) => event.target.select()}
       onChange={(event) => setTyped(event.target.value)}
       onKeyDown={hear}

@@ -21,6 +21,8 @@ interface SideProps {
   /** Whether this list gets the focus when nothing else on the page has it. */
   owner: boolean
   className?: string
+  /** Whether the files can't be reached yet. */
+  isAway?: boolean
   actions: () => Actions[]
   /** Shown beside the path. */
   buttons?: ReactNode
@@ -41,6 +43,7 @@ export function Side({
   title,
   owner,
   className = "",
+  isAway = false,
   actions,
   buttons,
   help,
@@ -90,7 +93,7 @@ export function Side({
   return (
     <section
       ref={frame}
-      className={`side ${className}`}
+      className={`side ${className} ${isAway ? "away" : ""}`}
       data-side={side}
       onFocus={() => useSide.setState({ [pane]: side })}
       onMouseDown={leaveRows}
@@ -98,7 +101,7 @@ export function Side({
     >
       <header className="head">
         <h2>{plain(title)}</h2>
-        <PathField folder={folder} label={`Folder on ${title}`} />
+        <PathField folder={folder} isAway={isAway} label={`Folder on ${title}`} />
         {buttons}
       </header>
       <Heads folder={folder} />

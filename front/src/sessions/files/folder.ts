@@ -11,6 +11,8 @@ interface Shown {
   path: string | null
   /** The same path with links resolved. */
   realPath: string
+  /** The path that the user typed while the files couldn't be reached yet. */
+  wanted: string | null
   /** The user's home folder, which "~" stands for. */
   home: string | null
   entries: readonly FileEntry[]
@@ -32,6 +34,7 @@ interface Shown {
 const nothing: Shown = {
   path: null,
   realPath: "",
+  wanted: null,
   home: null,
   entries: [],
   order: byName,

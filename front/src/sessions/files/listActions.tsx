@@ -1,5 +1,5 @@
 import type { SessionTab } from "../../backend"
-import type { Actions } from "../../ui/actions"
+import type { Action, Actions } from "../../ui/actions"
 import { Question } from "../../ui/Question"
 import { counted, plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
@@ -66,6 +66,13 @@ function changePermissions(tab: SessionTab) {
   ))
 }
 
+export const editPath = (pane: string, side: SideName): Action => ({
+  label: "Go to path",
+  keys: "Ctrl+L",
+  act: () =>
+    document.querySelector<HTMLElement>(`[data-pane="${pane}"] [data-side=${side}] [data-path]`)!.focus(),
+})
+
 /** Returns the actions that are available in a list. */
 export function listActions(tab: SessionTab, side: SideName, isConnected: boolean): Actions[] {
   const { id, title } = tab
@@ -76,8 +83,6 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
   const one = entries.length === 1 && entries[0]!
   const { copied } = useCopied.getState()
   const other = side === "local" ? plain(title) : "this computer"
-  const focusPath = () =>
-    document.querySelector<HTMLElement>(`[data-pane="${id}"] [data-side=${side}] [data-path]`)!.focus()
   return [
     [
       at && { label: "Open", keys: "Enter", act: () => openEntry(id, side, at) },
@@ -116,7 +121,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
     ],
     [
       path !== "/" && { label: "Parent folder", keys: "Backspace", act: () => folder.up() },
-      { label: "Go to path", keys: "Ctrl+L", act: focusPath },
+      editPath(id, side),
       ...(side === "local" ? useDrives.getState().drives : [])
         .filter((drive) => drive.path !== path)
         .map((drive) => ({ label: `Go to ${plainName(drive.name)}`, act: () => folder.go(drive.path) })),

@@ -50,14 +50,19 @@ async function beginLocal(folder: Folder, path: string | null | undefined) {
 }
 
 /** Shows the host's files once it's connected: the folder that was shown last, else that of the terminal from which the
- *  tab was opened, else the home folder. */
+ *  tab was opened, else the home folder. Then goes to the path that the user has typed meanwhile. */
 export async function beginRemote({ id, sftpSessionId, metadata }: SessionTab) {
   const { remote } = listsOf(id)
   remote.use.setState({ home: metadata.remoteHome })
-  if (remote.now.path !== null && (await remote.go(remote.now.path))) return
-  const sessionId = sftpSessionId!
-  const begin = await call("sftp_get_session_state", { sessionId })
-  await goToFirst(remote, [metadata.currentDirectory, begin, metadata.remoteHome])
+  const isKnown = remote.now.path !== null && (await remote.go(remote.now.path))
+  if (!isKnown) {
+    const begin = await call("sftp_get_session_state", { sessionId: sftpSessionId! })
+    await goToFirst(remote, [metadata.currentDirectory, begin, metadata.remoteHome])
+  }
+  const { wanted, path, home } = remote.now
+  remote.use.setState({ wanted: null })
+  if (wanted !== null) await remote.go(meant(wanted, path ?? "/", home))
+  if (isKnown) return
   remote.use.setState({ archives: await remote.files.archives().catch(() => null) })
 }
 
