@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest"
 
 import { holdKey, holdKeys } from "./heldKeys"
+import { followPointer } from "./pointer"
 
 class Stroke extends Event {
   readonly key: string
@@ -36,4 +37,17 @@ test("held keys wait for the latest change of tab, and are discarded if it fails
   hold("x")
   await vi.advanceTimersByTimeAsync(5001)
   expect(struck).toEqual(["w"]) // the navigation failed
+})
+
+test("Escape ends a drag that has just changed the tab", () => {
+  vi.stubGlobal("window", new EventTarget())
+  const stopImmediatePropagation = vi.fn()
+  const press = { key: "Escape", isTrusted: true, preventDefault() {}, stopImmediatePropagation }
+  holdKeys(new Promise(() => {}))
+  const stop = followPointer({ move() {}, giveUp() {} })
+  holdKey(press as unknown as KeyboardEvent)
+  expect(stopImmediatePropagation).not.toBeCalled()
+  stop()
+  holdKey(press as unknown as KeyboardEvent)
+  expect(stopImmediatePropagation).toBeCalled()
 })

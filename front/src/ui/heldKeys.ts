@@ -2,6 +2,7 @@
 // this time belongs to the new one.
 
 import { call } from "../backend"
+import { takesEscape } from "./pointer"
 
 /** In milliseconds. After that, something must have failed, and a window that ignores all keys would be worse. */
 const longest = 5000
@@ -58,7 +59,7 @@ export function countKey(event: KeyboardEvent) {
 
 /** Must be the next listener after `countKey`. */
 export function holdKey(event: KeyboardEvent) {
-  if (!event.isTrusted) return
+  if (!event.isTrusted || (event.key === "Escape" && takesEscape())) return
   const place = pressAfter(event)?.place
   if (place ? place === keyboardNow() : !changes) return
   event.preventDefault()

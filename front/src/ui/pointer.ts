@@ -6,10 +6,18 @@ interface Following {
   giveUp?: () => unknown
 }
 
+let followed = 0
+/** Whether Escape is for the mouse, which the user still holds down. */
+export const takesEscape = () => followed > 0
+
 /** Follows the mouse after a press, until the button is released or the returned function is called. */
 export function followPointer({ move, release, giveUp }: Following): () => void {
   const end = new AbortController()
   const { signal } = end
+  if (giveUp) {
+    ++followed
+    signal.addEventListener("abort", () => --followed)
+  }
   const finish = () => {
     end.abort()
     release?.()

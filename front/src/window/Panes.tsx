@@ -121,10 +121,12 @@ function Divider({ split, tab }: { split: Split; tab: SessionTab }) {
   const sideBySide = orientation === "row"
   const set = (ratio: number) => call("session_set_pane_ratio", { tabId: tab.id, splitId: id, ratio })
 
-  const drag = ({ currentTarget }: MouseEvent<HTMLElement>) => {
+  const drag = ({ button, currentTarget }: MouseEvent<HTMLElement>) => {
+    if (button !== 0) return
     const { left, top, width, height } = currentTarget.parentElement!.getBoundingClientRect()
     followPointer({
       move: ({ clientX, clientY }) => set(sideBySide ? (clientX - left) / width : (clientY - top) / height),
+      giveUp: () => set(ratio),
     })
   }
   const hear = (event: KeyboardEvent<HTMLElement>) => {
