@@ -65,24 +65,9 @@ void restart(desk::Desk& desk) { desk.quit(restart_code); }
 /// Quits the program normally. The process ends with `code`, or 0.
 void exit(desk::Desk& desk, std::optional<uint8_t> code) { desk.quit(code.value_or(0)); }
 
-enum class LogLevel { error, warn, info, debug, trace };
-BOOST_DESCRIBE_ENUM(LogLevel, error, warn, info, debug, trace)
-
 void write_log(desk::Caller caller, LogLevel level, std::string message) {
   constexpr Log log{"pages"};
-  auto line = "[" + caller.window + "] " + message;
-  switch (level) {
-    case LogLevel::error:
-      return log.error("{}", line);
-    case LogLevel::warn:
-      return log.warn("{}", line);
-    case LogLevel::info:
-      return log.info("{}", line);
-    case LogLevel::debug:
-      return log.debug("{}", line);
-    case LogLevel::trace:
-      return log.trace("{}", line);
-  }
+  log.write(level, "[" + caller.window + "] " + message);
 }
 
 }  // namespace

@@ -2,9 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <boost/describe/enum.hpp>
 #include <string_view>
 
 namespace vostel {
+
+enum class LogLevel { error, warn, info, debug, trace };
+BOOST_DESCRIBE_ENUM(LogLevel, error, warn, info, debug, trace)
 
 /// Writes to the program's log under the name of the writing module. One constant per source file:
 ///
@@ -14,36 +18,41 @@ namespace vostel {
 /// Never pass a secret. SecureString and SecretBytes are printed as a fixed word.
 class Log {
  public:
-  enum class Level { error, warn, info, debug, trace };
+  using Level = LogLevel;
 
   constexpr explicit Log(std::string_view target) : target_(target) {}
 
   template <class... Args>
   void error(fmt::format_string<Args...> text, Args&&... args) const {
-    write(Level::error, text, args...);
+    format(Level::error, text, args...);
   }
   template <class... Args>
   void warn(fmt::format_string<Args...> text, Args&&... args) const {
-    write(Level::warn, text, args...);
+    format(Level::warn, text, args...);
   }
   template <class... Args>
   void info(fmt::format_string<Args...> text, Args&&... args) const {
-    write(Level::info, text, args...);
+    format(Level::info, text, args...);
   }
   template <class... Args>
   void debug(fmt::format_string<Args...> text, Args&&... args) const {
-    write(Level::debug, text, args...);
+    format(Level::debug, text, args...);
   }
   template <class... Args>
   void trace(fmt::format_string<Args...> text, Args&&... args) const {
-    write(Level::trace, text, args...);
+    format(Level::trace, text, args...);
+  }
+
+  /// Writes a text as it is, at a level that is only known now.
+  void write(Level level, std::string_view text) const {
+    if (enabled(level)) write_line(level, target_, text);
   }
 
   static bool enabled(Level level);
 
  private:
   template <class... Args>
-  void write(Level level, fmt::string_view text, Args&... args) const {
+  void format(Level level, fmt::string_view text, Args&... args) const {
     if (enabled(level)) write_line(level, target_, fmt::vformat(text, fmt::make_format_args(args...)));
   }
   static void write_line(Level level, std::string_view target, std::string_view text);

@@ -71,21 +71,6 @@ Value find(const CommandShape& shape, const json::value* arguments, const json::
   return value;
 }
 
-void write_at(const Log& log, Log::Level level, const std::string& text) {
-  switch (level) {
-    case Log::Level::error:
-      return log.error("{}", text);
-    case Log::Level::warn:
-      return log.warn("{}", text);
-    case Log::Level::info:
-      return log.info("{}", text);
-    case Log::Level::debug:
-      return log.debug("{}", text);
-    case Log::Level::trace:
-      return log.trace("{}", text);
-  }
-}
-
 }  // namespace
 
 void LogLine::check(const CommandShape& shape) const {
@@ -104,13 +89,14 @@ void LogLine::write(const Log& log, const CommandShape& shape, const json::value
                     const Result<std::string>* answer) const {
   json::value result;
   if (answer && *answer && text.contains("{result")) result = json::parse(**answer);
-  write_at(log, level, fill(text, [&](std::string_view name) {
-             if (name == "command") return std::string(command);
-             if (name != "error") return find(shape, &arguments, &result, name).print();
-             auto& error = answer->error();
-             if (error.detail.empty()) return error.text;
-             return error.text.contains(error.detail) ? error.detail : error.detail + " (" + error.text + ")";
-           }));
+  log.write(level, fill(text, [&](std::string_view name) {
+              if (name == "command") return std::string(command);
+              if (name != "error") return find(shape, &arguments, &result, name).print();
+              auto& error = answer->error();
+              if (error.detail.empty()) return error.text;
+              return error.text.contains(error.detail) ? error.detail
+                                                       : error.detail + " (" + error.text + ")";
+            }));
 }
 
 }  // namespace vostel::desk
