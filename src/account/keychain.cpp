@@ -58,15 +58,7 @@ SecureString write_text(const UnifiedVault& vault) {
   object.emplace("version", vault.version);
   if (vault.device_state_revision) object.emplace("device_state_revision", *vault.device_state_revision);
 
-  // Each attempt writes into one large enough buffer: a growing one would leave secrets in freed memory.
-  for (size_t size = 4096;; size *= 2) {
-    std::string buffer(size, '\0');
-    json::serializer serializer;
-    serializer.reset(&object);
-    buffer.resize(serializer.read(buffer.data(), buffer.size()).size());
-    SecureString text(std::move(buffer));
-    if (serializer.done()) return text;
-  }
+  return record::to_secret_text(std::move(object));
 }
 
 void compact(UnifiedVault& vault) {

@@ -27,6 +27,11 @@ std::string valid_text(std::string bytes) {
   return icu::UnicodeString::fromUTF8(bytes).toUTF8String(text);
 }
 
+size_t count_characters(std::string_view utf8) {
+  auto begins_character = [](char byte) { return (byte & 0xC0) != 0x80; };
+  return static_cast<size_t>(std::ranges::count_if(utf8, begins_character));
+}
+
 bool is_url_safe(std::string_view text) {
   return std::ranges::all_of(text, [](char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' || c == '_';

@@ -11,6 +11,9 @@ bool is_utf8(ByteView bytes);
 /// Returns bytes as valid text: replaces invalid UTF-8 by U+FFFD.
 std::string valid_text(std::string bytes);
 
+/// The number of characters, as users count them in a password.
+size_t count_characters(std::string_view utf8);
+
 /// Whether every character is one of A-Z, a-z, 0-9, "-" and "_".
 bool is_url_safe(std::string_view text);
 

@@ -4,6 +4,7 @@
 
 #include "base/encoding.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/labels.h"
 
@@ -62,9 +63,8 @@ Result<Key32, CryptoError> unwrap_for_session(const Sealed& wrapped, const Key32
 }
 
 Result<void> check_new_password(std::string_view password) {
-  constexpr int shortest = 8;
-  auto begins_character = [](char byte) { return (byte & 0xC0) != 0x80; };
-  if (std::ranges::count_if(password, begins_character) < shortest)
+  constexpr size_t shortest = 8;
+  if (count_characters(password) < shortest)
     return fail(fmt::format("A password needs at least {} characters", shortest));
   return {};
 }

@@ -23,7 +23,7 @@ class WipingResource final : public json::memory_resource {
   bool do_is_equal(const json::memory_resource& other) const noexcept override { return this == &other; }
 };
 
-// The parser's working memory, wiped because it may have the same secrets as the result.
+// Working memory, wiped because it may have the same secrets as the JSON.
 struct Buffer {
   unsigned char memory[4096];
   ~Buffer() { explicit_bzero(memory, sizeof memory); }
@@ -121,6 +121,20 @@ Result<json::value> parse(std::string_view text, json::storage_ptr storage) {
 
 Result<json::value> parse_strict(std::string_view text, json::storage_ptr storage) {
   return parse(text, std::move(storage), true);
+}
+
+SecureString to_secret_text(const json::value& value) {
+  // Measures the text first and then writes it into memory of that size: a growing string would leave copies
+  // behind.
+  Buffer buffer;
+  json::serializer writer;
+  auto next = [&] { return writer.read(reinterpret_cast<char*>(buffer.memory), sizeof buffer.memory); };
+  size_t size = 0;
+  for (writer.reset(&value); !writer.done();) size += next().size();
+  std::string text;
+  text.reserve(size);
+  for (writer.reset(&value); !writer.done();) text += next();
+  return SecureString(std::move(text));
 }
 
 std::string_view kind_name(const json::value& value) {

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/result.h"
+#include "base/secret.h"
 
 namespace vostel {
 
@@ -20,6 +21,9 @@ Result<json::value> parse(std::string_view text, json::storage_ptr storage = {})
 
 /// Parses JSON that this program wrote to disk. Fails if a key is repeated.
 Result<json::value> parse_strict(std::string_view text, json::storage_ptr storage = {});
+
+/// Returns a value with secrets as compact JSON text. No copy of it stays in memory.
+SecureString to_secret_text(const json::value& value);
 
 /// Returns the kind of a value for messages that must not show the value itself, such as "a string".
 std::string_view kind_name(const json::value& value);

@@ -1,7 +1,6 @@
 #include "vault/host_info.h"
 
-#include <algorithm>
-
+#include "base/text.h"
 #include "vault/sign_in_keys.h"
 
 namespace vostel::vault {
@@ -11,10 +10,6 @@ template <class T>
 std::optional<std::vector<T>> unless_empty(const std::vector<T>& list) {
   if (list.empty()) return {};
   return list;
-}
-
-size_t count_characters(std::string_view utf8) {
-  return static_cast<size_t>(std::ranges::count_if(utf8, [](char c) { return (c & 0xC0) != 0x80; }));
 }
 
 }  // namespace

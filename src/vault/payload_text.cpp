@@ -1,9 +1,6 @@
 #include "vault/payload_text.h"
 
-#include <string.h>
-
 #include <algorithm>
-#include <array>
 
 #include "base/text.h"
 
@@ -21,25 +18,9 @@ Result<json::value, VaultError> read_payload(ByteView payload) {
   return std::move(*value);
 }
 
-SecureString write_secret(const json::value& value) {
-  // Measures the text first and then writes it into memory of that size: a growing string would leave copies
-  // behind.
-  std::array<char, 4096> piece;
-  json::serializer writer;
-  size_t size = 0;
-  for (writer.reset(&value); !writer.done();) size += writer.read(piece.data(), piece.size()).size();
-  std::string text(size, '\0');
-  size = 0;
-  for (writer.reset(&value); !writer.done();) {
-    auto part = writer.read(piece.data(), piece.size());
-    std::ranges::copy(part, text.begin() + static_cast<ptrdiff_t>(size));
-    size += part.size();
-  }
-  explicit_bzero(piece.data(), piece.size());
-  return SecureString(std::move(text));
+SecureString write_payload(const json::value& payload) {
+  return record::to_secret_text(record::sorted(payload));
 }
-
-SecureString write_payload(const json::value& payload) { return write_secret(record::sorted(payload)); }
 
 std::optional<std::string> PayloadMembers::text(std::string_view key) const {
   auto* value = find(key);

@@ -15,9 +15,6 @@ namespace vostel::vault {
 /// Reads an opened payload into memory that is wiped when it is freed.
 Result<json::value, VaultError> read_payload(ByteView payload);
 
-/// JSON as compact text, in memory that is wiped.
-SecureString write_secret(const json::value& value);
-
 /// Writes a payload as all devices do: compact, with the members of every object sorted by their keys' bytes.
 /// Unknown members are kept, and integers stay integers.
 SecureString write_payload(const json::value& payload);

@@ -1,7 +1,5 @@
 #include "vault/backup/document.h"
 
-#include "vault/payload_text.h"
-
 namespace vostel::vault::backup {
 
 SecureString write_document(const BackupDocument& document) {
@@ -16,7 +14,7 @@ SecureString write_document(const BackupDocument& document) {
   value["exportedAt"] = document.exportedAt;
   value["entries"] = std::move(entries);
   value["teams"] = record::to_json(document.teams);
-  return write_secret(std::move(value));
+  return record::to_secret_text(std::move(value));
 }
 
 Result<BackupDocument> read_document(ByteView text) {

@@ -4,6 +4,7 @@
 
 #include "base/encoding.h"
 #include "base/random.h"
+#include "base/text.h"
 #include "crypto/hash.h"
 #include "crypto/key_pairs.h"
 #include "crypto/labels.h"
@@ -179,9 +180,8 @@ std::string indented(const json::value& value) {
 }
 
 Result<void> check_new_backup_password(std::string_view password) {
-  constexpr int shortest = 8;
-  auto begins_character = [](char byte) { return (byte & 0xC0) != 0x80; };
-  if (std::ranges::count_if(password, begins_character) < shortest)
+  constexpr size_t shortest = 8;
+  if (count_characters(password) < shortest)
     return fail(fmt::format("The backup password needs at least {} characters", shortest));
   return {};
 }
