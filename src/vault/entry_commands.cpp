@@ -4,7 +4,7 @@
 #include "crypto/entry_binding.h"
 #include "crypto/entry_seal.h"
 #include "vault/command_groups.h"
-#include "vault/vault_error.h"
+#include "vault/payload_text.h"
 
 namespace vostel::vault {
 
@@ -20,14 +20,6 @@ struct EncryptedSettingsRecord : crypto::SealedFields {
 };
 BOOST_DESCRIBE_STRUCT(EncryptedSettingsRecord, (crypto::SealedFields), (userId))
 
-std::string type_of(std::string_view payload) {
-  auto value = record::parse(payload, record::wiped_storage());
-  auto* object = value ? value->if_object() : nullptr;
-  auto* type = object ? object->if_contains("type") : nullptr;
-  return std::string(
-      crypto::entry_type(type && type->is_string() ? std::string_view(type->get_string()) : ""));
-}
-
 Task<Result<crypto::SealedFields>> km_create_vault_entry(account::KeyManagerState& state,
                                                          SecureString payloadJson, std::string entryId,
                                                          std::string expectedUserId,
@@ -37,7 +29,7 @@ Task<Result<crypto::SealedFields>> km_create_vault_entry(account::KeyManagerStat
   auto* session = CO_TRY(state.require_user(expectedUserId));
   auto owner = crypto::EntryOwner::personal(session->data_key, entryId);
   auto bound_to = CO_TRY(crypto::bind_personal_workspace(
-      CO_TRY(crypto::personal_binding(session->user_id, entryId, type_of(payloadJson))),
+      CO_TRY(crypto::personal_binding(session->user_id, entryId, payload_type(payloadJson))),
       personalWorkspaceId.value_or("")));
   auto entry = crypto::seal_entry(as_bytes(payloadJson), bound_to, owner);
   if (!entry) {

@@ -18,6 +18,11 @@ Result<json::value, VaultError> read_payload(ByteView payload) {
   return std::move(*value);
 }
 
+std::string payload_type(std::string_view payload) {
+  auto value = record::parse(payload, record::wiped_storage());
+  return value ? PayloadMembers(*value).text("type").value_or("") : "";
+}
+
 SecureString write_payload(const json::value& payload) {
   return record::to_secret_text(record::sorted(payload));
 }

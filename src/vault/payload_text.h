@@ -15,6 +15,9 @@ namespace vostel::vault {
 /// Reads an opened payload into memory that is wiped when it is freed.
 Result<json::value, VaultError> read_payload(ByteView payload);
 
+/// Returns the type that a payload names. Empty if it names none, or isn't JSON.
+std::string payload_type(std::string_view payload);
+
 /// Writes a payload as all devices do: compact, with the members of every object sorted by their keys' bytes.
 /// Unknown members are kept, and integers stay integers.
 SecureString write_payload(const json::value& payload);

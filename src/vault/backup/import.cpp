@@ -177,7 +177,7 @@ std::string label_of(const json::value& payload) {
 Result<EncryptedEntry> seal(const EntryCipher& cipher, std::string id, const json::value& payload,
                             const std::string& workspace_id) {
   if (!cipher.user_id()) return fail("Not logged in");
-  auto type = crypto::entry_type(PayloadMembers(payload).text("type").value_or(""));
+  auto type = PayloadMembers(payload).text("type").value_or("");
   EncryptedEntry entry{.id = std::move(id)};
   entry.payloadAad = TRY(crypto::bind_personal_workspace(
       TRY(crypto::personal_binding(*cipher.user_id(), entry.id, type)), workspace_id));

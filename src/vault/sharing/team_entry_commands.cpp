@@ -4,6 +4,7 @@
 #include "people/teams/sealed_input.h"
 #include "people/teams/team_chains.h"
 #include "rt/threads.h"
+#include "vault/payload_text.h"
 #include "vault/sharing/command_groups.h"
 #include "vault/sharing/rotation.h"
 #include "vault/sharing/team_entries.h"
@@ -34,19 +35,11 @@ BOOST_DESCRIBE_STRUCT(RotateTeamTekInput, (),
                       (teamId, entries, members, inviterEncryptedPrivateKey, inviterPrivateKeyNonce,
                        expectedUserId, encryptedPayload, payloadNonce, keyChain))
 
-/// Returns the type that a payload names, if any. A payload needn't be JSON.
-std::string type_of(std::string_view payload) {
-  auto value = record::parse(payload, record::wiped_storage());
-  auto* members = value ? value->if_object() : nullptr;
-  auto* type = members ? members->if_contains("type") : nullptr;
-  return type && type->is_string() ? std::string(type->get_string()) : "";
-}
-
 Task<Result<crypto::SealedFields>> tm_encrypt_team_entry(account::Scope& scope,
                                                          const TeamKeyManagerState& teams, std::string teamId,
                                                          SecureString payload, std::string entryId,
                                                          std::string expectedUserId) {
-  auto bound_to = CO_TRY(crypto::team_binding(teamId, entryId, type_of(payload)));
+  auto bound_to = CO_TRY(crypto::team_binding(teamId, entryId, payload_type(payload)));
   auto held = CO_TRY(co_await scope.hold());
   CO_TRY(held->require_user(expectedUserId));
   auto* team = CO_TRY(teams.require(teamId));
