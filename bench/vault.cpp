@@ -11,6 +11,7 @@
 #include "support/must.h"
 #include "vault/commands.h"
 #include "vault/entry_cipher.h"
+#include "vault/fingerprint_manager.h"
 #include "vault/host_manager.h"
 #include "vault/parked_copies.h"
 #include "vault/vault_manager.h"

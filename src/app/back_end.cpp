@@ -45,6 +45,7 @@
 #include "update/run_records.h"
 #include "vault/backup/commands.h"
 #include "vault/commands.h"
+#include "vault/fingerprint_manager.h"
 #include "vault/host_manager.h"
 #include "vault/openssh/commands.h"
 #include "vault/parked_copies.h"

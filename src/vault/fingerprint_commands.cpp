@@ -3,7 +3,7 @@
 #include "base/log.h"
 #include "crypto/entry_seal.h"
 #include "vault/command_groups.h"
-#include "vault/host_manager.h"
+#include "vault/fingerprint_manager.h"
 
 namespace vostel::vault {
 namespace {

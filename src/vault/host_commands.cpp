@@ -1,5 +1,3 @@
-#include "vault/command_groups.h"
-
 #include "base/log.h"
 #include "vault/command_groups.h"
 #include "vault/host_info.h"
