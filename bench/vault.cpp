@@ -13,7 +13,6 @@
 #include "vault/entry_cipher.h"
 #include "vault/fingerprint_manager.h"
 #include "vault/host_manager.h"
-#include "vault/parked_copies.h"
 #include "vault/vault_manager.h"
 #include "wire/keys/key_file.h"
 
@@ -27,7 +26,6 @@ struct Account {
   rt::Executor executor;
   account::KeyManagerState keys{executor};
   vault::KdfBudget kdf_budget;
-  vault::ParkedCopies copies;
   desk::Commands commands;
 
   explicit Account(rt::Executor executor) : executor(std::move(executor)) {
@@ -38,7 +36,6 @@ struct Account {
       scope.make<vault::FingerprintManagerState>(scope);
     });
     commands.share(keys);
-    commands.share(copies);
     commands.share_current([this] { return keys.scope(); });
     vault::add_commands(commands);
     keys.begin_session({"u1", crypto::Key32::random(), 1, {}});

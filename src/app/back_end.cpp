@@ -48,7 +48,6 @@
 #include "vault/fingerprint_manager.h"
 #include "vault/host_manager.h"
 #include "vault/openssh/commands.h"
-#include "vault/parked_copies.h"
 #include "vault/sharing/commands.h"
 #include "vault/vault_manager.h"
 #include "workspace/commands.h"
@@ -97,7 +96,6 @@ struct BackEnd::States {
         log_folders(surroundings.folders.data, device_keys),
         session_logs(executor, {events, settings::Settings(files.settings()), log_folders}),
         agents_door(executor) {
-    vault::add_parked_copies(parked_copies);
     key_manager.make_states_with(std::bind_front(&States::make_account_states, this));
     surroundings.notifications->on_chosen(
         [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
@@ -159,7 +157,6 @@ struct BackEnd::States {
   people::KeyTransparency key_transparency;
   people::PersonCheck person_check{
       std::bind_front(&people::KeyTransparency::confirm_person_keys, &key_transparency)};
-  vault::ParkedCopies parked_copies;
   vault::KdfBudget kdf_budget;
   platform::HidWorker hid_worker;
   connect::SecurityKeyPrompts security_key_prompts;
@@ -175,8 +172,8 @@ struct BackEnd::States {
     auto share = [&](auto&... each) { (commands.share(each), ...); };
     share(*surroundings.desk, events, workspace, spare_window, drags, windows, links, files, service, https,
           keychain, device_keys, cache, key_manager, key_manager.pending_export_keys(), key_transparency,
-          person_check, parked_copies, hid_worker, security_key_prompts, program, run_confirmation,
-          mandatory_gate, log_folders, session_logs);
+          person_check, hid_worker, security_key_prompts, program, run_confirmation, mandatory_gate,
+          log_folders, session_logs);
     commands.share_current([this] { return key_manager.scope(); });
   }
 };

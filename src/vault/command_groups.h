@@ -7,7 +7,7 @@ namespace vostel::vault {
 
 void add_load_commands(desk::Commands& commands);
 void add_rewrite_commands(desk::Commands& commands);
-void add_inspect_commands(desk::Commands& commands);
+void add_parked_copy_commands(desk::Commands& commands);
 void add_entry_commands(desk::Commands& commands);
 void add_key_commands(desk::Commands& commands);
 void add_certificate_commands(desk::Commands& commands);

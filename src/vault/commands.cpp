@@ -44,7 +44,7 @@ void add_commands(desk::Commands& commands) {
   commands.add("vm_unload_entry", desk::all_windows, vm_unload_entry, {"entryId"});
   commands.add("vm_get_entry_data", desk::all_windows, vm_get_entry_data, {"entryId", "includeSensitive"});
   commands.add("vm_export_key_bundle", desk::main_window, vm_export_key_bundle, {"entryId"});
-  for (auto add : {add_load_commands, add_rewrite_commands, add_inspect_commands, add_entry_commands,
+  for (auto add : {add_load_commands, add_rewrite_commands, add_parked_copy_commands, add_entry_commands,
                    add_key_commands, add_certificate_commands, add_host_commands, add_sealing_commands,
                    add_folder_commands, add_fingerprint_commands})
     add(commands);

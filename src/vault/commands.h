@@ -4,8 +4,8 @@
 
 namespace vostel::vault {
 
-/// The commands on SSH keys and identities, and on kept copies of all entries. They work on the
-/// VaultManagerState, the ParkedCopies, the account's keys and its teams'.
+/// The commands on the vault's entries: hosts, folders, SSH keys, identities and fingerprints. They work on
+/// the states with the open ones, and on the keys of the account and its teams.
 void add_commands(desk::Commands& commands);
 
 }  // namespace vostel::vault

@@ -13,7 +13,6 @@ using vault::EncryptedEntry;
 
 struct Hosts : vault::Vault {
   Hosts() {
-    add_parked_copies(copies);
     sign_in("u2");
     sign_in("u1");
   }

@@ -9,7 +9,6 @@
 #include "vault/entry_cipher.h"
 #include "vault/fingerprint_manager.h"
 #include "vault/host_manager.h"
-#include "vault/parked_copies.h"
 #include "vault/vault_manager.h"
 #include "wire/keys/key_file.h"
 
@@ -22,7 +21,6 @@ class Vault : public test::CommandTest {
  protected:
   Vault() {
     commands.share(keys);
-    commands.share(copies);
     add_commands(commands);
     keys.make_states_with([this](account::Scope& scope) {
       scope.make<people::TeamKeyManagerState>();
@@ -82,7 +80,6 @@ class Vault : public test::CommandTest {
   VaultManagerState& state() { return keys.scope()->get<VaultManagerState>(); }
   HostManagerState& hosts() { return keys.scope()->get<HostManagerState>(); }
   FingerprintManagerState& fingerprints() { return keys.scope()->get<FingerprintManagerState>(); }
-  ParkedCopies copies;
 };
 
 }  // namespace vostel::vault

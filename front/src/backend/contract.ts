@@ -2202,7 +2202,7 @@ export interface PanesChanged {
   version: number
 }
 
-/** The types of rows that may have kept copies. */
+/** The types of rows that may have parked copies. */
 export type ParkedType = "host" | "vault_key" | "identity" | "folder" | "fingerprint"
 
 /** The result of pinning the log that a self-hosted server names. */
@@ -3226,7 +3226,7 @@ export interface Wish {
   terminalSessionId?: string | null
 }
 
-/** A secret in a kept copy, which isn't shown. */
+/** A secret in a parked copy, which isn't shown. */
 export interface WithheldField {
   label: string
   reason: string
