@@ -20,6 +20,11 @@ struct EncryptedEntry : crypto::SealedFields {
 };
 BOOST_DESCRIBE_STRUCT(EncryptedEntry, (crypto::SealedFields), (id, teamId, personalWorkspaceId))
 
+/// The entries that can be sealed anew for another account: when they are shared, or restored from a backup.
+enum class PortableKind { host, ssh_key, identity };
+constexpr std::array<std::string_view, 3> texts_of(PortableKind) { return {"host", "ssh-key", "identity"}; }
+bool is_portable(std::string_view kind);
+
 /// How log lines name the team of an entry that may have none: `Some("t1")` or `None`.
 std::string in_log(const std::optional<std::string>& team_id);
 

@@ -1790,7 +1790,7 @@ export type Ids = string[]
 /** A host, an SSH key or an identity, sealed anew for the account that imports it. */
 export interface ImportedEntry {
   id: string
-  kind: ImportedKind
+  kind: PortableKind
   favorite: boolean
   folder: string | null
   folderId: string | null
@@ -1832,8 +1832,6 @@ export interface ImportedKeyRecord {
   key_type: string
   comment: string | null
 }
-
-export type ImportedKind = "host" | "ssh-key" | "identity"
 
 /** What may be shown of an entry: its readable part, and which secrets it also has. */
 export interface InspectedData {
@@ -1957,7 +1955,7 @@ export interface LoadSharedInput {
   expectedUserId: string
   ownerId: string
   entryId: string
-  entryType: SharedType
+  entryType: PortableKind
   generation: number
   encryptedCek: string
   cekNonce: string
@@ -2121,7 +2119,7 @@ export interface OpenReceivedInput {
   expectedUserId: string
   ownerId: string
   entryId: string
-  entryType: SharedType
+  entryType: PortableKind
   generation: number
   wrappedCek: string
   wrappedCekNonce: string
@@ -2230,6 +2228,9 @@ export interface Point {
   x: number
   y: number
 }
+
+/** The entries that can be sealed anew for another account: when they are shared, or restored from a backup. */
+export type PortableKind = "host" | "ssh-key" | "identity"
 
 export type PrivilegeMode = "standard" | "elevated"
 
@@ -2361,7 +2362,7 @@ export interface Revoke {
 export interface RewrapInput {
   expectedUserId: string
   entryId: string
-  entryType: SharedType
+  entryType: PortableKind
   encryptedCek: string
   cekNonce: string
   ownerEncryptedPrivateKey: string
@@ -2539,7 +2540,7 @@ export interface ScannedKey {
 export interface SealForRecipientInput {
   expectedUserId: string
   entryId: string
-  entryType: SharedType
+  entryType: PortableKind
   encryptedCek: string
   cekNonce: string
   ownerEncryptedPrivateKey: string
@@ -2708,8 +2709,6 @@ export interface SftpSessionState {
   privilegeMode: PrivilegeMode
   elevatedVia?: string
 }
-
-export type SharedType = "host" | "ssh-key" | "identity"
 
 export type ShellRequest = "terminal" | "shell"
 

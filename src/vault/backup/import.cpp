@@ -17,10 +17,6 @@ const Error damaged{"This backup is damaged"};
 
 using Ids = std::map<std::string, std::string, std::less<>>;  ///< the new ones by the old ones
 
-bool is_credential(const BackupEntry& entry) {
-  return entry.kind == "host" || entry.kind == "ssh-key" || entry.kind == "identity";
-}
-
 /// The former owner of an entry: a team, or one of the account's workspaces.
 struct Scope {
   std::optional<std::string> team, workspace;
@@ -55,7 +51,7 @@ class Folders {
       }
       if (entry.kind == "personal_workspace")
         if (auto name = name_in(entry)) workspace_names_[entry.id] = *name;
-      if (!entry.teamId && (is_credential(entry) || entry.kind == "folder"))
+      if (!entry.teamId && (is_portable(entry.kind) || entry.kind == "folder"))
         workspaces.insert(entry.personalWorkspaceId);
     }
     several_workspaces_ = workspaces.size() > 1;
@@ -200,7 +196,7 @@ Result<void> check(const BackupDocument& document) {
   if (document.entries.size() > max_entries)
     return fail(fmt::format("A backup holds at most {} entries", max_entries));
   for (auto& entry : document.entries)
-    if (!is_credential(entry) && entry.kind != "folder" && entry.kind != "fingerprint" &&
+    if (!is_portable(entry.kind) && entry.kind != "folder" && entry.kind != "fingerprint" &&
         entry.kind != "personal_workspace")
       return fail("Unknown entry kind in backup: " + entry.kind);
   return {};
@@ -216,7 +212,7 @@ Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteV
   std::vector<std::string> own_ids;  // the new id of each entry, also where two had the same old one
   for (auto& entry : document.entries) {
     auto& id = own_ids.emplace_back(new_id());
-    if (is_credential(entry)) new_ids[entry.id] = id;
+    if (is_portable(entry.kind)) new_ids[entry.id] = id;
     if (entry.kind == "host") new_hosts[entry.id] = id;
   }
 
@@ -227,7 +223,7 @@ Result<BackupImportResult> read_backup_contents(const EntryCipher& cipher, ByteV
     auto& entry = document.entries[at];
     if (entry.kind == "fingerprint" && !entry.teamId)
       result.fingerprints.push_back(TRY(import_fingerprint(entry, new_hosts)));
-    if (!is_credential(entry)) continue;
+    if (!is_portable(entry.kind)) continue;
     auto payload = TRY(read(entry));
     if (auto* members = payload.if_object()) rewrite_references(*members, new_ids);
     auto sealed = TRY(seal(cipher, own_ids[at], payload, workspace_id));

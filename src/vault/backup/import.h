@@ -5,13 +5,10 @@
 
 namespace vostel::vault::backup {
 
-enum class ImportedKind { host, ssh_key, identity };
-constexpr std::array<std::string_view, 3> texts_of(ImportedKind) { return {"host", "ssh-key", "identity"}; }
-
 /// A host, an SSH key or an identity, sealed anew for the account that imports it.
 struct ImportedEntry : crypto::SealedFields {
   std::string id;
-  record::TextOf<ImportedKind> kind;
+  record::TextOf<PortableKind> kind;
   bool favorite;
   record::Nullable<std::string> folder, folderId;
   record::Nullable<int64_t> sortOrder;

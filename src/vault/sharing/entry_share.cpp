@@ -23,8 +23,7 @@ Result<std::string, CryptoError> bound_to(const ShareDescriptor& share, const cr
   for (auto* id : {&share.owner_id, &share.recipient_id, &share.entry_id})
     if (!crypto::is_plain_id(*id))
       return refuse(Kind::invalid_key, "A share names its entry and accounts by plain ids");
-  if (share.entry_type != "host" && share.entry_type != "identity" && share.entry_type != "ssh-key")
-    return refuse(Kind::invalid_key, "Not an entry kind that is shared");
+  if (!is_portable(share.entry_type)) return refuse(Kind::invalid_key, "Not an entry kind that is shared");
   if (share.generation == 0)
     return refuse(Kind::invalid_key, "A share needs its generation and recipient key");
   return fmt::format("{}|owner_id:{}|recipient_id:{}|entry_id:{}|type:{}|generation:{}|recipient_key:{}",

@@ -1,19 +1,17 @@
 #pragma once
 
 #include "crypto/account_keys.h"
+#include "vault/entry.h"
 
 /// Sends an entry's key to another person: the owner seals it for that person's public key, and the recipient
 /// stores it under the data key of their own account. Callers must first confirm whose public key it is.
 namespace vostel::vault {
 
-enum class SharedType { host, ssh_key, identity };
-constexpr std::array<std::string_view, 3> texts_of(SharedType) { return {"host", "ssh-key", "identity"}; }
-
 /// What a shared key is bound to: it opens only as this generation of this entry's key, between these two
 /// accounts.
 struct ShareDescriptor {
   std::string owner_id, recipient_id, entry_id;
-  std::string entry_type;  ///< the text of a SharedType
+  std::string entry_type;  ///< the text of a PortableKind
   uint32_t generation;     ///< from 1, one more each time the entry gets a new key
 };
 

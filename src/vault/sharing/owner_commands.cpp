@@ -31,7 +31,7 @@ BOOST_DESCRIBE_STRUCT(SignShareListInput, (), (expectedUserId, list, previous))
 /// An entry of this account that is shared, with the owner's own wrap of its key.
 struct SharedEntryInput {
   std::string expectedUserId, entryId;
-  record::TextOf<SharedType> entryType;
+  record::TextOf<PortableKind> entryType;
   std::string encryptedCek, cekNonce, ownerEncryptedPrivateKey, ownerPrivateKeyNonce;
   SignedList currentList;
   std::vector<std::string> liveInvitationIds;

@@ -27,7 +27,7 @@ BOOST_DESCRIBE_STRUCT(SignedEntryState, (crypto::SealedFields), (entryId, cekVer
 struct OpenReceivedInput {
   static constexpr bool refuses_unknown_keys = true;
   std::string expectedUserId, ownerId, entryId;
-  record::TextOf<SharedType> entryType;
+  record::TextOf<PortableKind> entryType;
   uint32_t generation;
   std::string wrappedCek, wrappedCekNonce, recipientEncryptedPrivateKey, recipientPrivateKeyNonce,
       ownerPublicKey, ownerSigningPublicKey;
@@ -52,7 +52,7 @@ struct LoadSharedInput : crypto::SealedFields {
                                                      "generation"};
   static constexpr bool refuses_unknown_keys = true;
   std::string expectedUserId, ownerId, entryId;
-  record::TextOf<SharedType> entryType;
+  record::TextOf<PortableKind> entryType;
   uint32_t generation;
   std::optional<std::string> personalWorkspaceId;
 };
@@ -193,8 +193,7 @@ Task<Result<json::value>> share_load_entry(account::Scope& scope, VaultManagerSt
   }
   auto* held = vault.entry(input.entryId);
   CO_TRY(require_same_vault(held, held ? held->team_id : std::nullopt, from));
-  if (input.entryType != "ssh-key" && input.entryType != "identity")
-    co_return fail("Not an entry kind that is shared");
+  if (!is_portable(input.entryType)) co_return fail("Not an entry kind that is shared");
   HeldEntry entry{
       .team_id = std::move(from),
       .payload = std::make_shared<DecryptedPayload>(CO_TRY(in_detail(parse_shared_payload(payload)))),
