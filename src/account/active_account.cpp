@@ -35,12 +35,15 @@ Task<Result<record::Nullable<std::string>>> cache_get_active_user_id(cache::Cach
   co_return CO_TRY(co_await cache_get_local_startup_state(cache, keychain)).activeUserId;
 }
 
-Task<Result<void>> write_active_user(cache::Cache& cache, Keychain& keychain,
+Task<Result<void>> write_active_user(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
                                      std::optional<std::string> user_id) {
-  return cache.use(
+  auto revision = CO_TRY(co_await cache.use(
       [&keychain, user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
         return write_device_state(db, keys, keychain, user_id);
-      });
+      }));
+  // Not awaited: a vault must open even while the credential store doesn't respond.
+  state.scope()->spawn(rt::run_blocking([&keychain, revision] { raise_revision_floor(keychain, revision); }));
+  co_return Result<void>();
 }
 
 Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::Cache& cache,
@@ -52,7 +55,7 @@ Task<Result<void>> cache_set_active_user_pending(KeyManagerState& state, cache::
     return account_known_on_device(db, keys, userId);
   }));
   CO_TRY(check_unlocked_account(userId, unlocked, known));
-  co_return co_await write_active_user(cache, keychain, std::move(userId));
+  co_return co_await write_active_user(state, cache, keychain, std::move(userId));
 }
 
 Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache::Cache& cache,
@@ -64,11 +67,11 @@ Task<Result<void>> cache_set_active_user_verified(KeyManagerState& state, cache:
              session ? session->user_id : "<none>", userId);
     co_return fail("Active pointer update rejected due to user mismatch");
   }
-  co_return co_await write_active_user(cache, keychain, std::move(userId));
+  co_return co_await write_active_user(state, cache, keychain, std::move(userId));
 }
 
-Task<Result<void>> cache_clear_active_user(cache::Cache& cache, Keychain& keychain) {
-  return write_active_user(cache, keychain, std::nullopt);
+Task<Result<void>> cache_clear_active_user(KeyManagerState& state, cache::Cache& cache, Keychain& keychain) {
+  return write_active_user(state, cache, keychain, std::nullopt);
 }
 
 }  // namespace
@@ -86,7 +89,7 @@ Task<Result<bool>> sign_in_restored(KeyManagerState& state, cache::Cache& cache,
       }));
   if (!known) co_return fail("Unknown account");  // it was removed meanwhile
   // The session begins last because that can't fail: no vault may stay open after an error.
-  CO_TRY(co_await write_active_user(cache, keychain, session.user_id));
+  CO_TRY(co_await write_active_user(state, cache, keychain, session.user_id));
   sek_log.info("[SEK Manager] sek_load_session: Auto-login successful for user: {}", session.user_id);
   state.begin_session(std::move(session));
   co_return true;

@@ -54,9 +54,9 @@ cache::CacheResult<DeviceState> load_device_state(cache::Database& db, const cry
   return DeviceState{std::move(row->activeUserId), false};
 }
 
-cache::CacheResult<void> write_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
-                                            Keychain& keychain,
-                                            const std::optional<std::string>& active_user) {
+cache::CacheResult<int64_t> write_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
+                                               Keychain& keychain,
+                                               const std::optional<std::string>& active_user) {
   auto stored = TRY(db.first<int64_t>("Failed to read device revision",
                                       "SELECT revision FROM device_state WHERE singletonId = 1"));
   // Also higher than the floor: a revision must never be used twice.
@@ -74,16 +74,20 @@ cache::CacheResult<void> write_device_state(cache::Database& db, const crypto::D
              "activeUserId = excluded.activeUserId, updatedAt = excluded.updatedAt, "
              "revision = excluded.revision, mac = excluded.mac",
              row.activeUserId, row.updatedAt, row.revision, row.mac));
+  return revision;
+}
+
+void raise_revision_floor(Keychain& keychain, int64_t revision) {
   if (auto raised = keychain.raise_revision_floor(revision); !raised)
     log.warn("[SecureState] device_state revision floor not raised: {}", raised.error().text);
-  return {};
 }
 
 cache::CacheResult<void> begin_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
                                             Keychain& keychain) {
   auto floor = keychain.read_revision_floor();
   if (!floor || !*floor) return {};
-  return write_device_state(db, keys, keychain, std::nullopt);
+  raise_revision_floor(keychain, TRY(write_device_state(db, keys, keychain, std::nullopt)));
+  return {};
 }
 
 }  // namespace vostel::account

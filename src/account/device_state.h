@@ -16,9 +16,13 @@ struct DeviceState {
 cache::CacheResult<DeviceState> load_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
                                                   Keychain& keychain);
 
-cache::CacheResult<void> write_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
-                                            Keychain& keychain,
-                                            const std::optional<std::string>& active_user);
+/// Returns the revision that the row has now. The caller must pass it to raise_revision_floor(), but need not
+/// wait for that: only then are older rows rejected.
+cache::CacheResult<int64_t> write_device_state(cache::Database& db, const crypto::DeviceKeys& keys,
+                                               Keychain& keychain,
+                                               const std::optional<std::string>& active_user);
+/// May block until the user unlocks the credential store.
+void raise_revision_floor(Keychain& keychain, int64_t revision);
 
 /// Prepares a new database. If the credential store has a revision from an earlier one, the missing row would
 /// look like tampering, so this writes a row without an active account.

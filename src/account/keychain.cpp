@@ -130,7 +130,7 @@ bool Keychain::is_awaited() const {
 Keychain::StoreResult<UnifiedVault> Keychain::load() {
   auto text = TRY(ask([&] { return store_.read(name_); }));
   // If the store has lost the record while the program runs, the next change writes it again.
-  if (!text && known_) text = write_text(*known_);
+  if (auto known = known_.load(); known && !text) text = write_text(*known);
   if (!text) return UnifiedVault{};
   auto value = record::parse_strict(*text, record::wiped_storage());
   if (!value)
@@ -160,14 +160,13 @@ Keychain::StoreResult<void> Keychain::write(UnifiedVault vault) {
 }
 
 Keychain::StoreResult<std::shared_ptr<const UnifiedVault>> Keychain::read() {
+  if (auto known = known_.load()) return known;
   std::lock_guard lock(mutex_);
-  if (!known_) {
-    auto vault = TRY(load());
-    // Not remembered without a seed: a store that is still starting may not show its record yet.
-    if (!vault.device_seed) return std::make_shared<UnifiedVault>(std::move(vault));
-    known_ = std::make_shared<UnifiedVault>(std::move(vault));
-  }
-  return known_;
+  if (auto known = known_.load()) return known;
+  auto vault = std::make_shared<const UnifiedVault>(TRY(load()));
+  // Not remembered without a seed: a store that is still starting may not show its record yet.
+  if (vault->device_seed) known_ = vault;
+  return vault;
 }
 
 Result<std::shared_ptr<const UnifiedVault>> Keychain::read_unified_vault() { return read(); }

@@ -50,8 +50,8 @@ const UserVault* lookup_account_entry(const UnifiedVault& vault, const std::stri
                                       const AccountSlotOwner& owner);
 
 /// The device's record in the credential store. Usable on any thread, but every call may block until the user
-/// unlocks the store: call it on the blocking pool. A store that can't be read is never treated as empty, and
-/// its contents are never overwritten.
+/// unlocks the store: call it on the blocking pool. Reading a known record doesn't wait for the store. A
+/// store that can't be read is never treated as empty, and its contents are never overwritten.
 class Keychain {
  public:
   template <class T>
@@ -100,9 +100,9 @@ class Keychain {
 
   platform::SecretStore& store_;
   std::string name_;
-  std::mutex mutex_;
-  std::shared_ptr<const UnifiedVault> known_;           ///< the record as it was last read or written
-  std::atomic<TimePoint> asked_at_ = TimePoint::max();  ///< when the pending call to the store began
+  std::mutex mutex_;                                        ///< held during calls to the store
+  std::atomic<std::shared_ptr<const UnifiedVault>> known_;  ///< the record as it was last read or written
+  std::atomic<TimePoint> asked_at_ = TimePoint::max();      ///< when the pending call to the store began
 };
 
 }  // namespace vostel::account

@@ -1,6 +1,3 @@
-#include <boost/uuid/random_generator.hpp>
-#include <boost/uuid/uuid_io.hpp>
-
 #include "account/active_account.h"
 #include "account/command_groups.h"
 #include "account/local_vault.h"
@@ -9,6 +6,7 @@
 #include "account/session_key.h"
 #include "base/clock.h"
 #include "base/log.h"
+#include "base/random.h"
 #include "base/text.h"
 #include "crypto/account_keys.h"
 #include "crypto/recovery.h"
@@ -78,7 +76,7 @@ LocalVaultRecord new_vault(std::string user_id, std::optional<std::string> displ
 Task<Result<LocalVaultCreated>> km_local_vault_create(KeyManagerState& state, cache::Cache& cache,
                                                       LocalVaultCreateInput input) {
   auto no_room = [] { return fail(ErrorKind::tooManyVaults, "account_limit_reached"); };
-  std::string user_id = to_string(boost::uuids::random_generator()());
+  auto user_id = new_id();
   auto wish = state.wish_to_sign_in();
   {
     auto lock = co_await state.lock();

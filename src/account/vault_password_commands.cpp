@@ -49,6 +49,16 @@ Task<Result<LocalVaultRecord>> replace_lock(const HeldDatabase& held, LocalVault
   co_return std::unexpected(Error(changed.error()));
 }
 
+/// Deletes the session key that opened the vault without its old password. The new one is already in effect,
+/// so nothing waits for the credential store, and a failure is only logged.
+void forget_session_key_later(KeyManagerState& state, cache::Cache& cache, Keychain& keychain,
+                              std::string user_id) {
+  auto forget = [](cache::Cache& cache, Keychain& keychain, std::string user_id) -> Task<> {
+    (void)co_await forget_session_key(cache, keychain, std::move(user_id));
+  };
+  state.scope()->spawn(forget(cache, keychain, std::move(user_id)));
+}
+
 Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache::Cache& cache,
                                                   Keychain& keychain, LocalVaultChangePasswordInput input) {
   {
@@ -63,8 +73,7 @@ Task<Result<void>> km_local_vault_change_password(KeyManagerState& state, cache:
   auto held = CO_TRY(co_await state.lock(cache));
   CO_TRY(held->require_user_or_signed_out(input.userId));
   CO_TRY(co_await replace_lock(held, std::move(vault), std::move(fresh)));
-  // The new password is already in effect, so a failure here must not be reported as one of the change.
-  (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
+  forget_session_key_later(state, cache, keychain, std::move(input.userId));
   co_return Result<void>();
 }
 
@@ -94,8 +103,7 @@ Task<Result<void>> km_local_vault_recover(KeyManagerState& state, cache::Cache& 
   CO_TRY(state.require_wanted(wish));
   auto record = CO_TRY(co_await replace_lock(held, std::move(vault), std::move(fresh)));
   state.begin_session(session_of(record, std::move(*data_key)));
-  // The new password is already in effect, so a failure here must not be reported as one of the change.
-  (void)co_await forget_session_key(cache, keychain, std::move(input.userId));
+  forget_session_key_later(state, cache, keychain, std::move(input.userId));
   co_return Result<void>();
 }
 

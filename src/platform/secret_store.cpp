@@ -242,6 +242,7 @@ std::unique_ptr<SecretStore> open_secret_files(fs::path folder) {
 }
 
 MemorySecretStore::Result<std::optional<SecureString>> MemorySecretStore::read(const std::string& name) {
+  if (response.valid()) response.wait();
   if (failure) return std::unexpected(*failure);
   auto found = texts_.find(name);
   if (found == texts_.end()) return std::nullopt;
@@ -249,12 +250,14 @@ MemorySecretStore::Result<std::optional<SecureString>> MemorySecretStore::read(c
 }
 
 MemorySecretStore::Result<void> MemorySecretStore::write(const std::string& name, const SecureString& text) {
+  if (response.valid()) response.wait();
   if (failure) return std::unexpected(*failure);
   texts_.insert_or_assign(name, text.clone());
   return {};
 }
 
 MemorySecretStore::Result<void> MemorySecretStore::remove(const std::string& name) {
+  if (response.valid()) response.wait();
   if (failure) return std::unexpected(*failure);
   texts_.erase(name);
   return {};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -45,7 +46,7 @@ std::unique_ptr<SecretStore> open_secret_store(fs::path folder);
 /// Always uses files in `folder`, even if a secret service is running.
 std::unique_ptr<SecretStore> open_secret_files(fs::path folder);
 
-/// Stores secrets in memory, and can simulate failures.
+/// Stores secrets in memory. Can simulate failures, and a store that takes long to respond.
 class MemorySecretStore final : public SecretStore {
  public:
   Result<std::optional<SecureString>> read(const std::string& name) override;
@@ -53,6 +54,7 @@ class MemorySecretStore final : public SecretStore {
   Result<void> remove(const std::string& name) override;
 
   std::optional<SecretStoreError> failure;  ///< if set, every call fails with it
+  std::shared_future<void> response;        ///< if set, every call waits for it
 
  private:
   std::map<std::string, SecureString> texts_;

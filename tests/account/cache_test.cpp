@@ -60,6 +60,7 @@ class CacheCommands : public testing::Test {
         [](CacheCommands& test, Script& script) -> Task<> {
           Program program(test, co_await rt::asio::this_coro::executor);
           co_await script(program);
+          co_await program.accounts.end();
         }(*this, script),
         [&](std::exception_ptr error) { failure = error; });
     context.restart();
@@ -308,7 +309,9 @@ TEST_F(CacheCommands, WipesOnlyTheNamedAccountWhenOthersExist) {
 
     // The row with the active account is deleted with the file, which must not look like tampering.
     must(co_await page.cache.use([&](Database& db, const crypto::DeviceKeys& keys) {
-      return write_device_state(db, keys, page.keychain, "v");
+      auto revision = write_device_state(db, keys, page.keychain, "v");
+      raise_revision_floor(page.keychain, must(revision));
+      return revision;
     }));
     EXPECT_EQ(co_await page.call("cache_wipe_local_data", {{"userId", "v"}}), "true");
     EXPECT_FALSE(there(database()));

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "crypto/hash.h"
 #include "support/backend.h"
 #include "support/must.h"
@@ -227,6 +229,24 @@ TEST_F(LocalVaults, LeaveNoFilesWhenRemovedAndReportRemainingSecrets) {
   EXPECT_EQ(backend.call("accounts_list"), json::array());
   for (auto& file : theirs) EXPECT_FALSE(fs::exists(file)) << file;
   EXPECT_TRUE(fs::exists(of_others));
+}
+
+TEST_F(LocalVaults, OpenWhileTheCredentialStoreDoesNotRespond) {
+  auto created = create("a", "correct horse");
+  std::string id = text(created, "userId"), words = text(created, "recoveryKeyMnemonic");
+  backend.call("km_logout");
+  std::promise<void> response;
+  backend.secrets().response = response.get_future();
+  for (int i = 0; i < 2; ++i) {
+    backend.call("km_local_vault_unlock", with(id, "correct horse"));
+    backend.call("cache_set_active_user_verified", {{"userId", id}});
+    EXPECT_EQ(text(backend.call("cache_get_local_startup_state"), "activeUserId"), id);
+    backend.call("km_logout");
+  }
+  backend.call("km_local_vault_recover",
+               {{"input", {{"userId", id}, {"recoveryKeyMnemonic", words}, {"newPassword", "wrong horse"}}}});
+  EXPECT_EQ(signed_in(), id);
+  response.set_value();
 }
 
 /// Opening the database can take seconds.

@@ -82,9 +82,9 @@ class Restore : public testing::Test {
     return std::get<RestoredSession>(result).remembered.userId;
   }
   void activate(std::optional<std::string> user) {
-    in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
-      return write_device_state(db, keys, keychain_, user);
-    });
+    raise_revision_floor(keychain_, in(connection_, [&](Database& db, const crypto::DeviceKeys& keys) {
+                           return write_device_state(db, keys, keychain_, user);
+                         }));
   }
   std::vector<LocalAccountSummary> local_accounts() {
     return in(connection_,
