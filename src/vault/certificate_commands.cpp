@@ -1,6 +1,7 @@
 #include "base/clock.h"
 #include "base/file.h"
 #include "base/text.h"
+#include "platform/drives.h"
 #include "rt/file_threads.h"
 #include "vault/certificate_metadata.h"
 #include "vault/command_groups.h"
@@ -40,23 +41,25 @@ Result<CertificateValidation> ssh_validate_certificate(std::string certificate, 
   return CertificateValidation{matches && !expired && !early, matches, describe(*parsed), expired, early};
 }
 
+Result<record::Nullable<CompanionCertificate>> read_companion(const fs::path& path) {
+  // Also false where a part of the path is a file, or a folder that the user can't read.
+  std::error_code ignored;
+  if (!fs::exists(path, ignored)) return record::Nullable<CompanionCertificate>();
+  auto file = read_file(path, largest_certificate);
+  if (!file) return fail("Failed to read certificate file: " + file.error().reason);
+  if (!is_utf8(*file)) return fail("Failed to read certificate file: stream did not contain valid UTF-8");
+  std::string content(as_text(*file));
+  auto metadata = parse_certificate_metadata(content);
+  if (!metadata) return fail("Failed to parse companion certificate: " + metadata.error().text);
+  return CompanionCertificate{std::move(content), std::move(*metadata)};
+}
+
 /// Returns the certificate that OpenSSH would find beside a key file, if there is one.
 Task<Result<record::Nullable<CompanionCertificate>>> ssh_check_companion_certificate(
     std::string keyFilePath) {
   auto path = keyFilePath + "-cert.pub";
-  // Also false where a part of the path is a file, or a folder that the user can't read.
-  auto exists = co_await rt::use_files([path] {
-    std::error_code ignored;
-    return fs::exists(path, ignored);
-  });
-  if (!exists) co_return record::Nullable<CompanionCertificate>();
-  auto file = co_await rt::use_files([path] { return read_file(path, largest_certificate); });
-  if (!file) co_return fail("Failed to read certificate file: " + file.error().reason);
-  if (!is_utf8(*file)) co_return fail("Failed to read certificate file: stream did not contain valid UTF-8");
-  std::string content(as_text(*file));
-  auto metadata = parse_certificate_metadata(content);
-  if (!metadata) co_return fail("Failed to parse companion certificate: " + metadata.error().text);
-  co_return CompanionCertificate{std::move(content), std::move(*metadata)};
+  return platform::on_drive(path, platform::DriveUse::reading,
+                            rt::use_files([path] { return read_companion(path); }));
 }
 
 }  // namespace

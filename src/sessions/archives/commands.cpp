@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
+#include "platform/drives.h"
 #include "rt/file_threads.h"
 #include "sessions/archives/local_archives.h"
 #include "sessions/archives/remote_archives.h"
@@ -69,17 +70,23 @@ Task<Result<void>> sftp_extract_archive(const FileSessions& sessions, std::strin
 
 // On this computer
 
+using platform::DriveUse;
+
 template <class T>
 Result<T> told(SftpResult<T> done) {
   return with_error(std::move(done), archive_error);
 }
 
 Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath archivePath) {
-  co_return told(co_await rt::use_files([=] { return list_archive(archivePath.bytes); }));
+  return platform::on_drive(archivePath.bytes, DriveUse::reading,
+                            rt::use_files([=] { return told(list_archive(archivePath.bytes)); }));
 }
 
 Task<Result<void>> local_extract_archive(PagePath archivePath, PagePath destinationDir) {
-  co_return told(co_await rt::use_files([=] { return unpack(archivePath.bytes, destinationDir.bytes); }));
+  auto extract = [=] { return told(unpack(archivePath.bytes, destinationDir.bytes)); };
+  return platform::on_drive(
+      archivePath.bytes, DriveUse::reading,
+      platform::on_drive(destinationDir.bytes, DriveUse::changing, rt::use_files(std::move(extract))));
 }
 
 Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::string> names, std::string output,
@@ -105,10 +112,13 @@ Task<SftpResult<void>> create_archive(std::string folder, std::vector<std::strin
 
 Task<Result<void>> local_create_archive(PagePath baseDir, std::vector<PagePath> sourceNames,
                                         PagePath outputName, record::TextOf<ArchiveFormat> format) {
-  rt::FileWork watched(co_await rt::asio::this_coro::executor);
-  co_return told(co_await rt::on(
-      file_strand(),
-      create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)), outputName.bytes, std::move(format))));
+  auto create = [](Task<SftpResult<void>> work) -> Task<Result<void>> {
+    rt::FileWork watched(co_await rt::asio::this_coro::executor);
+    co_return told(co_await rt::on(file_strand(), std::move(work)));
+  };
+  return platform::on_drive(baseDir.bytes, DriveUse::changing,
+                            create(create_archive(baseDir.bytes, bytes_of(std::move(sourceNames)),
+                                                  outputName.bytes, std::move(format))));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/drives.h"
 #include "rt/file_threads.h"
 #include "rt/race.h"
 #include "sessions/files/local_files.h"
@@ -46,8 +47,8 @@ Task<std::optional<T>> run_here(LocalWork kind, std::shared_ptr<LocalFiles> file
 
 /// The error for a path at which run_here() returned nothing.
 inline std::string no_response(LocalWork kind, std::string_view path) {
-  return fmt::format("{} does not respond. Its drive or server may be disconnected.{}", path,
-                     kind.changes_files ? " The change may still be made later." : "");
+  return platform::no_response(
+      path, kind.changes_files ? platform::DriveUse::changing : platform::DriveUse::reading);
 }
 
 }  // namespace vostel::sessions

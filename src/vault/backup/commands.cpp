@@ -5,6 +5,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/drives.h"
 #include "platform/folders.h"
 #include "platform/https_client.h"
 #include "rt/file_threads.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr Log log{"vostel_lib::vault::backup"}, auto_log{"vostel_lib::vault::backup_auto"};
 
 using account::AccountSecretProof;
+using platform::DriveUse;
 
 struct BackupExportInput : BackupContents {
   std::string expectedUserId;
@@ -94,7 +96,7 @@ Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, acco
     return BackupExportResult{TRY(seal_backup_file(as_bytes(document), password)), count};
   };
   auto result = CO_TRY(co_await account::run_password_work(std::move(work)));
-  auto finish = [file = backups.file_of(input.expectedUserId), path = std::move(input.path),
+  auto finish = [file = backups.file_of(input.expectedUserId), path = input.path,
                  complete = bool(input.complete), result = std::move(result),
                  now]() mutable -> Result<BackupExportResult> {
     if (path) {
@@ -108,7 +110,8 @@ Task<Result<BackupExportResult>> vault_backup_export(account::Scope& scope, acco
     }
     return std::move(result);
   };
-  co_return co_await rt::use_files(std::move(finish));
+  co_return co_await platform::on_drive(input.path.value_or(""), DriveUse::changing,
+                                        rt::use_files(std::move(finish)));
 }
 
 Result<Bytes> read_backup_file(const std::string& path) {
@@ -124,8 +127,8 @@ Task<Result<BackupImportResult>> vault_backup_import(account::Scope& scope,
                                                      BackupFileInput input) {
   // Reads the file outside the password work: a folder that doesn't respond would block all other password
   // checks.
-  auto file =
-      CO_TRY(co_await rt::use_files([path = std::move(input.path)] { return read_backup_file(path); }));
+  auto file = CO_TRY(co_await platform::on_drive(
+      input.path, DriveUse::reading, rt::use_files([path = input.path] { return read_backup_file(path); })));
   auto document = CO_TRY(
       co_await account::run_password_work([file = std::move(file), password = std::move(input.password)] {
         return open_backup_file(file, password);
@@ -161,14 +164,12 @@ Task<Result<AutoBackupStatus>> vault_backup_auto_enable(account::KeyManagerState
         {keys, cache, keychain, https}, input.expectedUserId, std::move(input.account)));
     data_key = keys.session()->data_key.clone();
   }
-  auto config = co_await rt::use_files(
-      [=, file = std::move(file), folder = std::move(folder), recipient = std::move(recipient),
-       key = std::move(key),
-       data_key = std::move(*data_key)] { return enable(file, folder, recipient, key, data_key, now_ms()); });
-  if (config) {
-    auto_log.info("[VaultBackup] automatic backup turned on");
-    backups.leave_folder();
-  }
+  auto turn_on = [file = std::move(file), folder, recipient = std::move(recipient), key = std::move(key),
+                  data_key = std::move(*data_key)] {
+    return enable(file, folder, recipient, key, data_key, now_ms());
+  };
+  auto config = co_await platform::on_drive(folder, DriveUse::changing, rt::use_files(std::move(turn_on)));
+  if (config) auto_log.info("[VaultBackup] automatic backup turned on");
   co_return status_of(std::move(config));
 }
 
@@ -196,8 +197,7 @@ Task<Result<AutoBackupStatus>> vault_backup_status(account::Scope& scope, Backup
 Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
                                                         const people::TeamKeyManagerState& teams,
                                                         Backups& backups, AutoBackupRunInput input) {
-  auto running = backups.running();
-  auto turn = co_await running->lock();
+  auto turn = co_await backups.running.lock();
   std::optional<VaultExport> vault;
   std::optional<crypto::Key32> data_key;
   {
@@ -206,11 +206,13 @@ Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
     vault.emplace(EntryCipher(*held, teams), teams);
   }
   auto file = CO_TRY(backups.file_of(input.expectedUserId));
-  co_return co_await rt::use_files([file = std::move(file), vault = std::move(*vault),
-                                    data_key = std::move(*data_key),
-                                    contents = std::move(static_cast<BackupContents&>(input))] {
+  auto config = CO_TRY(co_await rt::run_blocking([file] { return file.read(); }));
+  auto back_up = [file = std::move(file), vault = std::move(*vault), data_key = std::move(*data_key),
+                  contents = std::move(static_cast<BackupContents&>(input))] {
     return run(file, vault, data_key, contents, {now_ms(), local_date()});
-  });
+  };
+  co_return co_await platform::on_drive(config.auto_ ? config.auto_->folder : "", DriveUse::changing,
+                                        rt::use_files(std::move(back_up)));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "platform/drives.h"
 #include "platform/folders.h"
 #include "rt/file_threads.h"
 #include "vault/openssh/export.h"
@@ -32,12 +33,12 @@ BOOST_DESCRIBE_STRUCT(SshConfigExportInput, (), (expectedUserId, workspaceName, 
 
 /// Without a path, reads the user's own configuration.
 Task<Result<ConfigScan>> ssh_config_scan(std::optional<std::string> path) {
-  auto scan = [path = std::move(path)]() -> Result<ConfigScan> {
-    auto home = platform::home_folder();
-    bool given = path && !trimmed(*path).empty();
-    return scan_config(given ? fs::path(*path) : home / ".ssh" / "config", home, local_user_name());
-  };
-  co_return co_await rt::use_files(std::move(scan));
+  auto home = platform::home_folder();
+  bool given = path && !trimmed(*path).empty();
+  auto file = given ? fs::path(*path) : home / ".ssh" / "config";
+  return platform::on_drive(file, platform::DriveUse::reading, rt::use_files([file, home] {
+                              return scan_config(file, home, local_user_name());
+                            }));
 }
 
 std::optional<SecureString> copy_of(const std::optional<SecureString>& secret) {
@@ -56,10 +57,11 @@ Task<Result<SealedKeyEntry>> ssh_config_seal_key(account::Scope& scope,
                                                  const people::TeamKeyManagerState& teams,
                                                  SealKeyInput input) {
   CO_TRY(co_await require_user(scope, input.expectedUserId));
-  auto read = [path = std::move(input.path), passphrase = copy_of(input.passphrase)] {
+  auto read = [path = input.path, passphrase = copy_of(input.passphrase)] {
     return read_identity_file(path, passphrase);
   };
-  auto key = CO_TRY(co_await rt::use_files(std::move(read)));
+  auto key = CO_TRY(
+      co_await platform::on_drive(input.path, platform::DriveUse::reading, rt::use_files(std::move(read))));
   auto sealed =
       CO_TRY(co_await seal_imported_key_entry(scope, teams,
                                               {.user_id = std::move(input.expectedUserId),

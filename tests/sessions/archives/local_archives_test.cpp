@@ -2,6 +2,7 @@
 #include "archives.h"
 #include "sessions/archives/archive_names.h"
 #include "support/backend.h"
+#include "support/dead_folder.h"
 
 namespace vostel {
 namespace {
@@ -39,6 +40,16 @@ TEST_F(LocalArchives, RestoreTheSameFilesWhenExtracted) {
               "Filesystem error: Destination already exists: " + at("new/folder"));
     fs::remove_all(folder / "new");
   }
+}
+
+TEST_F(LocalArchives, ReportADriveThatDoesNotRespond) {
+  test::DeadFolder dead(folder / "dead");
+  if (!dead.is_there) GTEST_SKIP() << "requires root, to mount";
+  json::object pack{{"baseDir", at("dead")}, {"sourceNames", {"a"}}, {"outputName", "a"}, {"format", "zip"}};
+  std::vector calls{backend.begin("local_list_archive_contents", {{"archivePath", at("dead/a.zip")}}),
+                    backend.begin("local_extract_archive", to_new_folder("dead/a.zip")),
+                    backend.begin("local_create_archive", pack)};
+  for (auto& call : calls) EXPECT_THAT(backend.wait(call).error().text, HasSubstr("does not respond"));
 }
 
 TEST_F(LocalArchives, EscapeNamesInZipFilesThatArentText) {

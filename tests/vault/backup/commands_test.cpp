@@ -1,9 +1,8 @@
-#include <fcntl.h>
 #include <gmock/gmock.h>
-#include <sys/mount.h>
 
 #include <fstream>
 
+#include "support/dead_folder.h"
 #include "support/terminal_page.h"
 
 /// Backups as pages create and restore them.
@@ -161,26 +160,6 @@ TEST_F(Backups, RunAutomaticallyWithoutThePassword) {
   EXPECT_NE(status().at("lastBackupAt"), nullptr);
 }
 
-/// A folder that never responds, like a network share whose server is gone. Only root can create one.
-class DeadFolder {
- public:
-  explicit DeadFolder(fs::path path)
-      : path_(std::move(path)), device_(open("/dev/fuse", O_RDWR | O_CLOEXEC)) {
-    auto options = fmt::format("fd={},rootmode=40000,user_id=0,group_id=0", device_);
-    fs::create_directory(path_);
-    is_there = mount("dead", path_.c_str(), "fuse", 0, options.c_str()) == 0;
-  }
-  ~DeadFolder() {
-    close(device_);  // pending accesses to the folder fail
-    if (is_there) umount2(path_.c_str(), MNT_DETACH);
-  }
-  bool is_there;
-
- private:
-  fs::path path_;
-  int device_;
-};
-
 TEST_F(Backups, DoNotBlockWhenAFolderNeverResponds) {
   auto turn_on = [&](const char* where) {
     json::object input{{"expectedUserId", user_id},
@@ -190,7 +169,7 @@ TEST_F(Backups, DoNotBlockWhenAFolderNeverResponds) {
     backend.call("vault_backup_auto_enable", {{"input", input}});
   };
   turn_on("dead");
-  DeadFolder dead(folder / "dead");
+  test::DeadFolder dead(folder / "dead");
   if (!dead.is_there) GTEST_SKIP() << "requires root, to mount";
 
   auto running = backend.begin("vault_backup_auto_run", contents());
@@ -199,6 +178,9 @@ TEST_F(Backups, DoNotBlockWhenAFolderNeverResponds) {
   auto restoring = backend.begin("vault_backup_import", {{"input", file}});
   turn_on("alive");
   EXPECT_EQ(backend.call("vault_backup_auto_run", contents()).at("written"), true);
+  for (auto& [call, path] : {std::pair(running, "dead"), std::pair(restoring, "dead/file")})
+    EXPECT_EQ(backend.wait(call).error().text,
+              (folder / path).string() + " does not respond. Its drive or server may be disconnected.");
 }
 
 }  // namespace

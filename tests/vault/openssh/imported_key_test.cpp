@@ -1,5 +1,7 @@
 #include "vault/openssh/imported_key.h"
 
+#include "support/backend.h"
+#include "support/dead_folder.h"
 #include "support/sshd.h"
 #include "vault/openssh/identity_file.h"
 #include "vault/vault.h"
@@ -41,6 +43,19 @@ TEST_F(ImportedKeys, AreSealedForTheirAccountOrTeam) {
     EXPECT_THAT(payload, HasSubstr(R"("createdAt":7,"fingerprint":"SHA256:)"));
     EXPECT_THAT(payload, HasSubstr(R"("hasPassphrase":true)"));
   }
+}
+
+TEST(KeyFiles, AreReportedWhenTheirDriveDoesNotRespond) {
+  test::Backend backend;
+  test::DeadFolder dead(backend.folder() / "dead");
+  if (!dead.is_there) GTEST_SKIP() << "requires root, to mount";
+  auto user_id = backend.call("km_local_vault_create", {{"input", json::object()}}).at("userId");
+  auto path = (backend.folder() / "dead/key").string();
+  json::object key{{"expectedUserId", user_id}, {"path", path}, {"label", "key"}, {"schemaVersion", 1}};
+  std::vector calls{backend.begin("ssh_config_seal_key", {{"input", key}}),
+                    backend.begin("ssh_config_scan", {{"path", path}}),
+                    backend.begin("ssh_check_companion_certificate", {{"keyFilePath", path}})};
+  for (auto& call : calls) EXPECT_THAT(backend.wait(call).error().text, HasSubstr("does not respond"));
 }
 
 }  // namespace

@@ -1,0 +1,43 @@
+#include "platform/drives.h"
+
+#include <fmt/format.h>
+#include <sys/statvfs.h>
+
+#include "base/text.h"
+#include "rt/file_threads.h"
+
+namespace vostel::platform {
+namespace {
+
+using namespace std::chrono_literals;
+
+/// Blocks until the drive has responded. The system doesn't cache the answer, as it does a file's attributes.
+bool ask(fs::path path) {
+  struct statvfs about;
+  while (::statvfs(path.c_str(), &about) != 0 && errno == ENOENT && path.has_relative_path())
+    path = path.parent_path();
+  return true;
+}
+
+}  // namespace
+
+std::string no_response(std::string_view path, DriveUse use) {
+  return fmt::format("{} does not respond. Its drive or server may be disconnected.{}",
+                     valid_text(std::string(path)),
+                     use == DriveUse::changing ? " The change may still be made later." : "");
+}
+
+Task<bool> drive_responds(fs::path path, std::chrono::steady_clock::duration limit) {
+  auto answer = [](fs::path path) -> Task<bool> {
+    rt::FileWork watched(co_await rt::asio::this_coro::executor);
+    co_return co_await rt::compute([path] { return ask(path); }, rt::new_file_strand());
+  };
+  co_return (co_await rt::within(limit, rt::uncancelled(answer(std::move(path))))).has_value();
+}
+
+Task<> drive_falls_silent(fs::path path, DriveUse use) {
+  do co_await rt::sleep_for(1s);
+  while (co_await drive_responds(path, use == DriveUse::changing ? 60s : 5s));
+}
+
+}  // namespace vostel::platform
