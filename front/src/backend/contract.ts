@@ -1081,7 +1081,7 @@ export interface CopySaved {
   sessionId: string
   localPath: PagePath
   remotePath: PagePath
-  /** the host's file; differs from `remotePath` if that is a link */
+  /** the host's file; differs from `remotePath` if a part of that is a link */
   realPath: PagePath
   /** by another program or user, as far as is known */
   hostChanged: boolean

@@ -79,9 +79,12 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
                 .user_id = std::move(user_id),
                 .remote_path = remote_path,
                 .real_path = remote_path};
+  // Root follows no links to folders when the file is saved.
+  if (auto folder = co_await remote->real_path(remote_path.substr(0, name_begins(remote_path))))
+    copy.real_path = child_path(*folder, name_of(remote_path));
   auto found = co_await remote->lstat(remote_path);
   if (found && found->is_symlink()) {
-    if (auto real = co_await remote->real_path(remote_path)) copy.real_path = std::move(*real);
+    if (auto real = co_await remote->real_path(copy.real_path)) copy.real_path = std::move(*real);
     found = co_await remote->stat(remote_path);
   }
   if (found) copy.on_host = *found;

@@ -24,7 +24,7 @@ struct WatchChange {
 BOOST_DESCRIBE_STRUCT(WatchChange, (), (watchId, sessionId, localPath, remotePath))
 
 struct CopySaved : WatchChange {
-  PagePath realPath;  ///< the host's file; differs from `remotePath` if that is a link
+  PagePath realPath;  ///< the host's file; differs from `remotePath` if a part of that is a link
   bool hostChanged;   ///< by another program or user, as far as is known
 };
 BOOST_DESCRIBE_STRUCT(CopySaved, (WatchChange), (realPath, hostChanged))

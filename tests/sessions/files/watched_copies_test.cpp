@@ -139,15 +139,20 @@ TEST_F(WatchedCopiesPage, SavesThroughALink) {
   fs::create_directory(server.home() / "real");
   fs::path file = fs::canonical(server.home()) / "real/file";
   write(file, "old");
-  fs::create_symlink("real/file", remote);
-  open(program("echo new > \"$1\""));
-  auto saved = backend.next_payload("sftp://file-watcher-changed");
-  EXPECT_EQ(saved.at("remotePath").as_string(), remote);
-  EXPECT_EQ(saved.at("realPath").as_string(), file.string());
-  EXPECT_FALSE(saved.at("hostChanged").as_bool());
-  upload(saved);
-  EXPECT_EQ(read(file), "new\n");
-  EXPECT_TRUE(fs::is_symlink(remote));
+  auto link = remote, folder = (server.home() / "folder").string();
+  fs::create_symlink("real/file", link);
+  fs::create_directory_symlink("real", folder);
+  for (auto& [path, text] : {std::pair(link, "one"), std::pair(folder + "/file", "two")}) {
+    remote = path;
+    open(program(fmt::format("echo {} > \"$1\"", text)));
+    auto saved = backend.next_payload("sftp://file-watcher-changed");
+    EXPECT_EQ(saved.at("remotePath").as_string(), path);
+    EXPECT_EQ(saved.at("realPath").as_string(), file.string());
+    EXPECT_FALSE(saved.at("hostChanged").as_bool());
+    upload(saved);
+    EXPECT_EQ(read(file), text + std::string("\n"));
+  }
+  EXPECT_TRUE(fs::is_symlink(link));
 }
 
 TEST_F(WatchedCopiesPage, KeepsOnlyCopiesThatAProgramHasOpened) {
