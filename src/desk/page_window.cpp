@@ -214,37 +214,13 @@ void PageWindow::watch_view() {
     webkit_policy_decision_ignore(decision);
     return true;
   };
-  auto loading = [](WebKitWebView* view, WebKitLoadEvent event, PageWindow* self) {
-    if (event != WEBKIT_LOAD_COMMITTED) return;
-    self->restarting_ = false;
-    self->page_since_ = std::chrono::steady_clock::now();
-    self->page_ = webkit_web_view_get_uri(view);
-    if (Log::enabled(Log::Level::debug)) log_first_paint(view);
-    self->desk_.new_page(self->label());
+  auto loading = [](WebKitWebView*, WebKitLoadEvent event, PageWindow* self) {
+    if (event == WEBKIT_LOAD_COMMITTED) self->page_changed();
   };
-  auto died = [](WebKitWebView* view, WebKitWebProcessTerminationReason reason, PageWindow* self) {
-    if (std::exchange(self->restarting_, false)) return;
-    log.error("[Windows] The page of '{}' has ended by itself (reason {})", self->label(),
-              static_cast<int>(reason));
-    doubt_engine_environment();
-    // Reloads the page: without it, a frameless window couldn't even be closed.
-    keep_descriptors();
-    auto& [most, sound_after] = self->desk_.options_.revivals;
-    if (std::chrono::steady_clock::now() - self->page_since_ >= sound_after) self->revivals_ = 0;
-    if (self->revivals_++ >= most) return;
-    if (self->page_.empty()) return self->load(self->spec_.page);
-    // Tells the new page that key presses may have been lost.
-    static constexpr std::string_view mark = "revived=1";
-    auto page = self->page_;
-    if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
-    webkit_web_view_load_uri(view, page.c_str());
+  auto died = [](WebKitWebView*, WebKitWebProcessTerminationReason reason, PageWindow* self) {
+    self->page_died(reason);
   };
-  auto titled = [](WebKitWebView* view, GParamSpec*, PageWindow* self) {
-    auto* title = webkit_web_view_get_title(view);  // null or empty while a page loads
-    if (!title || !*title) return;
-    gtk_window_set_title(self->window_, title);
-    self->desk_.changed(self->label(), [&](Window& window) { window.title = title; });
-  };
+  auto titled = [](WebKitWebView*, GParamSpec*, PageWindow* self) { self->title_changed(); };
   // Suppresses the engine's menu: it offers going back and reloading, which would discard the page's state.
   auto menu = [](WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult*,
                  PageWindow*) -> gboolean { return true; };
@@ -256,23 +232,9 @@ void PageWindow::watch_view() {
   };
   // The engine tells the page that files hover or are dropped, but not which ones.
   auto hovered = [](GtkWidget*, GdkDragContext*, int, int, GtkSelectionData* data, unsigned, unsigned,
-                    PageWindow* self) {
-    char** addresses = gtk_selection_data_get_uris(data);
-    if (!addresses) return;
-    self->dragged_.clear();
-    for (char** address = addresses; *address; ++address)
-      if (char* path = g_filename_from_uri(*address, nullptr, nullptr)) {
-        self->dragged_.emplace_back(path);
-        g_free(path);
-      }
-    g_strfreev(addresses);
-  };
+                    PageWindow* self) { self->files_hover(data); };
   auto dropped = [](GtkWidget*, GdkDragContext* drag, int, int, unsigned, PageWindow* self) -> gboolean {
-    // A drag that started in a page has no files: forget those of an earlier drag that left the window.
-    auto* files = GDK_ATOM_TO_POINTER(gdk_atom_intern_static_string("text/uri-list"));
-    bool has_files = g_list_find(gdk_drag_context_list_targets(drag), files);
-    if (auto paths = std::exchange(self->dragged_, {}); has_files && !paths.empty())
-      self->desk_.dropped(self->label(), std::move(paths));
+    self->files_dropped(drag);
     return false;
   };
 
@@ -287,6 +249,58 @@ void PageWindow::watch_view() {
   g_signal_connect(view_, "motion-notify-event", G_CALLBACK(+moved), this);
   g_signal_connect(view_, "drag-data-received", G_CALLBACK(+hovered), this);
   g_signal_connect(view_, "drag-drop", G_CALLBACK(+dropped), this);
+}
+
+void PageWindow::page_changed() {
+  restarting_ = false;
+  page_since_ = std::chrono::steady_clock::now();
+  page_ = webkit_web_view_get_uri(view_);
+  if (Log::enabled(Log::Level::debug)) log_first_paint(view_);
+  desk_.new_page(label());
+}
+
+void PageWindow::page_died(WebKitWebProcessTerminationReason reason) {
+  if (std::exchange(restarting_, false)) return;
+  log.error("[Windows] The page of '{}' has ended by itself (reason {})", label(), static_cast<int>(reason));
+  doubt_engine_environment();
+  // Reloads the page: without it, a frameless window couldn't even be closed.
+  keep_descriptors();
+  auto& [most, sound_after] = desk_.options_.revivals;
+  if (std::chrono::steady_clock::now() - page_since_ >= sound_after) revivals_ = 0;
+  if (revivals_++ >= most) return;
+  if (page_.empty()) return load(spec_.page);
+  // Tells the new page that key presses may have been lost.
+  constexpr std::string_view mark = "revived=1";
+  auto page = page_;
+  if (!page.contains(mark)) page.append(page.contains('?') ? "&" : "?").append(mark);
+  webkit_web_view_load_uri(view_, page.c_str());
+}
+
+void PageWindow::title_changed() {
+  auto* title = webkit_web_view_get_title(view_);  // null or empty while a page loads
+  if (!title || !*title) return;
+  gtk_window_set_title(window_, title);
+  desk_.changed(label(), [&](Window& window) { window.title = title; });
+}
+
+void PageWindow::files_hover(GtkSelectionData* data) {
+  char** addresses = gtk_selection_data_get_uris(data);
+  if (!addresses) return;
+  dragged_.clear();
+  for (char** address = addresses; *address; ++address)
+    if (char* path = g_filename_from_uri(*address, nullptr, nullptr)) {
+      dragged_.emplace_back(path);
+      g_free(path);
+    }
+  g_strfreev(addresses);
+}
+
+void PageWindow::files_dropped(GdkDragContext* drag) {
+  // A drag that started in a page has no files: forget those of an earlier drag that left the window.
+  auto* files = GDK_ATOM_TO_POINTER(gdk_atom_intern_static_string("text/uri-list"));
+  bool has_files = g_list_find(gdk_drag_context_list_targets(drag), files);
+  if (auto paths = std::exchange(dragged_, {}); has_files && !paths.empty())
+    desk_.dropped(label(), std::move(paths));
 }
 
 void PageWindow::place_changed() {

@@ -49,6 +49,12 @@ class PageWindow : public std::enable_shared_from_this<PageWindow> {
   void note_place();  ///< notes the place that the window has when it isn't maximized
   void state_changed(GdkWindowState state);
   void focus_changed();
+  void page_changed();
+  void page_died(WebKitWebProcessTerminationReason reason);
+  void title_changed();
+  void files_hover(GtkSelectionData* data);
+  void files_dropped(GdkDragContext* drag);
+  /// Whether the page may follow a link, or navigate by itself.
   bool decide(WebKitPolicyDecision* decision, WebKitPolicyDecisionType type);
   void page_calls(std::string_view text, WebKitScriptMessageReply* reply);
   void send_next();
