@@ -267,11 +267,11 @@ void GtkDesk::carry_out(const std::string& label, WindowRequest request) {
 void GtkDesk::carry_out(const std::vector<std::string>& labels, Event event) {
   struct Kept {
     std::string script;
-    std::shared_ptr<void> untaken;
+    std::shared_ptr<void> undelivered;
   };
-  auto kept = std::make_shared<const Kept>(event_script(event), std::move(event.untaken));
+  auto kept = std::make_shared<const Kept>(event_script(event), std::move(event.undelivered));
   Outbox::Message message{{kept, &kept->script}};
-  if (event.may_fall_out)
+  if (event.may_be_dropped)
     message.without = std::make_shared<const std::string>(event_script({{}, event.name, Bytes()}));
   main_thread_->post([this, labels, message] {
     for (auto& window : open_)

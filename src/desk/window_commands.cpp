@@ -86,12 +86,12 @@ void listen(Desk& desk, Caller caller, std::string event) { desk.listen(caller.w
 void unlisten(Desk& desk, Caller caller, std::string event) { desk.listen(caller.window, event, false); }
 
 void emit(const Events& events, std::string event, std::optional<json::value> payload) {
-  events.emit(event, payload.value_or(nullptr));
+  events.pass_on({}, std::move(event), payload.value_or(nullptr));
 }
 /// Sends an event to the page of the window with this label, which receives it like an event of the back end.
 void emit_to(const Events& events, std::string target, std::string event,
              std::optional<json::value> payload) {
-  events.emit_to(target, event, payload.value_or(nullptr));
+  events.pass_on(std::move(target), std::move(event), payload.value_or(nullptr));
 }
 
 Task<std::string> read_text(Desk& desk) { return desk.clipboard_text(); }

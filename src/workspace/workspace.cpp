@@ -22,7 +22,7 @@ void Workspace::commit(Draft draft) {
   std::erase_if(unsaved_, [&](auto& entry) { return !state_.tabs.contains(entry.first); });
   for (auto& [event, payload] : draft.news) {
     payload["version"] = version;
-    events_.emit(std::move(event), payload);
+    events_.pass_on({}, std::move(event), payload);
   }
 }
 
