@@ -74,50 +74,23 @@ std::optional<std::string> answer_to(const std::vector<std::string>& arguments, 
   return {};
 }
 
-/// Runs the program. Returns its exit code, or restart_code.
-int run(const fs::path& file, std::vector<std::string> arguments) {
-  // WebDriver starts the program with this option. Then several instances may run at the same time.
-  bool automation = std::erase(arguments, "--automation") != 0;
-  if (!automation) forget_engine_settings();
+/// How the program was started.
+struct Start {
+  desk::ApplicationContext context;
+  platform::Folders folders;
+  std::vector<std::string> arguments;
+  bool automation;  ///< by a WebDriver. Then several instances may run at the same time
+  std::string log_file;
+};
 
-  auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
-  if (auto answer = answer_to(arguments, context.version)) {
-    std::cout << *answer;
-    return 0;
-  }
-  auto folders = platform::Folders::of(context.identifier);
-  if (auto open = app::open_data_folder(folders.data); !open) {
-    app::tell_failed_start(open.error().text);
-    return failed_start;
-  }
-  desk::set_engine_environment(folders.data);
+/// Receives the later starts of a program that is already running. The first may come before there is
+/// anything to receive it.
+using StartedAgain = std::promise<std::function<void(platform::SingleInstance::Start)>>;
 
-  std::unique_ptr<platform::SingleInstance> instance;
-  std::promise<std::function<void(platform::SingleInstance::Start)>> started_again;
-  if (!automation) {
-    instance = platform::SingleInstance::claim(
-        context.identifier, {arguments, startup_id()},
-        [ready = started_again.get_future().share()](auto start) { ready.get()(std::move(start)); });
-    if (!instance) return 0;
-  }
-
-  // SingleInstance doesn't find an instance with another runtime folder, such as one that was started outside
-  // of the desktop. It would write the same files.
-  auto data = FolderLock::take(folders.data);
-  if (!data) {
-    app::tell_failed_start(
-        fmt::format("vostel is already running with the data in {}. Use its window or quit it first.",
-                    folders.data.native()));
-    leave(failed_start);  // returning would destroy the promise that a later start may be waiting for
-  }
-
-  auto log_file = app::log_file_name(std::chrono::system_clock::now());
-  app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
-  log_to.info("[Setup] vostel {}", context.version);
-
-  update::Program program{context.version, file, folders.data, app::publisher_of(context.identifier)};
-  if (app::take_former_release(program)) app::start_again(file, arguments);
-
+/// Opens the main window and runs the program behind it, until the user quits. Returns the exit code.
+int show(const Start& start, const update::Program& program,
+         std::unique_ptr<platform::SingleInstance> instance, StartedAgain& started_again) {
+  auto& [context, folders, arguments, automation, log_file] = start;
   auto desk = desk::GtkDesk::create({
       .context = context,
       .scripts = {app::environment_script(app::environment_of(context.identifier))},
@@ -149,21 +122,67 @@ int run(const fs::path& file, std::vector<std::string> arguments) {
       .main_window = context.main_window,
       .deliver = [&](desk::Event event) { windows->deliver(std::move(event)); },
   });
-  started_again.set_value([&](auto start) {
-    windows->started_again(std::move(start.startup_id));
+  started_again.set_value([&](auto later) {
+    windows->started_again(std::move(later.startup_id));
     back_end.call({"main"}, "show_main_window", SecureString("{}"), [](auto) {});
-    back_end.started(std::move(start.arguments));
+    back_end.started(std::move(later.arguments));
   });
   back_end.started(arguments);
 
   // The page doesn't need to wait for this.
-  boost::asio::post(rt::blocking_pool(), [=] {
-    app::prune_old_logs(folders.logs, log_file);
-    if (!automation) register_links(context);
+  boost::asio::post(rt::blocking_pool(), [start] {
+    app::prune_old_logs(start.folders.logs, start.log_file);
+    if (!start.automation) register_links(start.context);
   });
   int code = windows->run();
-  instance.reset();
+  instance.reset();  // no later start may reach the back end any more
   return code;
+}
+
+/// Runs the program. Returns its exit code, or restart_code.
+int run(const fs::path& file, std::vector<std::string> arguments) {
+  bool automation = std::erase(arguments, "--automation") != 0;
+  if (!automation) forget_engine_settings();
+
+  auto context = desk::generate_context(desk::Assets(front::assets()), app::production_api);
+  if (auto answer = answer_to(arguments, context.version)) {
+    std::cout << *answer;
+    return 0;
+  }
+  auto folders = platform::Folders::of(context.identifier);
+  if (auto open = app::open_data_folder(folders.data); !open) {
+    app::tell_failed_start(open.error().text);
+    return failed_start;
+  }
+  desk::set_engine_environment(folders.data);
+
+  std::unique_ptr<platform::SingleInstance> instance;
+  StartedAgain started_again;
+  if (!automation) {
+    instance = platform::SingleInstance::claim(
+        context.identifier, {arguments, startup_id()},
+        [ready = started_again.get_future().share()](auto start) { ready.get()(std::move(start)); });
+    if (!instance) return 0;
+  }
+
+  // SingleInstance doesn't find an instance with another runtime folder, such as one that was started outside
+  // of the desktop. It would write the same files.
+  auto data = FolderLock::take(folders.data);
+  if (!data) {
+    app::tell_failed_start(
+        fmt::format("vostel is already running with the data in {}. Use its window or quit it first.",
+                    folders.data.native()));
+    leave(failed_start);  // returning would destroy the promise that a later start may be waiting for
+  }
+
+  auto log_file = app::log_file_name(std::chrono::system_clock::now());
+  app::set_up_log(app::log_level(std::getenv("VOSTEL_LOG")), folders.logs, log_file);
+  log_to.info("[Setup] vostel {}", context.version);
+
+  update::Program program{context.version, file, folders.data, app::publisher_of(context.identifier)};
+  if (app::take_former_release(program)) app::start_again(file, arguments);
+  return show({std::move(context), std::move(folders), std::move(arguments), automation, log_file}, program,
+              std::move(instance), started_again);
 }
 
 }  // namespace
