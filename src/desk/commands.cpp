@@ -10,10 +10,6 @@ namespace {
 
 constexpr Log log{"vostel_lib::commands"};
 
-std::string bad_argument(const std::string& name, const std::string& key, const std::string& reason) {
-  return "invalid args `" + key + "` for command `" + name + "`: " + reason;
-}
-
 }  // namespace
 
 namespace detail {
@@ -57,37 +53,46 @@ void Commands::add_log(Log log, std::initializer_list<LogLine> lines) {
   }
 }
 
+Result<void*> Commands::find_state(const std::type_info& type, States* current,
+                                   const std::string& command) const {
+  if (auto shared = states_.find(type); shared != states_.end()) return shared->second;
+  if (auto* state = current ? current->find(type) : nullptr) return state;
+  return fail("state not managed for field `" + boost::core::demangle(type.name()) + "` on command `" +
+              command + "`. Share the state before the command is used.");
+}
+
+Result<Commands::Argument> Commands::read_argument(const Parameter& parameter, const std::string& key,
+                                                   const json::value& payload, const std::string& command) {
+  auto refuse = [&](const std::string& reason) {
+    return fail("invalid args `" + key + "` for command `" + command + "`: " + reason);
+  };
+  Argument argument(parameter.make(), parameter.remove);
+  auto& type = *parameter.record;
+  auto* object = payload.if_object();
+  auto* value = object ? object->if_contains(key) : nullptr;
+  if (!value) {
+    if (type.form == record::Type::optional) return argument;
+    return refuse("command " + command + " missing required key " + key);
+  }
+  if (auto read = type.read(type, *value, argument.get()); !read) return refuse(read.error().text);
+  return argument;
+}
+
 Task<Answer> Commands::run(const Command& command, Caller caller, const std::string& name,
                            const json::value& payload) const {
   // Kept until the command has ended, even if the current states are replaced meanwhile.
   auto states = current_ ? current_() : nullptr;
   std::vector<void*> parameters;
-  std::vector<std::unique_ptr<void, void (*)(void*)>> arguments;
-  auto key = command.keys.begin();
-  auto* object = payload.if_object();
+  std::vector<Argument> arguments;
   for (auto& parameter : command.parameters) {
     if (parameter.kind == Parameter::caller) {
       parameters.push_back(&caller);
     } else if (parameter.kind == Parameter::state) {
-      auto found = states_.find(*parameter.type);
-      parameters.push_back(found != states_.end() ? found->second
-                           : states               ? states->find(*parameter.type)
-                                                  : nullptr);
-      if (!parameters.back())
-        co_return fail("state not managed for field `" + boost::core::demangle(parameter.type->name()) +
-                       "` on command `" + name + "`. Share the state before the command is used.");
+      parameters.push_back(CO_TRY(find_state(*parameter.type, states.get(), name)));
     } else {
-      auto& place = arguments.emplace_back(parameter.make(), parameter.remove);
-      parameters.push_back(place.get());
-      auto& type = *parameter.record;
-      auto* value = object ? object->if_contains(*key) : nullptr;
-      if (value) {
-        if (auto read = type.read(type, *value, place.get()); !read)
-          co_return fail(bad_argument(name, *key, read.error().text));
-      } else if (type.form != record::Type::optional) {
-        co_return fail(bad_argument(name, *key, "command " + name + " missing required key " + *key));
-      }
-      ++key;
+      auto& key = command.keys[arguments.size()];
+      arguments.push_back(CO_TRY(read_argument(parameter, key, payload, name)));
+      parameters.push_back(arguments.back().get());
     }
   }
   command.write_log(LogLine::begins, payload);

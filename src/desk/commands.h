@@ -171,6 +171,11 @@ class Commands {
     void write_log(LogLine::When when, const json::value& payload, const Answer* answer = nullptr) const;
   };
   void add(std::string name, Command command);
+
+  using Argument = std::unique_ptr<void, void (*)(void* argument)>;
+  Result<void*> find_state(const std::type_info& type, States* current, const std::string& command) const;
+  static Result<Argument> read_argument(const Parameter& parameter, const std::string& key,
+                                        const json::value& payload, const std::string& command);
   Task<Answer> run(const Command& command, Caller caller, const std::string& name,
                    const json::value& payload) const;
 
