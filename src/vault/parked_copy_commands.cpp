@@ -7,7 +7,8 @@
 #include "vault/payload_text.h"
 #include "vault/summary.h"
 
-/// Synchronization keeps copies of the records that it can't merge. The user may look at these parked copies.
+/// Shows entries that aren't stored: copies that synchronization has parked because it couldn't merge them,
+/// and the entries of a backup.
 namespace vostel::vault {
 
 /// A secret in a parked copy, which isn't shown.
