@@ -93,12 +93,13 @@ std::vector<fs::path> paths_in(const fs::path& folder) {
 
 Result<void, FileError> write_file(const fs::path& path, ByteView content, unsigned mode) {
   TRY(put_in_place(path, content, mode, ::fsync));
-  // The new name is stored in the folder, so it must be flushed too. Some file systems can't flush folders;
-  // the file itself is safe by then.
-  Descriptor folder(
-      ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (folder >= 0) ::fsync(folder);
+  flush_folder(path.has_parent_path() ? path.parent_path() : ".");
   return {};
+}
+
+void flush_folder(const fs::path& folder) {
+  Descriptor opened(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  if (opened >= 0) ::fsync(opened);
 }
 
 Result<void, FileError> write_file_unflushed(const fs::path& path, ByteView content) {

@@ -38,6 +38,9 @@ Result<void, FileError> write_file(const fs::path& path, ByteView content, unsig
 /// The same without waiting for the disk. The new content may be lost if the power fails.
 Result<void, FileError> write_file_unflushed(const fs::path& path, ByteView content);
 
+/// Waits until renamed and new files have their names on the disk. Not every file system supports that.
+void flush_folder(const fs::path& folder);
+
 /// Returns the file that an interrupted call of write_file() was writing, if `left` is the unfinished file
 /// that it left behind.
 std::optional<fs::path> target_of_unfinished(const fs::path& left);

@@ -1,8 +1,5 @@
 #include "cache/files.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/clock.h"
@@ -110,11 +107,7 @@ CacheResult<void> move_file(const fs::path& from, const fs::path& to, std::strin
   std::error_code error;
   fs::rename(from, to, error);
   if (error) return refuse(Kind::OperationFailed, std::string(failure) + ": " + error.message());
-  // The next step relies on this one being on the disk.
-  if (int folder = ::open(to.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); folder >= 0) {
-    ::fsync(folder);
-    ::close(folder);
-  }
+  flush_folder(to.parent_path());  // the next step relies on this one being on the disk
   return {};
 }
 

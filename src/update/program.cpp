@@ -1,6 +1,5 @@
 #include "update/program.h"
 
-#include <fcntl.h>
 #include <fmt/ranges.h>
 #include <glib.h>
 #include <sys/stat.h>
@@ -84,11 +83,7 @@ Result<void> install(const Program& program, ByteView release) {
     ::unlink(beside.c_str());
     return error;
   }
-  if (int folder = ::open(program.file.parent_path().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-      folder >= 0) {
-    ::fsync(folder);
-    ::close(folder);
-  }
+  flush_folder(program.file.parent_path());
   return {};
 }
 
