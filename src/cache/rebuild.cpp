@@ -158,6 +158,55 @@ std::vector<std::string> empty_copy(Database& live, const fs::path& copy,
   return held;
 }
 
+/// Restores the rows that are still in a copy, and deletes a copy without any. Returns the groups that remain
+/// in it.
+std::vector<std::string> take_in_rows_of(Database& live, const fs::path& copy,
+                                         const crypto::DeviceKeys& keys) {
+  auto note = load_pending_note(copy);
+  if (!note) {
+    log.error("[CacheConnection] Cannot read which rows {} still holds: {}", copy.string(),
+              note.error().text);
+    return {std::string(everything)};
+  }
+  // A copy without a note was set aside unread. Perhaps this device's key was missing then and is available
+  // now.
+  if (!*note) *note = PendingNote{.groups = {std::string(everything)}};
+  auto& [groups, removed_accounts] = **note;
+  std::ranges::replace(groups, damaged_pages, everything);
+  bool was_read_out = std::erase(groups, read_out) > 0;
+  if (groups.empty()) {
+    if (was_read_out) return {};
+    log.info("[CacheConnection] Everything of {} is in the cache; removing it", copy.string());
+    remove_database_files(copy);
+    return {};
+  }
+  if (auto prepared = initialize_schema(live); !prepared) {
+    log.error("[CacheConnection] Could not prepare the cache for the rows left in {}: {}", copy.string(),
+              prepared.error().description());
+    return {std::string(everything)};
+  }
+
+  std::vector<std::string> known, unknown, held;
+  for (auto& name : groups) (is_known_carry_group(name) ? known : unknown).push_back(name);
+  for (auto& name : unknown)
+    log.warn("[CacheConnection] {} holds rows of a group this build does not know ({}); they stay there",
+             copy.string(), name);
+  if (!known.empty()) held = empty_copy(live, copy, known, removed_accounts, keys);
+  held.insert(held.end(), unknown.begin(), unknown.end());
+
+  if (held.empty() && !was_read_out) {
+    log.info("[CacheConnection] Carried the rows left in {}; removing it", copy.string());
+    remove_database_files(copy);
+  } else if (held != groups) {
+    auto noted = held;
+    if (was_read_out) add_once(noted, read_out);
+    if (auto stored = store_pending_note(copy, {noted, removed_accounts}); !stored)
+      log.error("[CacheConnection] Could not update the note of {}: {}", copy.string(),
+                stored.error().description());
+  }
+  return held;
+}
+
 }  // namespace
 
 CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, const fs::path& db,
@@ -210,61 +259,9 @@ CacheResult<std::pair<Database, CacheOpenReport>> rebuild_cache(Database old, co
 std::vector<std::string> take_in_rows_left_behind(Database& live, const fs::path& db,
                                                   const crypto::DeviceKeys& keys) {
   std::vector<std::string> left_out;
-  bool prepared = false;
   // Existing rows take precedence, so the newest copy comes first.
-  for (auto& copy : list_set_aside_copies(db) | std::views::reverse) {
-    auto note = load_pending_note(copy);
-    if (!note) {
-      log.error("[CacheConnection] Cannot read which rows {} still holds: {}", copy.string(),
-                note.error().text);
-      left_out.emplace_back(everything);
-      continue;
-    }
-    // A copy without a note was set aside unread. Perhaps this device's key was missing then and is available
-    // now.
-    if (!*note) *note = PendingNote{.groups = {std::string(everything)}};
-    auto& [groups, removed_accounts] = **note;
-    std::ranges::replace(groups, damaged_pages, everything);
-    bool was_read_out = std::erase(groups, read_out) > 0;
-    if (groups.empty() && was_read_out) continue;
-    if (groups.empty()) {
-      log.info("[CacheConnection] Everything of {} is in the cache; removing it", copy.string());
-      remove_database_files(copy);
-      continue;
-    }
-    if (!prepared) {
-      if (auto made = initialize_schema(live); !made) {
-        log.error("[CacheConnection] Could not prepare the cache for the rows left in {}: {}", copy.string(),
-                  made.error().description());
-        left_out.emplace_back(everything);
-        break;
-      }
-      prepared = true;
-    }
-
-    std::vector<std::string> known, unknown;
-    for (auto& name : groups) (is_known_carry_group(name) ? known : unknown).push_back(name);
-    for (auto& name : unknown) {
-      log.warn("[CacheConnection] {} holds rows of a group this build does not know ({}); they stay there",
-               copy.string(), name);
-    }
-    std::vector<std::string> held;
-    if (!known.empty()) held = empty_copy(live, copy, known, removed_accounts, keys);
-    held.insert(held.end(), unknown.begin(), unknown.end());
-
-    if (held.empty() && !was_read_out) {
-      log.info("[CacheConnection] Carried the rows left in {}; removing it", copy.string());
-      remove_database_files(copy);
-      continue;
-    }
-    for (auto& name : held) add_once(left_out, name);
-    if (held != groups) {
-      if (was_read_out) add_once(held, read_out);
-      if (auto stored = store_pending_note(copy, {held, removed_accounts}); !stored)
-        log.error("[CacheConnection] Could not update the note of {}: {}", copy.string(),
-                  stored.error().description());
-    }
-  }
+  for (auto& copy : list_set_aside_copies(db) | std::views::reverse)
+    for (auto& group : take_in_rows_of(live, copy, keys)) add_once(left_out, group);
   return left_out;
 }
 
