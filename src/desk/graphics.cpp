@@ -7,18 +7,16 @@
 #include <memory>
 #include <string>
 
+#include "platform/gobject.h"
+
 namespace vostel::desk {
 namespace {
-
-struct Unref {
-  void operator()(void* object) const { g_object_unref(object); }
-};
 
 std::string renderer() {
   GdkWindowAttr form{.width = 1, .height = 1, .wclass = GDK_INPUT_OUTPUT, .window_type = GDK_WINDOW_TOPLEVEL};
   std::unique_ptr<GdkWindow, decltype(&gdk_window_destroy)> window(gdk_window_new(nullptr, &form, 0),
                                                                    gdk_window_destroy);
-  std::unique_ptr<GdkGLContext, Unref> context(gdk_window_create_gl_context(window.get(), nullptr));
+  platform::GObjectRef<GdkGLContext> context(gdk_window_create_gl_context(window.get(), nullptr));
   if (!context || !gdk_gl_context_realize(context.get(), nullptr)) return "none";
   gdk_gl_context_make_current(context.get());
   auto* name = reinterpret_cast<const char*>(glGetString(GL_RENDERER));

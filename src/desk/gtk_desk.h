@@ -8,16 +8,13 @@
 #include "desk/desk.h"
 #include "desk/main_thread.h"
 #include "desk/places.h"
+#include "platform/gobject.h"
 
 namespace vostel::desk {
 
 class PageWindow;
 
-struct Unref {
-  void operator()(void* object) const { g_object_unref(object); }
-};
-template <class T>
-using GObjectRef = std::unique_ptr<T, Unref>;
+using platform::GObjectRef;
 
 /// Connects the program to its display, unless it's already connected. Returns false if there is none. Must
 /// be called before opening any window.

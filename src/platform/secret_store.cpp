@@ -3,6 +3,7 @@
 #include <libsecret/secret.h>
 
 #include "base/log.h"
+#include "platform/gobject.h"
 
 namespace vostel::platform {
 namespace {
@@ -11,12 +12,6 @@ constexpr Log log{"vostel_lib::keychain::store"};
 
 const SecretSchema schema{
     "com.corvane.vostel", SECRET_SCHEMA_NONE, {{"name", SECRET_SCHEMA_ATTRIBUTE_STRING}, {nullptr, {}}}};
-
-struct Unref {
-  void operator()(void* object) const { g_object_unref(object); }
-};
-template <class Object>
-using Owned = std::unique_ptr<Object, Unref>;
 
 SecretStoreError take(GError* error) {
   // If the user dismissed or failed the unlock, or the bus or the service isn't running, the secrets still
@@ -52,7 +47,7 @@ class ServiceStore final : public SecretStore {
   static Result<bool> create_collection() {
     auto service = TRY(find_service());
     GError* error = nullptr;
-    Owned<SecretCollection> created(secret_collection_create_sync(
+    GObjectRef<SecretCollection> created(secret_collection_create_sync(
         service.get(), "Login", SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_CREATE_NONE, nullptr, &error));
     // A dismissed prompt can't be distinguished from other failures.
     if (error) log.info("[Keychain] No keyring was created: {}", take(error).reason);
@@ -113,18 +108,18 @@ class ServiceStore final : public SecretStore {
     return found;
   }
 
-  static Result<Owned<SecretService>> find_service(SecretServiceFlags ready = SECRET_SERVICE_NONE) {
+  static Result<GObjectRef<SecretService>> find_service(SecretServiceFlags ready = SECRET_SERVICE_NONE) {
     GError* error = nullptr;
-    Owned<SecretService> service(secret_service_get_sync(ready, nullptr, &error));
+    GObjectRef<SecretService> service(secret_service_get_sync(ready, nullptr, &error));
     if (!service) return std::unexpected(take(error));
     return service;
   }
 
   /// Returns the collection for new secrets, or null if there is none.
-  static Result<Owned<SecretCollection>> find_collection() {
+  static Result<GObjectRef<SecretCollection>> find_collection() {
     auto service = TRY(find_service());
     GError* error = nullptr;
-    Owned<SecretCollection> collection(secret_collection_for_alias_sync(
+    GObjectRef<SecretCollection> collection(secret_collection_for_alias_sync(
         service.get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, &error));
     if (error) return std::unexpected(take(error));
     return collection;
