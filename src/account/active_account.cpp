@@ -109,10 +109,10 @@ void add_active_account_commands(desk::Commands& commands) {
     commands.add_log(log, {{command, begins, info, "[SecureState] {command} called for user_id={userId}"}});
   commands.add_log(
       log, {{"cache_clear_active_user", begins, info, "[SecureState] cache_clear_active_user called"}});
-  for (auto command :
-       {"cache_get_local_startup_state", "cache_get_active_user_id", "cache_set_active_user_pending",
-        "cache_set_active_user_verified", "cache_clear_active_user"})
-    commands.add_log(log, {{command, fails, error, "[SecureState] {command}: {error}"}});
+  commands.add_error_log(
+      log, "[SecureState] {command}: {error}",
+      {"cache_get_local_startup_state", "cache_get_active_user_id", "cache_set_active_user_pending",
+       "cache_set_active_user_verified", "cache_clear_active_user"});
 }
 
 }  // namespace vostel::account

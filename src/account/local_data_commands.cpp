@@ -59,9 +59,8 @@ void add_local_data_commands(desk::Commands& commands) {
                {"snapshot"});
   commands.add("cache_wipe_local_data", desk::main_window, cache_wipe_local_data, {"userId"});
 
-  for (auto command : {"cache_get_device_id", "cache.start_over", "cache_wipe_local_data"})
-    commands.add_log(
-        log, {{command, desk::LogLine::fails, Log::Level::error, "[CacheCommands] {command}: {error}"}});
+  commands.add_error_log(log, "[CacheCommands] {command}: {error}",
+                         {"cache_get_device_id", "cache.start_over", "cache_wipe_local_data"});
 }
 
 }  // namespace vostel::account

@@ -117,10 +117,10 @@ void add_recovery_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command :
-       {"km_recover_dek_into_pending", "km_recovery_proof_public_key", "km_bound_recovery_proof_public_key",
-        "km_sign_recovery_proof", "km_sign_recovery_proof_pending"})
-    commands.add_log(log, {{command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_error_log(
+      log, "[KeyManager] {command}: {error}",
+      {"km_recover_dek_into_pending", "km_recovery_proof_public_key", "km_bound_recovery_proof_public_key",
+       "km_sign_recovery_proof", "km_sign_recovery_proof_pending"});
   commands.add_log(log, {{"km_generate_recovery_key", begins, info,
                           "[KeyManager] km_generate_recovery_key: Starting recovery key generation"},
                          {"km_generate_recovery_key", fails, error,

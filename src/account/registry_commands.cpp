@@ -95,9 +95,8 @@ void add_registry_commands(desk::Commands& commands) {
                {"userId", "authUrl", "serverMode", "selfHostedUrl", "profile"});
   commands.add("accounts_remove", desk::main_window, accounts_remove, {"userId"});
 
-  for (auto command : {"accounts_list", "accounts_record", "accounts_remove"})
-    commands.add_log(
-        log, {{command, desk::LogLine::fails, Log::Level::error, "[AccountRegistry] {command}: {error}"}});
+  commands.add_error_log(log, "[AccountRegistry] {command}: {error}",
+                         {"accounts_list", "accounts_record", "accounts_remove"});
 }
 
 }  // namespace vostel::account

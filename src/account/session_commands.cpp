@@ -217,12 +217,12 @@ void add_session_commands(desk::Commands& commands) {
   for (auto command : {"cache_try_restore_local_session", "cache_try_restore_local_session_for_user"})
     commands.add_log(log, {{command, succeeds, info,
                             "[SecureState] {command}: success={result.success}, reason={result.reason}"}});
-  for (auto command :
-       {"cache_store_local_user_state", "cache_load_local_user_state", "cache_lookup_user_id_by_email",
-        "cache_store_remembered_session", "cache_load_remembered_session", "cache_delete_remembered_session",
-        "cache_store_offline_session", "cache_load_offline_session", "cache_delete_offline_session",
-        "cache_try_restore_local_session", "cache_try_restore_local_session_for_user"})
-    commands.add_log(log, {{command, fails, error, "[SecureState] {command}: {error}"}});
+  commands.add_error_log(
+      log, "[SecureState] {command}: {error}",
+      {"cache_store_local_user_state", "cache_load_local_user_state", "cache_lookup_user_id_by_email",
+       "cache_store_remembered_session", "cache_load_remembered_session", "cache_delete_remembered_session",
+       "cache_store_offline_session", "cache_load_offline_session", "cache_delete_offline_session",
+       "cache_try_restore_local_session", "cache_try_restore_local_session_for_user"});
 }
 
 }  // namespace vostel::account

@@ -131,8 +131,8 @@ void add_session_key_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command : {"sek_store_session", "sek_clear_session", "sek_disable_auto_unlock"})
-    commands.add_log(log, {{command, fails, error, "[SEK Manager] {command}: {error}"}});
+  commands.add_error_log(log, "[SEK Manager] {command}: {error}",
+                         {"sek_store_session", "sek_clear_session", "sek_disable_auto_unlock"});
   commands.add_log(log,
                    {{"sek_store_session", begins, info,
                      "[SEK Manager] sek_store_session: Starting session store for user: {userId}"},

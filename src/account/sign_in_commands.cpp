@@ -201,10 +201,10 @@ void add_sign_in_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command : {"km_login_with_export_key", "km_login_with_pending_export_key",
-                       "km_setup_encryption_with_pending_export_key", "km_rewrap_dek_with_export_key",
-                       "km_rewrap_dek_with_pending_export_key"})
-    commands.add_log(log, {{command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_error_log(log, "[KeyManager] {command}: {error}",
+                         {"km_login_with_export_key", "km_login_with_pending_export_key",
+                          "km_setup_encryption_with_pending_export_key", "km_rewrap_dek_with_export_key",
+                          "km_rewrap_dek_with_pending_export_key"});
   commands.add_log(log,
                    {{"km_login_with_export_key", begins, info,
                      "[KeyManager] km_login_with_export_key: Starting login for user_id: {userId}"},

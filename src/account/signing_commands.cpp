@@ -92,9 +92,9 @@ void add_signing_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command : {"km_generate_signing_keypair", "km_generate_x25519_keypair", "km_set_signing_key",
-                       "km_signed_key_list", "km_sign_entry"})
-    commands.add_log(log, {{command, fails, error, "[KeyManager] {command}: Failed: {error}"}});
+  commands.add_error_log(log, "[KeyManager] {command}: Failed: {error}",
+                         {"km_generate_signing_keypair", "km_generate_x25519_keypair", "km_set_signing_key",
+                          "km_signed_key_list", "km_sign_entry"});
   commands.add_log(log,
                    {{"km_generate_signing_keypair", begins, info,
                      "[KeyManager] km_generate_signing_keypair: Generating Ed25519 keypair"},

@@ -134,10 +134,9 @@ void add_upgrade_commands(desk::Commands& commands) {
                {"userId", "flowId", "dekVersion"});
   commands.add("km_local_vault_finish_upgrade", desk::main_window, km_local_vault_finish_upgrade, {"userId"});
 
-  for (auto command : {"km_local_vault_server_matches", "km_local_vault_authorize_upgrade",
-                       "km_local_vault_prepare_upgrade", "km_local_vault_finish_upgrade"})
-    commands.add_log(log,
-                     {{command, desk::LogLine::fails, Log::Level::error, "[KeyManager] {command}: {error}"}});
+  commands.add_error_log(log, "[KeyManager] {command}: {error}",
+                         {"km_local_vault_server_matches", "km_local_vault_authorize_upgrade",
+                          "km_local_vault_prepare_upgrade", "km_local_vault_finish_upgrade"});
 }
 
 }  // namespace vostel::account

@@ -62,9 +62,7 @@ void add_commands(desk::Commands& commands) {
   commands.add("cache_execute_sql", desk::all_windows, cache_execute_sql, {"sql", "params", "method"});
   commands.add("cache_execute_sql_batch", desk::all_windows, cache_execute_sql_batch, {"statements"});
 
-  for (auto command : {"cache_init", "cache_init_device"})
-    commands.add_log(
-        log, {{command, desk::LogLine::fails, Log::Level::error, "[CacheCommands] {command}: {error}"}});
+  commands.add_error_log(log, "[CacheCommands] {command}: {error}", {"cache_init", "cache_init_device"});
 }
 
 }  // namespace vostel::cache

@@ -53,6 +53,11 @@ void Commands::add_log(Log log, std::initializer_list<LogLine> lines) {
   }
 }
 
+void Commands::add_error_log(Log log, std::string_view text,
+                             std::initializer_list<std::string_view> commands) {
+  for (auto command : commands) add_log(log, {{command, LogLine::fails, Log::Level::error, text}});
+}
+
 Result<void*> Commands::find_state(const std::type_info& type, States* current,
                                    const std::string& command) const {
   if (auto shared = states_.find(type); shared != states_.end()) return shared->second;

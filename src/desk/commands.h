@@ -135,6 +135,9 @@ class Commands {
   /// if a line names a value that its command doesn't have, or one that may be secret.
   void add_log(Log log, std::initializer_list<LogLine> lines);
 
+  /// Writes this line when one of these commands fails.
+  void add_error_log(Log log, std::string_view text, std::initializer_list<std::string_view> commands);
+
   /// Whether this command exists and the page of this window may call it. May be called from any thread once
   /// all commands have been added.
   bool may_call(std::string_view window, std::string_view name) const;

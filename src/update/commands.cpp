@@ -170,10 +170,9 @@ void add_commands(desk::Commands& commands) {
   commands.add("update.is_supported", desk::all_windows, is_supported);
   commands.add("update_report_frontend_ready", desk::all_windows, update_report_frontend_ready);
 
-  for (auto command : {"update_download_artifact", "update_install_downloaded",
-                       "update_verify_manifest_signature", "update_prune_downloaded_artifacts"})
-    commands.add_log(log,
-                     {{command, desk::LogLine::fails, Log::Level::error, "[Update] {command}: {error}"}});
+  commands.add_error_log(log, "[Update] {command}: {error}",
+                         {"update_download_artifact", "update_install_downloaded",
+                          "update_verify_manifest_signature", "update_prune_downloaded_artifacts"});
 }
 
 }  // namespace vostel::update

@@ -131,9 +131,10 @@ void add_fingerprint_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command : {"fingerprint_load", "fingerprint_get", "fingerprint_list_all", "fingerprint_encrypt",
-                       "fingerprint_hostname_hash", "fingerprint_team_write_hostname_hash"})
-    commands.add_log(log, {{command, fails, error, "[FingerprintManager] {command}: {error}"}});
+  commands.add_error_log(
+      log, "[FingerprintManager] {command}: {error}",
+      {"fingerprint_load", "fingerprint_get", "fingerprint_list_all", "fingerprint_encrypt",
+       "fingerprint_hostname_hash", "fingerprint_team_write_hostname_hash"});
   commands.add_log(
       log, {{"fingerprint_get", begins, info,
              "[FingerprintManager] fingerprint_get: Looking up fingerprint (team: {teamId})"},

@@ -154,9 +154,8 @@ void add_proxy_commands(desk::Commands& commands) {
   commands.add("keychain_has_token", all_windows, keychain_has_token, {"userId"});
   commands.add("keychain_delete_token", desk::main_window, keychain_delete_token, {"userId"});
 
-  for (auto command : {"keychain_has_token", "keychain_delete_token"})
-    commands.add_log(Log{"vostel_lib::keychain::unified"},
-                     {{command, desk::LogLine::fails, Log::Level::error, "[Keychain] {command}: {error}"}});
+  commands.add_error_log(Log{"vostel_lib::keychain::unified"}, "[Keychain] {command}: {error}",
+                         {"keychain_has_token", "keychain_delete_token"});
 }
 
 }  // namespace vostel::account

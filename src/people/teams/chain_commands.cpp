@@ -137,9 +137,9 @@ void add_chain_commands(desk::Commands& commands) {
   commands.add("tm_sign_team_admin_link", desk::main_window, tm_sign_team_admin_link, {"input"});
   commands.add("tm_sign_own_chain_revoke", desk::main_window, tm_sign_own_chain_revoke, {"input"});
 
-  for (auto command : {"tm_pin_team_chain", "tm_forget_team_chain_pin", "tm_approve_directory_fill",
-                       "tm_sign_team_admin_link", "tm_sign_own_chain_revoke"})
-    commands.add_log(log, {{command, desk::LogLine::fails, Log::Level::error, "[Teams] {command}: {error}"}});
+  commands.add_error_log(log, "[Teams] {command}: {error}",
+                         {"tm_pin_team_chain", "tm_forget_team_chain_pin", "tm_approve_directory_fill",
+                          "tm_sign_team_admin_link", "tm_sign_own_chain_revoke"});
 }
 
 }  // namespace vostel::people

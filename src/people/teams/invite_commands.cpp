@@ -209,11 +209,11 @@ void add_invite_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command :
-       {"tm_encrypt_team_payload", "tm_decrypt_team_payload", "tm_decrypt_pending_invite_team_name"})
-    commands.add_log(log, {{command, fails, error, "[Teams] {command}: {error}"}});
-  for (auto command : {"km_create_team_invite_blob", "km_accept_team_invite"})
-    commands.add_log(key_log, {{command, fails, error, "[KeyManager] {command}: {error}"}});
+  commands.add_error_log(
+      log, "[Teams] {command}: {error}",
+      {"tm_encrypt_team_payload", "tm_decrypt_team_payload", "tm_decrypt_pending_invite_team_name"});
+  commands.add_error_log(key_log, "[KeyManager] {command}: {error}",
+                         {"km_create_team_invite_blob", "km_accept_team_invite"});
   commands.add_log(
       log,
       {{"tm_encrypt_team_payload", begins, debug,

@@ -165,9 +165,9 @@ void add_key_commands(desk::Commands& commands) {
 
   using enum desk::LogLine::When;
   using enum Log::Level;
-  for (auto command : {"tm_set_team_role", "tm_load_team_key", "tm_load_team_and_get_name",
-                       "tm_retire_team_key", "tm_generate_team_tek_passwordless"})
-    commands.add_log(log, {{command, fails, error, "[Teams] {command}: {error}"}});
+  commands.add_error_log(log, "[Teams] {command}: {error}",
+                         {"tm_set_team_role", "tm_load_team_key", "tm_load_team_and_get_name",
+                          "tm_retire_team_key", "tm_generate_team_tek_passwordless"});
   commands.add_log(
       log,
       {{"tm_unload_all_team_keys", begins, info, "[Teams] tm_unload_all_team_keys: Unloading all team keys"},

@@ -300,11 +300,11 @@ void add_transparency_commands(desk::Commands& commands) {
   commands.add("km_safety_adopt_marks", main_window, km_safety_adopt_marks, {"userId", "marks"});
   commands.add("km_safety_number_clear", main_window, km_safety_number_clear, {"userId", "person"});
 
-  for (auto command : {"km_kt_log_pinned", "km_kt_pin_self_hosted", "km_kt_self_audit_from",
-                       "km_kt_self_audit", "km_kt_audit_progress", "km_kt_adopt_audited", "km_kt_promises",
-                       "km_kt_promise_audit", "km_safety_numbers", "km_safety_number_verify",
-                       "km_safety_marks", "km_safety_adopt_marks", "km_safety_number_clear"})
-    commands.add_log(log, {{command, desk::LogLine::fails, Log::Level::error, "[KT] {command}: {error}"}});
+  commands.add_error_log(log, "[KT] {command}: {error}",
+                         {"km_kt_log_pinned", "km_kt_pin_self_hosted", "km_kt_self_audit_from",
+                          "km_kt_self_audit", "km_kt_audit_progress", "km_kt_adopt_audited", "km_kt_promises",
+                          "km_kt_promise_audit", "km_safety_numbers", "km_safety_number_verify",
+                          "km_safety_marks", "km_safety_adopt_marks", "km_safety_number_clear"});
 }
 
 }  // namespace vostel::people

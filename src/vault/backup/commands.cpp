@@ -225,10 +225,9 @@ void add_commands(desk::Commands& commands) {
   commands.add("vault_backup_status", desk::main_window, vault_backup_status, {"expectedUserId"});
   commands.add("vault_backup_auto_run", desk::main_window, vault_backup_auto_run, {"input"});
 
-  for (auto command : {"vault_backup_export", "vault_backup_import", "vault_backup_auto_enable",
-                       "vault_backup_auto_disable", "vault_backup_status", "vault_backup_auto_run"})
-    commands.add_log(
-        log, {{command, desk::LogLine::fails, Log::Level::error, "[VaultBackup] {command}: {error}"}});
+  commands.add_error_log(log, "[VaultBackup] {command}: {error}",
+                         {"vault_backup_export", "vault_backup_import", "vault_backup_auto_enable",
+                          "vault_backup_auto_disable", "vault_backup_status", "vault_backup_auto_run"});
 }
 
 }  // namespace vostel::vault::backup

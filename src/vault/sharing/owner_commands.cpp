@@ -288,9 +288,8 @@ void add_owner_commands(desk::Commands& commands) {
   commands.add("share_seal_for_recipient", desk::main_window, share_seal_for_recipient, {"input"});
   commands.add("share_rewrap", desk::main_window, share_rewrap, {"input"});
 
-  for (auto command : {"share_sign_list", "share_note_list", "share_seal_for_recipient", "share_rewrap"})
-    commands.add_log(log,
-                     {{command, desk::LogLine::fails, Log::Level::error, "[Sharing] {command}: {error}"}});
+  commands.add_error_log(log, "[Sharing] {command}: {error}",
+                         {"share_sign_list", "share_note_list", "share_seal_for_recipient", "share_rewrap"});
 }
 
 }  // namespace vostel::vault

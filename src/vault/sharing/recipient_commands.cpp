@@ -209,9 +209,8 @@ void add_recipient_commands(desk::Commands& commands) {
   commands.add("share_open_received", desk::main_window, share_open_received, {"input"});
   commands.add("share_load_entry", desk::all_windows, share_load_entry, {"input"});
 
-  for (auto command : {"share_open_received", "share_load_entry"})
-    commands.add_log(Log{"vostel_lib::sharing::commands"},
-                     {{command, desk::LogLine::fails, Log::Level::error, "[Sharing] {command}: {error}"}});
+  commands.add_error_log(Log{"vostel_lib::sharing::commands"}, "[Sharing] {command}: {error}",
+                         {"share_open_received", "share_load_entry"});
 }
 
 }  // namespace vostel::vault
