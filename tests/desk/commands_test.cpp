@@ -164,16 +164,23 @@ TEST(Commands, KeepTheirStatesWhenThoseAreReplaced) {
   std::weak_ptr<Changing> first = now;
   Commands commands;
   commands.share_current([&] { return now; });
-  commands.add("store_add", all_windows, store_add, {"name", "times"});
+  static bool may_end = false;
+  commands.add(
+      "store_wait", all_windows, +[](Store& store) -> Task<size_t> {
+        while (!may_end) co_await rt::sleep_for(std::chrono::milliseconds(1));
+        store.names.emplace_back("a");
+        co_return store.names.size();
+      });
   rt::run([&]() -> Task<> {
     auto executor = co_await rt::asio::this_coro::executor;
     std::optional<Answer> answer;
     rt::spawn(executor, [](Commands& commands, std::optional<Answer>& answer) -> Task<> {
-      answer = co_await commands.call({"main"}, "store_add", {{"name", "a"}});
+      answer = co_await commands.call({"main"}, "store_wait", json::object());
     }(commands, answer));
     co_await rt::sleep_for({});
     now = std::make_shared<Changing>();
     EXPECT_FALSE(first.expired());
+    may_end = true;
     while (!answer) co_await rt::sleep_for(std::chrono::milliseconds(1));
     EXPECT_EQ(**answer, "1");
     EXPECT_TRUE(now->store.names.empty());
