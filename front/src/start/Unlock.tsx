@@ -23,7 +23,7 @@ export function Unlock({ userId }: { userId: string }) {
   return (
     <Sheet
       key={userId}
-      title={`${vaultName(vault)} is locked`}
+      title={`${vaultName(vault)} is ${vault.hasPassword ? "locked" : "closed"}`}
       main={{ label: vault.hasPassword ? "Unlock" : "Open", act: open }}
       others={[{ label: "Switch vault", act: () => go({ at: "choose" }) }]}
       apart={

@@ -230,7 +230,7 @@ const hiddenTabsWidth = 44
 
 /** Leaves out as many words as it takes. */
 function fit(strip: HTMLElement) {
-  for (const room of ["enough", "little", "none", "signs"]) {
+  for (const room of ["enough", "little", "none", "asks", "signs"]) {
     strip.dataset.room = room
     if (strip.scrollWidth <= strip.clientWidth) break
   }

@@ -23,7 +23,7 @@ export function KeyGone({ pane, host, what, giveUp }: KeyGoneProps) {
       others={[{ label: "Cancel", keys: "Escape", act: giveUp }]}
     >
       <ForAgent pane={pane} />
-      <p className="quiet">It’s no longer in the vault. Choose another way to sign in to this host.</p>
+      <p className="quiet">It isn’t in the vault. Choose another way to sign in to this host.</p>
     </Question>
   )
 }

@@ -28,7 +28,7 @@ export function TransferCells({ line: { state, row, asking, copy }, host, action
       <span className="quiet way">
         {direction === "upload" ? "to" : "from"} {host}
       </span>
-      {asking && <span className="wide">{owner} already has an item with this name.</span>}
+      {asking && <span className="wide asking">{owner} already has an item with this name.</span>}
       {copy && <span className="wide">In {programName(copy.programPath)}. Saved changes are uploaded.</span>}
       {row && <Amounts row={row} state={state} />}
       <span className="acts">

@@ -48,7 +48,14 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
           change={(on) => (on ? setTimeout(() => turnOn(defaultFolder)) : run(turnOff))}
         />
       </Group>
-      <Line label="Folder" buttons={<button onClick={() => run(chooseFolder)}>Choose…</button>}>
+      <Line
+        label="Folder"
+        buttons={<button onClick={() => run(chooseFolder)}>Choose…</button>}
+        note={
+          (autoFolder ?? defaultFolder) === defaultFolder &&
+          "Choose a folder on another computer or disk, in case this one is lost."
+        }
+      >
         <Path path={autoFolder ?? defaultFolder ?? ""} />
       </Line>
       <Line
