@@ -57,7 +57,9 @@ export function ImportPage() {
   useEffect(() => void run(look), [])
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    if (found.path) form.current!.querySelector<HTMLElement>(".main")!.focus()
+    if (!found.path) return
+    const passphrase = form.current!.querySelector<HTMLElement>(".key input[type=password]")
+    ;(passphrase ?? form.current!.querySelector<HTMLElement>(".main")!).focus()
   }, [found])
   useEffect(
     () =>
