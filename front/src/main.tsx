@@ -5,7 +5,7 @@ import { createRoot } from "react-dom/client"
 import { App, loadPages } from "./App"
 import { call, on, thisWindow } from "./backend"
 import { watchKeyboard } from "./ui/keyboard"
-import { applyTheme } from "./ui/theme"
+import { applyTheme, applyThemeOutside } from "./ui/theme"
 import "./ui/base.css"
 import { start, useVault } from "./start/store"
 
@@ -21,7 +21,11 @@ if (thisWindow.isMain)
   document.title = "vostel" // other windows have their tab's title from the beginning
 else loadPages() // a vault is open, or soon will be
 if (!thisWindow.hidden) Promise.race([ready, soon]).then(() => call("window.show"))
-ready.then(() => setTimeout(loadPages, 300)) // once the password page is on the screen
+const later = () => {
+  applyThemeOutside()
+  loadPages()
+}
+ready.then(() => setTimeout(later, 300)) // once the password page is on the screen
 if (thisWindow.spare) {
   on("spare-adopted", start) // the vault may have been opened since
   Promise.all([ready, loadPages()]).then(() => call("spare_window_ready"))

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <string>
 
 #include "base/descriptor.h"
@@ -45,6 +46,31 @@ constexpr uint8_t driver[] = {
 #embed "no_opengl.so"
 };
 
+// The engine is linked with libraries that speak and that read AVIF images. No page of ours needs them, but
+// they are a third of what the linker has to do at the start of each process, and take 5 MB in each.
+constexpr std::array media{
+    "libavif.so.15",
+    "libflite.so.1",
+    "libflite_cmu_grapheme_lang.so.1",
+    "libflite_cmu_grapheme_lex.so.1",
+    "libflite_cmu_indic_lang.so.1",
+    "libflite_cmu_indic_lex.so.1",
+    "libflite_cmu_time_awb.so.1",
+    "libflite_cmu_us_awb.so.1",
+    "libflite_cmu_us_kal.so.1",
+    "libflite_cmu_us_kal16.so.1",
+    "libflite_cmu_us_rms.so.1",
+    "libflite_cmu_us_slt.so.1",
+    "libflite_cmulex.so.1",
+    "libflite_usenglish.so.1",
+};
+constexpr auto libraries_variable = "LD_LIBRARY_PATH";
+std::atomic<bool> leaves_out_media = false;  // otherwise that variable is the user's
+
+constexpr uint8_t no_media[] = {
+#embed "no_media.so"
+};
+
 Result<void, FileError> keep(const fs::path& file, ByteView content) {
   if (auto there = read_file(file); there && std::ranges::equal(*there, content)) return {};
   return write_file(file, content);
@@ -52,9 +78,10 @@ Result<void, FileError> keep(const fs::path& file, ByteView content) {
 
 /// Whether this file may be loaded as code. It can't be if its file system is mounted with "noexec".
 bool runs(const fs::path& library) {
+  constexpr size_t part = 1;
   Descriptor file(open(library.c_str(), O_RDONLY | O_CLOEXEC));
-  auto* memory = mmap(nullptr, sizeof driver, PROT_READ | PROT_EXEC, MAP_PRIVATE, file, 0);
-  return memory != MAP_FAILED && munmap(memory, sizeof driver) == 0;
+  auto* memory = mmap(nullptr, part, PROT_READ | PROT_EXEC, MAP_PRIVATE, file, 0);
+  return memory != MAP_FAILED && munmap(memory, part) == 0;
 }
 
 /// Sets our driver for the engine, unless it can't be loaded: then every page would crash at its start.
@@ -67,6 +94,21 @@ void use_driver_without_opengl(const fs::path& folder) {
     setenv(driver_variable, description.c_str(), true);
   else
     log.warn("[Windows] The pages load the system's OpenGL: {} can't hold another", folder.string());
+}
+
+/// Sets our stand-in for the engine's media libraries, unless the user has chosen where libraries come from.
+void leave_out_media(const fs::path& folder) {
+  if (!leaves_out_media && getenv(libraries_variable)) return;
+  if (folder.native().contains(':')) return;  // which separates several folders
+  auto library = folder / "no_media.so";
+  if (!make_private_folder(folder) || !keep(library, no_media) || !runs(library)) return;
+  for (auto* name : media) {
+    std::error_code error;
+    fs::create_symlink(library.filename(), folder / name, error);
+    if (error && error != std::errc::file_exists) return;
+  }
+  setenv(libraries_variable, folder.c_str(), true);
+  leaves_out_media = true;
 }
 
 }  // namespace
@@ -85,15 +127,20 @@ bool may_compose_text_by_xim() {
 
 void set_engine_environment(const fs::path& data_folder) {
   for (auto& [name, value] : always) setenv(name, value, true);
+  leave_out_media(engine_folder(data_folder) / "libraries");
   if (has_graphics_processor() || may_compose_text_by_xim()) return;
   for (auto& [name, value] : without_graphics_processor) setenv(name, value, true);
   use_driver_without_opengl(engine_folder(data_folder));
 }
 
-void doubt_engine_environment() { unsetenv(driver_variable); }
+void doubt_engine_environment() {
+  unsetenv(driver_variable);
+  if (leaves_out_media.exchange(false)) unsetenv(libraries_variable);
+}
 
 std::vector<const char*> engine_variables() {
   std::vector<const char*> names{driver_variable};
+  if (leaves_out_media) names.push_back(libraries_variable);
   for (auto& variable : always) names.push_back(variable.name);
   for (auto& variable : without_graphics_processor) names.push_back(variable.name);
   return names;

@@ -17,8 +17,8 @@ std::filesystem::path engine_folder(const std::filesystem::path& data_folder);
 /// repainted unless the page is drawn with acceleration.
 bool may_compose_text_by_xim();
 
-/// Called when a page's process has crashed. The next one uses the system's graphics driver, in case ours was
-/// the cause.
+/// Called when a page's process has crashed. The next one uses the system's graphics driver and libraries, in
+/// case ours were the cause.
 void doubt_engine_environment();
 
 /// The names of the variables that set_engine_environment() sets. Other programs that we start should not get

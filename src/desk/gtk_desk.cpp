@@ -4,7 +4,6 @@
 #include <libsoup/soup.h>
 
 #include <csignal>
-#include <future>
 
 #include "base/log.h"
 #include "desk/engine_environment.h"
@@ -49,7 +48,9 @@ bool sandbox_works() {
                            "--unshare-net",
                            "true",
                            nullptr};
-  auto flags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL | G_SPAWN_STDERR_TO_DEV_NULL);
+  // GLib starts a process without copying this one's memory only if it may inherit descriptors.
+  auto flags = GSpawnFlags(G_SPAWN_SEARCH_PATH | G_SPAWN_LEAVE_DESCRIPTORS_OPEN | G_SPAWN_STDOUT_TO_DEV_NULL |
+                           G_SPAWN_STDERR_TO_DEV_NULL);
   int status = 0;
   return g_spawn_sync(nullptr, const_cast<char**>(attempt), nullptr, flags, nullptr, nullptr, nullptr,
                       nullptr, &status, nullptr) &&
@@ -65,8 +66,6 @@ WebKitMemoryPressureSettings* seldom_looking() {
 }
 
 GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
-  // In parallel with the engine's initialization below.
-  auto sandbox = std::async(std::launch::async, sandbox_works);
   GObjectRef<WebKitWebsiteDataManager> data(
       webkit_website_data_manager_new("base-data-directory", (folder / "pages").c_str(),
                                       "base-cache-directory", (folder / "pages" / "cache").c_str(), nullptr));
@@ -77,12 +76,6 @@ GObjectRef<WebKitWebContext> new_web_context(const fs::path& folder) {
   webkit_memory_pressure_settings_free(pressure);
   // Otherwise the process of a closed window would be kept for a while, with everything in its memory.
   webkit_web_context_set_cache_model(web.get(), WEBKIT_CACHE_MODEL_DOCUMENT_VIEWER);
-  if (sandbox.get()) {
-    webkit_web_context_set_sandbox_enabled(web.get(), true);
-    webkit_web_context_add_path_to_sandbox(web.get(), engine_folder(folder).c_str(), true);
-  } else {
-    log.warn("[Windows] The pages run without a sandbox: bwrap can't make one here");
-  }
   return web;
 }
 
@@ -146,11 +139,12 @@ GdkRectangle work_area(int x, int y) {
 }
 
 Result<std::unique_ptr<GtkDesk>> GtkDesk::create(Options options) {
+  auto sandbox = std::async(std::launch::async, sandbox_works);  // in parallel with all that follows
   if (!open_display()) return fail("No display is available to open a window on.");
-  return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options)));
+  return std::unique_ptr<GtkDesk>(new GtkDesk(std::move(options), std::move(sandbox)));
 }
 
-GtkDesk::GtkDesk(Options options)
+GtkDesk::GtkDesk(Options options, std::future<bool> sandbox_works)
     : options_(std::move(options)),
       places_(options_.data_folder / places_file),
       web_(new_web_context(options_.data_folder)),
@@ -163,6 +157,12 @@ GtkDesk::GtkDesk(Options options)
   // A blinking caret would wake each page and this program twice per second, even in hidden windows.
   g_object_set(gtk_settings_get_default(), "gtk-cursor-blink-time", G_MAXINT, nullptr);
   if (options_.automation) allow_automation();
+  if (sandbox_works.get()) {
+    webkit_web_context_set_sandbox_enabled(web_.get(), true);
+    webkit_web_context_add_path_to_sandbox(web_.get(), engine_folder(options_.data_folder).c_str(), true);
+  } else {
+    log.warn("[Windows] The pages run without a sandbox: bwrap can't make one here");
+  }
 }
 
 GtkDesk::~GtkDesk() {

@@ -2,6 +2,7 @@
 
 #include <webkit2/webkit2.h>
 
+#include <future>
 #include <unordered_map>
 
 #include "desk/context.h"
@@ -80,7 +81,7 @@ class GtkDesk : public Desk {
  private:
   friend class PageWindow;
 
-  explicit GtkDesk(Options options);
+  GtkDesk(Options options, std::future<bool> sandbox_works);
   void serve_pages();
   void load_icon();
   void allow_automation();
@@ -102,6 +103,7 @@ class GtkDesk : public Desk {
   GMainLoop* loop_ = g_main_loop_new(nullptr, false);
   std::vector<unsigned> signals_;
   std::string startup_id_;
+  std::optional<bool> dark_;  ///< as the pages have chosen it; nothing: as the desktop
   int exit_code_ = 0;
   bool secret_on_clipboard_ = false;
 };

@@ -320,19 +320,21 @@ TEST(GtkDesk, KeepsPagesFromInheritingDescriptors) {
   ::close(connection);
 }
 
-/// Whether the browser engine in a process, or in one of its descendants, has loaded a library. Ignores the
-/// display server, which is a descendant too.
-bool engine_uses(const std::string& process, std::string_view library) {
-  auto content = [&](const fs::path& path) {
-    std::ifstream stream(path);
-    return std::string(std::istreambuf_iterator(stream), {});
-  };
-  auto memory = content("/proc/" + process + "/maps");
-  if (memory.contains("libwebkit2gtk") && memory.contains(library)) return true;
+std::string content(const fs::path& path) {
+  std::ifstream stream(path);
+  return std::string(std::istreambuf_iterator(stream), {});
+}
+
+/// Whether the browser engine in a descendant of a process has loaded a library. Ignores the display server,
+/// which is a descendant too.
+bool pages_use(std::string_view library, const std::string& process = "self") {
   for (auto& thread : fs::directory_iterator("/proc/" + process + "/task")) {
     std::istringstream children(content(thread.path() / "children"));
-    for (std::string child; children >> child;)
-      if (engine_uses(child, library)) return true;
+    for (std::string child; children >> child;) {
+      auto memory = content("/proc/" + child + "/maps");
+      if (memory.contains("libwebkit2gtk") && memory.contains(library)) return true;
+      if (pages_use(library, child)) return true;
+    }
   }
   return false;
 }
@@ -341,13 +343,20 @@ TEST(GtkDesk, DrawsWithoutLoadingACompiler) {
   if (has_graphics_processor()) GTEST_SKIP() << "this computer draws with OpenGL";
   test::PageRun run;
   run.commands.add(
-      "system_os_label", all_windows, +[] { return engine_uses(std::to_string(getpid()), "libLLVM"); });
+      "system_os_label", all_windows,
+      +[] { return content("/proc/self/maps").contains("libLLVM") || pages_use("libLLVM"); });
   auto seen = run.run(R"js(
     const canvas = document.createElement("canvas").getContext("2d");
     canvas.fillRect(0, 0, 9, 9);
     report([canvas.getImageData(5, 5, 1, 1).data[3], await invoke("system_os_label")]);
   )js");
   EXPECT_EQ(json::serialize(seen), "[255,false]");
+}
+
+TEST(GtkDesk, LoadsNoVoicesForItsPages) {
+  test::PageRun run;
+  run.commands.add("system_os_label", all_windows, +[] { return pages_use("/libflite"); });
+  EXPECT_EQ(json::serialize(run.run("report(await invoke('system_os_label'))")), "false");
 }
 
 TEST(GtkDesk, FallsBackToTheSystemGraphicsDriver) {
@@ -369,8 +378,10 @@ TEST(GtkDesk, HidesTheEnginesVariablesFromOtherPrograms) {
   test::PageRun().run("report(1)");
   EXPECT_STREQ(::getenv("JSC_useCodeCache"), "0");
   auto others = environment_of_others();
-  EXPECT_TRUE(std::ranges::none_of(
-      others, [](char* entry) { return entry && std::string_view(entry).starts_with("JSC_useCodeCache="); }));
+  for (auto* variable : {"JSC_useCodeCache=", "LD_LIBRARY_PATH="})
+    EXPECT_TRUE(std::ranges::none_of(others, [&](char* entry) {
+      return entry && std::string_view(entry).starts_with(variable);
+    })) << variable;
   EXPECT_GT(others.size(), 2);
 }
 

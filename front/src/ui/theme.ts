@@ -9,7 +9,7 @@ const listeners = new Set<(palette: Palette) => void>()
 
 export function chooseTheme(theme: Theme) {
   localStorage.setItem(storageKey, theme)
-  applyTheme()
+  changeTheme()
 }
 
 /** Applies the theme to the page, and to everything that listens for it. */
@@ -19,8 +19,19 @@ export function applyTheme() {
   const { style } = document.documentElement
   style.colorScheme = scheme
   for (const [name, colour] of Object.entries(pageColours(palette))) style.setProperty(`--${name}`, colour)
-  call("window.set_dark", { dark: currentTheme() === "system" ? null : scheme === "dark" })
   for (const listener of listeners) listener(palette)
+}
+
+/** Applies the theme to open lists and file dialogs, which aren't part of the page. Meanwhile no call gets an answer, so
+ *  a new page does this only once it's on the screen. */
+export function applyThemeOutside() {
+  const theme = currentTheme()
+  call("window.set_dark", { dark: theme === "system" ? null : currentPalette().scheme === "dark" })
+}
+
+function changeTheme() {
+  applyTheme()
+  applyThemeOutside()
 }
 
 export function onThemeChange(listener: (palette: Palette) => void): () => void {
@@ -28,5 +39,5 @@ export function onThemeChange(listener: (palette: Palette) => void): () => void 
   return () => listeners.delete(listener)
 }
 
-prefersDark.addEventListener("change", applyTheme)
-window.addEventListener("storage", ({ key }) => key === storageKey && applyTheme())
+prefersDark.addEventListener("change", changeTheme)
+window.addEventListener("storage", ({ key }) => key === storageKey && changeTheme())
