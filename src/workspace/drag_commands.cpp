@@ -12,10 +12,11 @@ namespace {
 constexpr Log log{"vostel_lib::ui::drag::commands"};
 
 /// Starts to drag a tab out of its window. While the tab is over its own window, the page moves it itself.
-/// When it leaves the window, the page calls `drag_detach_tab`. The back end then follows the pointer until
-/// the button is released, and sends "drag-end". A window's only tab drags the whole window: for that, the
-/// page calls `drag_start` with `singleTabWindow` and nothing else. Where the pointer can't be followed (on
-/// Wayland without X11), the new window opens immediately, and the desktop places it.
+/// When it leaves the window, or another one covers the place, the page calls `drag_detach_tab`. The back end
+/// then follows the pointer until the button is released, and sends "drag-end". A window's only tab drags the
+/// whole window: for that, the page calls `drag_start` with `singleTabWindow` and nothing else. Where the
+/// pointer can't be followed (on Wayland without X11), the new window opens immediately, and the desktop
+/// places it.
 Result<void> drag_start(Workspace& workspace, Drags& drags, std::string tab,
                         std::optional<std::string> window, double x, double y, double grab_offset,
                         bool single_tab, std::optional<double> offset_x, std::optional<double> offset_y) {

@@ -109,16 +109,16 @@ struct WindowAtPosition {
 };
 BOOST_DESCRIBE_STRUCT(WindowAtPosition, (), (found, windowId))
 
-/// Returns the window that the user sees at a position.
+/// Returns the window that the user sees at a position. Pages ask this often while something is dragged.
 Task<WindowAtPosition> get_window_at_position(Desk& desk, double x, double y,
                                               std::optional<std::string> except) {
   auto label = co_await desk.window_at({x, y}, except ? "detached-" + *except : "");
   auto name = label ? WindowName::of_label(*label) : std::nullopt;
   if (!name) {
-    log.info("[WINDOW] No window found at position ({}, {})", x, y);
+    log.debug("[WINDOW] No window found at position ({}, {})", x, y);
     co_return WindowAtPosition{};
   }
-  log.info("[WINDOW] Found window at position ({}, {}): {}", x, y, *label);
+  log.debug("[WINDOW] Found window at position ({}, {}): {}", x, y, *label);
   co_return WindowAtPosition{true, name->id()};
 }
 
