@@ -9,7 +9,7 @@
 #include <cstring>
 
 #include "base/file.h"
-#include "sessions/archives/own_folder.h"
+#include "sessions/archives/working_folder.h"
 #include "sessions/files/names.h"
 
 namespace vostel::sessions {
@@ -167,7 +167,7 @@ SftpResult<void> read_members(const Reader& reader, Take take) {
 /// Fails for a member that would be written outside the folder, and for devices and pipes.
 SftpResult<void> check_member(archive_entry* entry) {
   std::string_view path = archive_entry_pathname(entry);
-  if (path.starts_with('/') || ("/" + std::string(path) + "/").contains("/../"))
+  if (path.starts_with('/') || has_name(path, ".."))
     return io_error("Archive contains an unsafe path (absolute or with '..').");
   if (!archive_entry_hardlink(entry) && !is_packed(entry))
     return io_error("Archive contains a device or a pipe: " + std::string(path));

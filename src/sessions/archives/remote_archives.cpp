@@ -128,13 +128,13 @@ constexpr TarKind tar_kinds[] = {
 /// The characters that unzip reads as a pattern, even in the archive's own path.
 constexpr std::string_view unzip_wildcards = "*?[\\";
 
-/// `wish` is "listing" or "extraction".
+/// `action` is "listing" or "extraction".
 ArchiveResult<Reader> choose_reader(const ArchiveKind& kind, std::string_view path,
-                                    const ArchiveCapabilities& can, std::string_view wish) {
+                                    const ArchiveCapabilities& can, std::string_view action) {
   for (auto& tar : tar_kinds) {
     if (tar.packing != kind.packing) continue;
     if (can.*tar.able) return Reader{"tar", tar.filter};
-    return unavailable(fmt::format("Remote {} {} is unavailable on this host.", kind.name, wish));
+    return unavailable(fmt::format("Remote {} {} is unavailable on this host.", kind.name, action));
   }
   if (can.unzip && path.find_first_of(unzip_wildcards) == path.npos) return Reader{"unzip"};
   if (can.python3) return Reader{"python3"};
@@ -144,7 +144,7 @@ ArchiveResult<Reader> choose_reader(const ArchiveKind& kind, std::string_view pa
         "unzip on this host would read the wildcard characters (*, ?, [ or \\) in this archive's path as a "
         "pattern and could open other archives. Rename the archive or its folder, or install Python 3 on the "
         "host.");
-  return unavailable(fmt::format("Remote ZIP {} is unavailable on this host.", wish));
+  return unavailable(fmt::format("Remote ZIP {} is unavailable on this host.", action));
 }
 
 /// Runs one of our scripts on the host and returns its output.

@@ -75,12 +75,8 @@ SftpResult<void> check_deletable(const std::string& path) {
   if (trimmed(path).empty()) return invalid_input("Delete requires a remote path.");
   if (path.find_first_not_of('/') == path.npos)
     return invalid_input("Refusing to delete the remote root directory.");
-  for (std::string_view rest = path; !rest.empty();) {
-    auto component = rest.substr(0, rest.find('/'));
-    if (component == "." || component == "..")
-      return invalid_input("Refusing to delete a path with '.' or '..': " + path);
-    rest.remove_prefix(std::min(component.size() + 1, rest.size()));
-  }
+  if (has_name(path, ".") || has_name(path, ".."))
+    return invalid_input("Refusing to delete a path with '.' or '..': " + path);
   return {};
 }
 

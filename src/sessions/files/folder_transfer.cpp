@@ -100,9 +100,9 @@ SftpResult<void> refuse_link(const std::string& path, const Attributes& attribut
   return invalid_input("Folder upload does not support symbolic links: " + path);
 }
 
-Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
-  Files& local = *wish.local;
-  auto& root = wish.local_path;
+Task<SftpResult<Tree>> walk_local(FolderToCopy to_copy) {
+  Files& local = *to_copy.local;
+  auto& root = to_copy.local_path;
   auto found = co_await local.lstat(root);
   if (!found) co_return io_error(fmt::format("Failed to inspect '{}': {}", root, found.error().reason));
   CO_TRY(refuse_link(root, *found));
@@ -118,7 +118,7 @@ Task<SftpResult<Tree>> walk_local(FolderToCopy wish) {
     if (!entries) {
       SftpError why(SftpError::Kind::io,
                     fmt::format("Failed to read '{}': {}", path, entries.error().reason));
-      CO_TRY(leave_out(tree, wish, folder, std::move(why)));
+      CO_TRY(leave_out(tree, to_copy, folder, std::move(why)));
       continue;
     }
     for (auto& entry : *entries) {
@@ -186,14 +186,14 @@ SftpResult<void> check_name(const std::string& path, const std::string& name) {
   return invalid_input("Rejected unsafe remote path segment outside download directory: " + path);
 }
 
-Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy wish, Attributes root_attributes) {
-  auto& root = wish.remote_path;
+Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy to_copy, Attributes root_attributes) {
+  auto& root = to_copy.remote_path;
   Tree tree{.root = root_attributes};
   std::vector<std::string> level{""};
   auto read_folder = [&](const std::string& folder) -> Task<SftpResult<void>> {
     std::string full_path = folder.empty() ? root : child_path(root, folder);
     auto entries = co_await list_dir_guarded(remote, full_path, "collect_remote_tree");
-    if (!entries) co_return leave_out(tree, wish, folder, std::move(entries.error()));
+    if (!entries) co_return leave_out(tree, to_copy, folder, std::move(entries.error()));
     std::vector<Found> links;
     for (auto& [name, attributes, owner] : *entries) {
       if (tree.folders.size() + tree.files.size() + 1 >= most_entries)
@@ -281,14 +281,8 @@ Task<SftpResult<FolderTransfer>> prepare_folder(std::shared_ptr<Files> remote, F
 }
 
 SftpResult<void> reject_parent_traversal(const std::string& destination) {
-  for (std::string_view rest = destination; !rest.empty();) {
-    auto segment = rest.substr(0, rest.find('/'));
-    if (segment == "..")
-      return invalid_input("Rejected download destination containing parent-directory traversal: " +
-                           destination);
-    rest.remove_prefix(std::min(segment.size() + 1, rest.size()));
-  }
-  return {};
+  if (!has_name(destination, "..")) return {};
+  return invalid_input("Rejected download destination containing parent-directory traversal: " + destination);
 }
 
 }  // namespace vostel::sessions

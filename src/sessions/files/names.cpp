@@ -4,6 +4,7 @@
 #include <unicode/casemap.h>
 
 #include <algorithm>
+#include <ranges>
 
 namespace vostel::sessions {
 
@@ -16,6 +17,11 @@ std::string_view without_slashes(std::string_view folder) {
 
 bool is_name(std::string_view name) {
   return !name.empty() && name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+}
+
+bool has_name(std::string_view path, std::string_view name) {
+  return std::ranges::any_of(std::views::split(path, '/'),
+                             [&](auto part) { return std::string_view(part) == name; });
 }
 
 std::string child_path(std::string_view folder, std::string_view name) {

@@ -17,6 +17,9 @@ std::string_view without_slashes(std::string_view folder);
 /// Whether a folder's entry can have this name. Hostile servers also list other names.
 bool is_name(std::string_view name);
 
+/// Whether one of the names in a path is this one, such as "..".
+bool has_name(std::string_view path, std::string_view name);
+
 /// Returns the path of a folder's entry.
 std::string child_path(std::string_view folder, std::string_view name);
 

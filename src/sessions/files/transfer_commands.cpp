@@ -65,12 +65,12 @@ Task<Result<std::string>> sftp_enqueue_download(const update::MandatoryGate& upd
 
 /// Prepares a folder and adds it to the queue.
 Task<SftpResult<TransferBatch>> enqueue_folder(const FileSessions& sessions, TransferQueue& transfers,
-                                               FolderToCopy wish) {
-  auto session_id = wish.session_id;
+                                               FolderToCopy to_copy) {
+  auto session_id = to_copy.session_id;
   auto session = CO_TRY(sessions.find(session_id));
   bool as_root = session->root_access();
   rt::FileWork watched(co_await rt::asio::this_coro::executor);
-  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(session->files(), std::move(wish))));
+  auto folder = CO_TRY(co_await rt::on(file_strand(), prepare_folder(session->files(), std::move(to_copy))));
   session.reset();
   CO_TRY(sessions.find(session_id));  // it may have ended meanwhile
   for (auto& file : folder.files) file.as_root = as_root;

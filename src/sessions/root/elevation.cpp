@@ -1,7 +1,7 @@
 #include "sessions/root/elevation.h"
 
 #include "base/log.h"
-#include "sessions/root/careful_files.h"
+#include "sessions/root/files_for_root.h"
 
 namespace vostel::sessions {
 namespace {

@@ -71,13 +71,13 @@ std::optional<RootPath> parse_root_path(std::string_view path) {
   return parsed;
 }
 
-std::string missing_tools(std::string_view needs, std::string_view wish, bool signed_in_as_root) {
+std::string missing_tools(std::string_view needs, std::string_view action, bool signed_in_as_root) {
   if (signed_in_as_root)
     return fmt::format(
         "{} You are signed in as root, so there is no root to drop: install it on the host, or sign in as "
         "another user.",
         needs);
-  return fmt::format("{} Drop root to {} as your user.", needs, wish);
+  return fmt::format("{} Drop root to {} as your user.", needs, action);
 }
 
 SftpResult<std::string> delete_as_root(const std::string& path, bool signed_in_as_root) {

@@ -28,7 +28,7 @@ std::optional<RootPath> parse_root_path(std::string_view path);
 
 /// Returns an error that says what the host lacks and what the user can do: "Drop root to delete it as your
 /// user."
-std::string missing_tools(std::string_view needs, std::string_view wish, bool signed_in_as_root);
+std::string missing_tools(std::string_view needs, std::string_view action, bool signed_in_as_root);
 
 /// The beginning of every such script. Enters the folder $parent. Needs $folder_moved.
 extern const std::string_view enter_folder_script;

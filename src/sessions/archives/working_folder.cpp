@@ -1,4 +1,4 @@
-#include "sessions/archives/own_folder.h"
+#include "sessions/archives/working_folder.h"
 
 #include <locale.h>
 #include <sched.h>

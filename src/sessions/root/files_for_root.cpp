@@ -1,4 +1,4 @@
-#include "sessions/root/careful_files.h"
+#include "sessions/root/files_for_root.h"
 
 #include <mutex>
 
@@ -75,9 +75,9 @@ class Recent {
   std::map<std::string, Known> known_;
 };
 
-class CarefulFiles final : public Files {
+class FilesForRoot final : public Files {
  public:
-  CarefulFiles(std::shared_ptr<Files> files, std::shared_ptr<wire::sftp::Client> client)
+  FilesForRoot(std::shared_ptr<Files> files, std::shared_ptr<wire::sftp::Client> client)
       : files_(std::move(files)), folders_(std::make_shared<HeldFolders>(std::move(client))) {}
 
   Task<FileResult<Attributes>> stat(std::string path) override { return files_->stat(std::move(path)); }
@@ -235,7 +235,7 @@ class CarefulFiles final : public Files {
 
 std::shared_ptr<Files> files_for_root(std::shared_ptr<Files> files,
                                       std::shared_ptr<wire::sftp::Client> client) {
-  return std::make_shared<CarefulFiles>(std::move(files), std::move(client));
+  return std::make_shared<FilesForRoot>(std::move(files), std::move(client));
 }
 
 }  // namespace vostel::sessions
