@@ -95,7 +95,7 @@ struct BackEnd::States {
         security_key_prompts(events, hid_worker, executor),
         log_folders(surroundings.folders.data, device_keys),
         session_logs(executor, {events, settings::Settings(files.settings()), log_folders}),
-        agents_door(executor) {
+        agent_port(executor) {
     key_manager.make_states_with(std::bind_front(&States::make_account_states, this));
     surroundings.notifications->on_chosen(
         [this, executor] { boost::asio::post(executor, [this] { windows.show_main_window(); }); });
@@ -120,22 +120,22 @@ struct BackEnd::States {
     auto& known_hosts = scope.make<connect::KnownHostsStore>(scope, surroundings.folders.data, device_keys);
     auto& attempts = scope.make<connect::ConnectionManager>(
         scope.back_end(), connect::ConnectionManager::States{events, settings, hosts, known_hosts});
-    auto& connections = scope.make<connect::Connector>(
+    auto& connector = scope.make<connect::Connector>(
         scope,
         connect::Connector::States{settings, hosts, vault, known_hosts,
                                    std::bind_front(connect::webauthn_sign_challenge, std::ref(hid_worker),
                                                    std::ref(security_key_prompts))});
     auto& shown_files =
-        scope.make<sessions::FileSessions>(scope, sessions, connections, transfers, sessions::files_for_root);
+        scope.make<sessions::FileSessions>(scope, sessions, connector, transfers, sessions::files_for_root);
     show_files(shown_files, workspace);
     scope.make<sessions::WatchedCopies>(scope, events, transfers, sessions::files_of(sessions),
                                         surroundings.folders.local_data / "vostel-edit");
     scope.make<agents::Agents>(
-        scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agents_door,
+        scope, agents::Agents::States{events, *surroundings.desk, surroundings.notifications, agent_port,
                                       surroundings.folders.data, device_keys, settings, hosts, known_hosts,
-                                      connections, sessions, terminals, surroundings.longest_agent_call});
+                                      connector, sessions, terminals, surroundings.longest_agent_call});
     auto& tunnels = scope.make<sessions::Tunnels>(sessions::Tunnels::States{
-        events, sessions, attempts, {scope, settings, hosts, known_hosts, connections}});
+        events, sessions, attempts, {scope, settings, hosts, known_hosts, connector}});
     terminals.watch({.ended = [&tunnels](auto& session, auto&) { tunnels.session_ended(session); }});
     scope.make<vault::backup::Backups>(scope.back_end(), surroundings.folders.data);
   }
@@ -166,7 +166,7 @@ struct BackEnd::States {
   update::MandatoryGate mandatory_gate{program};
   sessions::LogFolders log_folders;
   sessions::SessionLogRegistry session_logs;
-  agents::Door agents_door;
+  agents::AgentPort agent_port;
 
   void share_with(desk::Commands& commands) {
     auto share = [&](auto&... each) { (commands.share(each), ...); };

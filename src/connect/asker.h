@@ -44,7 +44,7 @@ BOOST_DESCRIBE_STRUCT(WantedSecret, (), (hostId, secret, keyId))
 /// It is created first and exists until the shell or the file session is running, so that the whole attempt
 /// can be cancelled at any time:
 ///
-///     auto connection = CO_TRY(co_await connections.open(wish, asker));
+///     auto connection = CO_TRY(co_await connector.open(input, Purpose::terminal, asker));
 ///     auto shell = co_await asker.run(open_pty_shell(connection->ssh()));
 ///     if (!shell) co_return cancelled;
 class Asker {
@@ -75,9 +75,9 @@ class Asker {
 
   /// Runs a task until it ends or the attempt is cancelled. Returns nothing if it was cancelled.
   template <class T>
-  Task<std::optional<T>> run(Task<T> task) const {
+  Task<rt::IfEnded<T>> run(Task<T> task) const {
     auto result = co_await cancel_.run(std::move(task));
-    if (cancel_.cancelled()) co_return std::nullopt;  // even if the task ended first
+    if (cancel_.cancelled()) co_return rt::IfEnded<T>();  // even if the task ended first
     co_return result;
   }
   void cancel() { cancel_.cancel(); }

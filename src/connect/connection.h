@@ -1,20 +1,11 @@
 #pragma once
 
-#include <map>
+#include <span>
 
-#include "connect/authentication.h"
 #include "connect/inputs.h"
+#include "wire/ssh/connection.h"
 
 namespace vostel::connect {
-
-/// A server to sign in to: a jump host, or the host at the end of the route.
-struct RouteServer {
-  HostKeyTarget target;
-  Credential credential;
-};
-
-/// The route to a host: the jump hosts in order, followed by the host itself.
-using Route = std::vector<RouteServer>;
 
 /// A signed-in connection to a host, with the connections to the jump hosts that it runs through. Its users
 /// share it. Destroying it closes all of them.
@@ -45,7 +36,7 @@ class Connection {
   Task<Result<void>> disconnect(std::string text = {}, std::string language = {});
 
  private:
-  friend class RouteWalk;
+  friend class RouteWalk;  // see connect_route()
   Connection() = default;
   std::vector<std::unique_ptr<wire::ssh::Connection>> connections_;  ///< the host's own is last
   std::string context_;
@@ -57,27 +48,7 @@ class Connection {
 /// Releases a shared connection. The last user disconnects from the host.
 Task<Result<void>> leave(std::shared_ptr<Connection> connection);
 
-/// For servers with several keys: the signature algorithms of the known key, by host_port_key().
-using KnownKeyAlgorithms = std::map<std::string, std::vector<std::string>>;
-
-struct RouteOptions {
-  std::optional<std::chrono::seconds> keep_alive;
-  vault::VaultManagerState& vault;
-  const SignWithSecurityKey& sign;
-  KnownKeyAlgorithms& known_key_algorithms;  ///< extended while connecting
-};
-
-/// Why connecting along a route failed.
-struct RouteError {
-  std::string text;
-  bool refused = false;  ///< the user or a server said no, so retrying is useless
-};
-
-/// Connects to each server through the one before it, checks its key and signs in. An error names the server,
-/// if there are several, and contains all causes. Everything that the arguments refer to must outlive the
-/// task.
-Task<Result<std::shared_ptr<Connection>, RouteError>> connect_route(const Route& route,
-                                                                    const ConnectInput& input, Asker& asker,
-                                                                    const RouteOptions& options);
+/// Disconnects from jump hosts, the last one first, as each connection runs through those before it.
+Task<> close_jump_sessions(std::span<const std::unique_ptr<wire::ssh::Connection>> connections);
 
 }  // namespace vostel::connect

@@ -12,10 +12,8 @@ constexpr Log log{"vostel_lib::ssh::connection_manager"};
 
 std::unique_ptr<PageAsker> ConnectionManager::register_connection(const ConnectInput& input,
                                                                   std::string session_id) {
-  std::map<std::string, std::string> identities = input.jumpOverrideIdentityIds;
-  if (input.overrideIdentityId) identities[input.hostEntryId] = *input.overrideIdentityId;
-  std::unique_ptr<PageAsker> asker(new PageAsker(*this, input.connectionId.value_or(new_id()),
-                                                 std::move(session_id), std::move(identities)));
+  std::unique_ptr<PageAsker> asker(
+      new PageAsker(*this, input.connectionId.value_or(new_id()), std::move(session_id), input));
   auto& place = pending_[asker->id()];
   if (place) place->cancel();
   place = asker.get();

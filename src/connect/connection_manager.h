@@ -15,8 +15,8 @@ class PageAsker;
 
 /// The connection attempts that pages have started, so that they can cancel them and answer their questions:
 ///
-///     auto asker = connections.register_connection(input, session_id);
-///     auto connection = co_await all.open({input, Purpose::terminal}, *asker);
+///     auto asker = attempts.register_connection(input, session_id);
+///     auto connection = co_await connector.open(input, Purpose::terminal, *asker);
 ///
 /// Belongs to one account and is closed with it.
 class ConnectionManager {
@@ -57,8 +57,5 @@ class ConnectionManager {
   std::unordered_map<std::string, PageAsker*> pending_;
   uint64_t last_question_ = 0;
 };
-
-/// The policy as the log names it.
-std::string_view log_text(settings::HostKeyPolicy policy);
 
 }  // namespace vostel::connect

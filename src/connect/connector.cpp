@@ -2,8 +2,8 @@
 
 #include "base/log.h"
 #include "base/random.h"
-#include "connect/connection_manager.h"
-#include "connect/jump_route.h"
+#include "connect/host_key.h"
+#include "connect/jump_chain.h"
 #include "connect/unattended_asker.h"
 
 namespace vostel::connect {
@@ -64,10 +64,11 @@ std::string ConnectError::user_text() const {
   }
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open(Wish wish, Asker& asker) {
-  auto connected = co_await asker.run(connect(wish, asker));
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open(ConnectInput input, Purpose purpose,
+                                                                        Asker& asker) {
+  auto connected = co_await asker.run(connect(input, purpose, asker));
   if (!connected) {
-    log.info("[SSH] Connection to host {} cancelled", wish.input.hostEntryId);
+    log.info("[SSH] Connection to host {} cancelled", input.hostEntryId);
     co_return failed(Kind::cancelled, "Connection cancelled", ErrorKind::cancelled);
   }
   auto connection = CO_TRY(std::move(*connected));
@@ -81,21 +82,22 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::open_another(
                                                                                 Purpose purpose) {
   auto input = like.input();
   UnattendedAsker asker(scope_.back_end(), states_.known_hosts, states_.settings, input);
-  auto another = CO_TRY(co_await open({std::move(input), purpose}, asker));
+  auto another = CO_TRY(co_await open(std::move(input), purpose, asker));
   if (another->username() == like.username() && another->ssh().host_key() == like.ssh().host_key())
     co_return another;
   co_return failed(Kind::refused, "The host now leads to another server or account. Reconnect.");
 }
 
-Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const Wish& wish, Asker& asker) {
-  auto route = CO_TRY(co_await plan(wish, asker));
+Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const ConnectInput& input,
+                                                                           Purpose purpose, Asker& asker) {
+  auto route = CO_TRY(co_await plan(input, purpose, asker));
   auto keep_alive = states_.settings.keepalive();
-  bool unattended = wish.purpose == Purpose::agent || wish.purpose == Purpose::tunnel;
+  bool unattended = purpose == Purpose::agent || purpose == Purpose::tunnel;
   if (unattended && !keep_alive) keep_alive = unattended_keep_alive;
   log.info("[SSH] Connecting to host {} through {} jump host(s), keepalive {}s, new host keys: {}",
-           wish.input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
+           input.hostEntryId, route.size() - 1, keep_alive.value_or(std::chrono::seconds()).count(),
            log_text(states_.settings.host_key_policy()));
-  auto connected = co_await connect_route(route, wish.input, asker,
+  auto connected = co_await connect_route(route, input, asker,
                                           {keep_alive, states_.vault, states_.sign, known_key_algorithms_});
   if (connected) co_return std::move(*connected);
   log.error("[SSH] Connection failed: {}", connected.error().text);
@@ -103,8 +105,9 @@ Task<Result<std::shared_ptr<Connection>, ConnectError>> Connector::connect(const
   co_return failed(refused ? Kind::refused : Kind::connection, std::move(text));
 }
 
-Task<Result<Route, ConnectError>> Connector::plan(const Wish& wish, Asker& asker) const {
-  auto& id = wish.input.hostEntryId;
+Task<Result<Route, ConnectError>> Connector::plan(const ConnectInput& input, Purpose purpose,
+                                                  Asker& asker) const {
+  auto& id = input.hostEntryId;
   log.info("[SSH] Loading host entry: {}", id);
   if (!scope_.is_open())
     co_return failed(Kind::account_changed, "The signed-in account changed; connect again");
@@ -117,18 +120,15 @@ Task<Result<Route, ConnectError>> Connector::plan(const Wish& wish, Asker& asker
   if (!hops) co_return failed(Kind::route, std::move(hops.error().text));
 
   // The host comes first, because its missing credential matters more than a jump host's.
-  auto target = CO_TRY(co_await prepare(wish, asker, {{}, wish.input.overrideIdentityId}, id, host));
-  auto& chosen = wish.input.jumpOverrideIdentityIds;
+  auto target = CO_TRY(co_await prepare(input, purpose, asker, {}, id, host));
   Route route;
   for (auto& hop : *hops) {
-    auto identity = chosen.find(hop.host_id);
-    Stop stop{HopPosition{route.size() + 1, hops->size()},
-              identity == chosen.end() ? std::nullopt : std::optional(identity->second)};
-    route.push_back(CO_TRY(co_await prepare(wish, asker, std::move(stop), hop.host_id, hop.host)));
+    HopPosition position{route.size() + 1, hops->size()};
+    route.push_back(CO_TRY(co_await prepare(input, purpose, asker, position, hop.host_id, hop.host)));
   }
   route.push_back(std::move(target));
   auto needs_touch = [](const RouteServer& server) { return server.credential.security_key.has_value(); };
-  if (wish.purpose == Purpose::agent && std::ranges::any_of(route, needs_touch))
+  if (purpose == Purpose::agent && std::ranges::any_of(route, needs_touch))
     co_return failed(
         Kind::touch,
         fmt::format(
@@ -137,25 +137,26 @@ Task<Result<Route, ConnectError>> Connector::plan(const Wish& wish, Asker& asker
   co_return route;
 }
 
-Task<Result<RouteServer, ConnectError>> Connector::prepare(const Wish& wish, Asker& asker, Stop stop,
+Task<Result<RouteServer, ConnectError>> Connector::prepare(const ConnectInput& input, Purpose purpose,
+                                                           Asker& asker, record::Nullable<HopPosition> hop,
                                                            std::string host_id,
                                                            vault::SharedHost host) const {
-  auto credential = co_await resolve_credential(states_.vault, host, std::move(stop.identity), wish.purpose);
+  auto credential =
+      co_await resolve_credential(states_.vault, host, input.identity_for(host_id, hop.has_value()), purpose);
   if (!credential && credential.error().kind == CredentialError::Kind::no_password)
     asker.lacks({host_id, SecretKind::password});
-  if (!credential && !stop.hop)
+  if (!credential && !hop)
     co_return failed(kind_of(credential.error().kind), std::move(credential.error().text),
                      credential.error().told);
   if (!credential)
     co_return failed(Kind::route,
-                     fmt::format("Jump host {}/{} \"{}\": {}", stop.hop->index, stop.hop->count, host->name,
+                     fmt::format("Jump host {}/{} \"{}\": {}", hop->index, hop->count, host->name,
                                  credential.error().text),
                      credential.error().told);
-  auto allowed =
-      refuse_fido2_for_identity_or_sftp(wish.input.hardwareKeyTeamIds, *host, *credential, wish.purpose);
+  auto allowed = refuse_fido2_for_identity_or_sftp(input.hardwareKeyTeamIds, *host, *credential, purpose);
   if (!allowed) co_return failed(Kind::hardware_key, std::move(allowed.error().text));
   co_return RouteServer{
-      {stop.hop, std::move(host_id), std::move(host), credential->username, credential->sends_password()},
+      {hop, std::move(host_id), std::move(host), credential->username, credential->sends_password()},
       std::move(*credential)};
 }
 

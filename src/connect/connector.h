@@ -1,7 +1,6 @@
 #pragma once
 
-#include "connect/connection.h"
-#include "connect/inputs.h"
+#include "connect/route.h"
 #include "settings/settings.h"
 
 namespace vostel::connect {
@@ -31,15 +30,9 @@ struct ConnectError {
   operator Error() const { return {user_text(), {}, told}; }
 };
 
-/// Which host to connect to, with which identity, and for what purpose.
-struct Wish {
-  ConnectInput input;
-  Purpose purpose;
-};
-
 /// Opens all connections to hosts: for terminals, file sessions, tunnels and agents:
 ///
-///     auto connection = CO_TRY(co_await connections.open({input, Purpose::terminal}, asker));
+///     auto connection = CO_TRY(co_await connector.open(input, Purpose::terminal, asker));
 ///
 /// Belongs to one account: switching accounts closes all connections, even those in use.
 class Connector {
@@ -55,7 +48,8 @@ class Connector {
 
   /// Connects and signs in. Always opens a new connection; a caller that wants to share one passes it on. The
   /// asker must outlive the task.
-  Task<Result<std::shared_ptr<Connection>, ConnectError>> open(Wish wish, Asker& asker);
+  Task<Result<std::shared_ptr<Connection>, ConnectError>> open(ConnectInput input, Purpose purpose,
+                                                               Asker& asker);
 
   /// Opens another connection like this one, without asking the user. `like` must outlive the task. Fails if
   /// it would lead to another server or user, because the host's entry has changed.
@@ -66,15 +60,13 @@ class Connector {
   void close();
 
  private:
-  /// A server's position on the route, and the identity chosen for it.
-  struct Stop {
-    record::Nullable<HopPosition> hop;
-    std::optional<std::string> identity;
-  };
-  Task<Result<Route, ConnectError>> plan(const Wish& wish, Asker& asker) const;
-  Task<Result<RouteServer, ConnectError>> prepare(const Wish& wish, Asker& asker, Stop stop,
-                                                  std::string host_id, vault::SharedHost host) const;
-  Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(const Wish& wish, Asker& asker);
+  Task<Result<std::shared_ptr<Connection>, ConnectError>> connect(const ConnectInput& input, Purpose purpose,
+                                                                  Asker& asker);
+  /// Finds the servers on the way to the host, and a credential for each.
+  Task<Result<Route, ConnectError>> plan(const ConnectInput& input, Purpose purpose, Asker& asker) const;
+  Task<Result<RouteServer, ConnectError>> prepare(const ConnectInput& input, Purpose purpose, Asker& asker,
+                                                  record::Nullable<HopPosition> hop, std::string host_id,
+                                                  vault::SharedHost host) const;
 
   account::Scope& scope_;
   States states_;

@@ -206,11 +206,6 @@ struct Search {
   }
 };
 
-Task<bool> parsing_ended(const vault::VaultManagerState& vault, std::string entry_id) {
-  co_await vault.parsing_ended(std::move(entry_id));
-  co_return true;
-}
-
 }  // namespace
 
 bool Credential::sends_password() const {
@@ -232,7 +227,7 @@ Task<Result<Credential, CredentialError>> resolve_credential(const vault::VaultM
   auto& first = credential.keys.front();
   if (purpose != Purpose::sftp && vault.is_parsing(first.entry_id)) {
     log.info("[SSH] Key {} is being pre-parsed, waiting for preloader...", first.entry_id);
-    if (!co_await rt::within(parse_limit, parsing_ended(vault, first.entry_id)))
+    if (!co_await rt::within(parse_limit, vault.parsing_ended(first.entry_id)))
       log.warn("[SSH] Timed out waiting for pre-parse of Key {} ({}s), falling back to on-demand",
                first.entry_id, parse_limit.count());
     else

@@ -1,6 +1,7 @@
-#include "connect/page_asker.h"
+#include "connect/host_key.h"
 
 #include "base/log.h"
+#include "connect/page_asker.h"
 #include "vault/host_text.h"
 
 namespace vostel::connect {
@@ -129,12 +130,7 @@ class PageAsker::Check {
     if (policy_ == HostKeyPolicy::refuse) {
       log.warn("[SSH] Refusing host {} ({}): its key is not known and the policy refuses unknown keys",
                target_.host_id, place_);
-      co_return fail(fmt::format(
-          "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host "
-          "keys "
-          "refuses unknown keys. Its fingerprint is {}. To trust it, choose another option there and connect "
-          "again.",
-          host_.name, fingerprint_));
+      co_return unknown_key_refused(host_, fingerprint_);
     }
     if (policy_ == HostKeyPolicy::always || target_.has_stored_password) CO_TRY(co_await ask_to_trust());
     log.info("[SSH] No stored fingerprint - saving new fingerprint: {}", fingerprint_);
@@ -187,10 +183,9 @@ class PageAsker::Check {
   /// An identity's credentials are only sent to a host after the user has approved exactly this address and
   /// key.
   Task<Result<void>> approve_identity() {
-    auto identity = asker_.identities_.find(target_.host_id);
-    if (identity == asker_.identities_.end()) co_return Result<void>();
-    auto reason =
-        known_.check_approval(target_.host_id, identity->second, host_.host, host_.port, fingerprint_);
+    auto identity = asker_.chosen_.identity_for(target_.host_id, target_.hop.has_value());
+    if (!identity) co_return Result<void>();
+    auto reason = known_.check_approval(target_.host_id, *identity, host_.host, host_.port, fingerprint_);
     if (reason == HostKeyCheck::approved) co_return Result<void>();
 
     // A user who has just accepted the changed key isn't asked again.
@@ -199,13 +194,13 @@ class PageAsker::Check {
                boost::describe::enum_to_string(reason, ""));
       auto question = about_key();
       question.kind = HostKeyQuestionKind::credential;
-      question.identityId = identity->second;
+      question.identityId = identity;
       question.reason = reason;
       CO_TRY(co_await ask(std::move(question), credential));
       log.info("[SSH] User approved the connect-as identity");
     }
     co_return co_await keep([host_id = target_.host_id, host = target_.host, key = fingerprint_,
-                             identity = identity->second](KnownHosts& known) {
+                             identity = *identity](KnownHosts& known) {
       return known.record_approval(host_id, identity, host->host, host->port, key);
     });
   }
@@ -279,6 +274,14 @@ class PageAsker::Check {
   bool confirmed_ = false;        ///< the user has confirmed the key on this device
   bool change_accepted_ = false;  ///< during this check
 };
+
+std::unexpected<Error> unknown_key_refused(const vault::SshHost& host, std::string_view fingerprint) {
+  return fail(fmt::format(
+      "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host keys "
+      "refuses unknown keys. Its fingerprint is {}. To trust it, choose another option there and connect "
+      "again.",
+      host.name, fingerprint));
+}
 
 std::string_view log_text(HostKeyPolicy policy) {
   switch (policy) {

@@ -18,6 +18,13 @@ struct PreparedHost {
   record::OrDefault<std::map<std::string, std::string>> jumpOverrideIdentityIds;
   /// The teams whose hosts accept only hardware keys.
   record::OrDefault<std::vector<std::string>> hardwareKeyTeamIds;
+
+  /// Returns the identity that replaces a server's own credential: that of the host, or of a jump host.
+  std::optional<std::string> identity_for(const std::string& host_id, bool is_jump_host) const {
+    if (!is_jump_host) return overrideIdentityId;
+    auto found = jumpOverrideIdentityIds.find(host_id);
+    return found == jumpOverrideIdentityIds.end() ? std::nullopt : std::optional(found->second);
+  }
 };
 BOOST_DESCRIBE_STRUCT(PreparedHost, (), (overrideIdentityId, jumpOverrideIdentityIds, hardwareKeyTeamIds))
 

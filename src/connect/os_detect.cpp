@@ -121,18 +121,17 @@ Task<Result<std::string>> detect_remote_os(wire::ssh::Connection& connection, st
   if (!asked) co_return fail("Could not ask the host: " + asked.error().with_causes());
 
   std::string output;
-  auto read = [](wire::ssh::Channel& channel, std::string& output) -> Task<bool> {
-    if (!co_await channel.answered()) co_return true;
+  auto read = [](wire::ssh::Channel& channel, std::string& output) -> Task<> {
+    if (!co_await channel.answered()) co_return;
     while (output.size() < most_output) {
       auto event = co_await channel.next();
       if (!event || std::holds_alternative<wire::ssh::EndOfOutput>(*event) ||
           std::holds_alternative<wire::ssh::ChannelClosed>(*event))
-        co_return true;
+        co_return;
       auto* piece = std::get_if<wire::ssh::Output>(&*event);
       if (piece && piece->source == wire::ssh::Output::standard) output += as_text(piece->bytes);
     }
     output.resize(most_output);
-    co_return true;
   };
   if (!co_await rt::within(probe_limit, read(***channel, output)))
     log.debug("[OsDetect] The probe did not finish in time; reading what came");

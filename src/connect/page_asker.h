@@ -34,17 +34,16 @@ class PageAsker final : public Asker {
  private:
   friend ConnectionManager;
   class Check;
-  PageAsker(ConnectionManager& manager, std::string id, std::string session_id,
-            std::map<std::string, std::string> identities)
+  PageAsker(ConnectionManager& manager, std::string id, std::string session_id, const PreparedHost& chosen)
       : Asker(manager.executor_),
         manager_(manager),
         id_(std::move(id)),
         session_id_(std::move(session_id)),
-        identities_(std::move(identities)) {}
+        chosen_(chosen) {}
 
   ConnectionManager& manager_;
   std::string id_, session_id_;
-  std::map<std::string, std::string> identities_;  ///< used instead of the hosts' own credentials, by host
+  PreparedHost chosen_;
   std::shared_ptr<ConnectionManager::Question> question_;  ///< the open one
 };
 

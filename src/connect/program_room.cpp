@@ -57,7 +57,7 @@ Task<> ProgramRoom::open_another(std::shared_ptr<Connection> full) {
   }
   log.info("[SSH] Host {} runs no more programs on this connection; opening another one",
            full->input().hostEntryId);
-  auto another = co_await connections_.open_another(*full, purpose_);
+  auto another = co_await connector_.open_another(*full, purpose_);
   if (!another) {
     failure_ = "Another connection is needed. " + another.error().user_text();
     ++failures_;

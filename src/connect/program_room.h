@@ -14,12 +14,12 @@ namespace vostel::connect {
 /// A program that is refused waits until another one has ended. When none is running, a new connection is
 /// opened for this program and all later ones.
 ///
-/// Used on the back end's thread. `connections` must outlive all calls.
+/// Used on the back end's thread. `connector` must outlive all calls.
 class ProgramRoom {
  public:
-  ProgramRoom(const rt::Executor& back_end, Connector& connections, std::shared_ptr<Connection> connection,
+  ProgramRoom(const rt::Executor& back_end, Connector& connector, std::shared_ptr<Connection> connection,
               Purpose purpose)
-      : connections_(connections), shared_(std::move(connection)), purpose_(purpose), changed_(back_end) {}
+      : connector_(connector), shared_(std::move(connection)), purpose_(purpose), changed_(back_end) {}
 
   /// Returns the Result of `work(connection)`, which is called again as long as its error has `no_room` set.
   /// What `work` leaves running keeps the connection alive itself. Not to be called after disconnect().
@@ -64,7 +64,7 @@ class ProgramRoom {
   Task<Result<void>> find_room(Attempt& attempt);
   Task<> open_another(std::shared_ptr<Connection> full);
 
-  Connector& connections_;
+  Connector& connector_;
   std::shared_ptr<Connection> shared_;  ///< the session's, on which other programs may run too
   std::shared_ptr<Connection> own_;     ///< only for programs; null until it is needed
   Purpose purpose_;

@@ -1,5 +1,7 @@
 #include "connect/unattended_asker.h"
 
+#include "connect/host_key.h"
+
 namespace vostel::connect {
 namespace {
 
@@ -27,12 +29,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
   auto known = CO_TRY(co_await known_hosts_.load());
 
   auto expected = expected_key(known, host);
-  if (!expected && policy == HostKeyPolicy::refuse)
-    co_return fail(fmt::format(
-        "Not connected: vostel does not know the host key of \"{}\" yet, and Settings › SSH › New host keys "
-        "refuses unknown keys. Its fingerprint is {}. To trust it, choose another option there and connect "
-        "again.",
-        host.name, fingerprint));
+  if (!expected && policy == HostKeyPolicy::refuse) co_return unknown_key_refused(host, fingerprint);
   if (!expected)
     co_return fail(fmt::format("vostel has not seen the host key of \"{}\" yet. {}", host.name, advice));
   if (expected->fingerprint != fingerprint)
@@ -53,11 +50,7 @@ Task<Result<void>> UnattendedAsker::trust(const HostKeyTarget& target, const wir
     co_return fail(std::move(text));
   }
 
-  auto& of_jump_hosts = chosen_.jumpOverrideIdentityIds;
-  auto of_hop = of_jump_hosts.find(target.host_id);
-  auto identity = !target.hop && chosen_.overrideIdentityId ? chosen_.overrideIdentityId
-                  : of_hop != of_jump_hosts.end()           ? std::optional(of_hop->second)
-                                                            : std::nullopt;
+  auto identity = chosen_.identity_for(target.host_id, target.hop.has_value());
   if (identity && known.check_approval(target.host_id, *identity, host.host, host.port, fingerprint) !=
                       HostKeyCheck::approved)
     co_return fail(fmt::format("Your identity for \"{}\" is not approved for this host on this device. {}",

@@ -15,20 +15,27 @@ Task<bool> first_wins(Task<> first, Task<> second);
 
 }  // namespace detail
 
-/// Runs a task until it ends or the other one does. Returns nothing if the other one ended first; the task
-/// has then been cancelled and has ended.
+/// The result of a task, or nothing if it was cancelled. For a Task<>: whether it ended by itself.
 template <class T>
-Task<std::optional<T>> unless(Task<> other, Task<T> task) {
-  auto result = std::make_shared<std::optional<T>>();
-  if (!co_await detail::first_wins(detail::keep(std::move(task), result), std::move(other)))
-    co_return std::nullopt;
-  co_return std::move(*result);
+using IfEnded = std::conditional_t<std::is_void_v<T>, bool, std::optional<T>>;
+
+/// Runs a task until it ends or the other one does. If the other one ended first, the task has been cancelled
+/// and has ended.
+template <class T>
+Task<IfEnded<T>> unless(Task<> other, Task<T> task) {
+  if constexpr (std::is_void_v<T>) {
+    co_return co_await detail::first_wins(std::move(task), std::move(other));
+  } else {
+    auto result = std::make_shared<std::optional<T>>();
+    if (!co_await detail::first_wins(detail::keep(std::move(task), result), std::move(other)))
+      co_return std::nullopt;
+    co_return std::move(*result);
+  }
 }
 
-/// Runs a task for at most `limit`. Returns nothing if it took longer; the task has then been cancelled and
-/// has ended.
+/// Runs a task for at most `limit`. If it takes longer, it is cancelled and has ended.
 template <class T>
-Task<std::optional<T>> within(std::chrono::steady_clock::duration limit, Task<T> task) {
+Task<IfEnded<T>> within(std::chrono::steady_clock::duration limit, Task<T> task) {
   return unless(sleep_for(limit), std::move(task));
 }
 
@@ -43,11 +50,10 @@ class Cancel {
   }
   bool cancelled() const { return state_->cancelled; }
 
-  /// Runs a task until it ends or cancel() is called. Returns nothing if it was cancelled, also if cancel()
-  /// was called before.
+  /// Runs a task until it ends or cancel() is called. Doesn't start it if cancel() was called before.
   template <class T>
-  Task<std::optional<T>> run(Task<T> task) const {
-    if (cancelled()) co_return std::nullopt;
+  Task<IfEnded<T>> run(Task<T> task) const {
+    if (cancelled()) co_return IfEnded<T>();
     co_return co_await unless(thrown(state_), std::move(task));
   }
 

@@ -24,21 +24,21 @@ Result<void> ReservedId::open(std::shared_ptr<Session> session) {
 ReservedId::~ReservedId() {
   if (!entry_) return;
   sessions_->entries_.erase(entry_->id);
-  sessions_->given_back_.notify_all();
+  sessions_->released_.notify_all();
 }
 
-Result<ReservedId> Sessions::take(std::string id) {
+Result<ReservedId> Sessions::reserve(std::string id) {
   auto [entry, is_new] = entries_.try_emplace(id, nullptr);
   if (!is_new) return fail(fmt::format("SSH session '{}' is already open.", id));
   entry->second = std::make_shared<ReservedId::Entry>(ReservedId::Entry{std::move(id), nullptr});
   return ReservedId(*this, entry->second);
 }
 
-Task<> Sessions::given_back(std::string id) {
+Task<> Sessions::released(std::string id) {
   auto found = entries_.find(id);
   if (found == entries_.end()) co_return;
   std::weak_ptr entry = found->second;
-  while (!entry.expired()) co_await given_back_.wait();
+  while (!entry.expired()) co_await released_.wait();
 }
 
 void Sessions::close() {

@@ -27,7 +27,7 @@ class Session {
 
 class Sessions;
 
-/// Reserves a session's id until it's destroyed. Take it first, and keep it until the session's last event
+/// Reserves a session's id until it's destroyed. Reserve it first, and keep it until the session's last event
 /// has been sent, so that no other session gets events meant for this one.
 class ReservedId {
  public:
@@ -55,7 +55,7 @@ class ReservedId {
 
 /// All sessions by id. Belongs to one account and is closed with it.
 ///
-///     auto reserved = CO_TRY(sessions.take(id));
+///     auto reserved = CO_TRY(sessions.reserve(id));
 ///     auto terminal = std::make_shared<Terminal>(…);   // connects, which takes its time
 ///     CO_TRY(reserved.open(terminal));
 class Sessions {
@@ -63,7 +63,7 @@ class Sessions {
   explicit Sessions(const account::Scope& scope) : scope_(scope) {}
 
   /// Fails when the id is in use.
-  Result<ReservedId> take(std::string id);
+  Result<ReservedId> reserve(std::string id);
 
   /// Returns the open session with this id, or null if there is none of type T.
   template <class T>
@@ -84,14 +84,14 @@ class Sessions {
   }
 
   /// Waits until the session that has this id now has released it.
-  Task<> given_back(std::string id);
+  Task<> released(std::string id);
 
   void close();
 
  private:
   friend ReservedId;
   const account::Scope& scope_;
-  rt::Signal given_back_{scope_.back_end()};
+  rt::Signal released_{scope_.back_end()};
   std::map<std::string, std::shared_ptr<ReservedId::Entry>> entries_;
 };
 

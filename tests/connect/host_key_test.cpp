@@ -140,7 +140,7 @@ TEST_F(HostKeys, AreRecognizedWhenTheHostHasAnAdditionalKey) {
   unwatched.name = unwatched.host = "localhost";
   add(unwatched);
   UnattendedAsker asker(back_end, known_hosts(), settings::Settings(settings_file), {});
-  auto connected = run(connections().open({to("localhost"), Purpose::tunnel}, asker));
+  auto connected = run(connector().open(to("localhost"), Purpose::tunnel, asker));
   EXPECT_TRUE(connected) << connected.error().reason;
 
   box.serverFingerprint = "SHA256:old";

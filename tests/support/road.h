@@ -56,7 +56,7 @@ class Road : public test::CommandTest {
   vault::HostManagerState& hosts() { return keys.scope()->get<vault::HostManagerState>(); }
   KnownHostsStore& known_hosts() { return keys.scope()->get<KnownHostsStore>(); }
   ConnectionManager& attempts() { return keys.scope()->get<ConnectionManager>(); }
-  Connector& connections() { return keys.scope()->get<Connector>(); }
+  Connector& connector() { return keys.scope()->get<Connector>(); }
   void forget_host_key(std::string host, uint16_t port) {
     must(run(known_hosts().change([=](KnownHosts& known) { return known.forget_endpoint(host, port); })));
   }
@@ -105,7 +105,7 @@ class Road : public test::CommandTest {
     auto scope = keys.scope();  // keeps the scope alive, like a command
     input.connectionId = "c1";
     auto asker = attempts().register_connection(input, "s1");
-    co_return co_await connections().open({input, purpose}, *asker);
+    co_return co_await connector().open(input, purpose, *asker);
   }
   static ConnectInput to(std::string host) {
     ConnectInput input;

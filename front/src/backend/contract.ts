@@ -321,7 +321,7 @@ export interface Commands {
   sftp_list_transfer_batches(args: { sessionId: string }): TransferBatch[]
   sftp_mkdir(args: { sessionId: string; path: PagePath }): null
   /** With the id of a terminal on the same host, starts in the folder that its shell is in. */
-  sftp_open_session(args: { input: Wish }): SftpSessionState
+  sftp_open_session(args: { input: SftpOpenSessionInput }): SftpSessionState
   /** Opens a local copy in a program. The back end never uploads it: see "sftp://file-watcher-changed". */
   sftp_open_with_external(args: { sessionId: string; remotePath: PagePath; programPath: PagePath }): WatchInfo
   sftp_pause_job(args: { jobId: string }): null
@@ -2698,6 +2698,21 @@ export interface SessionWindow {
   windowType: WindowType
 }
 
+export interface SftpOpenSessionInput {
+  hostEntryId: string
+  connectionId?: string | null
+  /** An identity of the vault that is used instead of the host's own credential ("Connect as"). */
+  overrideIdentityId?: string | null
+  /** The same for jump hosts, by host id. */
+  jumpOverrideIdentityIds?: Record<string, string>
+  /** The teams whose hosts accept only hardware keys. */
+  hardwareKeyTeamIds?: string[]
+  /** a new id if there is none */
+  sessionId?: string | null
+  /** the terminal whose working folder to show first */
+  terminalSessionId?: string | null
+}
+
 /** What a page needs to know of a file session. */
 export interface SftpSessionState {
   sessionId: string
@@ -3214,16 +3229,6 @@ export interface WindowRequest {
 }
 
 export type WindowType = "connection" | "file-editor" | "mixed"
-
-export interface Wish {
-  hostEntryId: string
-  connectionId?: string | null
-  overrideIdentityId?: string | null
-  jumpOverrideIdentityIds?: Record<string, string>
-  hardwareKeyTeamIds?: string[]
-  sessionId?: string | null
-  terminalSessionId?: string | null
-}
 
 /** A secret in a parked copy, which isn't shown. */
 export interface WithheldField {

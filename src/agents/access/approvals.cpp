@@ -46,13 +46,12 @@ Task<Result<Outcome>> Approvals::ask(Approval approval, std::function<bool()> gr
   Withdrawal withdrawal(*this, pending);
   events_.emit(approval_requested(), pending->approval);
   if (watchers_.announce) watchers_.announce(pending->approval);
-  if (!co_await rt::within(limit_, answered(pending))) settle(pending, {Outcome::Kind::timed_out});
+  if (!co_await rt::within(limit_, settled(pending))) settle(pending, {Outcome::Kind::timed_out});
   co_return std::move(*pending->outcome);
 }
 
-Task<bool> Approvals::answered(std::shared_ptr<Pending> pending) {
+Task<> Approvals::settled(std::shared_ptr<Pending> pending) {
   while (!pending->outcome) co_await pending->changed.wait();
-  co_return true;
 }
 
 /// Only the first outcome counts.

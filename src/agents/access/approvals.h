@@ -58,7 +58,7 @@ class Approvals {
     std::optional<Outcome> outcome;
   };
   class Withdrawal;
-  Task<bool> answered(std::shared_ptr<Pending> pending);
+  static Task<> settled(std::shared_ptr<Pending> pending);
   Result<std::shared_ptr<Pending>> find(const std::string& id) const;
   void settle(std::shared_ptr<Pending> pending, Outcome outcome);
   void withdraw_pending(const std::function<bool(const Pending&)>& concerned);

@@ -79,7 +79,7 @@ Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_
   if (found == requests_.end() || found->second->agent_id != agent_id || found->second->fetched)
     co_return tool_error("No such request: it was already answered, ran out, or belongs to another agent.");
   auto state = found->second;
-  co_await rt::within(patience_, done(state));
+  co_await rt::within(patience_, ended(state));
   if (!state->ended) {
     bool asking = state->stage == Stage::waiting_for_approval;
     co_return ToolResult{fmt::format(
@@ -96,9 +96,8 @@ Task<ToolResult> ParkedRequests::wait(std::string agent_id, std::string request_
   co_return result;
 }
 
-Task<bool> ParkedRequests::done(std::shared_ptr<State> state) {
+Task<> ParkedRequests::ended(std::shared_ptr<State> state) {
   while (!state->ended) co_await state->changed.wait();
-  co_return true;
 }
 
 }  // namespace vostel::agents

@@ -49,7 +49,7 @@ class ParkedRequests {
 
  private:
   using State = Handle::State;
-  static Task<bool> done(std::shared_ptr<State> state);
+  static Task<> ended(std::shared_ptr<State> state);
   bool make_room(const std::string& agent_id);
 
   rt::Executor executor_;

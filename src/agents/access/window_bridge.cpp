@@ -10,9 +10,8 @@ struct WindowBridge::Question {
   std::optional<Result<json::value>> answer;
   rt::Signal answered;
 
-  static Task<bool> wait(std::shared_ptr<Question> question) {
+  static Task<> wait(std::shared_ptr<Question> question) {
     while (!question->answer) co_await question->answered.wait();
-    co_return true;
   }
 };
 

@@ -90,12 +90,11 @@ Task<> hung_up(tcp::socket& socket) {
   }
 }
 
-Task<bool> skip_all(tcp::socket& socket) {
+Task<> skip_all(tcp::socket& socket) {
   boost::system::error_code error;
   socket.shutdown(tcp::socket::shutdown_send, error);
   for (std::array<char, 16384> skipped; !error;)
     std::tie(error, std::ignore) = co_await socket.async_read_some(rt::asio::buffer(skipped), waited);
-  co_return true;
 }
 
 }  // namespace

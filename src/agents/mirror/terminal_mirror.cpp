@@ -38,9 +38,8 @@ Task<> TerminalMirror::wait_for_news(std::chrono::milliseconds limit) {
   if (limit.count() > 0) co_await rt::within(limit, news());
 }
 
-Task<bool> TerminalMirror::news() {
+Task<> TerminalMirror::news() {
   while (unread_.empty() && !ended_) co_await changed_.wait();
-  co_return true;
 }
 
 void TerminalMirrors::printed(const std::string& session, ByteView output) {

@@ -41,7 +41,7 @@ class TerminalMirror {
   Task<> wait_for_news(std::chrono::milliseconds limit);
 
  private:
-  Task<bool> news();
+  Task<> news();
 
   rt::Signal changed_;
   Screen screen_;

@@ -1,6 +1,6 @@
 #include "agents/tools/agents.h"
 
-#include "agents/mcp/gate.h"
+#include "agents/mcp/request_check.h"
 #include "base/clock.h"
 #include "crypto/hash.h"
 
@@ -26,7 +26,7 @@ const AgentKey* find_key(const std::vector<AgentKey>& keys, std::string_view tok
 Agents::Agents(account::Scope& scope, States states)
     : scope_(scope),
       events_(states.events),
-      door_(states.door),
+      port_(states.port),
       rights_(scope, states.events, std::move(states.data_folder), states.device_keys),
       notices_(scope, states.desk, std::move(states.notifications)),
       activity_(scope, states.events, rights_),
@@ -36,20 +36,20 @@ Agents::Agents(account::Scope& scope, States states)
       window_(scope.back_end(), states.events),
       requests_(scope.back_end(), states.longest_call),
       connections_(scope.back_end(),
-                   {states.settings, states.hosts, states.known_hosts, states.connections, rights_, window_}),
+                   {states.settings, states.hosts, states.known_hosts, states.connector, rights_, window_}),
       terminals_(scope.back_end(), {states.events, states.sessions, states.terminals, approvals_}),
       errands_(scope, {rights_, approvals_, requests_, activity_}),
       box_{rights_, approvals_, activity_, window_, connections_, terminals_, errands_},
       closed_(scope.back_end()) {}
 
-// The door
+// The port
 
 Task<> Agents::follow_settings() {
   auto loaded = co_await rights_.load();
-  if (!scope_.user_id()) co_return;  // the door already responds that vostel is locked
+  if (!scope_.user_id()) co_return;  // the port already responds that vostel is locked
   auto* documents = loaded ? rights_.get() : nullptr;
   if (!documents || !documents->access.enabled) {
-    door_.shut();
+    port_.close();
     end_all();
     if (std::exchange(listening_, false)) listen_error_.reset();
     co_return;
@@ -59,10 +59,10 @@ Task<> Agents::follow_settings() {
     if (!held) co_return plain_text_answer(503, locked_text);
     co_return co_await self->serve(std::move(request));
   };
-  auto opened = door_.open(documents->access.port, std::move(serve));
+  auto opened = port_.open(documents->access.port, std::move(serve));
   listening_ = opened.has_value();
   listen_error_ = opened ? std::nullopt : std::optional(std::move(opened.error().text));
-  if (!std::exchange(keeping_house_, true)) scope_.spawn(keep_house());
+  if (!std::exchange(sweeping_, true)) scope_.spawn(sweep_regularly());
 }
 
 Task<HttpAnswer> Agents::serve(HttpRequest request) {
@@ -90,12 +90,8 @@ Task<> Agents::note_use(std::string key_id, int64_t now) {
   });
 }
 
-Task<> Agents::keep_house() {
-  auto pause = []() -> Task<bool> {
-    co_await rt::sleep_for(between_sweeps);
-    co_return true;
-  };
-  while (co_await closed_.run(pause())) {
+Task<> Agents::sweep_regularly() {
+  while (co_await closed_.run(rt::sleep_for(between_sweeps))) {
     connections_.sweep();
     terminals_.sweep();
   }
@@ -141,7 +137,7 @@ void Agents::end_all() {
 }
 
 void Agents::close() {
-  if (std::exchange(listening_, false)) door_.lock();
+  if (std::exchange(listening_, false)) port_.lock();
   closed_.cancel();
   window_.withdraw_all();
   errands_.close();

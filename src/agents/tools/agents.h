@@ -1,7 +1,7 @@
 #pragma once
 
 #include "agents/access/notices.h"
-#include "agents/mcp/door.h"
+#include "agents/mcp/agent_port.h"
 #include "agents/mcp/mcp.h"
 #include "agents/tools/toolbox.h"
 
@@ -30,13 +30,13 @@ class Agents {
     const desk::Events& events;
     desk::Desk& desk;
     std::shared_ptr<platform::Notifications> notifications;
-    Door& door;
+    AgentPort& port;
     fs::path data_folder;
     account::CachedDeviceKeys& device_keys;
     settings::Settings settings;
     vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
-    connect::Connector& connections;
+    connect::Connector& connector;
     sessions::Sessions& sessions;
     sessions::Terminals& terminals;
     std::chrono::milliseconds longest_call;  ///< after this, a call returns how to ask for the result
@@ -79,12 +79,12 @@ class Agents {
  private:
   Task<HttpAnswer> serve(HttpRequest request);
   Task<> note_use(std::string key_id, int64_t now);
-  Task<> keep_house();
+  Task<> sweep_regularly();
   void end_all();
 
   account::Scope& scope_;
   const desk::Events& events_;
-  Door& door_;
+  AgentPort& port_;
   AgentSettings rights_;
   ApprovalNotices notices_;
   ActivityLog activity_;
@@ -96,7 +96,7 @@ class Agents {
   Errands errands_;
   Toolbox box_;
   rt::Cancel closed_;
-  bool listening_ = false, keeping_house_ = false;
+  bool listening_ = false, sweeping_ = false;
   std::optional<std::string> listen_error_;
 };
 

@@ -2,7 +2,7 @@
 
 #include <ranges>
 
-#include "connect/jump_route.h"
+#include "connect/jump_chain.h"
 #include "connect/unattended_asker.h"
 #include "rt/race.h"
 
@@ -43,7 +43,7 @@ Limits levels_of(const std::optional<EffectiveShare>& share) {
 
 // One connection
 
-AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connector& connections,
+AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connector& connector,
                                  std::shared_ptr<connect::Connection> connection,
                                  std::vector<std::string> teams)
     : files(back_end),
@@ -52,7 +52,7 @@ AgentConnection::AgentConnection(const rt::Executor& back_end, connect::Connecto
       connection_(std::move(connection)),
       teams_(std::move(teams)),
       commands_(back_end, commands_at_once),
-      programs_(back_end, connections, connection_, connect::Purpose::agent) {}
+      programs_(back_end, connector, connection_, connect::Purpose::agent) {}
 
 bool AgentConnection::is_good() const {
   return !ended_ && ssh().is_open() && (teams_.empty() || Clock::now() - opened_ < team_route_lasts);
@@ -117,13 +117,13 @@ Task<Result<std::shared_ptr<AgentConnection>>> AgentConnections::open(Agent agen
   connect::UnattendedAsker asker(back_end_, states_.known_hosts, states_.settings, input,
                                  connect::KnownKeys::pinned);
   auto teams = teams_of(host_id);
-  auto connected = co_await states_.connections.open({std::move(input), connect::Purpose::agent}, asker);
+  auto connected = co_await states_.connector.open(std::move(input), connect::Purpose::agent, asker);
   if (!connected) {
     auto why = told(connected.error());
     if (asker.lacks_secret()) why += ". Use open_terminal, where the user can type it.";
     co_return fail(std::move(why));
   }
-  co_return std::make_shared<AgentConnection>(back_end_, states_.connections, std::move(*connected),
+  co_return std::make_shared<AgentConnection>(back_end_, states_.connector, std::move(*connected),
                                               std::move(teams));
 }
 

@@ -18,7 +18,7 @@ class AgentConnection {
   using Clock = std::chrono::steady_clock;
   static constexpr size_t commands_at_once = 4;
 
-  AgentConnection(const rt::Executor& back_end, connect::Connector& connections,
+  AgentConnection(const rt::Executor& back_end, connect::Connector& connector,
                   std::shared_ptr<connect::Connection> connection, std::vector<std::string> teams);
   ~AgentConnection() { end(); }
 
@@ -71,7 +71,7 @@ class AgentConnections {
     settings::Settings settings;
     vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
-    connect::Connector& connections;
+    connect::Connector& connector;
     AgentSettings& rights;
     WindowBridge& window;
   };

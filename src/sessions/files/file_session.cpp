@@ -116,10 +116,10 @@ Task<FileSession::Parts> look_around(FileSession::Parts parts, bool beside_termi
 
 // One session
 
-FileSession::FileSession(const rt::Executor& back_end, connect::Connector& connections, Parts parts,
+FileSession::FileSession(const rt::Executor& back_end, connect::Connector& connector, Parts parts,
                          const ForRoot& for_root)
     : parts_(std::move(parts)),
-      programs_(back_end, connections, parts_.connection, connect::Purpose::sftp),
+      programs_(back_end, connector, parts_.connection, connect::Purpose::sftp),
       view_mutex_(back_end) {
   struct Use {
     std::shared_ptr<connect::Connection> connection;
@@ -197,36 +197,38 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
               }};
 }
 
-std::shared_ptr<connect::Connection> FileSessions::shared_connection(const Wish& wish) const {
+std::shared_ptr<connect::Connection> FileSessions::shared_connection(
+    const SftpOpenSessionInput& input) const {
   auto serves = [&](const std::shared_ptr<Terminal>& terminal) {
     auto& connection = terminal->connection();
     if (!connection || !connection->ssh().is_open()) return false;
     auto& made_for = connection->input();
     // Its sign-in must have followed the same teams' rules for security keys.
     auto& ruled = made_for.hardwareKeyTeamIds;
-    return made_for.hostEntryId == wish.hostEntryId &&
-           made_for.overrideIdentityId == wish.overrideIdentityId &&
-           made_for.jumpOverrideIdentityIds == wish.jumpOverrideIdentityIds &&
-           std::ranges::all_of(wish.hardwareKeyTeamIds,
+    return made_for.hostEntryId == input.hostEntryId &&
+           made_for.overrideIdentityId == input.overrideIdentityId &&
+           made_for.jumpOverrideIdentityIds == input.jumpOverrideIdentityIds &&
+           std::ranges::all_of(input.hardwareKeyTeamIds,
                                [&](auto& team) { return std::ranges::find(ruled, team) != ruled.end(); });
   };
-  auto wished = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
+  auto wished = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
   if (wished && serves(wished)) return wished->connection();
   for (auto& terminal : sessions_.all<Terminal>())
     if (serves(terminal)) return terminal->connection();
   return nullptr;
 }
 
-Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, const Wish& wish) {
-  if (auto connection = shared_connection(wish)) {
+Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker,
+                                                         const SftpOpenSessionInput& input) {
+  if (auto connection = shared_connection(input)) {
     auto parts = co_await asker.run(start_sftp(std::move(connection), {.light_load = true}));
     if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
     if (*parts) co_return std::move(**parts);  // otherwise the server may limit the channels of a connection
   }
-  auto connection = co_await connections_.open({wish, connect::Purpose::sftp}, asker);
+  auto connection = co_await connector_.open(input, connect::Purpose::sftp, asker);
   if (!connection) {
     log.error("[SFTP] open_session_from_host_entry: Connection failed: {}", connection.error().reason);
-    co_return std::unexpected(describe(std::move(connection.error()), wish.hostEntryId));
+    co_return std::unexpected(describe(std::move(connection.error()), input.hostEntryId));
   }
   auto parts = co_await asker.run(start_sftp(std::move(*connection)));
   if (!parts) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
@@ -237,12 +239,12 @@ Task<SftpResult<FileSession::Parts>> FileSessions::start(connect::Asker& asker, 
 }
 
 Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, connect::Asker& asker,
-                                                      vault::SharedHost host, Wish wish) {
-  log.info("[SFTP] open_session_from_host_entry: Opening SFTP session for host {}", wish.hostEntryId);
-  log.debug("[SFTP] open_session_from_host_entry: Host {} loaded ({} jump host(s))", wish.hostEntryId,
+                                                      vault::SharedHost host, SftpOpenSessionInput input) {
+  log.info("[SFTP] open_session_from_host_entry: Opening SFTP session for host {}", input.hostEntryId);
+  log.debug("[SFTP] open_session_from_host_entry: Host {} loaded ({} jump host(s))", input.hostEntryId,
             host->jumpHostIds.size());
-  auto started = CO_TRY(co_await start(asker, wish));
-  auto terminal = sessions_.find<Terminal>(wish.terminalSessionId.value_or(""));
+  auto started = CO_TRY(co_await start(asker, input));
+  auto terminal = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
   bool beside_terminal = terminal && terminal->connection() == started.connection;
   auto known = co_await asker.run(look_around(std::move(started), beside_terminal));
   if (!known) co_return invalid_input("Connection cancelled", ErrorKind::cancelled);
@@ -250,7 +252,7 @@ Task<SftpResult<SftpSessionState>> FileSessions::open(ReservedId reserved, conne
   parts.state.sessionId = reserved.id();
   parts.state.hostname = host->host;
   parts.state.port = host->port;
-  auto session = std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, connections_,
+  auto session = std::make_shared<FileSession>(co_await rt::asio::this_coro::executor, connector_,
                                                std::move(parts), for_root_);
   if (auto opened = reserved.open(session); !opened) {
     log.warn("[SFTP] open_session_from_host_entry: Session was opened for a previous account; closing it");

@@ -40,7 +40,7 @@ class FileSession final : public Session {
   /// Wraps a host's files so that root can change them safely; see files_for_root().
   using ForRoot =
       std::function<std::shared_ptr<Files>(std::shared_ptr<Files>, std::shared_ptr<wire::sftp::Client>)>;
-  FileSession(const rt::Executor& back_end, connect::Connector& connections, Parts parts,
+  FileSession(const rt::Executor& back_end, connect::Connector& connector, Parts parts,
               const ForRoot& for_root);
 
   const SftpSessionState& state() const { return parts_.state; }
@@ -98,15 +98,21 @@ FilesOf files_of(const Sessions& sessions);
 TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::Events& events,
                                              const Sessions& sessions);
 
+struct SftpOpenSessionInput : connect::ConnectInput {
+  std::optional<std::string> sessionId;          ///< a new id if there is none
+  std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
+};
+BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (connect::ConnectInput), (sessionId, terminalSessionId))
+
 /// Opens and ends the file sessions of an account. Where possible, a session shares the connection of a
 /// terminal on the same host, so that the user doesn't sign in again.
 class FileSessions {
  public:
-  FileSessions(account::Scope& scope, Sessions& sessions, connect::Connector& connections,
+  FileSessions(account::Scope& scope, Sessions& sessions, connect::Connector& connector,
                TransferQueue& transfers, FileSession::ForRoot for_root)
       : scope_(scope),
         sessions_(sessions),
-        connections_(connections),
+        connector_(connector),
         transfers_(transfers),
         for_root_(std::move(for_root)) {}
 
@@ -124,12 +130,8 @@ class FileSessions {
     watcher_.failed(session_id, why);
   }
 
-  struct Wish : connect::ConnectInput {
-    std::optional<std::string> sessionId;          ///< a new id if there is none
-    std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
-  };
   Task<SftpResult<SftpSessionState>> open(ReservedId reserved, connect::Asker& asker, vault::SharedHost host,
-                                          Wish wish);
+                                          SftpOpenSessionInput input);
 
   SftpResult<std::shared_ptr<FileSession>> find(const std::string& id) const;
   /// Returns the ids of the sessions with the same host and user that have lost their connection.
@@ -142,18 +144,17 @@ class FileSessions {
   void close();
 
  private:
-  std::shared_ptr<connect::Connection> shared_connection(const Wish& wish) const;
-  Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const Wish& wish);
+  std::shared_ptr<connect::Connection> shared_connection(const SftpOpenSessionInput& input) const;
+  Task<SftpResult<FileSession::Parts>> start(connect::Asker& asker, const SftpOpenSessionInput& input);
   Task<> follow(std::weak_ptr<FileSession> session, Task<> lost);
 
   account::Scope& scope_;
   Sessions& sessions_;
-  connect::Connector& connections_;
+  connect::Connector& connector_;
   TransferQueue& transfers_;
   FileSession::ForRoot for_root_;
   std::map<std::string, ReservedId> reserved_ids_;
   Watcher watcher_;
 };
-BOOST_DESCRIBE_STRUCT(FileSessions::Wish, (connect::ConnectInput), (sessionId, terminalSessionId))
 
 }  // namespace vostel::sessions

@@ -15,12 +15,11 @@ Result<FolderWatch> FolderWatch::begin(const rt::Executor& executor, const fs::p
   return FolderWatch(rt::asio::posix::stream_descriptor(executor, events.release()));
 }
 
-Task<bool> FolderWatch::changed() {
+Task<> FolderWatch::changed() {
   co_await events_.async_wait(events_.wait_read, rt::asio::use_awaitable);
   std::array<char, 4096> told;  // the events themselves aren't needed
   while (::read(events_.native_handle(), told.data(), told.size()) > 0) {
   }
-  co_return true;
 }
 
 }  // namespace vostel::sessions

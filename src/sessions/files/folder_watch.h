@@ -12,8 +12,8 @@ class FolderWatch {
  public:
   static Result<FolderWatch> begin(const rt::Executor& executor, const fs::path& folder);
 
-  /// Waits for the next change since the last call. Always returns true, as rt::within() needs a result.
-  Task<bool> changed();
+  /// Waits for the next change since the last call.
+  Task<> changed();
 
  private:
   explicit FolderWatch(rt::asio::posix::stream_descriptor events) : events_(std::move(events)) {}

@@ -83,9 +83,8 @@ Task<> HostChecksum::grown(uint64_t size) {
 }
 
 Task<std::optional<crypto::Digest>> HostChecksum::finish() {
-  auto settled = [](std::shared_ptr<Program> program) -> Task<bool> {
+  auto settled = [](std::shared_ptr<Program> program) -> Task<> {
     while (!program->settled) co_await program->changed.wait();
-    co_return true;
   };
   if (!co_await rt::within(start_limit, settled(program_))) shell_->hangs = true;
   if (!program_->channel) co_return std::nullopt;

@@ -24,13 +24,13 @@ void take_over_lost(const FileSessions& files, TransferQueue& transfers, Watched
 Task<Result<SftpSessionState>> open_session(const update::MandatoryGate& updates,
                                             const vault::HostManagerState& hosts, FileSessions& files,
                                             ReservedId reserved, connect::Asker& asker,
-                                            FileSessions::Wish wish) {
+                                            SftpOpenSessionInput input) {
   CO_TRY(co_await updates.check_mandatory_update_gate("SFTP session"));
   constexpr std::string_view failure = "Failed to open SFTP session: ";
-  auto host = hosts.find(wish.hostEntryId);
-  if (!host) co_return answer<SftpSessionState>(failure, not_found("Host " + wish.hostEntryId));
+  auto host = hosts.find(input.hostEntryId);
+  if (!host) co_return answer<SftpSessionState>(failure, not_found("Host " + input.hostEntryId));
   co_return answer(failure,
-                   co_await files.open(std::move(reserved), asker, std::move(host), std::move(wish)));
+                   co_await files.open(std::move(reserved), asker, std::move(host), std::move(input)));
 }
 
 /// With the id of a terminal on the same host, starts in the folder that its shell is in.
@@ -38,8 +38,8 @@ Task<Result<SftpSessionState>> sftp_open_session(const update::MandatoryGate& up
                                                  connect::ConnectionManager& attempts,
                                                  const vault::HostManagerState& hosts, FileSessions& files,
                                                  TransferQueue& transfers, WatchedCopies& copies,
-                                                 FileSessions::Wish input) {
-  auto reserved = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
+                                                 SftpOpenSessionInput input) {
+  auto reserved = CO_TRY(sessions.reserve(input.sessionId.value_or(new_id())));
   auto id = reserved.id();
   auto asker = attempts.register_connection(input, id);
   auto opened = co_await open_session(updates, hosts, files, std::move(reserved), *asker, std::move(input));

@@ -199,6 +199,27 @@ std::optional<SftpError> unsuitable(const Attributes& source) {
   return std::nullopt;
 }
 
+/// Copies the source to the target that was decided on.
+Task<Result<crypto::Digest, PutError>> copy_to(const Transfer& transfer, const Target& target,
+                                               std::shared_ptr<Progress> progress) {
+  auto source = transfer.source_attributes.value_or(Attributes());
+  auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
+    auto file = CO_TRY(co_await transfer.from->read(transfer.source, source.size));
+    co_return std::make_unique<WholeSource>(std::move(file), transfer.from, transfer.source,
+                                            source.size.value_or(0));
+  };
+  bool is_small = source.size && *source.size <= small_file;
+  co_return co_await put_file(transfer.to,
+                              {.content = open,
+                               .size = source.size,
+                               .path = target.path,
+                               .sibling = transfer.sibling,
+                               .replaces = target.replaces,
+                               .permissions = permissions_for_copy(source),
+                               .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
+                              std::move(progress));
+}
+
 }  // namespace
 
 Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> progress) {
@@ -210,49 +231,29 @@ Task<TransferOutcome> run_transfer(Transfer transfer, std::shared_ptr<Progress> 
   if (transfer.source_attributes)
     if (auto error = unsuitable(*transfer.source_attributes)) co_return *error;
 
-  std::optional<uint64_t> size;
-  std::optional<uint32_t> permissions;
-  if (auto& source = transfer.source_attributes) {
-    size = source->size;
-    permissions = permissions_for_copy(*source);
-  }
-  auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
-    auto source = CO_TRY(co_await transfer.from->read(transfer.source, size));
-    co_return std::make_unique<WholeSource>(std::move(source), transfer.from, transfer.source,
-                                            size.value_or(0));
+  auto discard_complete_copies = [&] {
+    for (auto& leftover : transfer.leftovers) transfer.to->discard(complete_copy(leftover));
   };
   for (int surprises = 0;; ++surprises) {
     auto target = co_await decide(transfer, *progress);
-    if (!target) {
-      if (std::holds_alternative<Copied>(target.error())) {
-        progress->copied = size.value_or(0);
-        for (auto& leftover : transfer.leftovers) transfer.to->discard(complete_copy(leftover));
-      }
-      co_return std::move(target.error());
+    if (!target && std::holds_alternative<Copied>(target.error())) {  // by an earlier run
+      progress->copied = transfer.source_attributes.value_or(Attributes()).size.value_or(0);
+      discard_complete_copies();
     }
+    if (!target) co_return std::move(target.error());
     bool was_perhaps_there = progress->may_be_there;
-    bool is_small = size && *size <= small_file;
-    auto done =
-        co_await put_file(transfer.to,
-                          {.content = open,
-                           .size = size,
-                           .path = target->path,
-                           .sibling = transfer.sibling,
-                           .replaces = target->replaces,
-                           .permissions = permissions,
-                           .wait_for_disk = transfer.direction == TransferDirection::upload && !is_small},
-                          progress);
+    auto done = co_await copy_to(transfer, *target, progress);
     if (done) {
-      for (auto& leftover : transfer.leftovers) transfer.to->discard(complete_copy(leftover));
+      discard_complete_copies();
       co_return Copied{target->path, *done};
     }
     if (done.error().cause.kind == FileFailure::Kind::timed_out && !progress->is_half_written)
       co_return Stalled();
 
     // If another program has created the target meanwhile, decide again: it is a conflict like any other.
-    bool somebody_was_quicker = !target->replaces && done.error().step == Step::place &&
-                                (co_await transfer.to->lstat(target->path)).has_value();
-    if (!somebody_was_quicker || surprises == most_surprises)
+    bool was_created_meanwhile = !target->replaces && done.error().step == Step::place &&
+                                 (co_await transfer.to->lstat(target->path)).has_value();
+    if (!was_created_meanwhile || surprises == most_surprises)
       co_return describe(transfer.direction, std::move(done.error()));
     transfer.target_is_new = false;
     progress->may_be_there = was_perhaps_there;

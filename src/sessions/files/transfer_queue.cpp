@@ -394,9 +394,8 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
   co_await rt::asio::post(surroundings_.back_end, rt::asio::use_awaitable);
   // Kept outside the task, so that a job that completes just as it is cancelled counts as completed.
   auto outcome = std::make_shared<std::optional<TransferOutcome>>();
-  auto keep = [](Transfer transfer, auto progress, auto outcome) -> Task<bool> {
+  auto keep = [](Transfer transfer, auto progress, auto outcome) -> Task<> {
     outcome->emplace(co_await run_transfer(std::move(transfer), progress));
-    co_return true;
   };
   auto remote = surroundings_.files_of(job->record->sessionId, job->file.as_root);
   auto strand = run->slot->strand;
@@ -422,15 +421,15 @@ Task<> TransferQueue::carry_out(SharedJob job, std::shared_ptr<Run> run) {
 Task<std::optional<TransferOutcome>> TransferQueue::copy_folder(SharedJob job, std::shared_ptr<Run> run,
                                                                 std::shared_ptr<Files> remote) {
   auto& record = *job->record;
-  FolderToCopy wish{.session_id = record.sessionId,
-                    .direction = record.direction,
-                    .local_path = job->file.local_path,
-                    .remote_path = job->file.remote_path,
-                    .parts_may_fail = true,
-                    .local = job->file.local};
+  FolderToCopy to_copy{.session_id = record.sessionId,
+                       .direction = record.direction,
+                       .local_path = job->file.local_path,
+                       .remote_path = job->file.remote_path,
+                       .parts_may_fail = true,
+                       .local = job->file.local};
   run->progress->is_silent = true;
   auto folder = co_await run->cancel.run(
-      rt::on(run->slot->strand, run->work.track(prepare_folder(remote, std::move(wish)))));
+      rt::on(run->slot->strand, run->work.track(prepare_folder(remote, std::move(to_copy)))));
   if (!folder || job->run != run) co_return std::nullopt;
   if (!*folder) co_return std::move(folder->error());
   for (auto& file : (*folder)->files) file.as_root = job->file.as_root;
@@ -479,7 +478,7 @@ void TransferQueue::leave_slot(Run& run) {
 }
 
 /// Returns the end of an error's text that says where the complete file is, if the target is half written.
-std::string TransferQueue::way_out(const Job& job, const Run& run) {
+std::string TransferQueue::where_complete(const Job& job, const Run& run) {
   if (!run.progress->is_half_written) return "";
   return ". The new version is at " + to_page(complete_copy(job.siblings.back()));
 }
@@ -494,39 +493,56 @@ void TransferQueue::ended(const SharedJob& job, std::optional<TransferOutcome> o
   auto& record = *job->record;
   if (outcome && std::holds_alternative<Stalled>(*outcome))
     outcome = stalled(record.jobId, Clock::now() - run->last_sign);
-  bool stopped = record.status != JobStatus::running;  // paused, and perhaps resumed or cancelled since
+  // The user may have paused the job, and perhaps resumed or cancelled it since.
+  bool still_wanted = record.status == JobStatus::running;
   if (!outcome) {
-    if (run->progress->is_half_written && record.status != JobStatus::queued)
-      set_status(job, JobStatus::failed, "The file is incomplete" + way_out(*job, *run));
-    else if (!stopped)
-      set_status(job, JobStatus::cancelled);
+    ended_by_cancelling(job, *run);
   } else if (auto* copied = std::get_if<Copied>(&*outcome)) {
-    auto& target = record.direction == TransferDirection::upload ? record.remotePath : record.localPath;
-    target.bytes = std::move(copied->target);
-    job->siblings.clear();
-    if (record.direction == TransferDirection::upload && copied->content) uploaded_(record, *copied->content);
-    set_status(job, JobStatus::completed);
-    tidy_beside(*job);
-    log.info("[SFTP Queue] {} job {} completed ({} bytes)",
-             record.direction == TransferDirection::upload ? "Upload" : "Download", record.jobId,
-             record.transferredBytes);
+    ended_well(job, std::move(*copied));
   } else if (auto* error = std::get_if<SftpError>(&*outcome)) {
-    if (is_finished(record.status)) return;
-    if (error->kind == SftpError::Kind::invalid_input)
-      log.warn("[SFTP Queue] Job {} failed during preflight: {}", record.jobId, error->message);
-    set_status(job, JobStatus::failed, Error(*error).text);
-    job->cut_off = !surroundings_.is_connected(run->session_id);
-    go_on_if_cut_off(job);
-  } else if (stopped) {
-    return;
-  } else if (auto* met = std::get_if<InTheWay>(&*outcome)) {
-    set_status(job, JobStatus::conflict);
-    job->conflict = {record.jobId, std::move(met->source), std::move(met->target), record.parentBatchId};
-    events_.conflict(*job->conflict);
-  } else {
+    ended_in_error(job, *run, *error);
+  } else if (auto* met = std::get_if<InTheWay>(&*outcome); met && still_wanted) {
+    ended_in_conflict(job, std::move(*met));
+  } else if (still_wanted) {
     set_status(job, JobStatus::completed);
     log.info("[SFTP Queue] Job {} skipped (conflict policy)", record.jobId);
   }
+}
+
+void TransferQueue::ended_by_cancelling(const SharedJob& job, const Run& run) {
+  auto status = job->record->status;
+  if (run.progress->is_half_written && status != JobStatus::queued)
+    set_status(job, JobStatus::failed, "The file is incomplete" + where_complete(*job, run));
+  else if (status == JobStatus::running)
+    set_status(job, JobStatus::cancelled);
+}
+
+void TransferQueue::ended_well(const SharedJob& job, Copied copied) {
+  auto& record = *job->record;
+  bool uploads = record.direction == TransferDirection::upload;
+  (uploads ? record.remotePath : record.localPath).bytes = std::move(copied.target);
+  job->siblings.clear();
+  if (uploads && copied.content) uploaded_(record, *copied.content);
+  set_status(job, JobStatus::completed);
+  tidy_beside(*job);
+  log.info("[SFTP Queue] {} job {} completed ({} bytes)", uploads ? "Upload" : "Download", record.jobId,
+           record.transferredBytes);
+}
+
+void TransferQueue::ended_in_conflict(const SharedJob& job, InTheWay met) {
+  auto& record = *job->record;
+  set_status(job, JobStatus::conflict);
+  job->conflict = {record.jobId, std::move(met.source), std::move(met.target), record.parentBatchId};
+  events_.conflict(*job->conflict);
+}
+
+void TransferQueue::ended_in_error(const SharedJob& job, const Run& run, const SftpError& error) {
+  if (is_finished(job->record->status)) return;
+  if (error.kind == SftpError::Kind::invalid_input)
+    log.warn("[SFTP Queue] Job {} failed during preflight: {}", job->record->jobId, error.message);
+  set_status(job, JobStatus::failed, Error(error).text);
+  job->cut_off = !surroundings_.is_connected(run.session_id);
+  go_on_if_cut_off(job);
 }
 
 // Progress
@@ -562,7 +578,7 @@ void TransferQueue::look_at(const SharedJob& job) {
   run.thread.emplace(surroundings_.back_end);
   leave_slot(run);
   auto error = stalled(job->record->jobId, limit);
-  error.message += way_out(*job, run);
+  error.message += where_complete(*job, run);
   ended(job, std::move(error));
   start_jobs();
 }

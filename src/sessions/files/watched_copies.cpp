@@ -220,9 +220,9 @@ Task<> WatchedCopies::follow(SharedCopy copy, FolderWatch folder) {
 }
 
 /// Reports saved changes until the programs have ended, and then checks once more.
-Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
+Task<> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
   for (bool goes_on = true; goes_on;) {
-    goes_on = (co_await copy->programs_ended.run(folder.changed())).has_value();
+    goes_on = co_await copy->programs_ended.run(folder.changed());
     while (co_await rt::within(quiet, folder.changed())) {
     }
     auto content = co_await content_of(copy->file.path);
@@ -232,7 +232,6 @@ Task<bool> WatchedCopies::report_changes(SharedCopy copy, FolderWatch& folder) {
     copy->ours.insert(*content);
     events_.emit(copy_saved(), {change_of(copy->info), {copy->file.real_path}, !is_ours});
   }
-  co_return true;
 }
 
 /// Whether the host's file is still the one that was fetched, or that a page has uploaded since.

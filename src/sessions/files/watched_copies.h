@@ -88,7 +88,7 @@ class WatchedCopies {
   SftpResult<void> launch(const SharedCopy& copy, const std::string& program);
   static Task<> wait_for(Program program, std::weak_ptr<Copy> weak);
   Task<> follow(SharedCopy copy, FolderWatch folder);
-  Task<bool> report_changes(SharedCopy copy, FolderWatch& folder);
+  Task<> report_changes(SharedCopy copy, FolderWatch& folder);
   Task<bool> is_ours_on_host(SharedCopy copy);
   void note_upload(const TransferJob& job, const crypto::Digest& content);
   Task<> clear_up(SharedCopy copy, std::shared_ptr<Files> remote);

@@ -30,7 +30,7 @@ Task<> carry_out(tcp::socket& local, Channel& remote) {
   co_await rt::Signal(local.get_executor()).wait();
 }
 
-Task<bool> carry_in(tcp::socket& local, Channel& remote) {
+Task<> carry_in(tcp::socket& local, Channel& remote) {
   while (auto event = co_await remote.next()) {
     if (auto* output = std::get_if<wire::ssh::Output>(&*event)) {
       auto [error, count] = co_await asio::async_write(local, asio::buffer(output->bytes), as_result);
@@ -42,7 +42,6 @@ Task<bool> carry_in(tcp::socket& local, Channel& remote) {
       break;
     }
   }
-  co_return true;
 }
 
 }  // namespace

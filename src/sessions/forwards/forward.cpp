@@ -4,7 +4,7 @@
 #include <boost/asio/ip/v6_only.hpp>
 
 #include "base/log.h"
-#include "sessions/forwards/words.h"
+#include "sessions/forwards/forward_errors.h"
 
 namespace vostel::sessions {
 namespace {

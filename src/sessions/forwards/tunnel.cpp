@@ -2,7 +2,7 @@
 
 #include "base/log.h"
 #include "sessions/forwards/carry.h"
-#include "sessions/forwards/words.h"
+#include "sessions/forwards/forward_errors.h"
 
 namespace vostel::sessions {
 namespace {
@@ -18,9 +18,10 @@ constexpr auto connection_limit = 15s, channel_limit = 30s;
 
 }  // namespace
 
-Tunnel::Tunnel(Line::States states, Line::Pace pace, std::string id, std::function<void()> changed)
+Tunnel::Tunnel(LastingConnection::States states, LastingConnection::Pace pace, std::string id,
+               std::function<void()> changed)
     : host_id(std::move(id)),
-      line(states, pace, changed),
+      connection(states, pace, changed),
       connecting(states.scope.back_end()),
       scope_(states.scope),
       changed_(std::move(changed)),
@@ -62,35 +63,34 @@ Task<> Tunnel::listen(std::shared_ptr<Forward> forward, size_t listener) {
 
 Task<> Tunnel::serve(std::shared_ptr<Forward> forward, tcp::socket local) {
   auto self = shared_from_this();
-  std::shared_ptr<connect::Connection> connection;
-  auto serving = [&connection](Tunnel& tunnel, Forward& forward, tcp::socket local) -> Task<bool> {
-    auto channel = co_await tunnel.open_channel(forward, local, connection);
-    if (!channel) co_return false;
+  std::shared_ptr<connect::Connection> used;
+  auto serving = [&used](Tunnel& tunnel, Forward& forward, tcp::socket local) -> Task<> {
+    auto channel = co_await tunnel.open_channel(forward, local, used);
+    if (!channel) co_return;
     auto executor = channel->executor();
     tcp::socket moved(executor, local.local_endpoint().protocol(), local.release());
     co_await rt::on(executor, carry(std::move(moved), std::move(channel)));
-    co_return true;
   };
   co_await forward->stopped.run(serving(*this, *forward, std::move(local)));
-  // The line may have a newer connection by now, and this may be the old one's last user.
-  if (connection) (void)co_await leave(std::move(connection));
+  // The tunnel may have a newer connection by now, and this may be the old one's last user.
+  if (used) (void)co_await leave(std::move(used));
 }
 
 /// Returns null if no channel can be opened.
-Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(
-    Forward& forward, const tcp::socket& local, std::shared_ptr<connect::Connection>& connection) {
+Task<std::unique_ptr<wire::ssh::Channel>> Tunnel::open_channel(Forward& forward, const tcp::socket& local,
+                                                               std::shared_ptr<connect::Connection>& used) {
   auto& spec = forward.spec;
   boost::system::error_code gone;
   auto program = local.remote_endpoint(gone);
   if (gone) co_return nullptr;
   auto until = Clock::now() + connection_limit;
   for (;;) {
-    connection = (co_await rt::within(until - Clock::now(), line.wanted())).value_or(nullptr);
-    if (!connection) co_return nullptr;
-    auto& ssh = connection->ssh();
+    used = (co_await rt::within(until - Clock::now(), connection.wait())).value_or(nullptr);
+    if (!used) co_return nullptr;
+    auto& ssh = used->ssh();
     auto opening =
         ssh.open_tcp(spec.targetHost, spec.targetPort, program.address().to_string(), program.port());
-    auto answered = co_await rt::unless(line.replace_when_silent(connection),
+    auto answered = co_await rt::unless(connection.replace_when_silent(used),
                                         rt::within(channel_limit, std::move(opening)));
     if (!answered && Clock::now() < until) continue;
     auto channel = std::move(answered).value_or(std::nullopt);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sessions/forwards/forward.h"
-#include "sessions/forwards/line.h"
+#include "sessions/forwards/lasting_connection.h"
 #include "sessions/session.h"
 
 namespace vostel::sessions {
@@ -10,11 +10,12 @@ namespace vostel::sessions {
 class Tunnel final : public Session, public std::enable_shared_from_this<Tunnel> {
  public:
   /// `changed` is called whenever something has changed that pages show.
-  Tunnel(Line::States states, Line::Pace pace, std::string host_id, std::function<void()> changed);
+  Tunnel(LastingConnection::States states, LastingConnection::Pace pace, std::string host_id,
+         std::function<void()> changed);
 
   const std::string host_id;
   std::string host_name;
-  Line line;
+  LastingConnection connection;
   rt::Mutex connecting;  ///< held while it is being connected by the user
 
   const std::vector<std::shared_ptr<Forward>>& forwards() const { return forwards_; }
@@ -31,10 +32,10 @@ class Tunnel final : public Session, public std::enable_shared_from_this<Tunnel>
  private:
   Task<> listen(std::shared_ptr<Forward> forward, size_t listener);
   Task<> serve(std::shared_ptr<Forward> forward, rt::asio::ip::tcp::socket local);
-  /// Sets `connection` to the one that the channel uses.
+  /// Sets `used` to the connection that the channel runs over, even if this is cancelled.
   Task<std::unique_ptr<wire::ssh::Channel>> open_channel(Forward& forward,
                                                          const rt::asio::ip::tcp::socket& local,
-                                                         std::shared_ptr<connect::Connection>& connection);
+                                                         std::shared_ptr<connect::Connection>& used);
   void note(Forward& forward, std::optional<std::string> error);
 
   account::Scope& scope_;

@@ -16,7 +16,8 @@ const desk::EventOf<std::vector<TunnelRecord>> tunnels_changed("tunnels-changed"
 std::unexpected<Error> stopped() { return fail("The tunnel was stopped."); }
 
 TunnelRecord record_of(const Tunnel& tunnel) {
-  TunnelRecord record{tunnel.host_id, tunnel.host_name, tunnel.line.state(), tunnel.line.error(), {}};
+  TunnelRecord record{
+      tunnel.host_id, tunnel.host_name, tunnel.connection.state(), tunnel.connection.error(), {}};
   for (auto& forward : tunnel.forwards()) {
     auto& spec = forward->spec;
     record.forwards.push_back({spec.id, spec.name, spec.localPort, spec.targetHost, spec.targetPort,
@@ -27,19 +28,14 @@ TunnelRecord record_of(const Tunnel& tunnel) {
 
 }  // namespace
 
-Tunnels::Tunnels(States states, Line::Pace pace)
-    : states_(std::move(states)), pace_(pace), starting_(states_.line.scope.back_end()) {}
+Tunnels::Tunnels(States states, LastingConnection::Pace pace)
+    : states_(std::move(states)), pace_(pace), starting_(states_.connection.scope.back_end()) {}
 
 void Tunnels::tell() const { states_.events.emit(tunnels_changed(), list()); }
 
 Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input, Turn turn) {
   CO_TRY(vault::validate_forwards(input.forwards));
-  Sorted sorted;
-  auto tunnel = CO_TRY(co_await start_forwards(input, sorted, std::move(turn)));
-  std::vector<FailedForward> failed;
-  for (auto& spec : input.forwards)
-    if (auto why = sorted.failed.find(spec.id); why != sorted.failed.end())
-      failed.push_back({spec.id, why->second, spec.localPort});
+  auto [tunnel, new_forwards, failed] = CO_TRY(co_await start_forwards(input, std::move(turn)));
   if (tunnel->forwards().empty()) {
     end(*tunnel);
     tell();
@@ -48,9 +44,7 @@ Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input, Turn turn
 
   auto opened = co_await connect(*tunnel, input);
   if (!opened) {
-    tunnel->stop_if([&](auto& forward) {
-      return std::ranges::count(sorted.to_start, forward.spec.id, &vault::ForwardSpec::id) > 0;
-    });
+    tunnel->stop_if([&](auto& forward) { return new_forwards.contains(forward.spec.id); });
     if (tunnel->is_open() && tunnel->forwards().empty()) end(*tunnel);
     tell();
     co_return std::unexpected(std::move(opened.error()));
@@ -59,69 +53,73 @@ Task<Result<TunnelStartResult>> Tunnels::start(TunnelStartInput input, Turn turn
   co_return TunnelStartResult{list(), std::move(failed), *opened};
 }
 
-Result<Tunnels::Sorted> Tunnels::sort(const std::string& host_id,
-                                      const std::vector<vault::ForwardSpec>& wanted) const {
-  Sorted sorted;
-  size_t running = 0;
+Result<Tunnels::Plan> Tunnels::plan(const std::string& host_id,
+                                    const std::vector<vault::ForwardSpec>& wanted) const {
+  auto tunnel = find(host_id);
+  auto running = tunnel ? tunnel->forwards() : std::vector<std::shared_ptr<Forward>>();
+  Plan plan;
   for (auto& spec : wanted) {
-    const Tunnel* holder = nullptr;
-    const Forward* held = nullptr;
-    bool runs = false;
-    for (auto& tunnel : tunnels_) {
-      for (auto& forward : tunnel->forwards()) {
-        bool same_id = tunnel->host_id == host_id && forward->spec.id == spec.id;
-        runs |= same_id && forward->spec == spec;
-        if (held || same_id || forward->spec.localPort != spec.localPort) continue;
-        holder = tunnel.get();
-        held = forward.get();
-      }
-    }
-    if (runs)
-      sorted.kept.insert(spec.id);
-    else if (held)
-      sorted.failed[spec.id] =
-          fmt::format("Local port {} is already forwarded to {} through \"{}\".", spec.localPort,
-                      vault::address_text(held->spec.targetHost, held->spec.targetPort), holder->host_name);
+    if (std::ranges::any_of(running, [&](auto& forward) { return forward->spec == spec; }))
+      plan.kept.insert(spec.id);
+    else if (auto error = port_taken(host_id, spec))
+      plan.failed[spec.id] = std::move(*error);
     else
-      sorted.to_start.push_back(spec);
+      plan.to_start.push_back(spec);
   }
-  if (auto tunnel = find(host_id))
-    running = std::ranges::count_if(tunnel->forwards(), [&](auto& forward) {
-      return !std::ranges::count(sorted.to_start, forward->spec.id, &vault::ForwardSpec::id);
-    });
-  if (running + sorted.to_start.size() > vault::max_forwards)
+  auto stays = [&](auto& forward) {
+    return std::ranges::count(plan.to_start, forward->spec.id, &vault::ForwardSpec::id) == 0;
+  };
+  if (size_t(std::ranges::count_if(running, stays)) + plan.to_start.size() > vault::max_forwards)
     return fail(fmt::format("A host can forward at most {} ports at once.", vault::max_forwards));
-  return sorted;
+  return plan;
 }
 
-/// Opens the forwards' ports. Adds those that can't be opened to `sorted.failed`.
-Task<Result<std::shared_ptr<Tunnel>>> Tunnels::start_forwards(const TunnelStartInput& input, Sorted& sorted,
-                                                              Turn turn) {
+std::optional<std::string> Tunnels::port_taken(const std::string& host_id,
+                                               const vault::ForwardSpec& spec) const {
+  for (auto& tunnel : tunnels_) {
+    for (auto& forward : tunnel->forwards()) {
+      auto& other = forward->spec;
+      bool is_replaced = tunnel->host_id == host_id && other.id == spec.id;
+      if (is_replaced || other.localPort != spec.localPort) continue;
+      return fmt::format("Local port {} is already forwarded to {} through \"{}\".", spec.localPort,
+                         vault::address_text(other.targetHost, other.targetPort), tunnel->host_name);
+    }
+  }
+  return {};
+}
+
+Task<Result<Tunnels::Started>> Tunnels::start_forwards(const TunnelStartInput& input, Turn turn) {
   auto until_the_ports_are_taken = std::move(turn);
-  CO_TRY(states_.line.scope.require_open());
-  sorted = CO_TRY(sort(input.hostEntryId, input.forwards));
+  auto& scope = states_.connection.scope;
+  CO_TRY(scope.require_open());
+  auto plan = CO_TRY(this->plan(input.hostEntryId, input.forwards));
   auto tunnel = CO_TRY(find_or_open(input.hostEntryId));
   for (auto& forward : tunnel->forwards()) {
-    if (!sorted.kept.contains(forward->spec.id)) continue;
+    if (!plan.kept.contains(forward->spec.id)) continue;
     if (!input.sessionId)
       forward->sessions.reset();
     else if (forward->sessions)
       forward->sessions->insert(*input.sessionId);
   }
 
-  for (auto& spec : sorted.to_start) {
+  Started started{tunnel, {}, {}};
+  for (auto& spec : plan.to_start) {
+    started.new_forwards.insert(spec.id);
     tunnel->stop_if([&](auto& running) { return running.spec.id == spec.id; });
     auto listeners = co_await listen_on_loopback(spec.localPort);
     if (!tunnel->is_open()) co_return stopped();
     if (!listeners) {
-      sorted.failed[spec.id] = std::move(listeners.error().text);
+      plan.failed[spec.id] = std::move(listeners.error().text);
       continue;
     }
-    auto forward = std::make_shared<Forward>(states_.line.scope.back_end(), spec, std::move(*listeners));
+    auto forward = std::make_shared<Forward>(scope.back_end(), spec, std::move(*listeners));
     if (input.sessionId) forward->sessions = {*input.sessionId};
     tunnel->add(std::move(forward));
   }
-  co_return tunnel;
+  for (auto& spec : input.forwards)
+    if (auto error = plan.failed.find(spec.id); error != plan.failed.end())
+      started.failed.push_back({spec.id, error->second, spec.localPort});
+  co_return started;
 }
 
 std::shared_ptr<Tunnel> Tunnels::find(const std::string& host_id) const {
@@ -130,15 +128,15 @@ std::shared_ptr<Tunnel> Tunnels::find(const std::string& host_id) const {
 }
 
 Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id) {
-  auto host = states_.line.hosts.find(host_id);
+  auto host = states_.connection.hosts.find(host_id);
   if (!host) return fail(connect::ConnectError{Kind::host_not_loaded, host_id}.user_text());
   auto tunnel = find(host_id);
   if (!tunnel) {
-    auto reserved = TRY(states_.sessions.take(new_id()));
-    tunnel = std::make_shared<Tunnel>(states_.line, pace_, host_id, [this] { tell(); });
+    auto reserved = TRY(states_.sessions.reserve(new_id()));
+    tunnel = std::make_shared<Tunnel>(states_.connection, pace_, host_id, [this] { tell(); });
     TRY(reserved.open(tunnel));
     tunnels_.push_back(tunnel);
-    states_.line.scope.spawn(run(std::move(reserved), tunnel));
+    states_.connection.scope.spawn(run(std::move(reserved), tunnel));
   }
   tunnel->host_name = host->name;
   return tunnel;
@@ -149,33 +147,34 @@ Result<std::shared_ptr<Tunnel>> Tunnels::find_or_open(const std::string& host_id
 Task<Result<bool>> Tunnels::connect(Tunnel& tunnel, const TunnelStartInput& input) {
   auto turn = co_await tunnel.closed().run(tunnel.connecting.lock());
   if (!turn) co_return stopped();
-  if (tunnel.line.is_connected_as(input)) co_return false;
-  bool replaces = tunnel.line.is_connected();
-  if (!replaces) tunnel.line.connect_by(input);
+  if (tunnel.connection.is_connected_as(input)) co_return false;
+  bool replaces = tunnel.connection.is_connected();
+  if (!replaces) tunnel.connection.set_input(input);
 
-  if (!replaces) tunnel.line.set(TunnelState::connecting);
+  if (!replaces) tunnel.connection.set_state(TunnelState::connecting);
   // The page uses this id to recognize the requests of a security key.
   auto asker = states_.attempts.register_connection(input, input.connectionId.value_or(new_id()));
-  auto connected =
-      co_await tunnel.closed().run(states_.line.connections.open({input, connect::Purpose::tunnel}, *asker));
+  auto connected = co_await tunnel.closed().run(
+      states_.connection.connector.open(input, connect::Purpose::tunnel, *asker));
   if (!connected) co_return stopped();
   if (*connected) {
     log.info("[Tunnel] Connected to host {}", tunnel.host_id);
-    tunnel.line.connect_by(input);
-    tunnel.line.put(std::move(**connected));
+    tunnel.connection.set_input(input);
+    tunnel.connection.replace(std::move(**connected));
     co_return true;
   }
   auto& error = (*connected).error();
   if (replaces) co_return std::unexpected(Error(error));
   bool may_come_back = error.kind == Kind::connection || error.kind == Kind::cancelled;
-  tunnel.line.set(may_come_back ? TunnelState::reconnecting : TunnelState::lost, error.user_text());
+  tunnel.connection.set_state(may_come_back ? TunnelState::reconnecting : TunnelState::lost,
+                              error.user_text());
   co_return std::unexpected(Error(error));
 }
 
 /// Runs for as long as the tunnel is open.
 Task<> Tunnels::run(ReservedId reserved, std::shared_ptr<Tunnel> tunnel) {
-  co_await tunnel->closed().run(tunnel->line.keep_up());
-  if (auto connection = tunnel->line.take()) (void)co_await leave(std::move(connection));
+  co_await tunnel->closed().run(tunnel->connection.keep_connected());
+  if (auto connection = tunnel->connection.take()) (void)co_await leave(std::move(connection));
 }
 
 void Tunnels::end(Tunnel& tunnel) {
@@ -200,7 +199,7 @@ Task<> Tunnels::stop_host(std::string host_id) {
 }
 
 void Tunnels::session_ended(const std::string& session_id) {
-  states_.line.scope.spawn(stop_with(session_id));
+  states_.connection.scope.spawn(stop_with(session_id));
 }
 
 Task<> Tunnels::stop_with(std::string session_id) {

@@ -57,9 +57,9 @@ class Tunnels {
     const desk::Events& events;
     Sessions& sessions;
     connect::ConnectionManager& attempts;
-    Line::States line;
+    LastingConnection::States connection;
   };
-  explicit Tunnels(States states, Line::Pace pace = {});
+  explicit Tunnels(States states, LastingConnection::Pace pace = {});
 
   /// Starts and stops take effect in the order in which they take their turns. Take one before any checks for
   /// a start, so that no later stop misses it.
@@ -84,16 +84,23 @@ class Tunnels {
 
  private:
   /// The forwards of a call, compared with those that run.
-  struct Sorted {
+  struct Plan {
     std::set<std::string> kept;  ///< the ids of unchanged forwards that run already
     std::vector<vault::ForwardSpec> to_start;
     std::map<std::string, std::string> failed;  ///< the errors, by id
   };
-  Result<Sorted> sort(const std::string& host_id, const std::vector<vault::ForwardSpec>& wanted) const;
+  Result<Plan> plan(const std::string& host_id, const std::vector<vault::ForwardSpec>& wanted) const;
+  /// Returns an error if another forward listens on this one's port.
+  std::optional<std::string> port_taken(const std::string& host_id, const vault::ForwardSpec& spec) const;
   std::shared_ptr<Tunnel> find(const std::string& host_id) const;
   Result<std::shared_ptr<Tunnel>> find_or_open(const std::string& host_id);
-  Task<Result<std::shared_ptr<Tunnel>>> start_forwards(const TunnelStartInput& input, Sorted& sorted,
-                                                       Turn turn);
+  struct Started {
+    std::shared_ptr<Tunnel> tunnel;
+    std::set<std::string> new_forwards;  ///< their ids
+    std::vector<FailedForward> failed;
+  };
+  /// Opens the ports that aren't open yet.
+  Task<Result<Started>> start_forwards(const TunnelStartInput& input, Turn turn);
   Task<Result<bool>> connect(Tunnel& tunnel, const TunnelStartInput& input);
   Task<> run(ReservedId reserved, std::shared_ptr<Tunnel> tunnel);
   Task<> stop_with(std::string session_id);
@@ -102,7 +109,7 @@ class Tunnels {
   void tell() const;
 
   States states_;
-  Line::Pace pace_;
+  LastingConnection::Pace pace_;
   std::vector<std::shared_ptr<Tunnel>> tunnels_;
   rt::Mutex starting_;  ///< so that two calls never take the same port
 };

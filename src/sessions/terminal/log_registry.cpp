@@ -145,9 +145,8 @@ Task<> SessionLogRegistry::close_session_log_entry(std::string session_id) {
   if (!entry) co_return;
   entry->session_ended = true;
   entry->log->finish();
-  co_await rt::within(time_to_close, [](std::shared_ptr<Entry> entry) -> Task<bool> {
+  co_await rt::within(time_to_close, [](std::shared_ptr<Entry> entry) -> Task<> {
     while (!entry->closed) co_await entry->log->changed().wait();
-    co_return true;
   }(entry));
 }
 
@@ -173,10 +172,9 @@ Task<> SessionLogRegistry::close_session_logs_on_quit(std::chrono::steady_clock:
   std::vector<std::shared_ptr<SessionLog>> logs;
   for (auto& [id, entry] : entries_) logs.push_back(entry->log);
   for (auto& log : logs) log->finish();
-  co_await rt::within(limit, [](std::vector<std::shared_ptr<SessionLog>> logs) -> Task<bool> {
+  co_await rt::within(limit, [](std::vector<std::shared_ptr<SessionLog>> logs) -> Task<> {
     for (auto& log : logs)
       while (!log->state().done) co_await log->changed().wait();
-    co_return true;
   }(logs));
 
   quitting_ = true;

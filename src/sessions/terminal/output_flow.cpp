@@ -41,14 +41,13 @@ Task<> OutputFlow::let_page_draw(uint64_t bytes) {
 Task<bool> OutputFlow::wait_for_page() {
   if (page_is_idle()) co_return true;
   if (unacknowledged_ > most_unacknowledged_bytes)
-    co_return (co_await rt::within(longest_wait, at_most(most_unacknowledged_bytes))).has_value();
+    co_return co_await rt::within(longest_wait, at_most(most_unacknowledged_bytes));
   if (last_piece_ < small_piece) co_await rt::within(a_moment, at_most(busy));
   co_return true;
 }
 
-Task<bool> OutputFlow::at_most(uint64_t bytes) {
+Task<> OutputFlow::at_most(uint64_t bytes) {
   while (page_ == Page::answering && unacknowledged_ > bytes) co_await changed_.wait();
-  co_return true;
 }
 
 void OutputFlow::page_left() {

@@ -36,7 +36,7 @@ class OutputFlow {
 
  private:
   enum class Page { silent, answering, gone };
-  Task<bool> at_most(uint64_t bytes);
+  Task<> at_most(uint64_t bytes);
 
   rt::Signal changed_;
   uint64_t unacknowledged_ = 0;

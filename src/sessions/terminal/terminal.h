@@ -4,6 +4,7 @@
 
 #include "connect/connection.h"
 #include "rt/mutex.h"
+#include "rt/race.h"
 #include "sessions/session.h"
 #include "sessions/terminal/backlog.h"
 #include "sessions/terminal/modes.h"

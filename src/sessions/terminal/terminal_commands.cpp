@@ -36,13 +36,13 @@ std::unexpected<Error> cancelled(const connect::PageAsker& asker) {
 
 /// Connects and opens a shell, unless the user cancels it.
 Task<Result<std::shared_ptr<Terminal>>> open_terminal(const update::MandatoryGate& updates,
-                                                      connect::Connector& connections,
+                                                      connect::Connector& connector,
                                                       connect::PageAsker& asker,
                                                       connect::ConnectInput input) {
   auto may_begin = co_await asker.run(updates.check_mandatory_update_gate("SSH session"));
   if (!may_begin) co_return cancelled(asker);
   CO_TRY(std::move(*may_begin));
-  auto connection = CO_TRY(co_await connections.open({std::move(input), connect::Purpose::terminal}, asker));
+  auto connection = CO_TRY(co_await connector.open(std::move(input), connect::Purpose::terminal, asker));
   auto shell = co_await asker.run(connect::open_pty_shell(connection->ssh()));
   if (!shell) co_return cancelled(asker);
   if (!*shell) {
@@ -73,12 +73,12 @@ Task<std::optional<SessionLogRegistry::Started>> start_log(SessionLogRegistry& l
 
 Task<Result<std::string>> ssh_connect_with_vault_entry(
     const update::MandatoryGate& updates, account::Scope& scope, const vault::HostManagerState& hosts,
-    connect::ConnectionManager& attempts, connect::Connector& connections, Sessions& sessions,
+    connect::ConnectionManager& attempts, connect::Connector& connector, Sessions& sessions,
     SessionLogRegistry& logs, Terminals& terminals, SshConnectInput input) {
-  auto reserved = CO_TRY(sessions.take(input.sessionId.value_or(new_id())));
+  auto reserved = CO_TRY(sessions.reserve(input.sessionId.value_or(new_id())));
   auto asker = attempts.register_connection(input, reserved.id());
   auto host = hosts.find(input.hostEntryId);
-  auto opened = co_await open_terminal(updates, connections, *asker, input);
+  auto opened = co_await open_terminal(updates, connector, *asker, input);
   if (!opened) terminals.note_failure(reserved.id(), opened.error());
   auto terminal = CO_TRY(std::move(opened));
   Connected connected{asker->id(), reserved.id(), {}};
@@ -118,11 +118,6 @@ void ssh_ack_output(Sessions& sessions, std::string sessionId, uint64_t bytes) {
   if (auto terminal = sessions.find<Terminal>(sessionId)) terminal->flow().acknowledge(bytes);
 }
 
-Task<bool> id_given_back(Sessions& sessions, std::string session_id) {
-  co_await sessions.given_back(std::move(session_id));
-  co_return true;
-}
-
 /// Ends a session, or forgets one that has ended.
 Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std::string sessionId) {
   auto terminal = sessions.find<Terminal>(sessionId);
@@ -132,7 +127,7 @@ Task<Result<void>> ssh_disconnect(Sessions& sessions, Terminals& terminals, std:
   sessions_log.info("[SessionManager] remove_session: Removed SSH session {} (remaining: {})", sessionId,
                     sessions.all<Terminal>().size());
   // The page may use the id again as soon as this command has returned.
-  co_await rt::within(longest_farewell, id_given_back(sessions, sessionId));
+  co_await rt::within(longest_farewell, sessions.released(sessionId));
   if (!left) co_return fail("Connection failed: Failed to close session: " + left.error().text);
   co_return Result<void>();
 }

@@ -32,9 +32,11 @@ class ShellEnd {
  public:
   bool begun() const { return begun_at_.has_value(); }
   bool complete() const {
-    return begun() && ((output_ended_ && (status_ || signalled_)) || time_left() <= Clock::duration::zero());
+    return begun() && ((output_ended_ && (status_ || signalled_)) || *time_left() <= Clock::duration::zero());
   }
-  Clock::duration time_left() const {
+  /// How long to wait for the rest; nothing while the shell hasn't ended.
+  std::optional<Clock::duration> time_left() const {
+    if (!begun()) return std::nullopt;
     // If the host refused the terminal, the shell still runs, and may take a while to print why.
     auto silence = shell_runs_ ? longest_wait : longest_silence;
     return std::min(heard_at_ + silence, *begun_at_ + longest_wait) - Clock::now();
@@ -63,6 +65,14 @@ class ShellEnd {
       end.why = refused_->request == ShellRequest::terminal ? "The host refused to open a terminal."
                                                             : "The host refused to open a shell.";
     }
+    return end;
+  }
+  /// The same if the connection broke. That explains the end only if the shell hadn't reported its own.
+  SessionEnd session_end(const wire::ssh::Error& broken) const {
+    auto end = session_end();
+    if (begun()) return end;
+    end.lost = classify_end_reason(broken);
+    end.why = why_lost(broken);
     return end;
   }
 
@@ -128,50 +138,49 @@ Task<> Terminals::follow(ReservedId reserved, std::shared_ptr<Terminal> terminal
 }
 
 Task<SessionEnd> Terminals::pump(const std::string& session_id, Terminal& terminal,
-                                 std::shared_ptr<SessionLog> feed) {
-  wire::ssh::Channel& shell = terminal.shell();
+                                 std::shared_ptr<SessionLog> log) {
   ShellEnd end;
   while (!end.complete()) {
-    std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>> event;
-    if (end.begun()) {
-      if (!terminal.backlog().has_room()) send_backlog(session_id, terminal);
-      event = co_await rt::within(end.time_left(), shell.next());
-      if (!event) break;
-    } else {
-      while (!terminal.backlog().has_room()) co_await terminal.backlog_changed().wait();
-      event = co_await shell.next();
-    }
-
-    if (!*event) {
-      auto result = end.session_end();
-      if (!end.begun()) {
-        result.lost = classify_end_reason(event->error());
-        result.why = why_lost(event->error());
-      }
-      co_return result;
-    }
-    if (std::holds_alternative<wire::ssh::ChannelClosed>(**event)) break;
-    end.note(**event);
+    auto message = co_await next_message(session_id, terminal, end.time_left());
+    if (!message) break;
+    if (!*message) co_return end.session_end(message->error());
+    auto& event = **message;
+    if (std::holds_alternative<wire::ssh::ChannelClosed>(event)) break;
+    end.note(event);
     // The user can't work in a shell without a terminal. Closing its input makes it exit.
-    if (std::holds_alternative<wire::ssh::RequestRefused>(**event)) co_await shell.finish_writing();
-    auto* output = std::get_if<wire::ssh::Output>(&**event);
+    if (std::holds_alternative<wire::ssh::RequestRefused>(event)) co_await terminal.shell().finish_writing();
+    auto* output = std::get_if<wire::ssh::Output>(&event);
     if (!output) continue;
 
-    Bytes for_log = feed ? output->bytes : Bytes();
+    Bytes for_log = log ? output->bytes : Bytes();
     if (!end.has_terminal()) output->bytes = with_line_starts(output->bytes);
-    terminal.history().push(output->bytes);
-    note_program(session_id, terminal.history().modes().program_runs());
-    for (auto& watcher : watchers_)
-      if (watcher.printed) watcher.printed(session_id, output->bytes);
-    print(session_id, terminal, std::move(output->bytes));
+    pass_on(session_id, terminal, std::move(output->bytes));
     // Lets other tasks run, even if a program prints without end and more output is already here.
     co_await rt::asio::post(rt::asio::use_awaitable);
-    if (!feed) continue;
+    if (!log) continue;
     bool goes_on =
-        end.begun() ? feed->write_at_end(std::move(for_log)) : co_await feed->write(std::move(for_log));
-    if (!goes_on) feed = nullptr;
+        end.begun() ? log->write_at_end(std::move(for_log)) : co_await log->write(std::move(for_log));
+    if (!goes_on) log = nullptr;
   }
   co_return end.session_end();
+}
+
+Task<std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>>> Terminals::next_message(
+    const std::string& session_id, Terminal& terminal, std::optional<Clock::duration> limit) const {
+  if (limit) {
+    if (!terminal.backlog().has_room()) send_backlog(session_id, terminal);
+    co_return co_await rt::within(*limit, terminal.shell().next());
+  }
+  while (!terminal.backlog().has_room()) co_await terminal.backlog_changed().wait();
+  co_return co_await terminal.shell().next();
+}
+
+void Terminals::pass_on(const std::string& session_id, Terminal& terminal, Bytes output) {
+  terminal.history().push(output);
+  note_program(session_id, terminal.history().modes().program_runs());
+  for (auto& watcher : watchers_)
+    if (watcher.printed) watcher.printed(session_id, output);
+  print(session_id, terminal, std::move(output));
 }
 
 void Terminals::print(const std::string& session_id, Terminal& terminal, Bytes output) const {

@@ -63,7 +63,14 @@ class Terminals {
     SessionEnd end;
   };
   Task<> follow(ReservedId reserved, std::shared_ptr<Terminal> terminal, std::shared_ptr<SessionLog> log);
-  Task<SessionEnd> pump(const std::string& session_id, Terminal& terminal, std::shared_ptr<SessionLog> feed);
+  /// Reads the shell's output until the shell has ended, and passes it on.
+  Task<SessionEnd> pump(const std::string& session_id, Terminal& terminal, std::shared_ptr<SessionLog> log);
+  /// Waits for the shell's next message. `limit` is set once the shell is ending: returns nothing after it.
+  Task<std::optional<wire::ssh::Result<wire::ssh::ChannelEvent>>> next_message(
+      const std::string& session_id, Terminal& terminal,
+      std::optional<std::chrono::steady_clock::duration> limit) const;
+  /// Passes output to the history, the watchers and the page.
+  void pass_on(const std::string& session_id, Terminal& terminal, Bytes output);
   /// Sends output to the page, or queues it while the page is behind.
   void print(const std::string& session_id, Terminal& terminal, Bytes output) const;
   /// Sends queued output as fast as the page can draw it. Runs until it's cancelled.

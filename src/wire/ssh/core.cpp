@@ -114,11 +114,7 @@ Task<bool> Core::responds(std::chrono::milliseconds limit) {
   if (end_) co_return false;
   auto asked = std::chrono::steady_clock::now();
   send(GlobalRequest{"keepalive@openssh.com", true});
-  auto ended = [](Core& core) -> Task<bool> {
-    co_await core.ended();
-    co_return true;
-  };
-  co_return !co_await rt::within(limit, ended(*this)) && transport_->last_heard() >= asked;
+  co_return !co_await rt::within(limit, ended()) && transport_->last_heard() >= asked;
 }
 
 Task<> Core::probe(std::chrono::milliseconds limit) {
@@ -161,9 +157,8 @@ Task<Result<Bytes>> Core::answer() {
     }
   } expecting{*this};
   awaits_answer_ = true;
-  auto wait = [](Core& core) -> Task<bool> {
+  auto wait = [](Core& core) -> Task<> {
     while (!core.answer_ && !core.end_) co_await core.changed_.wait();
-    co_return true;
   };
   if (!co_await rt::within(options.sign_in_limit, wait(*this)))
     end(Error(Error::Kind::timed_out, "The server did not respond in time"));

@@ -5,8 +5,8 @@
 #include <boost/asio/read.hpp>
 #include <boost/asio/write.hpp>
 
-#include "agents/mcp/gate.h"
 #include "agents/mcp/http_server.h"
+#include "agents/mcp/request_check.h"
 #include "rt/race.h"
 #include "rt/threads.h"
 #include "support/must.h"

@@ -27,7 +27,7 @@ class Comebacks : public Road {
                           scope.get<ConnectionManager>(),
                           {scope, settings::Settings(settings_file), scope.get<vault::HostManagerState>(),
                            scope.get<KnownHostsStore>(), scope.get<Connector>()}},
-          Line::Pace{.first_wait = 50ms, .silence = 100ms, .silence_when_wanted = 100ms});
+          LastingConnection::Pace{.first_wait = 50ms, .silence = 100ms, .silence_when_wanted = 100ms});
     };
     sign_in("u2");
     add_key("user", folder / "user");

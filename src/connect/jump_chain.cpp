@@ -1,4 +1,4 @@
-#include "connect/jump_route.h"
+#include "connect/jump_chain.h"
 
 #include <fmt/format.h>
 

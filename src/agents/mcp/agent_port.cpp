@@ -1,8 +1,8 @@
-#include "agents/mcp/door.h"
+#include "agents/mcp/agent_port.h"
 
 #include <fmt/format.h>
 
-#include "agents/mcp/gate.h"
+#include "agents/mcp/request_check.h"
 #include "base/log.h"
 
 namespace vostel::agents {
@@ -12,13 +12,13 @@ constexpr Log log{"vostel_lib::agents"};
 
 }  // namespace
 
-Result<void> Door::open(uint16_t port, ServeHttp serve) {
+Result<void> AgentPort::open(uint16_t port, ServeHttp serve) {
   if (server_ && server_->port() == port) {
     if (!serve_) serve_ = std::move(serve);
     return {};
   }
-  shut();
-  auto server = HttpServer::listen(back_end_, port, std::bind_front(&Door::answer, this));
+  close();
+  auto server = HttpServer::listen(back_end_, port, std::bind_front(&AgentPort::answer, this));
   if (!server) {
     auto text =
         fmt::format("Port {} on 127.0.0.1 is taken ({}). Pick another port.", port, server.error().text);
@@ -31,20 +31,20 @@ Result<void> Door::open(uint16_t port, ServeHttp serve) {
   return {};
 }
 
-void Door::lock() {
+void AgentPort::lock() {
   if (!std::exchange(serve_, nullptr)) return;
   server_->drop_connections();
   log.info("[Agents] Agent server stopped: the signed-in account changed");
 }
 
-void Door::shut() {
+void AgentPort::close() {
   if (!server_) return;
   serve_ = nullptr;
   server_.reset();
   log.info("[Agents] Agent server stopped");
 }
 
-Task<HttpAnswer> Door::answer(HttpRequest request) {
+Task<HttpAnswer> AgentPort::answer(HttpRequest request) {
   if (auto refused = check_request(request.head, server_->port())) co_return std::move(*refused);
   if (!serve_)
     co_return plain_text_answer(

@@ -6,9 +6,9 @@ namespace vostel::agents {
 
 /// The port that agents connect to. It stays open when the account changes: while no account is signed in,
 /// agents get the response that vostel is locked, instead of no connection. Used on the back end's thread.
-class Door {
+class AgentPort {
  public:
-  explicit Door(const rt::Executor& back_end) : back_end_(back_end) {}
+  explicit AgentPort(const rt::Executor& back_end) : back_end_(back_end) {}
 
   /// Passes requests from agents to `serve`. If the port is already open, it stays open, and an existing
   /// handler of the same account stays in place.
@@ -18,7 +18,7 @@ class Door {
   /// Ends all connections. Until the next open(), requests get the response that vostel is locked.
   void lock();
   /// Ends all connections and frees the port.
-  void shut();
+  void close();
 
  private:
   Task<HttpAnswer> answer(HttpRequest request);

@@ -1,4 +1,4 @@
-#include "sessions/forwards/words.h"
+#include "sessions/forwards/forward_errors.h"
 
 #include <fmt/format.h>
 

@@ -12,7 +12,7 @@ BOOST_DESCRIBE_ENUM(TunnelState, connecting, open, reconnecting, lost)
 /// A connection to a host that is restored automatically. The caller opens the first one, which may ask the
 /// user. When it breaks, this class reconnects without questions until it succeeds, or until it would need
 /// the user: then the state is `lost`.
-class Line {
+class LastingConnection {
  public:
   struct Pace {
     /// The pause between attempts, which grows from the first to the longest value. It stays at the first
@@ -30,10 +30,10 @@ class Line {
     settings::Settings settings;
     const vault::HostManagerState& hosts;
     connect::KnownHostsStore& known_hosts;
-    connect::Connector& connections;
+    connect::Connector& connector;
   };
   /// `changed` is called whenever the state or the error has changed.
-  Line(States states, Pace pace, std::function<void()> changed)
+  LastingConnection(States states, Pace pace, std::function<void()> changed)
       : states_(std::move(states)),
         pace_(pace),
         changed_(std::move(changed)),
@@ -41,24 +41,25 @@ class Line {
 
   TunnelState state() const { return state_; }
   const std::optional<std::string>& error() const { return error_; }
-  void set(TunnelState state, std::optional<std::string> error = {});
+  void set_state(TunnelState state, std::optional<std::string> error = {});
 
   /// Sets how to connect from the next attempt on.
-  void connect_by(connect::ConnectInput input) { input_ = std::move(input); }
-  void put(std::shared_ptr<connect::Connection> connection);
+  void set_input(connect::ConnectInput input) { input_ = std::move(input); }
+  /// Uses a new connection, and releases the one before.
+  void replace(std::shared_ptr<connect::Connection> connection);
   bool is_connected() const { return connection_ != nullptr; }
   /// Whether it's connected with the identities that `input` names.
   bool is_connected_as(const connect::ConnectInput& input) const;
   std::shared_ptr<connect::Connection> take() { return std::exchange(connection_, nullptr); }
 
   /// Waits for a connection and speeds up the next attempt. Returns null if reconnecting would need the user.
-  Task<std::shared_ptr<connect::Connection>> wanted();
+  Task<std::shared_ptr<connect::Connection>> wait();
   /// Runs until the server has been silent for too long. From then on, programs get a new connection. Those
   /// that use this one keep it, as the server may only have stalled.
   Task<> replace_when_silent(std::shared_ptr<connect::Connection> connection);
 
   /// Reconnects whenever necessary. Runs until it's cancelled.
-  Task<bool> keep_up();
+  Task<> keep_connected();
 
  private:
   struct Failure {
@@ -67,15 +68,15 @@ class Line {
   };
   using Attempt = Result<std::shared_ptr<connect::Connection>, Failure>;
 
-  Task<bool> follow();
+  Task<> watch_connection();
   Task<> watch_network();
-  Task<> connect_again();
+  Task<> reconnect();
   Task<Attempt> connect(connect::ConnectInput input, connect::UnattendedAsker& asker);
   std::optional<std::string> needs_touch(const connect::ConnectInput& input) const;
-  Task<bool> hurried();
-  Task<> in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience);
-  Task<bool> next_news();
-  Task<bool> replaced(std::shared_ptr<connect::Connection> connection);
+  Task<> reason_to_hurry();
+  Task<> better_chance(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience);
+  Task<> replaced(std::shared_ptr<connect::Connection> connection);
+  void release(std::shared_ptr<connect::Connection> connection);
 
   States states_;
   Pace pace_;

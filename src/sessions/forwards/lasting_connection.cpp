@@ -1,7 +1,7 @@
-#include "sessions/forwards/line.h"
+#include "sessions/forwards/lasting_connection.h"
 
 #include "base/log.h"
-#include "connect/jump_route.h"
+#include "connect/jump_chain.h"
 
 namespace vostel::sessions {
 namespace {
@@ -18,29 +18,32 @@ constexpr int patience_with_sign_in = 5;
 
 }  // namespace
 
-void Line::set(TunnelState state, std::optional<std::string> error) {
+void LastingConnection::set_state(TunnelState state, std::optional<std::string> error) {
   state_ = state;
   error_ = std::move(error);
   news_.notify_all();
   changed_();
 }
 
-void Line::put(std::shared_ptr<Connection> connection) {
-  if (auto former = std::exchange(connection_, std::move(connection)))
-    states_.scope.spawn([](std::shared_ptr<Connection> former) -> Task<> {
-      (void)co_await leave(std::move(former));
-    }(std::move(former)));
-  set(TunnelState::open);
+void LastingConnection::replace(std::shared_ptr<Connection> connection) {
+  if (auto former = std::exchange(connection_, std::move(connection))) release(std::move(former));
+  set_state(TunnelState::open);
 }
 
-bool Line::is_connected_as(const connect::ConnectInput& input) const {
+void LastingConnection::release(std::shared_ptr<Connection> connection) {
+  states_.scope.spawn([](std::shared_ptr<Connection> connection) -> Task<> {
+    (void)co_await leave(std::move(connection));
+  }(std::move(connection)));
+}
+
+bool LastingConnection::is_connected_as(const connect::ConnectInput& input) const {
   if (!connection_) return false;
   auto& now = connection_->input();
   return (!input.overrideIdentityId || input.overrideIdentityId == now.overrideIdentityId) &&
          std::ranges::includes(now.jumpOverrideIdentityIds, input.jumpOverrideIdentityIds);
 }
 
-Task<std::shared_ptr<Connection>> Line::wanted() {
+Task<std::shared_ptr<Connection>> LastingConnection::wait() {
   if (connection_) co_return connection_;
   struct Waiting {
     explicit Waiting(int& all) : all(all) { ++all; }
@@ -53,7 +56,7 @@ Task<std::shared_ptr<Connection>> Line::wanted() {
   co_return connection_;
 }
 
-Task<> Line::replace_when_silent(std::shared_ptr<Connection> connection) {
+Task<> LastingConnection::replace_when_silent(std::shared_ptr<Connection> connection) {
   // Probes the server only after half of the time. Most channels are open long before.
   auto half = pace_.silence_when_wanted / 2;
   do co_await rt::sleep_for(half);
@@ -61,13 +64,13 @@ Task<> Line::replace_when_silent(std::shared_ptr<Connection> connection) {
   if (connection_ != connection) co_return;
   log.info("[Tunnel] Host {} is silent; connecting to it again", input_.hostEntryId);
   connection_ = nullptr;
-  set(TunnelState::reconnecting);
+  set_state(TunnelState::reconnecting);
 }
 
-Task<bool> Line::keep_up() { co_return (co_await rt::unless(watch_network(), follow())).has_value(); }
+Task<> LastingConnection::keep_connected() { co_await rt::unless(watch_network(), watch_connection()); }
 
 /// After a change of the network, an open connection may be dead, and a new one may be possible.
-Task<> Line::watch_network() {
+Task<> LastingConnection::watch_network() {
   platform::NetworkWatch network(states_.scope.back_end());
   for (;;) {
     co_await network.changed();
@@ -81,60 +84,59 @@ Task<> Line::watch_network() {
   }
 }
 
-Task<bool> Line::follow() {
+Task<> LastingConnection::watch_connection() {
   for (;;) {
     if (auto current = connection_) {
       (void)co_await rt::unless(current->ssh().ended(), replaced(current));
       if (connection_ != current) {
-        states_.scope.spawn([](std::shared_ptr<Connection> former) -> Task<> {
-          (void)co_await leave(std::move(former));
-        }(std::move(current)));
+        release(std::move(current));
         continue;
       }
       log.info("[Tunnel] Lost the connection to host {}: {}", input_.hostEntryId,
                current->ssh().end_reason()->with_causes());
       connection_ = nullptr;
-      set(TunnelState::reconnecting);
+      set_state(TunnelState::reconnecting);
     } else if (state_ == TunnelState::reconnecting) {
-      co_await connect_again();
+      co_await reconnect();
     } else {
       co_await news_.wait();
     }
   }
 }
 
-Task<> Line::connect_again() {
+Task<> LastingConnection::reconnect() {
   auto wait = 0ms, patience = pace_.silence;
   bool broke_off = false;
   while (!connection_ && state_ == TunnelState::reconnecting) {
     // Keeps the long wait after a server broke off a sign-in without an error: it may count failed attempts.
     if (waiting_ && !broke_off) wait = std::min(wait, pace_.first_wait);
-    if (wait > 0ms) co_await rt::within(wait, hurried());
+    if (wait > 0ms) co_await rt::within(wait, reason_to_hurry());
     if (std::exchange(network_changed_, false)) wait = 0ms;
     wanted_ = false;
 
     connect::UnattendedAsker asker(states_.scope.back_end(), states_.known_hosts, states_.settings, input_);
-    auto attempt = co_await rt::unless(in_vain(asker, patience), connect(input_, asker));
+    auto attempt = co_await rt::unless(better_chance(asker, patience), connect(input_, asker));
     if (!attempt) {
       patience *= 2;
       continue;
     }
     if (*attempt) {
       log.info("[Tunnel] Connected to host {}", input_.hostEntryId);
-      put(std::move(**attempt));
+      replace(std::move(**attempt));
       co_return;
     }
     auto& failure = attempt->error();
     log.info("[Tunnel] No connection to host {}: {}", input_.hostEntryId, failure.text);
-    set(failure.needs_user ? TunnelState::lost : TunnelState::reconnecting, std::move(failure.text));
+    set_state(failure.needs_user ? TunnelState::lost : TunnelState::reconnecting, std::move(failure.text));
     wait = std::clamp(2 * wait, pace_.first_wait, pace_.longest_wait);
     broke_off = asker.is_talking();
   }
 }
 
-Task<Line::Attempt> Line::connect(connect::ConnectInput input, connect::UnattendedAsker& asker) {
+Task<LastingConnection::Attempt> LastingConnection::connect(connect::ConnectInput input,
+                                                            connect::UnattendedAsker& asker) {
   if (auto text = needs_touch(input)) co_return std::unexpected(Failure{std::move(*text), true});
-  auto connected = co_await states_.connections.open({std::move(input), connect::Purpose::tunnel}, asker);
+  auto connected = co_await states_.connector.open(std::move(input), connect::Purpose::tunnel, asker);
   if (connected) co_return std::move(*connected);
   auto& error = connected.error();
   bool not_loaded = error.kind == Kind::host_not_loaded || error.kind == Kind::credential_not_loaded;
@@ -145,7 +147,7 @@ Task<Line::Attempt> Line::connect(connect::ConnectInput input, connect::Unattend
 
 /// Returns an error if signing in needs a touch of a security key. Never asks for one unexpectedly: users
 /// would get used to touching the key whenever it blinks.
-std::optional<std::string> Line::needs_touch(const connect::ConnectInput& input) const {
+std::optional<std::string> LastingConnection::needs_touch(const connect::ConnectInput& input) const {
   auto target = states_.hosts.find(input.hostEntryId);
   auto hops = connect::resolve_jump_chain(states_.hosts.all(), input.hostEntryId);
   if (!target || !hops) return {};
@@ -160,34 +162,28 @@ std::optional<std::string> Line::needs_touch(const connect::ConnectInput& input)
       target->name);
 }
 
-Task<bool> Line::replaced(std::shared_ptr<Connection> connection) {
+Task<> LastingConnection::replaced(std::shared_ptr<Connection> connection) {
   while (connection_ == connection) co_await news_.wait();
-  co_return true;
-}
-
-Task<bool> Line::next_news() {
-  co_await news_.wait();
-  co_return true;
 }
 
 /// Waits until there is a reason to try again immediately.
-Task<bool> Line::hurried() {
+Task<> LastingConnection::reason_to_hurry() {
   while (!wanted_ && !network_changed_ && state_ == TunnelState::reconnecting) co_await news_.wait();
-  co_return true;
 }
 
 /// Returns when a new attempt has better chances than the current one: after a change of the network, or when
 /// a program is waiting and the server has been silent for `patience`. Such a server may be reachable again,
 /// but only for a new connection. A server that responds gets more time. The caller increases `patience` with
 /// each attempt, so that a slow sign-in succeeds eventually.
-Task<> Line::in_vain(const connect::UnattendedAsker& asker, std::chrono::milliseconds patience) {
+Task<> LastingConnection::better_chance(const connect::UnattendedAsker& asker,
+                                        std::chrono::milliseconds patience) {
   auto begin = Clock::now();
   while (!network_changed_ && state_ == TunnelState::reconnecting) {
     auto until = begin + patience * (asker.is_talking() ? patience_with_sign_in : 1);
     if (!wanted_)
       co_await news_.wait();
     else if (Clock::now() < until)
-      co_await rt::within(until - Clock::now(), next_news());
+      co_await rt::within(until - Clock::now(), news_.wait());
     else
       co_return;
   }

@@ -1,4 +1,4 @@
-#include "agents/mcp/gate.h"
+#include "agents/mcp/request_check.h"
 
 #include <fmt/format.h>
 
