@@ -82,13 +82,16 @@ Changed<Left> detach_pane(SessionState& state, const std::string& tab) {
   return left;
 }
 
-Changed<PaneLayout*> layout_of(SessionState& state, const std::string& tab, std::string& host) {
-  auto place = state.locate(tab);
-  if (!place) return no_tab(tab);
-  host = place->host;
-  auto& panes = state.tab(host)->panes;
-  if (!panes) return refuse("Tab {} is not split", tab);
-  return &*panes;
+struct SplitTab {
+  std::string id;
+  PaneLayout& layout;
+};
+Changed<SplitTab> split_tab_of(SessionState& state, const std::string& pane) {
+  auto place = state.locate(pane);
+  if (!place) return no_tab(pane);
+  auto& panes = state.tab(place->host)->panes;
+  if (!panes) return refuse("Tab {} is not split", pane);
+  return SplitTab{place->host, *panes};
 }
 
 std::vector<std::string> distinct(const std::string& a, const std::string& b) {
@@ -149,12 +152,12 @@ Changed<void> bring_in(Draft& draft, const std::string& dragged, const Placing& 
   auto new_host = swap && placing.target == into.host ? dragged : into.host;
   auto &from = *state.window(from_key), &to = *state.window(into.window);
   auto place = std::ranges::find(from.tabIds, dragged);
-  if (new_host == dragged) *std::ranges::find(to.tabIds, into.host) = dragged;
+  std::ranges::replace(to.tabIds, into.host, new_host);
   if (swap)
     *place = placing.target;
   else
     place = from.tabIds.erase(place);
-  if (&from != &to && from.activeTabId == dragged) {
+  if (from.activeTabId == dragged) {
     if (place == from.tabIds.end() && !from.tabIds.empty()) --place;
     from.activeTabId = from.tabIds.empty() ? std::nullopt : Nullable<std::string>(*place);
   }
@@ -252,27 +255,25 @@ Changed<void> set_pane_ratio(Draft& draft, const std::string& tab, const std::st
                              double ratio) {
   if (!std::isfinite(ratio))
     return refuse("Invalid split ratio: {}", std::isnan(ratio) ? "NaN" : ratio > 0 ? "inf" : "-inf");
-  std::string host;
-  auto* layout = TRY(layout_of(draft.state, tab, host));
-  auto changed = with_ratio(layout->root, split_id, ratio);
+  auto [host, layout] = TRY(split_tab_of(draft.state, tab));
+  auto changed = with_ratio(layout.root, split_id, ratio);
   if (!changed) return refuse("No split {} in tab {}", split_id, host);
-  layout->root = std::move(*changed);
+  layout.root = std::move(*changed);
   draft.tell_panes_changed({}, {host});
   return {};
 }
 
 Changed<void> set_pane_broadcast(Draft& draft, const std::string& tab, bool enabled) {
-  std::string host;
-  TRY(layout_of(draft.state, tab, host))->broadcast = enabled;
+  auto [host, layout] = TRY(split_tab_of(draft.state, tab));
+  layout.broadcast = enabled;
   draft.tell_panes_changed({}, {host});
   return {};
 }
 
 Changed<void> set_pane_name(Draft& draft, const std::string& tab, const std::optional<std::string>& name) {
-  std::string host;
-  auto* layout = TRY(layout_of(draft.state, tab, host));
+  auto [host, layout] = TRY(split_tab_of(draft.state, tab));
   std::string kept(trimmed(name ? std::string_view(*name) : ""));
-  layout->name = kept.empty() ? std::nullopt : Nullable<std::string>(std::move(kept));
+  layout.name = kept.empty() ? std::nullopt : Nullable<std::string>(std::move(kept));
   draft.tell_panes_changed({}, {host});
   return {};
 }
