@@ -12,6 +12,7 @@ namespace vostel::connect {
 /// The choices that a page can make for one connection to a host; also its answer when an agent wants to
 /// connect.
 struct PreparedHost {
+  static constexpr std::string_view list_reaches = "overrideIdentityId";
   /// An identity of the vault that is used instead of the host's own credential ("Connect as").
   std::optional<std::string> overrideIdentityId;
   /// The same for jump hosts, by host id.

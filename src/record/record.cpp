@@ -83,12 +83,14 @@ Result<json::object> with_keys(const Type& type, std::span<const json::value> va
   if (values.size() > fields.size())
     return fail("invalid length " + std::to_string(values.size()) + ", expected fewer elements in array");
   json::object object(values.empty() ? json::storage_ptr() : values.front().storage());
+  bool may_end = type.list_reaches.empty();
   for (size_t i = 0; i < fields.size(); ++i) {
     if (i < values.size())
       object.emplace(fields[i].key, values[i]);
-    else if (!fields[i].type->may_miss())
+    else if (!may_end || !fields[i].type->may_miss())
       return fail("invalid length " + std::to_string(i) + ", expected " + struct_name(type) + " with " +
                   std::to_string(fields.size()) + (fields.size() == 1 ? " element" : " elements"));
+    may_end |= fields[i].key == type.list_reaches;
   }
   return object;
 }

@@ -25,8 +25,8 @@
 ///     BOOST_DESCRIBE_STRUCT(RemoteEntry, (), (name, size, owner))
 ///
 /// Reading compares keys exactly, ignores unknown ones, and reports the first required key that is missing.
-/// It also accepts a list of the values in the order of the fields. Numbers must be integers that fit into
-/// the member.
+/// It also accepts a list of the values in the order of the fields, which may end before optional ones.
+/// Numbers must be integers that fit into the member.
 ///
 /// | member                     | read from                       | written as                          |
 /// |----------------------------|---------------------------------|-------------------------------------|
@@ -44,9 +44,10 @@
 /// If a key is a C++ keyword, the member's name has an additional underscore at its end. The texts of an enum
 /// may also come from `texts_of(Enum)`, in the order of the enumerators. A struct with
 /// `static constexpr bool refuses_unknown_keys = true` rejects unknown keys. Inherited members come first,
-/// unless `static constexpr std::string_view field_order[]` lists the first keys. A type with a JSON form of
-/// its own has `static Result<T> from_json(const json::value&)` and `json::value to_json() const`, and its
-/// TypeScript type in `static constexpr std::string_view typescript`.
+/// unless `static constexpr std::string_view field_order[]` lists the first keys. A list must have all values
+/// up to the key in `static constexpr std::string_view list_reaches`, even optional ones. A type with a JSON
+/// form of its own has `static Result<T> from_json(const json::value&)` and `json::value to_json() const`,
+/// and its TypeScript type in `static constexpr std::string_view typescript`.
 namespace vostel::record {
 
 /// Written as null if it is empty. A std::optional is left out instead.
@@ -138,6 +139,7 @@ struct Type {
   std::string_view tag = {};             ///< the key that tells alternatives apart
   std::string_view typescript = {};      ///< its type in pages, if it has a JSON form of its own
   bool refuses_unknown_keys = false;
+  std::string_view list_reaches = {};  ///< the last key that a list of a record's values must have
 
   bool may_miss() const { return form == optional || form == nullable || form == or_default; }
 
@@ -428,6 +430,7 @@ consteval Type describe() {
     type.form = Type::record;
     type.fields = fields<T>;
     type.refuses_unknown_keys = requires { T::refuses_unknown_keys; };
+    if constexpr (requires { T::list_reaches; }) type.list_reaches = T::list_reaches;
     type.read = read_record;
     type.write = write_record;
   } else if constexpr (List<T>) {

@@ -112,6 +112,12 @@ struct Derived : Inner {
 };
 BOOST_DESCRIBE_STRUCT(Derived, (Inner), (id, flag))
 
+struct Reaching : Derived {
+  static constexpr std::string_view list_reaches = "flag";
+  std::optional<bool> more;
+};
+BOOST_DESCRIBE_STRUCT(Reaching, (Derived), (more))
+
 TEST(Record, CanBeReadFromAListOfItsValues) {
   struct Case {
     std::string_view list, object;
@@ -127,6 +133,8 @@ TEST(Record, CanBeReadFromAListOfItsValues) {
   EXPECT_EQ(error_of<Derived>(R"(["a"])"), "invalid length 1, expected struct Derived with 3 elements");
   EXPECT_EQ(error_of<Derived>(R"(["a",1,true,1])"), "invalid length 4, expected fewer elements in array");
   EXPECT_EQ(error_of<Strict>("[]"), "invalid length 0, expected struct Strict with 1 element");
+  EXPECT_EQ(error_of<Reaching>(R"(["a",1])"), "invalid length 2, expected struct Reaching with 4 elements");
+  EXPECT_TRUE(from_json<Reaching>(parse(R"(["a",1,null])").value()));
 
   auto proof = from_json<Proof>(parse(R"(["key",[1,2]])").value());
   ASSERT_TRUE(proof);

@@ -23,6 +23,8 @@ TEST_F(Terminals, RunAShellUntilItExits) {
             (json::object{{"connectionId", "c-s1"}, {"sessionId", "s1"}, {"sessionLog", nullptr}}));
   EXPECT_EQ(backend.error_of("ssh_connect_with_vault_entry", to_box("s1")),
             "SSH session 's1' is already open.");
+  EXPECT_THAT(backend.error_of("ssh_connect_with_vault_entry", {{"input", json::array{"box"}}}),
+              HasSubstr("invalid length 1, expected struct SshConnectInput"));
   EXPECT_EQ(backend.call("ssh_get_server_key", {{"sessionId", "s1"}}), json::string(server.host_key()));
 
   backend.call("ssh_resize_terminal", {{"sessionId", "s1"}, {"cols", 91}, {"rows", 17}});
