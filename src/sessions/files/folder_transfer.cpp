@@ -124,7 +124,7 @@ Task<SftpResult<Tree>> walk_local(FolderToCopy to_copy) {
     for (auto& entry : *entries) {
       Found item{folder.empty() ? entry.name : child_path(folder, entry.name), entry.attributes};
       if (auto fits = refuse_link(child_path(path, entry.name), entry.attributes); !fits) {
-        CO_TRY(leave_out(tree, wish, item.path, std::move(fits.error())));
+        CO_TRY(leave_out(tree, to_copy, item.path, std::move(fits.error())));
         continue;
       }
       if (item.attributes.is_directory()) unread.push_back(item.path);
