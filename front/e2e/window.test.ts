@@ -145,14 +145,20 @@ test("the mouse wheel scrolls the tabs, and both ends say how many are hidden", 
     )
   await show(ids.at(-1)!)
   await expect.poll(ends).toEqual([expect.stringMatching(/^\d+ more tabs, disconnected$/), null])
+  const rename = (tabId: string, title: string) =>
+    app.run(
+      "await __VOSTEL__.invoke('session_update_tab', { tabId: args[0], updates: { title: args[1] } })",
+      tabId,
+      title,
+    )
+  await rename(ids.at(-1)!, "a host with a long name")
+  await app.sees("a host with a long name")
+  expect((await ends())[1]).toBe(null)
 
   app.xdotool("mousemove", 600, 18, "click", "--repeat", 40, 4)
   await expect.poll(ends).toEqual([null, expect.stringMatching(/^\d+ more tabs$/)])
   // News of a tab leave the strip where the user has scrolled it.
-  await app.run(
-    "await __VOSTEL__.invoke('session_update_tab', { tabId: args[0], updates: { title: 'new' } })",
-    ids[0],
-  )
+  await rename(ids[0]!, "new")
   await app.sees("new")
   expect((await ends())[0]).toBe(null)
 })

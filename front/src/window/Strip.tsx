@@ -40,11 +40,18 @@ export function Strip() {
       ?.scrollIntoView({ block: "nearest", inline: "nearest" })
     look()
   }
+  useTabState(...places) // redraws the strip when a word changes the width of a tab
+  const activeEnd = useRef(0)
   useLayoutEffect(() => {
     fit(strip.current!)
-    look()
+    const active = strip.current!.querySelector<HTMLElement>("[data-tab][aria-selected=true]")
+    const end = active ? active.offsetLeft + active.offsetWidth : 0
+    const wasInSight = !!activeTabId && ![...hidden.left, ...hidden.right].includes(activeTabId)
+    // The active tab stays in sight when it gets wider, unless the user has scrolled to others.
+    if (wasInSight && end !== activeEnd.current) fitAndShow()
+    else look()
+    activeEnd.current = end
   })
-  // Not after each change of a tab: the user may have scrolled to others.
   useLayoutEffect(fitAndShow, [activeTabId, tabIds.join()])
   useLayoutEffect(() => {
     const resized = new ResizeObserver(fitAndShow)
