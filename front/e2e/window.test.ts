@@ -125,7 +125,7 @@ test("a new tab connects to the address typed in it, and its bell marks it while
   await app.sees(/localhost\s+×/)
 })
 
-test("the mouse wheel scrolls the tabs, and both ends say how many are hidden", async () => {
+test("the mouse wheel and a dragged tab scroll the tabs, and both ends say how many are hidden", async () => {
   await using app = await App.start({ size: "1280x800" })
   await createVault(app)
   const types = ["welcome", "sftp", ...Array<string>(18).fill("welcome")]
@@ -161,4 +161,14 @@ test("the mouse wheel scrolls the tabs, and both ends say how many are hidden", 
   await rename(ids[0]!, "new")
   await app.sees("new")
   expect((await ends())[0]).toBe(null)
+
+  // A tab that is held at an end goes on to the last place there.
+  const order = () =>
+    app.run<string[]>("return (await __VOSTEL__.invoke('session_get_state')).windows.main.tabIds")
+  const right = await app.run<number>("return document.querySelector('.strip').getBoundingClientRect().right")
+  app.xdotool("mousemove", 100, 18, "mousedown", 1, "mousemove", 120, 18, "mousemove", right - 10, 18)
+  await expect.poll(order, { timeout: 20_000 }).toEqual([...ids.slice(1), ids[0]])
+  app.xdotool("mousemove", 10, 18)
+  await expect.poll(order, { timeout: 20_000 }).toEqual(ids)
+  app.xdotool("mouseup", 1)
 })

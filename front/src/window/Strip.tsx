@@ -3,6 +3,7 @@ import { type MouseEvent, useLayoutEffect, useRef, useState } from "react"
 
 import type { SessionTab } from "../backend"
 import { useActions } from "../ui/actions"
+import { followPointer, isDrag } from "../ui/pointer"
 import { State } from "../ui/State"
 import { counted, plain } from "../ui/text"
 import { useForwards } from "../sessions/forwards/store"
@@ -173,7 +174,9 @@ function Tab({ tab, active, number }: TabProps) {
       title={shortened(name) === plain(name) ? undefined : plain(name)}
       onMouseDown={(event) => {
         if (event.button === 1) closeTab(tab.id)
-        if (event.button === 0) pressTab(tab, event)
+        if (event.button !== 0) return
+        pressTab(tab, event)
+        scrollAtEnds(event.currentTarget.closest(".strip")!, event)
       }}
       onDoubleClick={() => tab.panes && nameGroup(tab)}
     >
@@ -234,6 +237,29 @@ function hiddenIn(strip: HTMLElement): typeof noneHidden {
 const homeWidth = 68
 const newTabWidth = 28
 const hiddenTabsWidth = 44
+
+/** Scrolls the strip while a dragged tab is held over one of its ends. */
+function scrollAtEnds(strip: Element, press: MouseEvent) {
+  let timer = 0
+  let last: globalThis.MouseEvent
+  const scroll = () => {
+    timer = 0
+    const { left, right, bottom } = strip.getBoundingClientRect()
+    const { clientX: x, clientY: y } = last
+    const isAtLeft = x < left + homeWidth + hiddenTabsWidth
+    const isAtRight = x > right - newTabWidth - hiddenTabsWidth
+    if (x < 0 || x > innerWidth || y < 0 || y > bottom || (!isAtLeft && !isAtRight)) return
+    strip.scrollBy(isAtLeft ? -60 : 60, 0)
+    // Other tabs are under the pointer now. Whatever follows it learns of that, and this function goes on.
+    window.dispatchEvent(new globalThis.MouseEvent("mousemove", last))
+  }
+  const move = (event: globalThis.MouseEvent) => {
+    last = event
+    if (event.buttons && isDrag(press, event)) timer ||= window.setTimeout(scroll, 150)
+  }
+  const stop = () => clearTimeout(timer)
+  followPointer({ move, release: stop, giveUp: stop })
+}
 
 /** Leaves out as many words as it takes. */
 function fit(strip: HTMLElement) {
