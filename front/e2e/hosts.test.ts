@@ -2,7 +2,7 @@ import { expect, test } from "vitest"
 
 import { App, keys } from "./app"
 import { Sshd } from "./sshd"
-import { openTerminal, unlock } from "./vault"
+import { createVault, openTerminal, unlock } from "./vault"
 
 const home = [keys.control, keys.shift, "h"]
 const system = /^(debian|ubuntu|linux)$/m
@@ -72,4 +72,24 @@ test("a host accepts another identity, and its host key must be trusted again on
   await app.type("Find a host", "shop")
   await app.strike(keys.enter)
   await app.sees(trust)
+})
+
+test("a host found by typing stays chosen after Escape, and Delete at the end of the text is about it", async () => {
+  await using app = await App.start()
+  await createVault(app)
+  for (const name of ["one", "two", "three"]) {
+    if (name !== "one") await app.press("New host")
+    await app.type("Address", `me@${name}.example.com`)
+    await app.type("Name", name)
+    await app.press("Save")
+    await app.sees(`me@${name}.example.com`)
+  }
+  const address = () => app.run("return document.querySelector('.panel input')?.value")
+  await app.strike(keys.up, keys.up, "two", keys.escape, keys.f2)
+  await expect.poll(address).toContain("two")
+  await app.strike(keys.escape, "three", [keys.shift, keys.left], keys.remove)
+  await app.sees("me@three.example.com")
+  expect(await app.text()).not.toContain("Delete three?")
+  await app.strike(keys.remove)
+  await app.sees("Delete three?")
 })

@@ -12,7 +12,7 @@ import { UnreadableEntries } from "../Unreadable"
 import { parseAddress } from "./address"
 import { addressOf, foundLines, linesAt, marked } from "./search"
 import { useHosts } from "./store"
-import { type Line, idOf, treeLines } from "./tree"
+import { type Line, idOf, pathOf, treeLines } from "./tree"
 import { type ListView, toggleFolder, useClosedFolders } from "./view"
 import "./Hosts.css"
 
@@ -51,7 +51,7 @@ export function HostList({
   help,
   aside,
 }: HostListProps) {
-  const { hosts, unreadable, error, loading } = useHosts()
+  const { hosts, folders, unreadable, error, loading } = useHosts()
   const states = useHostStates()
   const rows = useRows(query)
   const row = rows.find((row) => keyOf(row) === chosen) ?? (query ? rows[0] : lastUsed(rows))
@@ -83,6 +83,17 @@ export function HostList({
   }
 
   const fold = (open: boolean) => row?.kind === "folder" && toggleFolder(row.folder.id, open)
+  /** Shows all hosts again, and stays on the row that was found. */
+  const endSearch = () => {
+    const parent =
+      row?.kind === "host" ? row.host.folderId : row?.kind === "folder" ? row.folder.parentId : null
+    for (const { id } of pathOf(parent, folders)) toggleFolder(id, true) // the row may be in a closed folder
+    change({ query: "", chosen: at ?? "" })
+  }
+  /** Whether Delete still has text to delete. Holding it down until the end doesn't go on with the host. */
+  const editsText = ({ key, repeat, currentTarget }: KeyboardEvent<HTMLInputElement>) =>
+    key === "Delete" && !!query && (repeat || currentTarget.selectionStart! < query.length)
+
   const field = (
     <header className="head">
       <input
@@ -99,7 +110,8 @@ export function HostList({
         onFocus={(event) => event.target.select()}
         onChange={(event) => change({ query: event.target.value, chosen: "" })}
         onKeyDown={(event) => {
-          if (event.key === "Escape" && query) change({ query: "" })
+          if (editsText(event)) return event.stopPropagation()
+          if (event.key === "Escape" && query) endSearch()
           else if (event.key === "ArrowLeft" && !query) fold(false)
           else if (event.key === "ArrowRight" && !query) fold(true)
           else return

@@ -32,13 +32,13 @@ const create = (address = "", folderId: string | null = null) =>
 
 /** Returns the actions for several selected lines. Deleting a folder keeps its content, so folders are deleted one by
  *  one. */
-const together = (lines: Line[], query: string): Actions => {
+const together = (lines: Line[]): Actions => {
   const hosts = lines.flatMap((line) => (line.kind === "host" ? line.host : []))
   return [
     { label: "Move to folder…", act: () => moveTo(lines) },
     hosts.length === lines.length && {
       label: "Delete",
-      ...(!query && { keys: "Delete" }), // otherwise Delete edits the text
+      keys: "Delete",
       act: () => removeHosts(hosts),
     },
   ]
@@ -94,7 +94,7 @@ export function HostsPage({
     { label: "New folder", act: () => openPanel({ kind: "folder", id: null }) },
     line && {
       label: "Delete",
-      ...(!view.query && { keys: "Delete" }), // otherwise Delete edits the text
+      keys: "Delete",
       act: () => (line.kind === "host" ? removeHosts([line.host]) : removeFolder(line.folder)),
     },
   ]
@@ -108,7 +108,7 @@ export function HostsPage({
         open={openHost}
         create={create}
         more={more}
-        together={(lines) => together(lines, view.query)}
+        together={together}
         beside={
           <button className="main" onClick={() => create("", chosenFolder)}>
             New host
