@@ -96,7 +96,7 @@ export function tell({ title, text, state }: News): Promise<void> {
   })
 }
 
-interface Doubt {
+export interface Doubt {
   title: string
   text?: ReactNode
   /** The label of the button for what can't be undone. */
@@ -109,10 +109,13 @@ interface Doubt {
 /** Answers the open question with a title. */
 const doubts = new Map<string, (sure: boolean) => void>()
 
+/** Closes the question with this title, if it's open, as if the user had cancelled. */
+export const decline = (title: string) => doubts.get(title)?.(false)
+
 /** Asks before an action that can't be undone. The focus is on "Cancel". Asking again replaces the open question, which
  *  counts as declined. */
 export function ask({ title, text, yes, no = "Cancel", safely }: Doubt): Promise<boolean> {
-  doubts.get(title)?.(false)
+  decline(title)
   return new Promise((resolve) => {
     const id = crypto.randomUUID()
     const answer = (sure: boolean | Promise<boolean>) => {

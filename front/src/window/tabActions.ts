@@ -7,6 +7,7 @@ import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"
 import { type ConnectAs, connectAsOf } from "../sessions/connecting/connectAs"
 import { terminalOn } from "../sessions/terminal/terminalOn"
+import { askAbout } from "../workspace/askAbout"
 import { paneInUse, showPane, takePane } from "../workspace/paneInUse"
 import {
   isLeaving,
@@ -56,7 +57,8 @@ async function mayEnd(panes: SessionTab[]): Promise<boolean> {
     const saved = await Promise.all(unsaved.map((pane) => kinds[pane.type]!.save!(pane)))
     return saved.every(Boolean)
   }
-  return ask({
+  const ids = panes.map(({ id }) => id)
+  return askAbout(ids, {
     title: `Close ${names(panes)}?`,
     text: losses.join(" "),
     yes: "Close",

@@ -1,9 +1,10 @@
 import { create } from "zustand"
 
 import { type FileEntry, type SessionState, type SessionTab, call, kindOf } from "../../backend"
-import { ask, closeQuestion, openQuestion } from "../../ui/questions"
+import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { nameOf, plainName } from "../../ui/paths"
+import { askAbout } from "../../workspace/askAbout"
 import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { followConnections } from "../connecting/paneConnections"
 import { askForRoot } from "../files/root"
@@ -88,7 +89,7 @@ export async function loadAgain(pane: string) {
   const { path, place } = fileNow(pane)
   const sure =
     !unsaved ||
-    (await ask({
+    (await askAbout([pane], {
       title: `Reload ${plainName(nameOf(path))}?`,
       text: `Your unsaved changes will be replaced with the version on ${plain(place)}.`,
       yes: "Reload",
