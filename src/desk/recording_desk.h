@@ -23,6 +23,9 @@ class RecordingDesk : public Desk {
   void give_focus(const std::string& label) {
     changed(label, [](Window& window) { window.focused = true; });
   }
+  void minimise(const std::string& label) {
+    changed(label, [](Window& window) { window.minimised = true; });
+  }
   void set_pointer(std::optional<Pointer> pointer);
 
   Task<std::optional<size_t>> ask(Question question) override;

@@ -98,7 +98,9 @@ Result<void> update_detached_window_position(Desk& desk, std::string id, double 
 
 void show_main_window(Windows& windows) { windows.show_main_window(); }
 void ask_for_attention(Desk& desk, Caller caller) {
-  if (std::ranges::none_of(desk.windows(), &desk::Window::focused))
+  auto window = desk.find(caller.window);
+  bool unseen = window && window->minimised;
+  if (unseen || std::ranges::none_of(desk.windows(), &desk::Window::focused))
     desk.tell(caller.window, desk::window::Attention{});
 }
 void spare_window_ready(desk::SpareWindow& spare, Caller caller) { spare.ready(caller.window); }

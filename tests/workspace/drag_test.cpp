@@ -473,13 +473,16 @@ TEST(Windows, ConfirmARestartWhenChangesAreUnsaved) {
   });
 }
 
-TEST(Windows, AskForAttentionWhenNoneHasTheFocus) {
+TEST(Windows, AskForAttentionWhenNoneHasTheFocusOrWhenMinimised) {
   on_a_desktop([](Desktop& on) -> Task<> {
     co_await on.call("detached-w", "window.ask_for_attention", "{}");
     EXPECT_THAT(on.news(), ElementsAre("detached-w: attention"));
     on.desk.give_focus("main");
     co_await on.call("detached-w", "window.ask_for_attention", "{}");
     EXPECT_THAT(on.news(), IsEmpty());
+    on.desk.minimise("detached-w");
+    co_await on.call("detached-w", "window.ask_for_attention", "{}");
+    EXPECT_THAT(on.news(), ElementsAre("detached-w: attention"));
   });
 }
 
