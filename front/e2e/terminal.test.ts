@@ -162,3 +162,23 @@ test.concurrent(
     await becomes("Web-é")
   },
 )
+
+test.concurrent("the menu of a link in a terminal copies its address", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike("clear; echo https://example.com/$((6 * 7))", [keys.enter])
+  await app.sees("example.com/42")
+  const [x, y] = await app.run<[number, number]>(`
+    const row = [...document.querySelectorAll(".xterm-rows > div")].find((row) => row.textContent.includes("/42"))
+    const { left, top, height } = row.getBoundingClientRect()
+    return [left + 60, top + height / 2]
+  `)
+  app.xdotool("mousemove", x, y)
+  await app.sees("(Ctrl+click to open)")
+  app.xdotool("click", 3)
+  await app.sees("Open link")
+  await app.press("Copy link")
+  const copied = () => app.run("return __VOSTEL__.invoke('clipboard-manager.read_text')")
+  await expect.poll(copied).toBe("https://example.com/42")
+})

@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react"
 
 import { AgentTyping, takeOver, useAgentIn } from "./AgentTyping"
 import { call } from "../../backend"
-import { useActions } from "../../ui/actions"
+import { type Actions, useActions } from "../../ui/actions"
 import { ownsKeyboard, passKeyboardOn } from "../../ui/keyboard"
 import { openMenu } from "../../ui/Menu"
 import { plain } from "../../ui/text"
@@ -11,6 +11,7 @@ import { openFiles } from "../files/sessions"
 import { forwardPort } from "../forwards/TerminalForward"
 import type { PaneProps } from "../kinds"
 import { Find } from "./Find"
+import { mayOpen, openLink } from "./links"
 import { Notices, useNotices } from "./notices"
 import { hearPastes, pasteInto } from "./pasting"
 import { LogFailure } from "./SessionLog"
@@ -36,11 +37,20 @@ export function TerminalPane(props: PaneProps) {
   useEffect(() => tellSize(id), [sshSessionId, status])
   useEffect(() => screenOf(id).showTypedTo(typedTo), [id, typedTo])
 
-  const copy = () => call("clipboard-manager.write_text", { text: screenOf(id).selection() })
+  const copy = (text: string) => call("clipboard-manager.write_text", { text })
   const paste = async () => pasteInto(id, await call("clipboard-manager.read_text"))
+  const aboutLink = (link: string): Actions => [
+    mayOpen(link) && { label: "Open link", act: () => openLink(link) },
+    !!link && { label: "Copy link", act: () => copy(link) },
+  ]
   const actions = useActions(() => [
+    aboutLink(screenOf(id).link()),
     [
-      screenOf(id).selection() && { label: "Copy", keys: "Ctrl+Shift+C", act: copy },
+      screenOf(id).selection() && {
+        label: "Copy",
+        keys: "Ctrl+Shift+C",
+        act: () => copy(screenOf(id).selection()),
+      },
       { label: "Paste", keys: "Ctrl+Shift+V", act: paste },
       { label: "Find", keys: "Ctrl+Shift+F", act: () => setFinding(true) },
       status === "connected" &&

@@ -5,23 +5,31 @@ import { call } from "../../backend"
 import { plain } from "../../ui/text"
 
 const most = 2000
-const mayOpen = (address: string) => address.length <= most && /^(https?:\/\/|mailto:)/i.test(address)
+export const mayOpen = (address: string) => address.length <= most && /^(https?:\/\/|mailto:)/i.test(address)
+
+export const openLink = (url: string) => call("opener.open_url", { url }).catch(() => {})
 
 /** Opens links with Ctrl and a click. While the pointer is on a link, its address is shown below the terminal, as the
- *  host can display any text for it. */
-export function openLinks(terminal: Terminal) {
+ *  host can display any text for it. Returns a function that returns this address, or "". */
+export function openLinks(terminal: Terminal): () => string {
+  let pointedAt = ""
   const label = document.createElement("div")
   label.className = "link-address xterm-hover"
   const open = ({ ctrlKey }: MouseEvent, address: string) => {
-    if (ctrlKey && mayOpen(address)) call("opener.open_url", { url: address }).catch(() => {})
+    if (ctrlKey && mayOpen(address)) openLink(address)
   }
   const hover = (_: MouseEvent, address: string) => {
+    pointedAt = address
     label.textContent = mayOpen(address)
       ? `${plain(address, most)} (Ctrl+click to open)`
       : plain(address, most)
     terminal.element?.append(label)
   }
-  const leave = () => label.remove()
+  const leave = () => {
+    pointedAt = ""
+    label.remove()
+  }
   terminal.options.linkHandler = { activate: open, hover, leave, allowNonHttpProtocols: true }
   terminal.loadAddon(new WebLinksAddon(open, { hover, leave }))
+  return () => pointedAt
 }

@@ -56,6 +56,8 @@ export class Screen {
     theme: colours(currentPalette()),
   })
   readonly search = new Search(this.terminal)
+  /** Returns the address of the link under the pointer, or "". */
+  readonly link: () => string
   private readonly echo = new Echo(this.terminal)
   private readonly fit = new FitAddon()
   private readonly element = document.createElement("div")
@@ -85,7 +87,7 @@ export class Screen {
     countCells(terminal)
     sendCompositions(terminal, this.element)
     sendMissingKeys(terminal)
-    openLinks(terminal)
+    this.link = openLinks(terminal)
     followFolder(terminal, tell.movedTo)
 
     // The library reports user input just before it passes on the text.
