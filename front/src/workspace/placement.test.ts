@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 
 import type { PaneNode } from "../backend"
-import { areaOfPane, canSplit, placementAt, placementTowards } from "./placement"
+import { type Pane, areaOfPane, canSplit, placementAt, placementTowards } from "./placement"
 
 const whole = { left: 0, top: 36, width: 1200, height: 600 }
 const panes = [
@@ -42,6 +42,20 @@ test("a tab docks at the sides of an unsplit tab, but not in its middle", () => 
   const one = [{ id: "a", area: whole }]
   expect(placementAt(one, whole, 100, 330)!.placement).toEqual({ kind: "beside", target: "a", side: "left" })
   expect(placementAt(one, whole, 600, 330)).toBeNull()
+})
+
+test("another tab gets no place in the middle of a split tab, except in the middle of a pane", () => {
+  const row = (...ends: number[]) =>
+    ends.map((end, index) => {
+      const left = ends[index - 1] ?? 0
+      return { id: "abc"[index]!, area: { ...whole, left, width: end - left } }
+    })
+  const kinds = (panes: Pane[], moved?: string) =>
+    [450, 600, 750].map((x) => placementAt(panes, whole, x, 336, moved)?.placement.kind)
+  expect(kinds(row(600, 1200))).toEqual([undefined, undefined, undefined])
+  expect(kinds(row(400, 800, 1200))).toEqual([undefined, "swap", undefined])
+  // A pane of the same tab only moves within it.
+  expect(kinds(row(400, 800, 1200), "a")).toEqual(["beside", "swap", "beside"])
 })
 
 test("a pane that is moved within its tab isn't its own target", () => {

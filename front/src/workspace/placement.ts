@@ -56,6 +56,10 @@ const distances = ({ left, top, width, height }: Area, x: number, y: number) => 
   top + height - y,
 ]
 
+/** The same as shares of the area's width and height. */
+const sharesOf = (area: Area, x: number, y: number) =>
+  distances(area, x, y).map((distance, index) => distance / (index < 2 ? area.width : area.height))
+
 const contains = (area: Area, x: number, y: number) =>
   distances(area, x, y).every((distance) => distance >= 0)
 
@@ -67,7 +71,7 @@ function along({ left, top, width, height }: Area, side: PaneSide, share: number
 }
 
 /** Where a tab goes when it is dropped at a point, and roughly which area it gets. In the middle of a pane, it swaps
- *  places with that pane; in the middle of an unsplit tab, it goes nowhere.
+ *  places with that pane. In the middle of the whole tab, another tab goes nowhere, unless a pane has its middle there.
  *
  *  @param moved The dropped pane, if it's one of these. */
 export function placementAt(panes: Pane[], whole: Area, x: number, y: number, moved?: string) {
@@ -81,10 +85,10 @@ export function placementAt(panes: Pane[], whole: Area, x: number, y: number, mo
   }
   if (pane.id === moved) return null
 
-  const { width, height } = pane.area
-  const shares = distances(pane.area, x, y).map((distance, index) => distance / (index < 2 ? width : height))
+  const shares = sharesOf(pane.area, x, y)
   const nearest = Math.min(...shares)
-  if (nearest > 1 / 3) return panes.length > 1 ? place({ kind: "swap", target: pane.id }, pane.area) : null
+  if (nearest > 1 / 3 && panes.length > 1) return place({ kind: "swap", target: pane.id }, pane.area)
+  if (!moved && Math.min(...sharesOf(whole, x, y)) > 1 / 3) return null
   const side = sides[shares.indexOf(nearest)]!
   if (!canSplit(pane.area, side)) return null
   return place({ kind: "beside", target: pane.id, side }, along(pane.area, side, 1 / 2))
