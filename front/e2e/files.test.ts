@@ -11,6 +11,12 @@ import { until } from "./wait"
 const becomes = (what: string, is: () => boolean) =>
   until(`${what} didn't happen`, async () => ({ done: is(), state: "" }))
 
+const becomesTrue = (app: App, condition: string) =>
+  until(`${condition} never became true`, async () => ({
+    done: await app.run<boolean>(`return !!(${condition})`),
+    state: "",
+  }))
+
 test.concurrent("the file list opens in the terminal's folder and changes the host's files", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()
@@ -65,4 +71,68 @@ test.concurrent("the file list opens in the terminal's folder and changes the ho
 
   await app.strike("read me", keys.f4)
   await app.sees("hello")
+})
+
+test.concurrent("files are moved with the mouse and with Ctrl+X, and replace nothing", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  const shop = join(server.folder, "shop")
+  const old = join(shop, "old")
+  mkdirSync(old, { recursive: true })
+  for (const file of ["a.txt", "b.txt", "c.txt"]) writeFileSync(join(shop, file), "new")
+  writeFileSync(join(old, "c.txt"), "old")
+
+  type Point = [x: number, y: number]
+  const row = (name: string) =>
+    app.run<Point>(
+      `const rows = [...document.querySelectorAll("[data-side=there] .row")]
+      const { x, y } = rows.find((row) => row.textContent.startsWith(args[0])).getBoundingClientRect()
+      return [screenX + x + 30, screenY + y + 12]`,
+      name,
+    )
+  /** Returns the end of a folder's name in the path. */
+  const inPath = (folder: string) =>
+    app.run<Point>(
+      `const field = document.querySelector("[data-side=there] [data-path]")
+      const text = document.createElement("canvas").getContext("2d")
+      text.font = getComputedStyle(field).font
+      const path = field.value.slice(0, field.value.lastIndexOf(args[0]) + args[0].length)
+      const { x, y } = field.getBoundingClientRect()
+      return [screenX + x + 6 + text.measureText(path).width - field.scrollLeft, screenY + y + 10]`,
+      folder,
+    )
+  const drag = async ([fromX, fromY]: Point, [x, y]: Point) => {
+    app.xdotool("mousemove", fromX, fromY, "mousedown", 1, "sleep", 0.1, "mousemove", fromX + 10, fromY + 2)
+    app.xdotool("sleep", 0.1, "mousemove", Math.round(x), Math.round(y))
+    await becomesTrue(app, "document.querySelector('.drop-area')")
+    app.xdotool("mouseup", 1)
+  }
+
+  await openTerminal(app, server)
+  await app.strike(`cd ${shop}`, [keys.enter])
+  await app.strike([keys.control, keys.shift, "o"])
+  await app.sees("a.txt")
+  await drag(await row("a.txt"), await row("old"))
+  await becomes("the move into a folder", () => existsSync(join(old, "a.txt")))
+
+  const isCut = "document.querySelectorAll('.is-cut').length"
+  await app.strike("b.txt", [keys.shift, keys.down], [keys.control, "x"])
+  await becomesTrue(app, `${isCut} === 2`)
+  await app.strike(keys.escape)
+  await becomesTrue(app, `${isCut} === 0`)
+  await app.strike([keys.control, "x"], "old", keys.enter)
+  await becomesTrue(app, "document.querySelector('[data-side=there] [data-path]').value.endsWith('/old')")
+  await app.strike([keys.control, "v"])
+  await app.sees("“c.txt” already exists in “old”.")
+  expect(readdirSync(shop)).toEqual(["c.txt", "old"])
+  expect(readFileSync(join(old, "c.txt"), "utf8")).toBe("old")
+
+  await drag(await row("b.txt"), await inPath("shop"))
+  await becomes("the move out of the folder", () => existsSync(join(shop, "b.txt")))
+
+  server.drop()
+  await app.sees("Reconnect")
+  await app.strike([keys.control, "l"], shop, keys.enter)
+  await app.press("Reconnect Enter")
+  await app.sees(/old[^]*b.txt/)
 })

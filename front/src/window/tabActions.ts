@@ -1,7 +1,7 @@
 import { type NewTab, type PanePlacement, type SessionTab, call, thisWindow } from "../backend"
 import { holdKeys } from "../ui/heldKeys"
 import { giveKeyboard } from "../ui/keyboard"
-import { ask, tell } from "../ui/questions"
+import { tell } from "../ui/questions"
 import { plain } from "../ui/text"
 import { currentPalette } from "../ui/theme"
 import { kinds } from "../sessions/kinds"

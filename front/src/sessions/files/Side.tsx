@@ -8,6 +8,7 @@ import { plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { openEntry } from "./openEntry"
 import { noChoice, only } from "../../ui/choice"
+import { takeCutBack, useCut } from "./clipboard"
 import { Cells, Heads } from "./Columns"
 import { dragFrom } from "./dragging"
 import { type SideName, listsOf, otherSide, useSide } from "./lists"
@@ -52,6 +53,7 @@ export function Side({
   const pane = tab.id
   const folder = listsOf(pane)[side]
   const { choice, naming, problem, doing, path, typed } = folder.use()
+  const cut = useCut(pane, side)
   useHidden()
   const rows = folder.rows()
   const isNew = naming !== null && !naming.name
@@ -85,6 +87,8 @@ export function Side({
     } else if (key === "Escape" && (problem || doing)) {
       folder.stay()
       folder.use.setState({ problem: null })
+    } else if (key === "Escape") {
+      if (!takeCutBack()) return
     } else if (key.length === 1) folder.type(key)
     else return
     event.preventDefault()
@@ -116,6 +120,7 @@ export function Side({
         actions={() => (folder.now.naming ? [] : actions())}
         open={(entry) => openEntry(pane, side, entry)}
         rowHeight={24}
+        rowClass={({ path }) => (cut.has(path) ? "is-cut" : "")}
         aside={!owner}
         foot={
           path !== null && !rows.length && !isNew && !doing && <p className="empty">This folder is empty</p>

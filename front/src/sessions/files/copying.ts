@@ -1,5 +1,3 @@
-import { create } from "zustand"
-
 import { type Direction, type FileEntry, call } from "../../backend"
 import { inFolder } from "../../ui/paths"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
@@ -7,25 +5,22 @@ import { type SideName, listsOf } from "./lists"
 import { keyOf } from "./transferTally"
 import { redrawTransfers, tallyOf } from "./transfers"
 
-/** Entries to copy, with the list that they are in. */
-export interface Copied {
+/** Entries to copy or move, with the list that they are in. */
+export interface Carried {
   pane: string
   side: SideName
   entries: readonly FileEntry[]
 }
 
-/** The entries that were last copied with Ctrl+C. */
-export const useCopied = create<{ copied: Copied | null }>(() => ({ copied: null }))
-
 /** Copies entries into a folder on the other side, in this pane or another one. */
-export async function copyTo(copied: Copied, pane: string, side: SideName, path?: string) {
+export async function copyTo(carried: Carried, pane: string, side: SideName, path?: string) {
   const target = listsOf(pane)[side]
   const fail = (problem: unknown) => target.use.setState({ problem: String(problem) })
-  if (copied.side === side) return fail("You can only copy files between this computer and a host.")
-  const { sftpSessionId } = tabNow(side === "remote" ? pane : copied.pane) ?? {}
+  if (carried.side === side) return fail("You can only copy files between this computer and a host.")
+  const { sftpSessionId } = tabNow(side === "remote" ? pane : carried.pane) ?? {}
   if (!sftpSessionId) return fail("The tab you copied these files from is closed.")
   const direction = side === "remote" ? "upload" : "download"
-  await copyEntries(sftpSessionId, direction, copied.entries, path ?? target.now.realPath).catch(fail)
+  await copyEntries(sftpSessionId, direction, carried.entries, path ?? target.now.realPath).catch(fail)
 }
 
 /** How many files are requested from the back end at a time. */

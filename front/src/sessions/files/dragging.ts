@@ -3,8 +3,10 @@ import { rowId } from "../../ui/List"
 import { followPointer, isDrag } from "../../ui/pointer"
 import { areaOf, isCovered, useDrag } from "../../workspace/dropArea"
 import type { Area } from "../../workspace/placement"
-import { type Copied, copyTo } from "./copying"
+import { type Carried, copyTo } from "./copying"
 import { type SideName, listsOf } from "./lists"
+import { moveTo, shareFiles } from "./moving"
+import { pathUnder } from "./pathUnder"
 
 interface Target {
   pane: string
@@ -20,19 +22,29 @@ function targetAt(x: number, y: number): Target | null {
   const side = place?.closest<HTMLElement>("[data-side]")?.dataset.side as SideName | undefined
   const pane = place?.closest<HTMLElement>("[data-pane]")?.dataset.pane
   if (!side || !pane) return null
-  const row = place!.closest("[role=option]")
   const folder = listsOf(pane)[side]
+  const field = place!.closest<HTMLInputElement>("[data-path]")
+  const above = field && pathUnder(field, x, folder.now.path ?? "/", folder.now.home)
+  if (above) return { pane, side, ...above }
+  const row = place!.closest("[role=option]")
   const entry = row && folder.rows().find(({ name }) => row.id === rowId(`${pane}-${side}`, name))
   if (entry?.isDir) return { pane, side, path: entry.path, area: areaOf(row!) }
   return { pane, side, area: areaOf(place!.closest("[data-side]")!.querySelector(".list")!) }
 }
 
+/** Returns whether entries can be dropped there. Within a side, they are moved into another folder. */
+function accepts({ pane, side, path }: Target, { entries, ...from }: Carried) {
+  if (side !== from.side) return true
+  const isElsewhere = path === undefined ? pane !== from.pane : path !== listsOf(from.pane)[side].now.path
+  return isElsewhere && shareFiles(side, pane, from.pane) && !entries.some((entry) => entry.path === path)
+}
+
 const showTarget = (target: Target | null) => useDrag.setState({ area: target?.area ?? null })
 
-/** Starts dragging the selected entries if the mouse moves after a press on a row, and copies them to where they are
- *  dropped. Otherwise calls `click`. */
+/** Starts dragging the selected entries if the mouse moves after a press on a row. Dropped on the other side, they are
+ *  copied; on another folder of the same side, they are moved. Otherwise calls `click`. */
 export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideName, click: () => unknown) {
-  let dragged: Copied | null = null
+  let dragged: Carried | null = null
   let target: Target | null = null
   let last = press
 
@@ -41,13 +53,15 @@ export function dragFrom(press: globalThis.MouseEvent, pane: string, side: SideN
     last = event
     dragged ??= { pane, side, entries: listsOf(pane)[side].targets() }
     const found = targetAt(event.clientX, event.clientY)
-    target = found?.side === side ? null : found
+    target = found && accepts(found, dragged) ? found : null
     showTarget(target)
   }
   const release = async () => {
     showTarget(null)
     if (!dragged) click()
-    else if (target && !(await isCovered(last))) copyTo(dragged, target.pane, target.side, target.path)
+    else if (!target || (await isCovered(last))) return
+    else if (target.side === side) moveTo(dragged, target.pane, target.path)
+    else copyTo(dragged, target.pane, target.side, target.path)
   }
   followPointer({ move, release, giveUp: () => showTarget(null) })
 }

@@ -4,10 +4,11 @@ import { Question } from "../../ui/Question"
 import { counted, plain } from "../../ui/text"
 import { plainName } from "../../ui/paths"
 import { isRoot } from "../../workspace/workspace"
-import { copyTo, useCopied } from "./copying"
+import { copyTo } from "./copying"
 import { openEntry } from "./openEntry"
 import { archiving } from "./archiving"
 import { askBelow } from "./askBelow"
+import { copy, cut, paste, useClipboard } from "./clipboard"
 import { toggle } from "../../ui/choice"
 import { useDrives } from "./drives"
 import { type SideName, listsOf, otherSide } from "./lists"
@@ -81,7 +82,7 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
   const entries = folder.targets()
   const at = folder.rows().find(({ name }) => name === choice.at)
   const one = entries.length === 1 && entries[0]!
-  const { copied } = useCopied.getState()
+  const { carried } = useClipboard.getState()
   const other = side === "local" ? plain(title) : "this computer"
   return [
     [
@@ -102,12 +103,9 @@ export function listActions(tab: SessionTab, side: SideName, isConnected: boolea
       !!entries.length && { label: "Delete", keys: "Delete", act: () => askToRemove(tab, side) },
     ],
     [
-      !!entries.length && {
-        label: "Copy",
-        keys: "Ctrl+C",
-        act: () => useCopied.setState({ copied: { pane: id, side, entries } }),
-      },
-      copied && { label: "Paste", keys: "Ctrl+V", act: () => copyTo(copied, id, side) },
+      !!entries.length && { label: "Cut", keys: "Ctrl+X", act: () => cut({ pane: id, side, entries }) },
+      !!entries.length && { label: "Copy", keys: "Ctrl+C", act: () => copy({ pane: id, side, entries }) },
+      carried && { label: "Paste", keys: "Ctrl+V", act: () => paste(carried, id, side) },
       at && {
         label: choice.all.has(at.name) ? "Deselect" : "Select",
         keys: "Ctrl+Space",

@@ -50,7 +50,7 @@ async function edit(pane: string, side: SideName, path: string) {
 }
 
 /** Returns the last sentence of an error, as in "Failed to read file: Invalid input: File is not valid UTF-8 text." */
-const withoutContext = (reason: unknown) => String(reason).replace(/^.*: /, "")
+export const withoutContext = (reason: unknown) => String(reason).replace(/^.*: /, "")
 
 /** Returns whether a pane edits the same file as another editor would. */
 const edits = ({ type, hostId, metadata }: SessionTab, editor: NewTab) =>

@@ -1,0 +1,74 @@
+import type { FileEntry } from "../../backend"
+import { folderOf, inFolder, nameOf } from "../../ui/paths"
+import { counted } from "../../ui/text"
+import { tabNow } from "../../workspace/workspace"
+import type { Carried } from "./copying"
+import type { FileSystem } from "./fileSystems"
+import { type SideName, listsOf } from "./lists"
+import { withoutContext } from "./openEntry"
+
+/** How many entries are moved at a time. */
+const atOnce = 8
+
+/** Returns whether the lists of two panes show the same computer's files, so that entries can be moved between them. */
+export function shareFiles(side: SideName, pane: string, other: string) {
+  if (side === "local" || pane === other) return true
+  const [one, two] = [tabNow(pane), tabNow(other)]
+  return !!one && one.hostId === two?.hostId && one.metadata.username === two.metadata.username
+}
+
+/** Hosts report only "Failure" for a folder on another disk, and for hardly anything else. */
+const isOtherDisk = /: (Failure|Invalid cross-device link)$/
+
+const why = (reason: unknown) =>
+  isOtherDisk.test(String(reason)) ? ", which may be on another disk." : `: ${withoutContext(reason)}`
+
+const others = (count: number) => (count ? ` and ${counted(count, "other item")}` : "")
+
+/** Moves entries into a folder of the same computer. Nothing there is replaced: entries whose names exist stay where they
+ *  are. Throws a sentence about those that couldn't be moved, after moving the rest. */
+export async function moveInto(files: FileSystem, entries: readonly FileEntry[], path: string) {
+  const target = await files.list(path)
+  const folder = nameOf(target.path) || "/"
+  const names = new Set(target.entries.map(({ name }) => name))
+  const isInside = (entry: FileEntry) => `${target.path}/`.startsWith(`${entry.path}/`)
+  const moving = entries.filter((entry) => folderOf(entry.path) !== target.path)
+  const circular = moving.find(isInside)
+  const existing = moving.filter((entry) => entry !== circular && names.has(entry.name))
+  const free = moving.filter((entry) => entry !== circular && !names.has(entry.name))
+
+  const problems: string[] = []
+  if (circular) problems.push(`“${circular.name}” can’t be moved into itself.`)
+  const [first] = existing
+  if (first)
+    problems.push(
+      `“${first.name}”${others(existing.length - 1)} already ${existing.length > 1 ? "exist" : "exists"} in “${folder}”.`,
+    )
+  for (let next = 0; next < free.length; next += atOnce) {
+    const moved = await Promise.allSettled(
+      free
+        .slice(next, next + atOnce)
+        .map((entry) => files.rename(entry.path, inFolder(target.path, entry.name))),
+    )
+    const index = moved.findIndex(({ status }) => status === "rejected")
+    if (index < 0) continue
+    const { reason } = moved[index] as PromiseRejectedResult
+    problems.push(`“${free[next + index]!.name}” can’t be moved to “${folder}”${why(reason)}`)
+    break // the reason probably concerns the others too
+  }
+  if (problems.length) throw problems.join(" ")
+}
+
+/** Moves entries into a folder of the same side, in this pane or another one. */
+export async function moveTo({ pane: from, side, entries }: Carried, pane: string, path?: string) {
+  const target = listsOf(pane)[side]
+  const [first] = entries
+  const what = entries.length === 1 ? first!.name : counted(entries.length, "item")
+  const chosen = path === undefined ? first!.name : undefined
+  await target.act(
+    `Moving ${what}`,
+    () => moveInto(target.files, entries, path ?? target.now.realPath),
+    chosen,
+  )
+  if (from !== pane && tabNow(from)) await listsOf(from)[side].refresh()
+}
