@@ -179,6 +179,8 @@ test.concurrent("the menu of a link in a terminal copies its address", async () 
   app.xdotool("click", 3)
   await app.sees("Open link")
   await app.press("Copy link")
-  const copied = () => app.run("return __VOSTEL__.invoke('clipboard-manager.read_text')")
-  await expect.poll(copied).toBe("https://example.com/42")
+  await until("the address was never copied", async () => {
+    const state = await app.run<string>("return __VOSTEL__.invoke('clipboard-manager.read_text')")
+    return { done: state === "https://example.com/42", state }
+  })
 })
