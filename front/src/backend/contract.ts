@@ -2711,6 +2711,8 @@ export interface SftpOpenSessionInput {
   sessionId?: string | null
   /** the terminal whose working folder to show first */
   terminalSessionId?: string | null
+  /** the file session whose connection to share */
+  besideSessionId?: string | null
 }
 
 /** What a page needs to know of a file session. */

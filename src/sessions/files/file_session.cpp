@@ -199,8 +199,8 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
 
 std::shared_ptr<connect::Connection> FileSessions::shared_connection(
     const SftpOpenSessionInput& input) const {
-  auto serves = [&](const std::shared_ptr<Terminal>& terminal) {
-    auto& connection = terminal->connection();
+  auto serves = [&](const auto& session) {
+    auto& connection = session->connection();
     if (!connection || !connection->ssh().is_open()) return false;
     auto& made_for = connection->input();
     // Its sign-in must have followed the same teams' rules for security keys.
@@ -211,6 +211,8 @@ std::shared_ptr<connect::Connection> FileSessions::shared_connection(
            std::ranges::all_of(input.hardwareKeyTeamIds,
                                [&](auto& team) { return std::ranges::find(ruled, team) != ruled.end(); });
   };
+  auto beside = sessions_.find<FileSession>(input.besideSessionId.value_or(""));
+  if (beside && serves(beside)) return beside->connection();
   auto wished = sessions_.find<Terminal>(input.terminalSessionId.value_or(""));
   if (wished && serves(wished)) return wished->connection();
   for (auto& terminal : sessions_.all<Terminal>())

@@ -101,8 +101,10 @@ TransferQueue::Surroundings around_transfers(account::Scope& scope, const desk::
 struct SftpOpenSessionInput : connect::ConnectInput {
   std::optional<std::string> sessionId;          ///< a new id if there is none
   std::optional<std::string> terminalSessionId;  ///< the terminal whose working folder to show first
+  std::optional<std::string> besideSessionId;    ///< the file session whose connection to share
 };
-BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (connect::ConnectInput), (sessionId, terminalSessionId))
+BOOST_DESCRIBE_STRUCT(SftpOpenSessionInput, (connect::ConnectInput),
+                      (sessionId, terminalSessionId, besideSessionId))
 
 /// Opens and ends the file sessions of an account. Where possible, a session shares the connection of a
 /// terminal on the same host, so that the user doesn't sign in again.

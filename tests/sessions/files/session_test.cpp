@@ -79,6 +79,14 @@ TEST_F(FileSessionsPage, StartsInTheTerminalsWorkingFolder) {
   backend.call("sftp_list_dir", {{"sessionId", state.at("sessionId")}, {"path", "."}});
 }
 
+TEST_F(FileSessionsPage, SharesTheConnectionOfAnotherFileSession) {
+  auto first = open();
+  auto second = open({{"besideSessionId", first.at("sessionId")}});
+  EXPECT_EQ(server.connections(), 1);
+  backend.call("sftp_close_session", {{"sessionId", first.at("sessionId")}});
+  backend.call("sftp_list_dir", {{"sessionId", second.at("sessionId")}, {"path", "."}});
+}
+
 /// The terminal and the file session leave room for one program at a time.
 struct CrowdedPage : FileSessionsPage {
   CrowdedPage() : FileSessionsPage("MaxSessions 3") {}

@@ -6,8 +6,10 @@ import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
 import { plain } from "../../ui/text"
 import { useHosts } from "../../vault/hosts/store"
-import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
+import { changeTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { listsOf } from "./lists"
+import { releaseFiles } from "./sessions"
 
 /** Shows the host's files as another user. If that user can't open the folder, their home folder is shown. */
 async function see(
@@ -22,9 +24,25 @@ async function see(
 
 const sessionOf = ({ sftpSessionId, metadata }: SessionTab) => sftpSessionId ?? metadata.fileSessionId!
 
-/** Becomes root in a list or an editor, and in all others that share its session. The list shows a folder. Returns what
- *  stands in the way, if it's a password. */
+/** Gives an editor a file session of its own if it shares one, so that only its file is used as root. */
+async function useOwnSession({ id, hostId, metadata }: SessionTab) {
+  const besideSessionId = metadata.fileSessionId!
+  const { tabs } = await call("session_get_state")
+  if (!Object.values(tabs).some((tab) => tab.id !== id && sessionOf(tab) === besideSessionId)) return
+  const sessionId = crypto.randomUUID()
+  const overrides = overridesFor(hostId!, connectAsOf({ metadata }))
+  await call("sftp_open_session", {
+    input: { hostEntryId: hostId!, connectionId: sessionId, sessionId, besideSessionId, ...overrides },
+  })
+  await changeTab(id, { metadata: { fileSessionId: sessionId } })
+  await told(({ tabs }) => !tabs[id] || tabs[id].metadata.fileSessionId === sessionId)
+  await releaseFiles(tabNow(id) ? besideSessionId : sessionId)
+}
+
+/** Becomes root in an editor, or in a list and the editors that share its session. The list shows a folder. Returns
+ *  what stands in the way, if it's a password. */
 async function tryRoot(pane: string, path: string | null, password?: string) {
+  if (tabNow(pane)!.type === "file-editor") await useOwnSession(tabNow(pane)!)
   const sessionId = sessionOf(tabNow(pane)!)
   const answer = await call("sftp_enable_elevation", {
     sessionId,
