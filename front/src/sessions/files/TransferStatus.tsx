@@ -147,13 +147,13 @@ const over = {
 }
 
 function Over({ row, host }: { row: Row; host: string }) {
-  const { state, files, skipped, skippedBytes, bytes, endedAt } = row.group
+  const { state, items, files, skipped, skippedBytes, bytes, endedAt } = row.group
   const isAllSkipped = files > 0 && skipped === files
   const [failure] = row.failures.values()
-  const name = row.group === row.load || files === 1 ? row.name : undefined
+  const hasFolders = items > 1 && items !== files
   const facts = [
-    name && plainName(name),
-    files > 1 && !isAllSkipped && counted(files - skipped, "file"),
+    items <= 1 && plainName(row.name),
+    hasFolders ? counted(items, "item") : files > 1 && !isAllSkipped && counted(files - skipped, "file"),
     !isAllSkipped && sizeText(bytes - skippedBytes),
     skipped > 0 && (files > 1 ? `${skipped} skipped` : "skipped"),
     endedAt && `at ${clock(endedAt)}`,

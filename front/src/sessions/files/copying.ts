@@ -3,7 +3,7 @@ import { inFolder } from "../../ui/paths"
 import { isRoot, tabNow, useWorkspace } from "../../workspace/workspace"
 import { type SideName, listsOf } from "./lists"
 import { keyOf } from "./transferTally"
-import { redrawTransfers, tallyOf } from "./transfers"
+import { redrawTransfers, tallyOf, tellArrived } from "./transfers"
 
 /** Entries to copy or move, with the list that they are in. */
 export interface Carried {
@@ -32,7 +32,7 @@ const twice = 2000
 let last = { copy: "", until: 0 }
 
 /** Copies entries into a folder on the other side. Conflicts and failures are shown in the list of transfers. */
-async function copyEntries(
+export async function copyEntries(
   sessionId: string,
   direction: Direction,
   entries: readonly FileEntry[],
@@ -76,8 +76,10 @@ async function copy(sessionId: string, direction: Direction, entry: FileEntry, f
     const row = tally.expect(key, entry.name, direction, again)
     redrawTransfers()
     try {
-      tally.addFolder(await call(`sftp_enqueue_directory_${direction}`, { ...paths, partsMayFail: true }))
+      const folder = await call(`sftp_enqueue_directory_${direction}`, { ...paths, partsMayFail: true })
+      tally.addFolder(folder, Date.now())
       tally.rows.delete(row.id)
+      tellArrived({ direction, ...paths })
     } catch (reason) {
       tally.refuse(row, String(reason))
     }

@@ -1,12 +1,13 @@
 import { create } from "zustand"
 
-import { type SessionTab, type TransferJob, call } from "../../backend"
+import { type SessionTab, call } from "../../backend"
 import { closeQuestion } from "../../ui/questions"
 import { shared } from "../../ui/shared"
 import { changeTab, tabNow } from "../../workspace/workspace"
 import { Folder } from "./folder"
 import { meant } from "./typedPath"
 import { remoteFiles, localFiles } from "./fileSystems"
+import type { Arrival } from "./transfers"
 
 export type SideName = "local" | "remote"
 type Lists = Record<SideName, Folder>
@@ -66,8 +67,8 @@ export async function beginRemote({ id, sftpSessionId, metadata }: SessionTab) {
   remote.use.setState({ archives: await remote.files.archives().catch(() => null) })
 }
 
-/** Shows a file that has just been copied, in the lists of its folder. */
-export function showArrival({ direction, sessionId, localPath, remotePath }: TransferJob) {
+/** Shows a file or folder that has just been copied, in the lists of its folder. */
+export function showArrival({ direction, sessionId, localPath, remotePath }: Arrival) {
   for (const [pane, { local, remote }] of lists)
     if (direction === "download") local.arrived(localPath)
     else if (tabNow(pane)?.sftpSessionId === sessionId) remote.arrived(remotePath)

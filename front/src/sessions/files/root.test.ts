@@ -1,8 +1,10 @@
 import { expect, test, vi } from "vitest"
 
 import { bridge } from "../../../stand-in/backend"
-import { loadHosts, saveHost } from "../../vault/hosts/store"
-import { followWorkspace, openTab, tabNow, told } from "../../workspace/workspace"
+import { until } from "../../ui/stores"
+import { saveHost } from "../../vault/hosts/saveHosts"
+import { loadHosts } from "../../vault/hosts/store"
+import { followWorkspace, openTab, tabNow, useWorkspace } from "../../workspace/workspace"
 import { editorOf } from "../editor/editorOf"
 import { editAsRoot } from "../editor/editors"
 import { filesOf } from "./filesOf"
@@ -16,9 +18,9 @@ test("a file that is edited as root leaves the list it was opened from as it is"
   const hostId = await saveHost(null, { ...draft, folderId: null, jumpHostIds: [], tags: [], notes: "" })
   const metadata = { remoteHome: "/home/deploy", privilegeMode: "standard" }
   const list = await openTab({ ...filesOf(hostId), status: "connected", sftpSessionId: "shared", metadata })
-  await told(({ tabs }) => list in tabs)
+  await until(useWorkspace, ({ tabs }) => list in tabs)
   const editor = await openTab(editorOf(tabNow(list)!, "shared", "/etc/hosts"))
-  await told(({ tabs }) => editor in tabs)
+  await until(useWorkspace, ({ tabs }) => editor in tabs)
 
   const answer = bridge.invoke
   const invoke = vi.spyOn(bridge, "invoke").mockImplementation((command, args) => {

@@ -4,9 +4,10 @@ import { type FileSession, type SessionTab, call } from "../../backend"
 import { Field } from "../../ui/Form"
 import { Question } from "../../ui/Question"
 import { closeQuestion, openQuestion } from "../../ui/questions"
+import { until } from "../../ui/stores"
 import { plain } from "../../ui/text"
 import { useHosts } from "../../vault/hosts/store"
-import { changeTab, panesHere, tabNow, told, useWorkspace } from "../../workspace/workspace"
+import { changeTab, panesHere, tabNow, useWorkspace } from "../../workspace/workspace"
 import { connectAsOf, overridesFor } from "../connecting/connectAs"
 import { listsOf } from "./lists"
 import { releaseFiles } from "./sessions"
@@ -35,7 +36,7 @@ async function useOwnSession({ id, hostId, metadata }: SessionTab) {
     input: { hostEntryId: hostId!, connectionId: sessionId, sessionId, besideSessionId, ...overrides },
   })
   await changeTab(id, { metadata: { fileSessionId: sessionId } })
-  await told(({ tabs }) => !tabs[id] || tabs[id].metadata.fileSessionId === sessionId)
+  await until(useWorkspace, ({ tabs }) => !tabs[id] || tabs[id].metadata.fileSessionId === sessionId)
   await releaseFiles(tabNow(id) ? besideSessionId : sessionId)
 }
 

@@ -147,3 +147,23 @@ test.each([
   for (const each of jobs) tally.hear({ ...each, parentBatchId: word })
   expect(newsOf([tally]).split(":")[1] ?? "nothing").toBe(word)
 })
+
+test("folders and files that are copied together are one group, also those that are empty", () => {
+  const tally = new Tally()
+  const copied = (jobId: string, now: number, more = {}) => {
+    tally.hear(job(jobId, "running", 50, more), now)
+    tally.hear(job(jobId, "completed", 100, more), now)
+  }
+  const single = { parentBatchId: undefined }
+  copied("index.html", 1000, single)
+  tally.addFolder({ ...folder, totalFiles: 0, totalBytes: 0, batchId: "empty" }, 1200)
+  tally.addFolder({ ...folder, totalFiles: 2, totalBytes: 200, batchId: "styles" }, 1300)
+  copied("1", 1400, { parentBatchId: "styles" })
+  copied("2", 5000, { parentBatchId: "styles" })
+  const { group, load } = tally.last!
+  expect(group).toMatchObject({ items: 3, files: 3, bytes: 300, copied: 300, state: "done", endedAt: 5000 })
+  expect(load).toMatchObject({ files: 2, bytes: 200, state: "done" })
+
+  copied("later.html", 9000, single)
+  expect(tally.last!.group).toMatchObject({ items: 1, files: 1 })
+})

@@ -20,6 +20,8 @@ export class Load {
   copied = 0
   skipped = 0
   skippedBytes = 0
+  /** In a group: how many files and folders the user has chosen. */
+  items = 0
   /** When the last file ended; undefined if that was before this page listened. */
   endedAt: number | undefined
   readonly pace = new Pace()
@@ -61,7 +63,7 @@ export interface Row {
   name: string
   isFolder: boolean
   load: Load
-  /** The files that were copied together with this one. */
+  /** The files and folders that were copied together with this one. */
   group: Load
   /** The name of the file that is being copied. */
   current: string
@@ -127,13 +129,16 @@ export class Tally {
   private readonly failed = new Map<string, TransferJob[]>()
   /** The folders' paths on this computer, by folder id. */
   private readonly roots = new Map<string, string>()
-  /** The latest group of single files in each direction. */
+  /** The latest group in each direction. */
   private readonly groups: Partial<Record<Direction, Load>> = {}
 
-  addFolder({ batchId, displayName, direction, totalFiles, totalBytes, localRootPath }: TransferBatch) {
+  /** Adds a folder. Without `now`, it comes from a listing, and may have been copied long ago. */
+  addFolder(folder: TransferBatch, now?: number) {
+    const { batchId, displayName, direction, totalFiles, totalBytes, localRootPath } = folder
     if (this.rows.has(batchId) || cleared.has(batchId)) return
     this.roots.set(batchId, withoutSlash(localRootPath))
-    const row = this.addRow(batchId, displayName, new Load(direction, totalFiles, totalBytes))
+    const load = new Load(direction, totalFiles, totalBytes)
+    const row = this.addRow(batchId, displayName, load, now === undefined ? load : this.join(load, now))
     row.isFolder = true
     if (!totalFiles) this.last = row
   }
@@ -241,13 +246,22 @@ export class Tally {
   }
 
   private addFile({ jobId, direction, localPath, remotePath }: TransferJob, now = Infinity): Row {
+    const source = direction === "upload" ? localPath : remotePath
+    const load = new Load(direction, 1)
+    return this.addRow(jobId, nameOf(source), load, this.join(load, now))
+  }
+
+  /** Adds a file or folder to the latest group, or begins another one. */
+  private join({ direction, files, bytes }: Load, now: number): Load {
     let group = this.groups[direction]
     const goesOn = group && (group.unfinished || now - (group.endedAt ?? 0) < shortRest)
     if (!group || !goesOn) group = this.groups[direction] = new Load(direction, 0)
-    ++group.files
-    ++group.jobs.queued
-    const source = direction === "upload" ? localPath : remotePath
-    return this.addRow(jobId, nameOf(source), new Load(direction, 1), group)
+    ++group.items
+    group.files += files
+    group.bytes += bytes
+    group.jobs.queued += files
+    if (!group.unfinished) group.endedAt = now // an empty folder
+    return group
   }
 
   /** Returns a file's name, within its folder if it has one: "images/products/lamp.webp". */

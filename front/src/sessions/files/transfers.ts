@@ -84,27 +84,32 @@ export async function keepTransfers(lost: string, sessionId: string) {
 /** Returns the id of the first job in a session that has a conflict. */
 export const conflictIn = (sessionId: string) => tallies.get(sessionId)?.asking.keys().next().value
 
-async function loadFolders(sessionId: string, tally: Tally) {
+async function loadFolders(sessionId: string, tally: Tally, now?: number) {
   const folders = await call("sftp_list_transfer_batches", { sessionId })
-  folders.forEach((folder) => tally.addFolder(folder))
+  folders.forEach((folder) => tally.addFolder(folder, now))
   return folders
 }
 
-const hearers = new Set<(job: TransferJob) => void>()
+/** A file that has been copied, or a folder that has been created for its files. */
+export type Arrival = Pick<TransferJob, "direction" | "sessionId" | "localPath" | "remotePath">
 
-/** Calls `hear` for each file that has been copied, until the returned function is called. */
-export function onArrived(hear: (job: TransferJob) => void) {
+const hearers = new Set<(arrival: Arrival) => void>()
+
+/** Calls `hear` for each file and folder that arrives, until the returned function is called. */
+export function onArrived(hear: (arrival: Arrival) => void) {
   hearers.add(hear)
   return () => void hearers.delete(hear)
 }
+
+export const tellArrived = (arrival: Arrival) => hearers.forEach((hear) => hear(arrival))
 
 async function hear(jobs: TransferJob[]) {
   const strange = new Set<string>()
   for (const { sessionId, parentBatchId } of jobs)
     if (parentBatchId && !tallyOf(sessionId).rows.has(parentBatchId)) strange.add(sessionId)
-  await Promise.allSettled([...strange].map((sessionId) => loadFolders(sessionId, tallyOf(sessionId))))
-  for (const job of jobs)
-    if (tallyOf(job.sessionId).hear(job, Date.now())) hearers.forEach((hear) => hear(job))
+  const begun = Date.now()
+  await Promise.allSettled([...strange].map((sessionId) => loadFolders(sessionId, tallyOf(sessionId), begun)))
+  for (const job of jobs) if (tallyOf(job.sessionId).hear(job, Date.now())) tellArrived(job)
   redrawTransfers()
 }
 
