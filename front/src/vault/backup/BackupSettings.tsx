@@ -4,12 +4,13 @@ import { Line, Path } from "../../ui/Line"
 import { useActions } from "../../ui/actions"
 import { Check, Group } from "../../ui/Form"
 import { State } from "../../ui/State"
+import { folderOf } from "../../ui/paths"
 import { moment } from "../../ui/text"
 import { useAction } from "../../ui/useAction"
 import type { SectionProps } from "../../workspace/pages"
 import { UnreadableEntries } from "../Unreadable"
 import { goHome } from "../home"
-import { AutomaticBackups, SaveBackup } from "./NewBackups"
+import { AutomaticBackups, SaveBackup, useSaved } from "./NewBackups"
 import { backUp, loadBackups, useBackups } from "./daily"
 
 export function BackupSettings({ userId, openPanel }: SectionProps) {
@@ -93,11 +94,18 @@ export function BackupSettings({ userId, openPanel }: SectionProps) {
   )
 }
 
-const Last = ({ at }: { at: number | null }) =>
-  at === null ? (
-    "Never"
-  ) : (
+function Last({ at }: { at: number | null }) {
+  const saved = useSaved(({ value }) => value)
+  if (at === null) return "Never"
+  return (
     <>
       <State is="done" /> {moment(at)}
+      {saved?.at === at && (
+        <>
+          {" in "}
+          <Path path={folderOf(saved.path)} />
+        </>
+      )}
     </>
   )
+}

@@ -4,9 +4,12 @@ import { type VaultProof, call } from "../../backend"
 import { Line, Path } from "../../ui/Line"
 import { Secret } from "../../ui/Form"
 import { type NewPassword, NewPasswordFields, confirmedPassword } from "../../ui/NewPassword"
+import { inFolder } from "../../ui/paths"
 import { Panel } from "../../ui/Panel"
+import { shared } from "../../ui/shared"
 import { backupFiles } from "../../start/backup"
 import { provingVault, vaultNow } from "../../start/store"
+import { notInBackups } from "./contents"
 import { backUp, loadBackups, useBackups, withContents } from "./daily"
 
 interface PanelProps {
@@ -52,6 +55,7 @@ function PasswordFields({ value, change }: PasswordFieldsProps) {
         change={(backup) => change({ ...value, backup })}
       />
       <small>You need the backup password to restore from this backup. It can’t be recovered.</small>
+      <small>{notInBackups}</small>
     </>
   )
 }
@@ -78,6 +82,21 @@ export function AutomaticBackups({ userId, folder, close }: PanelProps & { folde
 
 const fileName = () => `vostel-${new Date().toLocaleDateString("sv")}.vostel-vault`
 
+/** The last backup that was saved to a file of the user's choice. */
+export const { use: useSaved, set: setSaved } = shared<{ at: number | null; path: string } | null>(
+  "saved-backup",
+  null,
+)
+
+/** Returns the folder that the settings show. It may not exist before the first backup. */
+async function usualFolder() {
+  const { autoFolder, defaultFolder } = useBackups.getState().status ?? {}
+  const folder = autoFolder ?? defaultFolder
+  if (!folder) return call("local_get_home_dir")
+  await call("local_create_dir", { path: folder }).catch(() => {}) // it usually exists
+  return folder
+}
+
 /** Writes a single backup to a file that the user chooses. */
 export function SaveBackup({ userId, close }: PanelProps) {
   const [passwords, setPasswords] = usePasswords()
@@ -85,8 +104,8 @@ export function SaveBackup({ userId, close }: PanelProps) {
     const proof = proofOf(passwords)
     const { password } = proof.account
     if (password) await provingVault(call("vault.check_password", { userId, password }))
-    const home = await call("local_get_home_dir")
-    const options = { title: "Save backup", defaultPath: `${home}/${fileName()}`, filters: backupFiles }
+    const defaultPath = inFolder(await usualFolder(), fileName())
+    const options = { title: "Save backup", defaultPath, filters: backupFiles }
     const path = await call("dialog.save", { options })
     if (!path) return
     await withContents(userId, (contents) => {
@@ -94,6 +113,7 @@ export function SaveBackup({ userId, close }: PanelProps) {
       return provingVault(call("vault_backup_export", { input }))
     })
     await loadBackups(userId)
+    setSaved({ at: useBackups.getState().status!.lastBackupAt, path })
     close()
   }
   return (

@@ -4,6 +4,7 @@ import { Check, Secret } from "../../ui/Form"
 import { Panel } from "../../ui/Panel"
 import { nameOf, plainName } from "../../ui/paths"
 import { counted, firstOf, moment } from "../../ui/text"
+import { notInBackups } from "./contents"
 import { type OpenBackup, readBackup, restore } from "./restore"
 
 interface RestoreBackupProps {
@@ -69,7 +70,7 @@ function Contents({ exportedAt, entries, folders }: OpenBackup) {
   return (
     <>
       <p className="quiet">
-        Created {moment(exportedAt)}. Its items are added to this vault. Nothing is replaced.
+        Created {moment(exportedAt)}. Its items are added to this vault. Nothing is replaced. {notInBackups}
       </p>
       <dl className="facts" ref={facts}>
         {found.map(({ title, names }) => (

@@ -18,6 +18,8 @@ const entryOf = (kind: BackupEntryInput["kind"], row: Row): BackupEntryInput => 
   parentId: row.parentId ?? null,
 })
 
+export const notInBackups = "Settings and AI agents’ access aren’t included."
+
 /** The whole vault, with its entries sealed as they are stored. */
 export async function vaultContents(userId: string): Promise<BackupContents> {
   const entries = await Promise.all(
