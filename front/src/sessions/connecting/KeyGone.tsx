@@ -8,7 +8,7 @@ interface KeyGoneProps extends Gone {
   giveUp: () => void
 }
 
-/** Tells the user that a host can't be used because its key or identity was deleted from the vault. */
+/** Tells the user that a host can't be used because its key or identity isn't in the vault. */
 export function KeyGone({ pane, host, what, giveUp }: KeyGoneProps) {
   const choose = () => {
     giveUp() // the pane then offers to reconnect

@@ -79,7 +79,7 @@ export function SignInFields({ value, change, newKey, changeKey, stored }: SignI
       {authType === "identity" && !identities.size && (
         <p className="quiet">An identity is a user name with a password or key, for several hosts.</p>
       )}
-      {gone && <p role="alert">Its {gone} is no longer in the vault. Choose another one.</p>}
+      {gone && <p role="alert">Its {gone} isn’t in the vault. Choose another one.</p>}
     </>
   )
 }

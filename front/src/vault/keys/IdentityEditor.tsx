@@ -51,7 +51,7 @@ export function IdentityEditor({ id, close }: { id: string | null; close: () => 
         choose={(sshKeyId) => set({ sshKeyId: sshKeyId || null })}
       />
       {draft.sshKeyId && !keys.has(draft.sshKeyId) && (
-        <p role="alert">Its key is no longer in the vault. Choose another one.</p>
+        <p role="alert">Its key isn’t in the vault. Choose another one.</p>
       )}
       <Field label="Label">
         <input

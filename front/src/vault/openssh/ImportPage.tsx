@@ -57,9 +57,8 @@ export function ImportPage() {
   useEffect(() => void run(look), [])
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
-    if (!found.path) return
-    const passphrase = form.current!.querySelector<HTMLElement>(".key input[type=password]")
-    ;(passphrase ?? form.current!.querySelector<HTMLElement>(".main")!).focus()
+    const field = (selector: string) => form.current!.querySelector<HTMLElement>(selector)
+    if (found.path) (field(".key input[type=password]") ?? field(".main"))!.focus()
   }, [found])
   useEffect(
     () =>
