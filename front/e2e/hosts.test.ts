@@ -32,6 +32,11 @@ test("a host accepts another identity, and its host key must be trusted again on
   await app.sees(trust)
   await app.answer("Trust and connect")
   await app.sees("Password for nobody@shop")
+  await app.answer("Cancel")
+  await app.sees("Connection failed")
+  await app.press("Reconnect Enter")
+  await app.sees("Password for nobody@shop")
+  expect(await app.text()).not.toContain("Reconnect") // the failed attempt before this one offers nothing
 
   await app.strike(home)
   await app.press("Menu")

@@ -3,6 +3,7 @@ import { create } from "zustand"
 
 import type { SessionEnd } from "../../backend"
 import type { StateName } from "../../ui/State"
+import { useQuestions } from "../../ui/questions"
 import { clock } from "../../ui/text"
 import { EndNotice } from "../connecting/EndNotice"
 import type { PaneProps } from "../kinds"
@@ -38,11 +39,14 @@ export const connectedAgain = (pane: string) =>
 /** Shows the notices of a terminal between its lines. */
 export function Notices(props: PaneProps) {
   const notices = useNotices((all) => all[props.tab.id])
+  // While a later attempt asks for a password, the notices are about earlier ones.
+  const asked = useQuestions(({ questions }) => questions.some(({ id }) => id === props.tab.id))
   return notices?.map((notice, index) =>
     createPortal(
-      notice.again ? (
+      notice.again || asked ? (
         <p className="notice past">
-          {notice.what} at {clock(notice.at)}, reconnected at {clock(notice.again)}
+          {notice.what} at {clock(notice.at)}
+          {notice.again && `, reconnected at ${clock(notice.again)}`}
         </p>
       ) : (
         <Now {...notice} {...props} isLast={index === notices.length - 1} />
