@@ -93,10 +93,11 @@ export interface Commands {
   /** Says what a drop would do now. Only counts from the window whose panes the tab is over. */
   drag_set_pane_placement(args?: { placement?: ({ kind: "beside" } & Beside) | ({ kind: "edge" } & Edge) | ({ kind: "swap" } & Swap) | null }): null
   /** Starts to drag a tab out of its window. While the tab is over its own window, the page moves it itself.
-   *  When it leaves the window, the page calls `drag_detach_tab`. The back end then follows the pointer until
-   *  the button is released, and sends "drag-end". A window's only tab drags the whole window: for that, the
-   *  page calls `drag_start` with `singleTabWindow` and nothing else. Where the pointer can't be followed (on
-   *  Wayland without X11), the new window opens immediately, and the desktop places it. */
+   *  When it leaves the window, or another one covers the place, the page calls `drag_detach_tab`. The back end
+   *  then follows the pointer until the button is released, and sends "drag-end". A window's only tab drags the
+   *  whole window: for that, the page calls `drag_start` with `singleTabWindow` and nothing else. Where the
+   *  pointer can't be followed (on Wayland without X11), the new window opens immediately, and the desktop
+   *  places it. */
   drag_start(args: { tabId: string; fromWindowId?: string | null; cursorX: number; cursorY: number; grabOffsetX: number; singleTabWindow: boolean; tabOffsetX?: number | null; tabOffsetY?: number | null }): null
   "event.emit"(args: { event: string; payload?: unknown | null }): null
   /** Sends an event to the page of the window with this label, which receives it like an event of the back end. */
@@ -128,7 +129,7 @@ export interface Commands {
   /** Fails if any of the folders can't be opened. */
   folder_decrypt_batch(args: { encryptedEntries: EncryptedEntryInput[] }): FolderSummary[]
   generate_random_bytes(args: { length: ByteCount }): number[]
-  /** Returns the window that the user sees at a position. */
+  /** Returns the window that the user sees at a position. Pages ask this often while something is dragged. */
   get_window_at_position(args: { x: number; y: number; excludeWindowId?: string | null }): WindowAtPosition
   hide_detached_window(args: { windowId: string }): null
   host_clear_all(): null
