@@ -85,7 +85,7 @@ test.concurrent("files are moved with the mouse and with Ctrl+X, and replace not
   type Point = [x: number, y: number]
   const row = (name: string) =>
     app.run<Point>(
-      `const rows = [...document.querySelectorAll("[data-side=there] .row")]
+      `const rows = [...document.querySelectorAll("[data-side=remote] .row")]
       const { x, y } = rows.find((row) => row.textContent.startsWith(args[0])).getBoundingClientRect()
       return [screenX + x + 30, screenY + y + 12]`,
       name,
@@ -93,7 +93,7 @@ test.concurrent("files are moved with the mouse and with Ctrl+X, and replace not
   /** Returns the end of a folder's name in the path. */
   const inPath = (folder: string) =>
     app.run<Point>(
-      `const field = document.querySelector("[data-side=there] [data-path]")
+      `const field = document.querySelector("[data-side=remote] [data-path]")
       const text = document.createElement("canvas").getContext("2d")
       text.font = getComputedStyle(field).font
       const path = field.value.slice(0, field.value.lastIndexOf(args[0]) + args[0].length)
@@ -121,7 +121,7 @@ test.concurrent("files are moved with the mouse and with Ctrl+X, and replace not
   await app.strike(keys.escape)
   await becomesTrue(app, `${isCut} === 0`)
   await app.strike([keys.control, "x"], "old", keys.enter)
-  await becomesTrue(app, "document.querySelector('[data-side=there] [data-path]').value.endsWith('/old')")
+  await becomesTrue(app, "document.querySelector('[data-side=remote] [data-path]').value.endsWith('/old')")
   await app.strike([keys.control, "v"])
   await app.sees("“c.txt” already exists in “old”.")
   expect(readdirSync(shop)).toEqual(["c.txt", "old"])

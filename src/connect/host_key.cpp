@@ -142,7 +142,9 @@ class PageAsker::Check {
   /// Handles the known key, which the user may not have confirmed on this device yet.
   Task<Result<void>> recognise() {
     bool trusted_unseen = policy_ == HostKeyPolicy::password && !target_.has_stored_password;
-    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(fingerprint_));
+    // A key that was seen here before may come from a first connection whose key nobody has checked.
+    bool is_from_vault = !known_.pin(host_.host, host_.port);
+    if (!confirmed_ && !trusted_unseen) CO_TRY(co_await ask_to_trust(is_from_vault ? fingerprint_ : ""));
     log.info("[SSH] Fingerprint matches - proceeding with connection");
     if (!host_.serverFingerprint) CO_TRY(save_in_host());
     tell_saved();

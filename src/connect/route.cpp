@@ -1,7 +1,6 @@
 #include "connect/route.h"
 
 #include <ranges>
-#include <span>
 
 #include "base/log.h"
 #include "connect/host_words.h"

@@ -9,16 +9,20 @@ template <class T>
 Task<T> uncancelled(Task<T> task) {
   struct Run {
     Signal ended;
-    std::optional<T> result = {};
+    bool done = false;
+    std::exception_ptr failure = {};
   };
   auto home = co_await asio::this_coro::executor;
   auto run = std::make_shared<Run>(Run{Signal(home)});
-  spawn(home, [](std::shared_ptr<Run> run, Task<T> task) -> Task<> {
-    run->result.emplace(co_await std::move(task));
+  auto result = std::make_shared<std::optional<T>>();
+  asio::co_spawn(home, detail::keep(std::move(task), result), [run](std::exception_ptr failure) {
+    run->failure = failure;
+    run->done = true;
     run->ended.notify_all();
-  }(run, std::move(task)));
-  while (!run->result) co_await run->ended.wait();
-  co_return std::move(*run->result);
+  });
+  while (!run->done) co_await run->ended.wait();
+  if (run->failure) std::rethrow_exception(run->failure);
+  co_return std::move(**result);
 }
 
 }  // namespace vostel::rt

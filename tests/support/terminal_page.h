@@ -13,6 +13,8 @@ class TerminalPage {
  public:
   explicit TerminalPage(std::string sshd_config = {}) : TerminalPage(SshdOptions{std::move(sshd_config)}) {}
   explicit TerminalPage(SshdOptions options) : server(std::move(options)) {
+    // Until the user has saved it or put that off, the program asks before it ends.
+    backend.call("vault.forget_recovery_key", {{"userId", user_id}});
     std::ifstream file(server.key());
     auto key = backend.call("ssh_import_key", {{"content", std::string(std::istreambuf_iterator(file), {})}});
     key_entry = backend.seal(user_id, "key",

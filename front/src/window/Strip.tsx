@@ -1,7 +1,6 @@
-import { thisWindow } from "../backend"
 import { type MouseEvent, useLayoutEffect, useRef, useState } from "react"
 
-import type { SessionTab } from "../backend"
+import { type SessionTab, thisWindow } from "../backend"
 import { useActions } from "../ui/actions"
 import { followPointer, isDrag } from "../ui/pointer"
 import { State } from "../ui/State"
@@ -175,8 +174,7 @@ function Tab({ tab, active, number }: TabProps) {
       onMouseDown={(event) => {
         if (event.button === 1) closeTab(tab.id)
         if (event.button !== 0) return
-        pressTab(tab, event)
-        scrollAtEnds(event.currentTarget.closest(".strip")!, event)
+        pressTab(tab, event, scrollAtEnds(event.currentTarget.closest(".strip")!, event))
       }}
       onDoubleClick={() => tab.panes && nameGroup(tab)}
     >
@@ -238,7 +236,7 @@ const homeWidth = 68
 const newTabWidth = 28
 const hiddenTabsWidth = 44
 
-/** Scrolls the strip while a dragged tab is held over one of its ends. */
+/** Scrolls the strip while a dragged tab is held over one of its ends, until the returned function is called. */
 function scrollAtEnds(strip: Element, press: MouseEvent) {
   let timer = 0
   let last: globalThis.MouseEvent
@@ -257,8 +255,11 @@ function scrollAtEnds(strip: Element, press: MouseEvent) {
     last = event
     if (event.buttons && isDrag(press, event)) timer ||= window.setTimeout(scroll, 150)
   }
-  const stop = () => clearTimeout(timer)
-  followPointer({ move, release: stop, giveUp: stop })
+  const unfollow = followPointer({ move })
+  return () => {
+    unfollow()
+    clearTimeout(timer)
+  }
 }
 
 /** Leaves out as many words as it takes. */

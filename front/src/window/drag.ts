@@ -40,8 +40,8 @@ function indexAt(x: number, except: string): number {
 const pause = 100
 
 /** Drags a tab: along the strip, over the panes of another tab, or out of the window. There, and over other windows of
- *  vostel, the back end goes on with it. */
-export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
+ *  vostel, the back end goes on with it. `ended` is called when the page no longer does. */
+export async function pressTab(tab: SessionTab, press: Press<HTMLElement>, ended: () => void) {
   const { tabIds, activeTabId } = windowNow()
   const grab = press.clientX - press.currentTarget.getBoundingClientRect().left
   const at = tabIds.indexOf(tab.id)
@@ -50,7 +50,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
   let index = at
   let dragged: MouseEvent | undefined
   let far = false
-  let ended = false
+  let isOver = false
   let drop: () => unknown = () => {}
 
   const moveAlongStrip = (x: number) => {
@@ -78,7 +78,7 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
 
   const lookForWindow = oneAtATime(async () => {
     const event = dragged!
-    if ((await isCovered(event)) && !ended) await leave(event)
+    if ((await isCovered(event)) && !isOver) await leave(event)
     else await new Promise((resolve) => setTimeout(resolve, pause))
   })
   const move = (event: MouseEvent) => {
@@ -96,8 +96,9 @@ export async function pressTab(tab: SessionTab, press: Press<HTMLElement>) {
     if (far) lookForWindow()
   }
   const end = () => {
-    ended = true
+    isOver = true
     stop()
+    ended()
     hideArea()
   }
   const release = async () => {

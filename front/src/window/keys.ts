@@ -47,7 +47,12 @@ async function answer() {
   const shown = others.find((place) =>
     document.querySelector(`[data-place="${place}"][data-takes-focus=false]`),
   )
-  const next = shown ?? others[0]
+  // The question of a closed tab may still be there.
+  const canBeShown = (place: string) =>
+    conflicts.has(place) ||
+    windowNow().tabIds.includes(tabOf(place)) ||
+    !!document.querySelector(`[data-place="${place}"]`)
+  const next = shown ?? others.find(canBeShown)
   if (!next) return
   const pane = conflicts.get(next)
   if (pane) {

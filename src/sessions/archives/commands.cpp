@@ -85,7 +85,7 @@ Task<Result<std::vector<ArchiveEntry>>> local_list_archive_contents(PagePath arc
 Task<Result<void>> local_extract_archive(PagePath archivePath, PagePath destinationDir) {
   auto extract = [=] { return told(unpack(archivePath.bytes, destinationDir.bytes)); };
   return platform::on_drive(
-      archivePath.bytes, DriveUse::reading,
+      archivePath.bytes, DriveUse::changing,
       platform::on_drive(destinationDir.bytes, DriveUse::changing, rt::use_files(std::move(extract))));
 }
 

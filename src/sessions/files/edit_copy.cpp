@@ -82,10 +82,10 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   // Root follows no links to folders when the file is saved.
   if (auto folder = co_await remote->real_path(remote_path.substr(0, name_begins(remote_path))))
     copy.real_path = child_path(*folder, name_of(remote_path));
-  auto found = co_await remote->lstat(remote_path);
+  auto found = co_await remote->lstat(copy.real_path);
   if (found && found->is_symlink()) {
     if (auto real = co_await remote->real_path(copy.real_path)) copy.real_path = std::move(*real);
-    found = co_await remote->stat(remote_path);
+    found = co_await remote->stat(copy.real_path);
   }
   if (found) copy.on_host = *found;
   auto& [size, owner, permissions, times] = copy.on_host;
@@ -98,7 +98,7 @@ Task<SftpResult<EditCopy>> fetch_edit_copy(std::shared_ptr<Files> remote, std::s
   CO_TRY(write({copy.user_id, {remote_path}, {}}, folder));
 
   auto open = [&]() -> Task<FileResult<std::unique_ptr<Source>>> {
-    co_return std::make_unique<Fetched>(CO_TRY(co_await remote->read(remote_path, size)));
+    co_return std::make_unique<Fetched>(CO_TRY(co_await remote->read(copy.real_path, size)));
   };
   auto put = co_await put_file(std::make_shared<LocalFiles>(),
                                {.content = open,

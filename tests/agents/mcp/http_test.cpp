@@ -171,7 +171,7 @@ TEST(HttpServer, FreesItsPortWhenDestroyed) {
   }());
 }
 
-TEST(Gate, RejectsWebPagesAndUnexpectedHostNames) {
+TEST(RequestCheck, RejectsWebPagesAndUnexpectedHostNames) {
   struct Case {
     std::string target;
     std::vector<std::pair<std::string, std::string>> fields;
@@ -200,7 +200,7 @@ TEST(Gate, RejectsWebPagesAndUnexpectedHostNames) {
   }
 }
 
-TEST(Gate, ReadsTheAccessKeyFromTheHeader) {
+TEST(RequestCheck, ReadsTheAccessKeyFromTheHeader) {
   struct Case {
     std::string field, key;
   };

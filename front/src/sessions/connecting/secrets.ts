@@ -57,7 +57,7 @@ function hostAs(id: string, { identities }: ConnectAs): Host | undefined {
 const wayTo = (target: string, chosen: ConnectAs): Host[] =>
   [...jumpHostsOf(target, useHosts.getState().hosts), target].flatMap((id) => hostAs(id, chosen) ?? [])
 
-/** A host that can't be used because its key or identity was deleted. */
+/** A host that can't be used because its key or identity isn't in the vault. */
 export interface Gone {
   host: Host
   what: "key" | "identity"
@@ -65,7 +65,7 @@ export interface Gone {
 
 export const sayGone = ({ host, what }: Gone) => `The ${what} for ${host.name} is missing.`
 
-/** Returns the first host on the way whose key or identity is no longer in the vault. Which key an identity uses is
+/** Returns the first host on the way whose key or identity isn't in the vault. Which key an identity uses is
  *  known only to the back end, which reports when that key is missing. */
 export function keyGone(target: string, kind: ErrorKind, chosen = asSaved): Gone | null {
   const { unreadable, error } = useKeys.getState()

@@ -41,11 +41,14 @@ export async function copyEntries(
   const copied = [sessionId, direction, folder, ...entries.map(({ path }) => path)].join("\0")
   if (copied === last.copy && Date.now() < last.until) return
   const begun = (last = { copy: copied, until: Infinity })
-  for (let first = 0; first < entries.length; first += handful)
-    await Promise.all(
-      entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
-    )
-  begun.until = Date.now() + twice
+  try {
+    for (let first = 0; first < entries.length; first += handful)
+      await Promise.all(
+        entries.slice(first, first + handful).map((entry) => copy(sessionId, direction, entry, folder)),
+      )
+  } finally {
+    begun.until = Date.now() + twice
+  }
 }
 
 /** In the back end's words. */

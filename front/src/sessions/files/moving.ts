@@ -26,7 +26,7 @@ const why = (reason: unknown) =>
 const others = (count: number) => (count ? ` and ${counted(count, "other item")}` : "")
 
 /** Moves entries into a folder of the same computer. Nothing there is replaced: entries whose names exist stay where they
- *  are. Throws a sentence about those that couldn't be moved, after moving the rest. */
+ *  are. Throws a sentence about those that weren't moved. */
 export async function moveInto(files: FileSystem, entries: readonly FileEntry[], path: string) {
   const target = await files.list(path)
   const folder = nameOf(target.path) || "/"
@@ -53,7 +53,10 @@ export async function moveInto(files: FileSystem, entries: readonly FileEntry[],
     const index = moved.findIndex(({ status }) => status === "rejected")
     if (index < 0) continue
     const { reason } = moved[index] as PromiseRejectedResult
-    problems.push(`“${free[next + index]!.name}” can’t be moved to “${folder}”${why(reason)}`)
+    const left = free.length - next - moved.filter(({ status }) => status === "fulfilled").length
+    problems.push(
+      `“${free[next + index]!.name}”${others(left - 1)} can’t be moved to “${folder}”${why(reason)}`,
+    )
     break // the reason probably concerns the others too
   }
   if (problems.length) throw problems.join(" ")

@@ -26,7 +26,7 @@ async function see(
 const sessionOf = ({ sftpSessionId, metadata }: SessionTab) => sftpSessionId ?? metadata.fileSessionId!
 
 /** Gives an editor a file session of its own if it shares one, so that only its file is used as root. */
-async function useOwnSession({ id, hostId, metadata }: SessionTab) {
+async function separate({ id, hostId, metadata }: SessionTab) {
   const besideSessionId = metadata.fileSessionId!
   const { tabs } = await call("session_get_state")
   if (!Object.values(tabs).some((tab) => tab.id !== id && sessionOf(tab) === besideSessionId)) return
@@ -40,10 +40,21 @@ async function useOwnSession({ id, hostId, metadata }: SessionTab) {
   await releaseFiles(tabNow(id) ? besideSessionId : sessionId)
 }
 
+/** By pane. A second click on "Save as root" waits for the first one's session. */
+const separations = new Map<string, Promise<void>>()
+
 /** Becomes root in an editor, or in a list and the editors that share its session. The list shows a folder. Returns
  *  what stands in the way, if it's a password. */
 async function tryRoot(pane: string, path: string | null, password?: string) {
-  if (tabNow(pane)!.type === "file-editor") await useOwnSession(tabNow(pane)!)
+  const tab = tabNow(pane)!
+  if (tab.type === "file-editor") {
+    if (!separations.has(pane))
+      separations.set(
+        pane,
+        separate(tab).finally(() => separations.delete(pane)),
+      )
+    await separations.get(pane)
+  }
   const sessionId = sessionOf(tabNow(pane)!)
   const answer = await call("sftp_enable_elevation", {
     sessionId,

@@ -92,7 +92,7 @@ export function HostList({
   }
   /** Whether Delete still has text to delete. Holding it down until the end doesn't go on with the host. */
   const editsText = ({ key, repeat, currentTarget }: KeyboardEvent<HTMLInputElement>) =>
-    key === "Delete" && !!query && (repeat || currentTarget.selectionStart! < query.length)
+    key === "Delete" && (repeat || currentTarget.selectionStart! < query.length)
 
   const field = (
     <header className="head">

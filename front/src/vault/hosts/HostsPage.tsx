@@ -61,7 +61,8 @@ export function HostsPage({
     const { path } = useFirstBackup.getState()
     useFirstBackup.setState({ path: null })
     if (path) setPanel({ kind: "backup", id: path })
-    else if (!loading && !editing && !error && !unreadable.length && !hosts.size && !folders.size) create()
+    else if (isImporting || loading || editing || error || unreadable.length) return
+    else if (!hosts.size && !folders.size) create()
   }, [loading])
 
   /** The panel follows the selected line, unless unsaved changes in it would be lost. */

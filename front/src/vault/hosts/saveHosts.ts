@@ -95,8 +95,10 @@ async function storeHosts(drafts: ReadonlyMap<string, HostDraft>) {
 
   const results = await Promise.allSettled(
     [...drafts].map(([id, draft]) => {
-      const whole = signsInWithEntry(draft) ? { ...draft, password: null } : draft
       const old = hosts.get(id)
+      // A host with a key may have a password that its server also requires.
+      const loses = signsInWithEntry(draft) && draft.authType !== old?.authType
+      const whole = loses ? { ...draft, password: null } : draft
       return old ? change(old, whole) : create(id, whole)
     }),
   )
