@@ -5,6 +5,7 @@
 #include "account/held_database.h"
 #include "account/restore.h"
 #include "base/log.h"
+#include "rt/file_threads.h"
 
 namespace vostel::account {
 
@@ -41,8 +42,16 @@ Task<Result<void>> write_active_user(KeyManagerState& state, cache::Cache& cache
       [&keychain, user_id = std::move(user_id)](cache::Database& db, const crypto::DeviceKeys& keys) {
         return write_device_state(db, keys, keychain, user_id);
       }));
-  // Not awaited: a vault must open even while the credential store doesn't respond.
-  state.scope()->spawn(rt::run_blocking([&keychain, revision] { raise_revision_floor(keychain, revision); }));
+  // Not awaited, and abandoned at the end of the program: the credential store may not respond.
+  static const rt::Executor in_turn = rt::asio::make_strand(rt::blocking_pool());
+  auto raise = [](Keychain& keychain, int64_t revision) -> Task<> {
+    raise_revision_floor(keychain, revision);
+    co_return;
+  };
+  rt::Abandonable raising(state.scope()->back_end());
+  auto work = raising.track(raise(keychain, revision));
+  raising.abandon();
+  state.scope()->spawn(rt::on(in_turn, std::move(work)));
   co_return Result<void>();
 }
 

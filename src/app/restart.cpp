@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "desk/core_dumps.h"
+#include "desk/engine_environment.h"
 
 namespace vostel::app {
 namespace {
@@ -48,6 +49,7 @@ void start_again(const fs::path& file, std::vector<std::string> arguments) {
   for (int waits = 0; waits < 100 && ::waitpid(-1, nullptr, WNOHANG) >= 0; ++waits)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+  desk::withdraw_libraries();
   desk::allow_core_dumps(0);  // otherwise the next start would take our limit for the user's
   ::execv(file.c_str(), words.data());
   std::perror("vostel could not restart");

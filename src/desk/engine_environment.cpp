@@ -99,7 +99,7 @@ void use_driver_without_opengl(const fs::path& folder) {
 /// Sets our stand-in for the engine's media libraries, unless the user has chosen where libraries come from.
 void leave_out_media(const fs::path& folder) {
   if (!leaves_out_media && getenv(libraries_variable)) return;
-  if (folder.native().contains(':')) return;  // which separates several folders
+  if (folder.native().find_first_of(":;") != std::string::npos) return;  // these separate several folders
   auto library = folder / "no_media.so";
   if (!make_private_folder(folder) || !keep(library, no_media) || !runs(library)) return;
   for (auto* name : media) {
@@ -133,9 +133,13 @@ void set_engine_environment(const fs::path& data_folder) {
   use_driver_without_opengl(engine_folder(data_folder));
 }
 
+void withdraw_libraries() {
+  if (leaves_out_media.exchange(false)) unsetenv(libraries_variable);
+}
+
 void doubt_engine_environment() {
   unsetenv(driver_variable);
-  if (leaves_out_media.exchange(false)) unsetenv(libraries_variable);
+  withdraw_libraries();
 }
 
 std::vector<const char*> engine_variables() {

@@ -17,6 +17,9 @@ std::filesystem::path engine_folder(const std::filesystem::path& data_folder);
 /// repainted unless the page is drawn with acceleration.
 bool may_compose_text_by_xim();
 
+/// To be called before this program starts itself anew: it would take our libraries for the user's choice.
+void withdraw_libraries();
+
 /// Called when a page's process has crashed. The next one uses the system's graphics driver and libraries, in
 /// case ours were the cause.
 void doubt_engine_environment();

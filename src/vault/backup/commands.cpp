@@ -197,6 +197,12 @@ Task<Result<AutoBackupStatus>> vault_backup_status(account::Scope& scope, Backup
 Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
                                                         const people::TeamKeyManagerState& teams,
                                                         Backups& backups, AutoBackupRunInput input) {
+  auto file = CO_TRY(co_await file_for(scope, backups, input.expectedUserId));
+  auto config = CO_TRY(co_await rt::run_blocking([file] { return file.read(); }));
+  fs::path folder = config.auto_ ? config.auto_->folder : "";
+  // Nobody waits for this backup, and a drive that is mounted on first use takes a while.
+  co_await platform::drive_responds(folder, std::chrono::seconds(30));
+
   auto turn = co_await backups.running.lock();
   std::optional<VaultExport> vault;
   std::optional<crypto::Key32> data_key;
@@ -205,14 +211,11 @@ Task<Result<AutoBackupRunResult>> vault_backup_auto_run(account::Scope& scope,
     data_key = CO_TRY(held->require_user(input.expectedUserId))->data_key.clone();
     vault.emplace(EntryCipher(*held, teams), teams);
   }
-  auto file = CO_TRY(backups.file_of(input.expectedUserId));
-  auto config = CO_TRY(co_await rt::run_blocking([file] { return file.read(); }));
   auto back_up = [file = std::move(file), vault = std::move(*vault), data_key = std::move(*data_key),
                   contents = std::move(static_cast<BackupContents&>(input))] {
     return run(file, vault, data_key, contents, {now_ms(), local_date()});
   };
-  co_return co_await platform::on_drive(config.auto_ ? config.auto_->folder : "", DriveUse::changing,
-                                        rt::use_files(std::move(back_up)));
+  co_return co_await platform::on_drive(folder, DriveUse::changing, rt::use_files(std::move(back_up)));
 }
 
 }  // namespace
