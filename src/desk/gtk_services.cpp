@@ -77,7 +77,8 @@ GtkWidget* new_dialog(const FileQuestion& question, GtkWindow* parent) {
 
   std::error_code ignored;
   auto folder = fs::is_directory(question.start, ignored) ? question.start : question.start.parent_path();
-  if (!folder.empty()) gtk_file_chooser_set_current_folder(chooser, folder.c_str());
+  // Otherwise the dialog would show recently used files, which may be none.
+  gtk_file_chooser_set_current_folder(chooser, folder.empty() ? g_get_home_dir() : folder.c_str());
   if (question.kind == save_file && folder != question.start)
     gtk_file_chooser_set_current_name(chooser, question.start.filename().c_str());
 

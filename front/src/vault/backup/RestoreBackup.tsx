@@ -19,7 +19,16 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
   const [backup, setBackup] = useState<OpenBackup | null>(null)
   const [skips, setSkips] = useState(true)
 
-  const look = async () => setBackup(await readBackup(userId, path, password))
+  const field = useRef<HTMLInputElement>(null)
+
+  const look = async () => {
+    try {
+      setBackup(await readBackup(userId, path, password))
+    } catch (reason) {
+      field.current?.select()
+      throw reason
+    }
+  }
   const bring = async () => {
     await restore(userId, backup!, skips)
     close()
@@ -44,7 +53,7 @@ export function RestoreBackup({ userId, path, close }: RestoreBackupProps) {
       ) : (
         <>
           <p className="quiet">{plainName(nameOf(path))}</p>
-          <Secret autoFocus label="Backup password" value={password} change={setPassword} />
+          <Secret ref={field} autoFocus label="Backup password" value={password} change={setPassword} />
         </>
       )}
     </Panel>
