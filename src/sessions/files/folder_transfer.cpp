@@ -207,8 +207,13 @@ Task<SftpResult<Tree>> walk_remote(Files& remote, FolderToCopy to_copy, Attribut
         (attributes.is_directory() ? tree.folders : tree.files).push_back(std::move(found));
     }
     co_return co_await side_by_side(links, most_requests_at_once, [&](Found& link) -> Task<SftpResult<void>> {
-      auto target = co_await remote.stat(child_path(root, link.path));
-      if (target && target->is_regular()) tree.files.push_back({link.path, *target});
+      auto path = child_path(root, link.path);
+      auto target = co_await remote.stat(path);
+      if (target && target->is_regular())
+        tree.files.push_back({link.path, *target});
+      else if (to_copy.parts_may_fail)
+        co_return leave_out(tree, to_copy, link.path,
+                            invalid_input("Folder download only follows links to files: " + path).error());
       co_return SftpResult<void>();
     });
   };

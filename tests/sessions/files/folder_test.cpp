@@ -189,6 +189,27 @@ TEST_F(FolderTest, UploadsTheRestOfAFolderWithLinks) {
   }
 }
 
+TEST_F(FolderTest, DownloadsTheRestOfAFolderWithLinksToFolders) {
+  fs::create_directories(there("www/releases"));
+  write_text(there("www/releases/app"), "content");
+  fs::create_symlink("releases/app", there("www/app"));
+  fs::create_directory_symlink("releases", there("www/current"));
+  fs::create_symlink("nowhere", there("www/broken"));
+  FolderToCopy www{"s", TransferDirection::download, here("www"), there("www")};
+  EXPECT_THAT(copy(prepare_folder(remote, www)), IsEmpty());
+  fs::remove_all(here("www"));
+
+  www.parts_may_fail = true;
+  auto left_out = [&](std::string link) {
+    return "Invalid input: Folder download only follows links to files: " + there("www/" + link);
+  };
+  EXPECT_THAT(copy(prepare_folder(remote, www)),
+              testing::UnorderedElementsAre(left_out("current"), left_out("broken")));
+  std::map<std::string, std::string> expected{
+      {"app", "content"}, {"releases", "/"}, {"releases/app", "content"}};
+  EXPECT_EQ(tree(here("www")), expected);
+}
+
 TEST_F(FolderTest, FailsWhenATargetFolderIsReplacedByALink) {
   fs::create_directories(there("folder/sub"));
   write_text(there("folder/sub/file"), "content");

@@ -102,8 +102,12 @@ export const keyOf = ({
   [direction, localPath, remotePath].join("\0")
 
 /** Returns why a job failed, without the path, which its line shows. */
-const failureOf = ({ errorMessage = "" }: TransferJob) =>
-  errorMessage.includes("does not support symbolic links") ? "Symbolic links can’t be uploaded" : errorMessage
+function failureOf({ errorMessage = "" }: TransferJob) {
+  if (errorMessage.includes("does not support symbolic links")) return "Symbolic links can’t be uploaded"
+  if (errorMessage.includes("only follows links to files"))
+    return "Links to folders and broken links aren’t downloaded"
+  return errorMessage
+}
 
 const withoutSlash = (path: string) => path.replace(/(.)\/+$/, "$1")
 
