@@ -112,6 +112,24 @@ test.concurrent("after a flood of output, the last 10,000 lines are in the scrol
   expect(oldest).toBeLessThan(990_000)
 })
 
+test.concurrent("only the lines of a terminal that have changed are drawn again", async () => {
+  await using server = await Sshd.start()
+  await using app = await App.start()
+  await openTerminal(app, server)
+  await app.strike("clear; seq 20", [keys.enter])
+  await app.sees(/^20$/m)
+  await app.run(`
+    window.drawn = new Set()
+    const lines = document.querySelector(".xterm-rows")
+    const note = ({ target }) => drawn.add([...lines.children].indexOf(target))
+    new MutationObserver((changes) => changes.forEach(note)).observe(lines, { childList: true, subtree: true })`)
+  await app.strike("printf '\\e7\\e[Hfirst\\e8'", [keys.enter])
+  await app.sees(/^first$/m)
+  const drawn: number[] = await app.run("return [...drawn]")
+  expect(drawn).toContain(0)
+  expect(drawn.filter((line) => line > 0 && line < 20)).toEqual([])
+})
+
 test.concurrent("a terminal that was resized while it was hidden still shows new output", async () => {
   await using server = await Sshd.start()
   await using app = await App.start()

@@ -1,25 +1,27 @@
-import type { Terminal } from "@xterm/xterm"
 import { afterEach, expect, test, vi } from "vitest"
 
 import { contrastInverseText, drawRarely } from "./drawing"
 
 afterEach(() => void vi.useRealTimers())
 
-test("draws all changes together a few times a second, and each at once when the user looks", () => {
+test("draws a few times a second while the user looks elsewhere, and then with each frame", () => {
   vi.useFakeTimers()
-  const refresh = vi.fn()
-  const core = { _renderService: { _renderDebouncer: { refresh } } }
-  let beside = true
-  drawRarely({ rows: 24, _core: core } as unknown as Terminal, () => beside)
-  const frames = core._renderService._renderDebouncer
-  for (const row of [7, 5, 9]) frames.refresh(row, row, 24)
-  expect(refresh).not.toHaveBeenCalled()
+  const window = { requestAnimationFrame: vi.fn(), cancelAnimationFrame: vi.fn() }
+  const debouncer = { _coreBrowserService: { window } }
+  let pause = 250
+  drawRarely({ _core: { _renderService: { _renderDebouncer: debouncer } } } as never, () => pause)
+  const frames = debouncer._coreBrowserService.window
+  const draw = vi.fn()
+  frames.requestAnimationFrame(draw)
   vi.advanceTimersByTime(250)
-  expect(refresh.mock.calls).toEqual([[5, 9, 24]])
+  expect(draw).toHaveBeenCalledTimes(1)
+  frames.cancelAnimationFrame(frames.requestAnimationFrame(draw))
+  vi.advanceTimersByTime(250)
+  expect(draw).toHaveBeenCalledTimes(1)
 
-  beside = false
-  frames.refresh(3, 3, 24)
-  expect(refresh).toHaveBeenLastCalledWith(3, 3, 24)
+  pause = 0
+  frames.requestAnimationFrame(draw)
+  expect(window.requestAnimationFrame).toHaveBeenCalledWith(draw)
 })
 
 test("measures the contrast of inverse text with the color that it's drawn in", () => {

@@ -14,27 +14,63 @@ export function contrastInverseText(terminal: Terminal) {
   }
 }
 
-/** The time between two redraws of a terminal that the user isn't looking at, in milliseconds. */
-const interval = 250
-
-/** Redraws a terminal only a few times a second while a condition holds. All such terminals are redrawn together, so
- *  that the window is painted once for them. Call it once the terminal is shown. */
-export function drawRarely(terminal: Terminal, isRare: () => boolean) {
+/** Redraws a terminal only every `pause()` milliseconds, or with each frame if that is 0. Terminals with the same pause
+ *  are redrawn together, so that the window is painted once for them. Call it once the terminal is shown. */
+export function drawRarely(terminal: Terminal, pause: () => number) {
   const frames = coreOf(terminal)._renderService!._renderDebouncer
-  const refresh = frames.refresh.bind(frames)
-  let waiting: { first: number; last: number } | null = null
-  frames.refresh = (first, last, rows) => {
-    if (!isRare()) return refresh(first, last, rows)
-    if (!waiting)
-      setTimeout(
-        () => {
-          const { first, last } = waiting!
-          waiting = null
-          refresh(first, last, terminal.rows)
-        },
-        interval - (performance.now() % interval),
-      )
-    waiting = { first: Math.min(first, waiting?.first ?? first), last: Math.max(last, waiting?.last ?? last) }
+  const { window } = frames._coreBrowserService
+  let cancel = () => {}
+  const requestAnimationFrame = (draw: FrameRequestCallback) => {
+    const milliseconds = pause()
+    if (milliseconds) {
+      const timer = setTimeout(draw, milliseconds - (performance.now() % milliseconds))
+      cancel = () => clearTimeout(timer)
+    } else {
+      const frame = window.requestAnimationFrame(draw)
+      cancel = () => window.cancelAnimationFrame(frame)
+    }
+    return 1
+  }
+  frames._coreBrowserService = { window: { requestAnimationFrame, cancelAnimationFrame: () => cancel() } }
+}
+
+/** Redraws what has changed immediately instead of with the next frame. */
+export function drawNow(terminal: Terminal) {
+  const frames = coreOf(terminal)._renderService?._renderDebouncer
+  frames?.dispose() // cancels the next frame, as there is nothing left to draw
+  frames?._innerRefresh()
+}
+
+/** Redraws the selection only if there is one. Whenever the screen scrolls, the library would draw all lines a second
+ *  time for it. */
+export function skipEmptySelection(terminal: Terminal) {
+  const selection = coreOf(terminal)._selectionService!
+  const refresh = selection.refresh.bind(selection)
+  let wasSelected = false
+  selection.refresh = (byMouse) => {
+    const isSelected = terminal.hasSelection()
+    if (isSelected || wasSelected) refresh(byMouse)
+    wasSelected = isSelected
+  }
+}
+
+/** Leaves lines alone that look as before, so that the window isn't painted for them. The library replaces every line
+ *  between the first and the last one that have changed. Call it once the terminal is shown. */
+export function keepEqualLines(terminal: Terminal) {
+  const { _rowContainer: container, _rowElements: lines } = coreOf(terminal)._renderService!._renderer.value
+  const watch = (line: HTMLElement) => {
+    const replace = line.replaceChildren.bind(line)
+    line.replaceChildren = (...parts) => {
+      const old = line.children
+      const isEqual = (parts as Node[]).every((part, index) => old[index]?.isEqualNode(part))
+      if (!isEqual || parts.length !== old.length) replace(...parts)
+    }
+  }
+  lines.forEach(watch)
+  const add = container.appendChild.bind(container)
+  container.appendChild = (line) => {
+    if (line instanceof HTMLElement) watch(line)
+    return add(line)
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Terminal } from "@xterm/xterm"
 
+import { drawNow } from "./drawing"
 import { coreOf } from "./xtermCore"
 
 /** In bytes. Shells and editors print less than this for a letter. Longer output may be a screen that is drawn in
@@ -20,12 +21,11 @@ export class Echo {
   }
 
   printed(bytes: number) {
-    const { coreService, _renderService } = coreOf(this.terminal)
+    const { coreService } = coreOf(this.terminal)
     if (bytes > longest) this.awaited = 0
     // While a program hides the cursor, it's still drawing.
-    if (!this.awaited || coreService.isCursorHidden || !_renderService) return
+    if (!this.awaited || coreService.isCursorHidden) return
     --this.awaited
-    _renderService._renderDebouncer.dispose() // cancels the next frame, as there is nothing left to draw
-    _renderService._renderDebouncer._innerRefresh()
+    drawNow(this.terminal)
   }
 }

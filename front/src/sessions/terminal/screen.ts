@@ -7,7 +7,14 @@ import type { Palette } from "../../ui/palettes"
 import { currentPalette, onThemeChange } from "../../ui/theme"
 import { addBoxFont } from "./boxFont"
 import { countCells } from "./cellWidths"
-import { contrastInverseText, drawRarely, leaveFieldAlone } from "./drawing"
+import {
+  contrastInverseText,
+  drawNow,
+  drawRarely,
+  keepEqualLines,
+  leaveFieldAlone,
+  skipEmptySelection,
+} from "./drawing"
 import { Echo } from "./echo"
 import { sendMissingKeys } from "./missingKeys"
 import { sendCompositions } from "./composing"
@@ -27,6 +34,10 @@ const fontReady = Promise.all([addBoxFont("Terminal Boxes"), document.fonts.load
 /** The size of the parts in which output is drawn, in bytes. Between them the page can handle key presses, even while
  *  it draws a long history. Short lines take the longest. */
 const piece = 32 * 1024
+
+/** While a program prints without end, the screen is redrawn only every so many milliseconds. Each time takes longer than
+ *  to process the output in between, and would delay the prompt after Ctrl+C. */
+const flood = 100
 
 /** With fewer columns than this, a notice needs more lines. */
 const narrow = 72
@@ -73,6 +84,8 @@ export class Screen {
   private sessionId = ""
   private stopListening = () => {}
   private unacknowledged = 0
+  /** Until then, more output is expected than anyone can read. */
+  private floodedUntil = 0
   private redrawing = false
   /** Whether the session has printed anything. The cursor is shown from then on, unless the host hides it. */
   private begun = false
@@ -117,7 +130,9 @@ export class Screen {
     if (!this.terminal.element) {
       this.terminal.open(this.element)
       contrastInverseText(this.terminal)
-      drawRarely(this.terminal, () => this.isBesideTyping())
+      drawRarely(this.terminal, () => (this.isBesideTyping() ? 250 : this.isFlooded() ? flood : 0))
+      skipEmptySelection(this.terminal)
+      keepEqualLines(this.terminal)
       leaveFieldAlone(this.terminal)
       offerWholeSelection(this.terminal)
       this.terminal.textarea!.tabIndex = -1 // keeps Tab in other panes from focusing this terminal
@@ -223,6 +238,12 @@ export class Screen {
     return this.typedTo && !this.terminal.element?.matches(".focus")
   }
 
+  /** Returns whether new lines push each other off the screen. The user's own scrolling is never held up. */
+  private isFlooded() {
+    const { viewportY, baseY } = this.terminal.buffer.active
+    return viewportY === baseY && performance.now() < this.floodedUntil
+  }
+
   private colour(palette: Palette) {
     const theme = colours(palette)
     this.terminal.options.theme = this.typedTo ? { ...theme, cursor: theme.yellow! } : theme
@@ -271,9 +292,15 @@ export class Screen {
   private print(bytes: Uint8Array, done = () => this.acknowledge(bytes.length)) {
     if (!this.begun) this.terminal.write("\x1b[?25h")
     this.begun = true
+    const goesOn = bytes.length > 2 * piece
+    if (goesOn) this.floodedUntil = performance.now() + flood
     let rest = bytes
     for (; rest.length > piece; rest = rest.subarray(piece)) this.terminal.write(rest.subarray(0, piece))
     this.terminal.write(rest, () => {
+      if (!goesOn && this.isFlooded()) {
+        this.floodedUntil = 0
+        drawNow(this.terminal)
+      }
       this.echo.printed(bytes.length)
       done()
     })

@@ -11,12 +11,13 @@ export interface Core {
   /** Draws with the next frame. Undefined until the terminal is shown. */
   _renderService?: {
     _renderDebouncer: {
-      refresh(first: number, last: number, rows: number): void
+      _coreBrowserService: { window: Pick<Window, "requestAnimationFrame" | "cancelAnimationFrame"> }
       dispose(): void
       _innerRefresh(): void
     }
-    _renderer: { value: { _rowFactory: RowFactory } }
+    _renderer: { value: { _rowFactory: RowFactory; _rowContainer: HTMLElement; _rowElements: HTMLElement[] } }
   }
+  _selectionService?: { refresh(byMouse?: boolean): void }
   _viewport: { queueSync(): void }
   /** Moves the input field to the cursor, where input methods show their suggestions. */
   _syncTextArea(): void
