@@ -37,6 +37,17 @@ const bootTheme: Plugin = {
   },
 }
 
+/** Escapes all characters that aren't ASCII. For a script that has any, the engine makes a copy of two bytes for each
+ *  character, and makes it again whenever it needs a part that hasn't run yet. */
+const onlyAscii: Plugin = {
+  name: "ASCII scripts",
+  generateBundle(_, files) {
+    const escaped = (letter: string) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`
+    for (const file of Object.values(files))
+      if (file.type === "chunk") file.code = file.code.replace(/[^\0-\x7f]/g, escaped)
+  },
+}
+
 export default defineConfig({
   build: {
     target: "safari18", // the pages run in WebKitGTK only
@@ -48,6 +59,7 @@ export default defineConfig({
   },
   plugins: [
     bootTheme,
+    onlyAscii,
     {
       name: "stand-in back end",
       apply: "serve",
