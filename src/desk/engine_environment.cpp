@@ -30,6 +30,8 @@ constexpr Variable always[]{
     {"JSC_useCodeCache", "0"},
     // On computers with much memory, a page would keep up to 100 MB of garbage before it collects it.
     {"JSC_forceRAMSize", "268435456"},
+    // It reads the system's memory statistics byte by byte every few seconds. Pages have little to release.
+    {"WEBKIT_DISABLE_MEMORY_PRESSURE_MONITOR", "1"},
 };
 
 // Even a query of OpenGL's features loads its driver. A driver that draws in software contains a compiler,

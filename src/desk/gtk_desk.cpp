@@ -58,7 +58,7 @@ bool sandbox_works() {
 }
 
 /// Makes pages check their memory rarely, because each check takes 30 ms. It would only help with a page that
-/// grows without limit; if the whole system runs short of memory, pages are told in any case.
+/// grows without limit.
 WebKitMemoryPressureSettings* seldom_looking() {
   auto* settings = webkit_memory_pressure_settings_new();
   webkit_memory_pressure_settings_set_poll_interval(settings, 3600);
