@@ -19,14 +19,25 @@ constexpr int wire_threads = 4;
 constexpr int blocking_threads = 16;
 
 // Bursts of data allocate and free megabytes again and again. Returning that memory to the system each time
-// would cost more than encrypting the data, so it is returned once a minute.
+// would cost more than encrypting the data, so it is returned once a minute, and only after some work.
 constexpr int kept_between_bursts = 64 << 20;
+
+// A process that has worked less than this has hardly allocated anything.
+constexpr auto hardly = std::chrono::milliseconds(200);
+
+std::chrono::nanoseconds processor_time() {
+  timespec time;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
 
 /// Returns the unused end of this thread's heap to the system; with `all`, also other unused memory of the
 /// process.
 Task<> return_memory(bool all) {
   while (true) {
+    auto before = processor_time();
     co_await sleep_for(std::chrono::minutes(1));
+    if (processor_time() - before < hardly) continue;
     if (all) co_await run_blocking([] { malloc_trim(0); });
     // Trimming leaves out the ends of all heaps but the first. The allocator shortens a heap when a large
     // block in it is freed.
